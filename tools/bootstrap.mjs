@@ -4,11 +4,13 @@ import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { constants } from "node:os";
-import { dirname, join } from "node:path";
+import { delimiter, dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
 const root = join(dirname(fileURLToPath(import.meta.url)), "..");
 const bin = join(root, "node_modules", ".bin", process.platform === "win32" ? "node.cmd" : "node");
+// What the tools start, they start with the same Node.
+process.env.PATH = [dirname(bin), process.env.PATH].join(delimiter);
 const stamp = join(root, "node_modules", ".installed-for");
 const wanted = createHash("sha256")
   .update(readFileSync(join(root, "package-lock.json")))
