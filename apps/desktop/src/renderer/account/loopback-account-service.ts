@@ -1,14 +1,3 @@
-interface SdkRequest {
-  url?: URL;
-}
-
-declare global {
-  interface Window {
-    __internal_ClerkUICtor?: new () => unknown;
-    __internal_onBeforeRequest?: (request: SdkRequest) => Promise<void>;
-  }
-}
-
 /**
  * Lets the authentication SDK speak to an account service on this computer. The SDK always calls
  * https, and waits for a script with its own screens, which only the hosted service serves. A key
@@ -16,10 +5,12 @@ declare global {
  */
 export function allowLoopbackAccountService(publishableKey: string): void {
   if (!isLoopbackKey(publishableKey)) return;
-  window.__internal_ClerkUICtor = NoScreens;
-  window.__internal_onBeforeRequest = async ({ url }) => {
-    if (url) url.protocol = "http:";
-  };
+  Object.assign(window, {
+    __internal_ClerkUICtor: NoScreens,
+    __internal_onBeforeRequest: async ({ url }: { url?: URL }) => {
+      if (url) url.protocol = "http:";
+    },
+  });
 }
 
 /** The key holds the service's host, in base64 and ended by "$". */
