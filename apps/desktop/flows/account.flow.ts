@@ -7,6 +7,8 @@ import { build } from "esbuild";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type Cloud, startCloud } from "../../../tools/cloud/src/cloud.ts";
+import { createAccountTokenBroker } from "../src/main/account/account-token-broker.ts";
+import { createControlPlaneClient } from "../src/main/account/control-plane-client.ts";
 
 let dataFolder: string;
 let cloud: Cloud;
@@ -14,15 +16,36 @@ let server: Server;
 let browser: Browser;
 let page: Page;
 
+/** The main process's side: it asks the page for the bearer and hears who is signed in. */
+const tokenRequests: string[] = [];
+const reports: unknown[][] = [];
+const broker = createAccountTokenBroker({
+  request: (id) => {
+    tokenRequests.push(id);
+    page.evaluate(`askForToken(${JSON.stringify(id)})`);
+    return true;
+  },
+});
+
 beforeAll(async () => {
-  dataFolder = await mkdtemp(join(tmpdir(), "account-sdk-"));
+  dataFolder = await mkdtemp(join(tmpdir(), "account-flow-"));
   cloud = await startCloud({ accountPort: 0, controlPlanePort: 0, dataFolder });
   server = await servePage();
   browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
   page = await browser.newPage();
   await page.exposeFunction("signInInBrowser", signInInBrowser);
-  // What the bridge script gives the SDK in the application's own window.
-  await page.addInitScript(`window.__clerk_internal_electron = {
+  await page.exposeFunction("answerToken", broker.resolve);
+  await page.exposeFunction("report", (...args: unknown[]) => void reports.push(args));
+  // What the bridge script gives the page in the application's own window.
+  await page.addInitScript(`
+  window.api = {
+    onAccountTokenRequest: (callback) => { window.askForToken = callback; return () => {}; },
+    accountTokenResponse: (...args) => answerToken(...args),
+    accountTokenChanged: (...args) => report("changed", ...args),
+    accountSignedIn: (...args) => report("signed in", ...args),
+    accountSignedOut: () => report("signed out"),
+  };
+  window.__clerk_internal_electron = {
     tokenCache: {
       getToken: async (key) => localStorage.getItem(key),
       saveToken: async (key, value) => localStorage.setItem(key, value),
@@ -60,10 +83,26 @@ test("a new address becomes an account with an organisation and a token", async 
 
   await step("createOrganization", "My crewlet");
   await stateIs({ organization: "My crewlet" });
-  const answer = await fetch(`${cloud.controlPlaneUrl}/v1/gateways`, {
-    headers: { authorization: `Bearer ${await step("token")}` },
-  });
-  expect(await answer.json()).toEqual({ gateways: [] });
+  const identity = { sessionId: expect.any(String), organizationId: expect.any(String) };
+  await expect
+    .poll(() => reports)
+    .toContainEqual(["signed in", "ada@example.test", false, identity]);
+});
+
+test("the main process registers HQs with the bearer that it borrows from the page", async () => {
+  const client = createControlPlaneClient(cloud.controlPlaneUrl, broker.getToken);
+  expect(await Promise.all([client.listGateways(), client.listSigners()])).toEqual([[], []]);
+  expect(tokenRequests).toHaveLength(1);
+
+  const register = (gatewayId: string) => client.createGateway({ gatewayId, publicKey: "key" });
+  expect(await register("hq-1")).toMatchObject({ subdomain: "hq-1.relay.localhost" });
+  await expect(register("hq-2")).rejects.toMatchObject({ reason: "trusted_device_required" });
+  await operate("POST", "/signers", { email: "ada@example.test" });
+  const pending = await register("hq-2");
+  if (pending.status !== "pending") throw new Error("The trusted phone was not asked");
+  await operate("POST", `/approvals/${pending.approvalId}`, { decision: "approved" });
+  expect(await register("hq-2")).toMatchObject({ status: "registered" });
+  expect(await client.listGateways()).toHaveLength(2);
 });
 
 test("a reloaded page is still signed in, and signs out", async () => {
@@ -99,11 +138,7 @@ test("Google signs a known address in, and lets a new one set its password", asy
 });
 
 test("an address that is refused at once signs up by itself", async () => {
-  await fetch(`${cloud.accountUrl}/operator/switches`, {
-    method: "PATCH",
-    headers: { "content-type": "application/json" },
-    body: JSON.stringify({ unknownAddressRefused: true }),
-  });
+  await operate("PATCH", "/switches", { unknownAddressRefused: true });
   expect(await step("signIn", "cleo@example.test")).toBe("form_identifier_not_found");
   expect(await step("signUp", "cleo@example.test")).toBeNull();
   expect(await step("sendSignUpCode")).toBeNull();
@@ -127,6 +162,14 @@ async function stateIs(expected: object): Promise<void> {
   await expect.poll(() => step("state"), { timeout: 10_000 }).toMatchObject(expected);
 }
 
+function operate(method: string, path: string, body: object): Promise<Response> {
+  return fetch(`${cloud.accountUrl}/operator${path}`, {
+    method,
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify(body),
+  });
+}
+
 async function mailedCode(): Promise<string> {
   const answer = await fetch(`${cloud.accountUrl}/operator/code`);
   return ((await answer.json()) as { code: string }).code;
@@ -142,7 +185,7 @@ async function signInInBrowser(url: string): Promise<{ callbackUrl: string | nul
 
 async function servePage(): Promise<Server> {
   const bundle = await build({
-    entryPoints: [join(import.meta.dirname, "../src/renderer/account/sdk-steps.fixture.tsx")],
+    entryPoints: [join(import.meta.dirname, "../src/renderer/account/account-steps.fixture.tsx")],
     bundle: true,
     write: false,
     format: "esm",

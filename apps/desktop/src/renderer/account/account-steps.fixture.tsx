@@ -1,10 +1,12 @@
 import { ClerkProvider, useAuth, useClerk, useSignIn, useSignUp } from "@clerk/electron/react";
 import { createRoot } from "react-dom/client";
+import { AccountSessionReporter } from "./account-session-reporter.tsx";
+import { AccountTokenResponder } from "./account-token-responder.tsx";
 import { allowLoopbackAccountService } from "./loopback-account-service.ts";
 
 /**
- * A page with nothing but the authentication SDK. It publishes the calls that the application makes
- * of the SDK as `steps`, so that a flow can make them one by one.
+ * A page with the account and no screens. It publishes the calls that the application makes of the
+ * authentication SDK as `steps`, so that a flow can make them one by one.
  */
 function Steps() {
   const clerk = useClerk();
@@ -39,7 +41,6 @@ function Steps() {
       const organization = await clerk.createOrganization({ name });
       await clerk.setActive({ organization: organization.id });
     },
-    token: () => auth.getToken(),
     signOut: () => clerk.signOut(() => {}, { sessionId: clerk.session?.id }),
     state: async () => ({
       isLoaded: auth.isLoaded,
@@ -69,6 +70,8 @@ createRoot(root).render(
     routerReplace={() => {}}
     telemetry={false}
   >
+    <AccountTokenResponder />
+    <AccountSessionReporter />
     <Steps />
   </ClerkProvider>,
 );
