@@ -7,6 +7,7 @@ import { build } from "esbuild";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type Cloud, startCloud } from "../../../tools/cloud/src/cloud.ts";
+import { chromium as chromiumProgram, findProgram } from "../../../tools/system/packages.ts";
 import { createAccountTokenBroker } from "../src/main/account/account-token-broker.ts";
 import { createControlPlaneClient } from "../src/main/account/control-plane-client.ts";
 
@@ -31,7 +32,9 @@ beforeAll(async () => {
   dataFolder = await mkdtemp(join(tmpdir(), "account-flow-"));
   cloud = await startCloud({ accountPort: 0, controlPlanePort: 0, dataFolder });
   server = await servePage();
-  browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
+  browser = await chromium.launch({
+    executablePath: findProgram(chromiumProgram.programs) ?? "chromium",
+  });
   page = await browser.newPage();
   await page.exposeFunction("signInInBrowser", signInInBrowser);
   await page.exposeFunction("answerToken", broker.resolve);
