@@ -1,0 +1,93 @@
+import type {
+  ChatRequestMethod,
+  EventMethod,
+  OneWayMethod,
+  RequestMethod,
+} from "../../shared/bridge-kinds.ts";
+import type { ChatIpcResult } from "../../shared/conversations.ts";
+import { mainWindowRefusals } from "./main-window-refusals.ts";
+
+/** The page that calls; pages are told apart by identity. */
+export interface PageSender {
+  readonly id: number;
+}
+
+export interface ChannelCall {
+  readonly sender: PageSender;
+}
+
+/** The part of the shell's own registry that the application uses. */
+export interface RawChannels {
+  handle(channel: string, handler: (call: ChannelCall, ...args: never[]) => unknown): void;
+  on(channel: string, listener: (call: ChannelCall, ...args: never[]) => void): void;
+}
+
+type Answer<Method> =
+  Method extends RequestMethod<readonly unknown[], infer Value>
+    ? Value
+    : Method extends ChatRequestMethod<readonly unknown[], infer Value>
+      ? ChatIpcResult<Value>
+      : never;
+
+type Args<Method> = Method extends { readonly types?: { args: infer Given } }
+  ? Given extends readonly unknown[]
+    ? Given
+    : never
+  : never;
+
+type Asked =
+  RequestMethod<readonly unknown[], unknown> | ChatRequestMethod<readonly unknown[], unknown>;
+
+/**
+ * The one door for calls from pages. It refuses the companion window's page everywhere and any page
+ * but the main window's on the channels of `mainWindowRefusals`, so a handler never has to ask.
+ */
+export interface ChannelRegistry {
+  handle<Method extends Asked>(
+    method: Method,
+    handler: (...args: Args<Method>) => Answer<Method> | Promise<Answer<Method>>,
+  ): void;
+  /** For the few handlers that keep something for the calling page. */
+  handleFrom<Method extends Asked>(
+    method: Method,
+    handler: (
+      sender: PageSender,
+      ...args: Args<Method>
+    ) => Answer<Method> | Promise<Answer<Method>>,
+  ): void;
+  on<Method extends OneWayMethod<readonly unknown[]>>(
+    method: Method,
+    listener: (...args: Args<Method>) => void,
+  ): void;
+}
+
+/** Sends an event to the page of the live main window; without one it is dropped. */
+export type PushToPage = <Method extends EventMethod<readonly unknown[]>>(
+  method: Method,
+  ...args: Args<Method>
+) => void;
+
+export const COMPANION_IPC_REFUSED = "Not allowed from the Pet window.";
+
+export function createChannelRegistry(deps: {
+  raw: RawChannels;
+  isCompanionSender: (sender: PageSender) => boolean;
+  isMainWindowSender: (sender: PageSender) => boolean;
+}): ChannelRegistry {
+  const handleFrom: ChannelRegistry["handleFrom"] = (method, handler) => {
+    const refusal = mainWindowRefusals.get(method.channel);
+    deps.raw.handle(method.channel, ({ sender }, ...args) => {
+      if (deps.isCompanionSender(sender)) throw new Error(COMPANION_IPC_REFUSED);
+      if (refusal && !deps.isMainWindowSender(sender)) return refusal();
+      return handler(sender, ...(args as Args<typeof method>));
+    });
+  };
+  return {
+    handleFrom,
+    handle: (method, handler) => handleFrom(method, (_sender, ...args) => handler(...args)),
+    on: (method, listener) =>
+      deps.raw.on(method.channel, ({ sender }, ...args) => {
+        if (!deps.isCompanionSender(sender)) listener(...(args as Args<typeof method>));
+      }),
+  };
+}

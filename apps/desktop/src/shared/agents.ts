@@ -1,0 +1,74 @@
+import type { MobileEffort } from "./conversations.ts";
+
+export interface AgentConfig {
+  readonly workspace: string | null;
+  readonly model: string;
+  readonly fallbackModels: readonly string[];
+  readonly systemPrompt: string;
+  readonly tools: readonly string[];
+  readonly mcpServers: readonly string[];
+  readonly plugins: readonly string[];
+  readonly providers: Readonly<Record<string, unknown>>;
+  readonly swarm: Readonly<Record<string, unknown>>;
+  readonly subagents: { readonly enabled: boolean };
+  readonly messaging: { readonly send: boolean; readonly receive: boolean };
+}
+
+export interface AgentRecord {
+  readonly id: string;
+  readonly name: string;
+  readonly status: "active" | "registered" | "disabled";
+  readonly registeredAt: string;
+  readonly effortLevels: readonly MobileEffort[];
+  readonly config: AgentConfig;
+}
+
+export interface NewAgent {
+  readonly name: string;
+  readonly model: string;
+  readonly fallbackModels?: readonly string[];
+  readonly systemPrompt: string;
+  readonly tools: readonly string[];
+  readonly workspace?: string;
+}
+
+export type AgentPatch = Partial<AgentConfig> & { readonly name?: string };
+
+export interface SkillRecord {
+  readonly name: string;
+  readonly description: string;
+  readonly source: string;
+  readonly editable: boolean;
+  readonly content?: string;
+}
+
+export interface SkillLesson {
+  readonly id: string;
+  readonly text: string;
+  readonly helpful: number;
+  readonly harmful: number;
+}
+
+export interface SkillsConfig {
+  readonly paths: readonly string[];
+}
+
+export interface MemoryRecord {
+  readonly name: string;
+  readonly description: string;
+  readonly type: string;
+  readonly source: string;
+  readonly updatedAt: string;
+  readonly content?: string;
+}
+
+export interface MemoryInput {
+  readonly description: string;
+  readonly type: string;
+  readonly content: string;
+}
+
+export interface MemoryConfig {
+  readonly enabled: boolean;
+  readonly sweep: boolean;
+}

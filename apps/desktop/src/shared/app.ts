@@ -1,0 +1,20 @@
+export type BuildChannel = "dev" | "qa" | "staging" | "production";
+
+export interface BuildInfo {
+  readonly version: string;
+  readonly channel: BuildChannel;
+}
+
+export interface LogPaths {
+  readonly km: string;
+  readonly gateway: string;
+  readonly dataDir: string;
+}
+
+export interface UpdateInfo {
+  readonly version: string;
+}
+
+/** Page arguments by which the main process tells a window's bridge script who it serves. */
+export const COMPANION_WINDOW_ARG = "--orvanta-companion";
+export const TEST_LABEL_ARG = "--orvanta-test-label=";

@@ -1,0 +1,20 @@
+import type { GatewayConnectionProfile } from "./hq.ts";
+
+/** The application's own preferences; a missing key means "not set". */
+export interface DesktopSettings {
+  readonly activeHqId?: string;
+  readonly setupCompletedAt?: string;
+  readonly gatewayConnection?: GatewayConnectionProfile;
+  readonly accountEmail?: string;
+  readonly closeSheetSeen?: boolean;
+  readonly companionWindowPos?: { readonly x: number; readonly y: number };
+  readonly defaultModel?: string;
+  readonly defaultFallbackModels?: readonly string[];
+  /** Written by older versions only. */
+  readonly hqId?: string;
+}
+
+/** A key with the value undefined is removed from the file. */
+export type SettingsPatch = {
+  readonly [K in keyof DesktopSettings]?: DesktopSettings[K] | undefined;
+};

@@ -1,0 +1,56 @@
+/** What the application knows about its own set-up, and how a new HQ comes to be. */
+
+export type StoreLockReason = "damaged" | "key_missing" | "store_missing" | "setup_incomplete";
+
+export interface RecoveryProgress {
+  readonly step: "owner" | "stop" | "start" | "account";
+  readonly waiting: boolean;
+}
+
+export type RecoveryResult =
+  | { readonly ok: true }
+  | {
+      readonly ok: false;
+      readonly step: "sign-in" | "owner" | "other-account" | "stop" | "start";
+      readonly message: string;
+    };
+
+export type SetupStatus =
+  | { readonly state: "needs-setup" | "ready" | "waiting-secure-storage" }
+  | {
+      readonly state: "store-locked";
+      readonly reason: StoreLockReason;
+      readonly recovery?: {
+        readonly progress?: RecoveryProgress;
+        readonly failure?: Extract<RecoveryResult, { ok: false }>;
+      };
+    }
+  | { readonly state: "gateway-failed"; readonly error: string };
+
+export interface SetupFacts {
+  readonly signedIn: boolean;
+  readonly hqEnrolled: boolean;
+  readonly hqFolderExists: boolean;
+  readonly hasCredential: boolean;
+  readonly phonePaired: boolean;
+  readonly setupCompleted: boolean;
+  readonly otherAccountHq: boolean;
+}
+
+export interface HqApproval {
+  readonly approvalId: string;
+  readonly approvalExpiresAt: number;
+  /** 16 lowercase hexadecimal digits that the phone shows too. */
+  readonly fingerprint: string;
+}
+
+export interface HqCreateProgress {
+  readonly stage: "start" | "register" | "relay";
+  readonly state: "running" | "done";
+  readonly approval?: HqApproval;
+}
+
+export interface HqCreated {
+  readonly hqId: string;
+  readonly displayName: string;
+}
