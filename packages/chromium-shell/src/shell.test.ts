@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
+import { PNG } from "pngjs";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { startVirtualDisplay, type VirtualDisplay } from "../../../tools/system/display.ts";
 import { ended, type Fixture, startFixture } from "./fixture/start.ts";
@@ -32,7 +33,6 @@ beforeAll(async () => {
     CHROMIUM_SHELL_HANG_MS: "500",
     ...(display && { DISPLAY: display.name }),
   });
-  await connect();
 }, 60_000);
 
 afterAll(async () => {
@@ -43,16 +43,128 @@ afterAll(async () => {
 }, 30_000);
 
 /** Playwright gives up a page whose process was lost, so it connects anew after that. */
-async function connect() {
-  browser = await chromium.connectOverCDP(await fixture.control.devtools());
-  page = await eventually(() => {
+const connect = () =>
+  eventually(async () => {
+    browser = await chromium.connectOverCDP(await fixture.control.devtools());
     const [found] = browser.contexts().flatMap((context) => context.pages());
-    if (!found?.url().includes("pages.fixture")) throw new Error("The page is not there yet");
-    return found;
+    if (!found) throw new Error("The page is not there yet");
+    await found.waitForFunction("'api' in window", undefined, { timeout: 1000 });
+    page = found;
   });
-}
+
+// Playwright keeps every page awake, so the windows come before it connects.
+describe("windows", () => {
+  const mainWindow = async () => (await fixture.control.windows())[0];
+  const evaluate = (code: string) =>
+    fixture.inMain(
+      ({ BrowserWindow }, code) =>
+        BrowserWindow.getAllWindows()[0]?.webContents.executeJavaScript(code),
+      code,
+    );
+  const visibility = () => evaluate("document.visibilityState");
+
+  beforeAll(() => eventually(async () => expect(await evaluate("typeof api")).toBe("object")));
+
+  it("hides, minimises and shows its page with the window", async () => {
+    for (const [away, back] of [
+      ["hide", "show"],
+      ["minimize", "restore"],
+    ] as const) {
+      await fixture.inMain(
+        ({ BrowserWindow }, step) => BrowserWindow.getAllWindows()[0]?.[step](),
+        away,
+      );
+      await eventually(async () => expect(await visibility()).toBe("hidden"));
+      await expect(fixture.control.picture()).rejects.toThrow("The window is hidden");
+      await fixture.inMain(
+        ({ BrowserWindow }, step) => BrowserWindow.getAllWindows()[0]?.[step](),
+        back,
+      );
+      await eventually(async () => expect(await visibility()).toBe("visible"));
+      await eventually(async () => {
+        expect(await mainWindow()).toMatchObject({
+          visible: true,
+          minimized: false,
+          focused: true,
+        });
+      });
+    }
+  });
+
+  it("keeps its title and its least size", async () => {
+    await fixture.inMain(({ BrowserWindow }) => {
+      const [window] = BrowserWindow.getAllWindows();
+      window?.on("page-title-updated", (event) => event.preventDefault());
+      window?.setBounds({ x: 40, y: 30, width: 200, height: 500 });
+    });
+    await evaluate('document.title = "Another"');
+    await eventually(async () => {
+      expect(await mainWindow()).toMatchObject({
+        title: "Shell fixture",
+        bounds: { x: 40, y: 30, width: 400, height: 500 },
+      });
+    });
+  });
+
+  it("stays open when the application refuses to close it, however it is asked", async () => {
+    await fixture.inMain(({ BrowserWindow }) => {
+      const [window] = BrowserWindow.getAllWindows();
+      const closes: string[] = [];
+      Object.assign(globalThis, { closes });
+      window?.on("close", (event) => {
+        closes.push("asked");
+        event.preventDefault();
+      });
+    });
+    const closes = () =>
+      fixture.inMain(() => (globalThis as unknown as { closes: string[] }).closes);
+    await fixture.control.closeWindow();
+    expect(await closes()).toEqual(["asked"]);
+    // A reload leaves the document too, but closes nothing.
+    await evaluate("location.reload()");
+    await eventually(async () => expect(await evaluate("typeof api")).toBe("object"));
+    expect(await closes()).toEqual(["asked"]);
+    expect(await mainWindow()).toBeDefined();
+  });
+
+  it("opens a small second window of its own kind", async () => {
+    const { x, y, width, height, others } = await fixture.inMain(
+      async ({ app, BrowserWindow, screen }) => {
+        const { workArea } = screen.getPrimaryDisplay();
+        const window = new BrowserWindow({
+          width: 120,
+          height: 120,
+          x: workArea.width - 144,
+          y: workArea.height - 144,
+          frame: false,
+          transparent: true,
+          alwaysOnTop: true,
+          webPreferences: {
+            preload: `${app.getAppPath()}/preload.cjs`,
+            additionalArguments: ["--fixture=companion"],
+          },
+        });
+        await window.loadURL("fixture://pages/");
+        const args = await window.webContents.executeJavaScript("api.args");
+        const closed = new Promise((resolve) => window.once("closed", () => resolve(undefined)));
+        const found = BrowserWindow.fromWebContents(window.webContents) === window;
+        window.close();
+        await closed;
+        return {
+          ...window.getBounds(),
+          others: [args, found, BrowserWindow.getAllWindows().length],
+        };
+      },
+    );
+    expect([width, height]).toEqual([120, 120]);
+    expect(Math.min(x, y)).toBeGreaterThan(0);
+    expect(others).toEqual([["--fixture=companion"], true, 1]);
+  });
+});
 
 describe("the bridge between page and main process", () => {
+  beforeAll(connect);
+
   it("carries what a structured clone carries, both ways", async () => {
     const kept = await page.evaluate(async () => {
       const sent = [
@@ -255,7 +367,6 @@ describe("leaving the page", () => {
     await fixture.control.killPage();
     await eventually(async () => expect(await events()).toEqual(["crashed"]));
     await connect();
-    await eventually(() => page.evaluate(() => api.invoke("echo", 1)));
 
     page
       .evaluate(() => {
@@ -266,6 +377,104 @@ describe("leaving the page", () => {
       expect(await events()).toEqual(["crashed", "unresponsive", "crashed"]),
     );
     await connect();
-    await eventually(() => page.evaluate(() => api.invoke("echo", 1)));
+  });
+});
+
+describe("what a desktop shows", () => {
+  it("waits for the answer to a box, and cancels it on a signal", async () => {
+    const ask = () =>
+      fixture.inMain(async ({ dialog }) => {
+        const { response } = await dialog.showMessageBox({
+          message: "Quit?",
+          buttons: ["Cancel", "Quit"],
+          cancelId: 0,
+        });
+        return response;
+      });
+    const answer = ask();
+    await eventually(async () => {
+      expect(await fixture.control.boxes()).toMatchObject([
+        { message: "Quit?", buttons: ["Cancel", "Quit"] },
+      ]);
+    });
+    await fixture.control.answerBox("Quit");
+    expect(await answer).toBe(1);
+
+    const aborted = await fixture.inMain(async ({ dialog }) => {
+      const signal = AbortSignal.timeout(50);
+      return (
+        await dialog.showMessageBox({
+          message: "Wait?",
+          buttons: ["Go", "Wait"],
+          cancelId: 1,
+          signal,
+        })
+      ).response;
+    });
+    expect(aborted).toBe(1);
+    expect(await fixture.control.boxes()).toEqual([]);
+  });
+
+  it("gives the chosen folder, and nothing for a folder that isn't there", async () => {
+    const choose = () =>
+      fixture.inMain(async ({ dialog }) => {
+        const { filePaths } = await dialog.showOpenDialog({ properties: ["openDirectory"] });
+        return filePaths;
+      });
+    const chosen = choose();
+    await eventually(() => fixture.control.chooseFolder(join(folder, "nowhere")));
+    await eventually(() => fixture.control.chooseFolder(folder));
+    expect(await chosen).toEqual([folder]);
+  });
+
+  it("shows the tray with its icon and menu, and clicks them", async () => {
+    await fixture.inMain(({ clipboard, Menu, nativeImage, Notification, Tray }) => {
+      const icon = nativeImage.createFromBitmap(Buffer.from([255, 0, 0, 255]), {
+        width: 1,
+        height: 1,
+      });
+      const tray = new Tray(icon);
+      tray.setToolTip("HQ");
+      const menu = Menu.buildFromTemplate([
+        { label: "State", enabled: false },
+        { type: "separator" },
+        { label: "Copy", click: () => clipboard.writeText("copied") },
+      ]);
+      tray.setContextMenu(menu);
+      tray.on("click", () => new Notification({ title: "Hello", body: "there" }).show());
+    });
+    const tray = await fixture.control.tray();
+    expect(tray?.menu.map(({ label, enabled }) => [label, enabled])).toEqual([
+      ["State", false],
+      ["", true],
+      ["Copy", true],
+    ]);
+    const { data } = PNG.sync.read(Buffer.from(tray?.icon ?? "", "base64"));
+    expect([...data]).toEqual([0, 0, 255, 255]);
+
+    await fixture.control.clickTrayItem("Copy");
+    expect(await fixture.control.clipboard()).toBe("copied");
+    await expect(fixture.control.clickTrayItem("State")).rejects.toThrow("disabled");
+    await fixture.control.clickTray();
+    expect(await fixture.control.notifications()).toEqual([{ title: "Hello", body: "there" }]);
+  });
+});
+
+describe("packages that run on Electron", () => {
+  it("lets the account SDK keep tokens and finish a sign-in in the system's browser", async () => {
+    const token = await page.evaluate(async () => {
+      await api.invoke("clerk:token-cache:save", "key", "secret");
+      return api.invoke("clerk:token-cache:get", "key");
+    });
+    expect(token).toBe("secret");
+
+    const signIn = page.evaluate(() =>
+      api.invoke("clerk:oauth-transport:open", "https://accounts.test/"),
+    );
+    await eventually(async () => {
+      expect((await fixture.control.opened()).at(-1)?.target).toBe("https://accounts.test/");
+    });
+    await fixture.control.followLink("fixture://pages/?nonce=1");
+    expect(await signIn).toEqual({ callbackUrl: "fixture://pages/?nonce=1" });
   });
 });

@@ -114,6 +114,7 @@ export const operations = {
   setIdleTime(seconds: number) {
     powerState.idleSeconds = seconds;
   },
+  mainProcess: () => ({ pid: process.pid, argv: process.argv }),
   quit: () => app.quit(),
   exit: (code?: number) => app.exit(code),
 };
