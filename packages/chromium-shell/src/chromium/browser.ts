@@ -143,6 +143,7 @@ export async function startBrowser(
       const { x: left, y: top, width, height } = request.bounds;
       await page.setBounds({ left, top, width, height });
       page.window.show();
+      await page.session.send("Page.bringToFront");
       return page;
     },
     debuggingAddress: () => {
