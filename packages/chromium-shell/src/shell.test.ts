@@ -30,7 +30,7 @@ const eventually = <Value>(check: () => Value | Promise<Value>) =>
 beforeAll(async () => {
   if (!process.env.DISPLAY) display = await startVirtualDisplay();
   fixture = await startFixture(folder, {
-    CHROMIUM_SHELL_HANG_MS: "500",
+    CHROMIUM_SHELL_HANG_MS: "1500",
     ...(display && { DISPLAY: display.name }),
   });
 }, 60_000);

@@ -198,6 +198,7 @@ export class WebContents extends EventEmitter {
     ]);
     [, this.#send] = await ready;
     watchForHangs(target, {
+      isBusy: () => this.#loading || this.#crashed,
       onHang: () => this.emit("unresponsive"),
       onAnswer: () => this.emit("responsive"),
     });
