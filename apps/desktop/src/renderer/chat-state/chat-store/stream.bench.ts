@@ -31,7 +31,7 @@ async function stream(messages: number): Promise<number[]> {
   return times;
 }
 
-await stream(100); // Warms the compiler up.
+await stream(10_000); // Warms the compiler up and lets the memory grow.
 console.log(`µs for a word of one reply of ${WORDS} words, fifth by fifth`);
 for (const messages of [100, 1_000, 10_000]) {
   const times = await stream(messages);
