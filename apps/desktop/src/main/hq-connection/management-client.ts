@@ -36,6 +36,9 @@ import { gatewayHttpError, goalCommandError } from "./management-errors.ts";
 /** How long a frozen HQ may hold up a start, a health check or a picker. */
 export const HOT_PATH_TIMEOUT_MS = 2000;
 
+/** After this the conversations of a frozen HQ are shown from the cache. */
+const CONVERSATION_READ_TIMEOUT_MS = 5000;
+
 export interface HqHealth {
   readonly status: string;
   readonly startedAt: string;
@@ -75,7 +78,7 @@ type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
 interface RequestOptions {
   readonly body?: unknown;
   readonly headers?: Readonly<Record<string, string>>;
-  readonly hot?: boolean;
+  readonly timeoutMs?: number;
 }
 
 /** The typed client of one HQ's management interface. */
@@ -109,13 +112,16 @@ export class GatewayManagementClient {
   }
 
   runtimeStatus = () =>
-    this.#json<RuntimeStatus>("runtimeStatus", "GET", "/runtime/status", { hot: true });
+    this.#json<RuntimeStatus>("runtimeStatus", "GET", "/runtime/status", {
+      timeoutMs: HOT_PATH_TIMEOUT_MS,
+    });
 
-  getIdentity = () => this.#json<HqIdentity>("getIdentity", "GET", "/identity", { hot: true });
+  getIdentity = () =>
+    this.#json<HqIdentity>("getIdentity", "GET", "/identity", { timeoutMs: HOT_PATH_TIMEOUT_MS });
 
   async getRelayIdentity(): Promise<{ publicKey: string }> {
     const { publicKey } = await this.#json<HqIdentity>("getRelayIdentity", "GET", "/identity", {
-      hot: true,
+      timeoutMs: HOT_PATH_TIMEOUT_MS,
     });
     return { publicKey };
   }
@@ -125,7 +131,8 @@ export class GatewayManagementClient {
   createAgent = (config: NewAgent) =>
     this.#json<AgentRecord>("createAgent", "POST", "/agents", { body: config });
 
-  listAgents = () => this.#json<AgentRecord[]>("listAgents", "GET", "/agents", { hot: true });
+  listAgents = () =>
+    this.#json<AgentRecord[]>("listAgents", "GET", "/agents", { timeoutMs: HOT_PATH_TIMEOUT_MS });
 
   getAgent = (id: string) =>
     this.#json<AgentRecord>("getAgent", "GET", `/agents/${pathSegment(id)}`);
@@ -183,7 +190,9 @@ export class GatewayManagementClient {
   // The runtime's catalogue
 
   listMcpServers = () =>
-    this.#json<ConnectorRecord[]>("listMcpServers", "GET", "/runtime/mcp/servers", { hot: true });
+    this.#json<ConnectorRecord[]>("listMcpServers", "GET", "/runtime/mcp/servers", {
+      timeoutMs: HOT_PATH_TIMEOUT_MS,
+    });
 
   runtimePlugins = () => this.#json<RuntimePlugins>("runtimePlugins", "GET", "/runtime/plugins");
 
@@ -309,6 +318,7 @@ export class GatewayManagementClient {
         limit: params.limit,
         cursor: params.cursor,
       })}`,
+      { timeoutMs: CONVERSATION_READ_TIMEOUT_MS },
     );
 
   createConversation = (
@@ -321,7 +331,9 @@ export class GatewayManagementClient {
     });
 
   getConversation = (id: string) =>
-    this.#json<HqConversationSummary>("getConversation", "GET", conversationPath(id));
+    this.#json<HqConversationSummary>("getConversation", "GET", conversationPath(id), {
+      timeoutMs: CONVERSATION_READ_TIMEOUT_MS,
+    });
 
   patchConversation = (
     id: string,
@@ -368,12 +380,15 @@ export class GatewayManagementClient {
 
   // Models
 
-  listModels = () => this.#json<ModelCatalog>("listModels", "GET", "/models", { hot: true });
+  listModels = () =>
+    this.#json<ModelCatalog>("listModels", "GET", "/models", { timeoutMs: HOT_PATH_TIMEOUT_MS });
 
   refreshModels = () => this.#json<ModelCatalog>("refreshModels", "POST", "/models/refresh");
 
   debugModels = () =>
-    this.#json<Record<string, unknown>>("debugModels", "GET", "/models?debug=true", { hot: true });
+    this.#json<Record<string, unknown>>("debugModels", "GET", "/models?debug=true", {
+      timeoutMs: HOT_PATH_TIMEOUT_MS,
+    });
 
   // One request
 
@@ -387,7 +402,7 @@ export class GatewayManagementClient {
         ...options.headers,
       },
       ...(options.body === undefined ? {} : { body: JSON.stringify(options.body) }),
-      ...(options.hot ? { signal: AbortSignal.timeout(HOT_PATH_TIMEOUT_MS) } : {}),
+      ...(options.timeoutMs ? { signal: AbortSignal.timeout(options.timeoutMs) } : {}),
     });
   }
 
