@@ -1,0 +1,159 @@
+import { setTimeout as delay } from "node:timers/promises";
+import type { MobileAgentEvent } from "../../../desktop/src/shared/chat-frames.ts";
+import type { ConversationLog } from "../chat/conversation-log.ts";
+import type { InputQueue } from "../chat/input-queue.ts";
+import { endRun, type RunEnd, steerRun, type Turn } from "../chat/turns.ts";
+import type { ConversationStore } from "../store/conversation-store.ts";
+import { play, RunFailure } from "./play.ts";
+import type { Stage } from "./stage.ts";
+import type { Step, SubagentTask } from "./steps.ts";
+
+/** Someone who follows a run from outside: the parent of a sub-agent. */
+export interface RunWatcher {
+  onEvent(event: MobileAgentEvent): void;
+  /** The run waits for an answer to this question, or no longer. */
+  onQuestion(question: string | null): void;
+}
+
+export interface ActiveRun {
+  readonly runId: string;
+  readonly conversationId: string;
+  readonly signal: AbortSignal;
+  emit(event: MobileAgentEvent): void;
+}
+
+interface RunControls extends ActiveRun {
+  readonly stop: AbortController;
+  step: AbortController;
+  segmentTurnId: string;
+  readonly questions: Map<string, (answer: string) => void>;
+  readonly ended: (end: RunEnd) => void;
+}
+
+export type Runner = ReturnType<typeof createRunner>;
+
+/** Plays the script of every run, and lets the user stop, steer and answer it. */
+export function createRunner(dependencies: {
+  readonly store: ConversationStore;
+  readonly log: ConversationLog;
+  readonly queue: InputQueue;
+  readonly script: (turn: Turn, conversationId: string) => readonly Step[];
+  readonly subagent: (parent: ActiveRun, task: SubagentTask) => Promise<void>;
+  readonly closeSockets: (conversationId: string, code: number, reason: string) => void;
+}) {
+  const { store, log, queue, script, subagent, closeSockets } = dependencies;
+  const runs = new Map<string, RunControls>();
+
+  /** Plays a run that the conversation's log already holds; resolves with how it ended. */
+  const start = (
+    conversationId: string,
+    turn: Turn,
+    options: { readonly steps?: readonly Step[]; readonly watcher?: RunWatcher } = {},
+  ): Promise<RunEnd> => {
+    const { runId } = turn;
+    const stop = new AbortController();
+    const { promise, resolve } = Promise.withResolvers<RunEnd>();
+    const run: RunControls = {
+      runId,
+      conversationId,
+      signal: stop.signal,
+      stop,
+      step: new AbortController(),
+      segmentTurnId: runId,
+      questions: new Map(),
+      ended: resolve,
+      emit(event) {
+        stop.signal.throwIfAborted();
+        log.change(conversationId, (draft) => {
+          const { segmentTurnId } = run;
+          draft.frame({ type: "event", id: runId, runId, segmentTurnId, event });
+        });
+        options.watcher?.onEvent(event);
+      },
+    };
+    runs.set(runId, run);
+    play(stageOf(run, options.watcher), options.steps ?? script(turn, conversationId)).then(
+      () => end(run, { outcome: "completed" }),
+      (error: unknown) => {
+        if (stop.signal.aborted) return;
+        if (error instanceof RunFailure) return end(run, error.failure);
+        console.error("[run]", error);
+        end(run, { error: "The reply broke off: its script has a mistake.", retryable: true });
+      },
+    );
+    return promise;
+  };
+
+  const end = (run: RunControls, how: RunEnd): void => {
+    const { runId, conversationId } = run;
+    if (!runs.delete(runId)) return;
+    const next = log.change(conversationId, (draft) => {
+      endRun(store, draft, how);
+      queue.failSteers(draft, runId);
+      draft.announce();
+      if ("outcome" in how && how.outcome === "completed") return queue.deliverNext(draft);
+      queue.pause(draft);
+      return null;
+    });
+    run.ended(how);
+    if (next) void start(conversationId, next);
+  };
+
+  const stageOf = (run: RunControls, watcher: RunWatcher | undefined): Stage => ({
+    emit: run.emit,
+    async wait(milliseconds) {
+      await delay(milliseconds, undefined, { signal: run.signal });
+    },
+    async step(milliseconds) {
+      run.step = new AbortController();
+      const signal = AbortSignal.any([run.signal, run.step.signal]);
+      await delay(milliseconds, undefined, { signal }).catch(() => undefined);
+      run.signal.throwIfAborted();
+      return run.step.signal.aborted;
+    },
+    async answer(questionId, question) {
+      watcher?.onQuestion(question);
+      const answer = await new Promise<string>((resolve, reject) => {
+        run.questions.set(questionId, resolve);
+        run.signal.addEventListener("abort", () => reject(run.signal.reason), { once: true });
+      });
+      run.questions.delete(questionId);
+      watcher?.onQuestion(null);
+      return answer;
+    },
+    subagent: (task) => subagent(run, task),
+    closeSockets: (code, reason) => closeSockets(run.conversationId, code, reason),
+    nextSteer() {
+      run.signal.throwIfAborted();
+      const [steer] = queue.steers(run.conversationId);
+      if (!steer) return null;
+      run.segmentTurnId = log.change(run.conversationId, (draft) => {
+        draft.announce();
+        return steerRun(store, draft, steer);
+      });
+      return steer.text;
+    },
+  });
+
+  return {
+    start,
+    stop(runId: string) {
+      const run = runs.get(runId);
+      if (!run) return false;
+      run.stop.abort();
+      end(run, { outcome: "cancelled" });
+      return true;
+    },
+    stopStep: (runId: string) => runs.get(runId)?.step.abort(),
+    answer(runId: string, questionId: string, answer: string) {
+      runs.get(runId)?.questions.get(questionId)?.(answer);
+    },
+    /** Answers whatever the run asks at the moment. */
+    answerAny(runId: string, answer: string): boolean {
+      const [resolve] = runs.get(runId)?.questions.values() ?? [];
+      resolve?.(answer);
+      return resolve !== undefined;
+    },
+    activeRuns: () => runs.size,
+  };
+}
