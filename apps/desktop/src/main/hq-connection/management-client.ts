@@ -321,13 +321,9 @@ export class GatewayManagementClient {
       { timeoutMs: CONVERSATION_READ_TIMEOUT_MS },
     );
 
-  createConversation = (
-    agentId: string,
-    requestId: string,
-    metadata: Readonly<Record<string, unknown>> = {},
-  ) =>
+  createConversation = (agentId: string, requestId: string) =>
     this.#json<HqConversationSummary>("createConversation", "POST", "/conversations", {
-      body: { agentId, requestId, ...metadata },
+      body: { agentId, requestId },
     });
 
   getConversation = (id: string) =>
