@@ -69,6 +69,15 @@ describe("requests", () => {
     expect(server.requests).toEqual([]);
   });
 
+  it("never repeat a bearer that can't be sent", async () => {
+    for (const hq of [
+      new GatewayManagementClient(server.url, "secret\nbearer"),
+      new GatewayManagementClient(server.url, "bearer", { "x-relay": "secret\ncredential" }),
+    ]) {
+      await expect(hq.getAgent("a")).rejects.toThrow(/^The HQ key holds a character/);
+    }
+  });
+
   it("end as a transport failure when the HQ is frozen or gone", async () => {
     answer = undefined;
     await expect(client.health()).rejects.toSatisfy(isTransportFailure);

@@ -31,6 +31,7 @@ import type {
   ThreadRecord,
 } from "../../shared/work.ts";
 import { pathSegment } from "../lib/path-segment.ts";
+import { hqHeaders, sendable } from "./hq-headers.ts";
 import { gatewayHttpError, goalCommandError } from "./management-errors.ts";
 
 /** How long a frozen HQ may hold up a start, a health check or a picker. */
@@ -105,7 +106,7 @@ export class GatewayManagementClient {
   /** Without the bearer: this must work before anyone knows whose HQ answers. */
   async health(): Promise<HqHealth> {
     const answer = await fetch(`${this.baseUrl}/health`, {
-      headers: this.#extraHeaders,
+      headers: sendable(this.#extraHeaders),
       signal: AbortSignal.timeout(HOT_PATH_TIMEOUT_MS),
     });
     return decoded(answer, "health");
@@ -392,8 +393,7 @@ export class GatewayManagementClient {
     return fetch(`${this.baseUrl}${path}`, {
       method,
       headers: {
-        ...this.#extraHeaders,
-        Authorization: `Bearer ${this.#token}`,
+        ...hqHeaders(this.#token, this.#extraHeaders),
         "Content-Type": "application/json",
         ...options.headers,
       },

@@ -16,6 +16,13 @@ export function quietTimeout(run: () => void, milliseconds: number): () => void 
   };
 }
 
+export const quietDelay = (milliseconds: number, signal?: AbortSignal): Promise<void> =>
+  new Promise((resolve) => {
+    if (signal?.aborted) return resolve();
+    const cancel = quietTimeout(resolve, milliseconds);
+    signal?.addEventListener("abort", cancel);
+  });
+
 export const pendingWaits = (): number[] => waits.map(({ milliseconds }) => milliseconds);
 
 /** Lets the one pending wait, which must have this length, come to its end. */
