@@ -31,6 +31,8 @@ export interface OutgoingTurn {
   readonly retryOf?: string;
 }
 
+type Addressee = Pick<ChatTarget, "id" | "agentId">;
+
 /** By conversation id. */
 export type UndeliveredByConversation = ReadonlyMap<string, UndeliveredCommands>;
 
@@ -40,23 +42,20 @@ export type UndeliveredByConversation = ReadonlyMap<string, UndeliveredCommands>
  */
 export interface ChatTransport {
   open(conversation: ChatTarget, sinceSeq: number): Promise<void>;
-  send(conversation: ChatTarget, turn: OutgoingTurn): Promise<AcceptedFrame>;
+  send(conversation: Addressee, turn: OutgoingTurn): Promise<AcceptedFrame>;
   enqueueInput(
-    conversation: ChatTarget,
+    conversation: Addressee,
     request: EnqueueInputRequest,
   ): Promise<InputTransitionFrame>;
-  editFollowUp(
-    conversation: ChatTarget,
-    request: EditFollowUpRequest,
-  ): Promise<InputTransitionFrame>;
+  editFollowUp(conversationId: string, request: EditFollowUpRequest): Promise<InputTransitionFrame>;
   removeFollowUp(
-    conversation: ChatTarget,
+    conversationId: string,
     commandId: string,
     inputId: string,
     expectedRevision: number,
   ): Promise<InputTransitionFrame>;
   resumeFollowUps(
-    conversation: ChatTarget,
+    conversationId: string,
     commandId: string,
     expectedQueueRevision: number,
   ): Promise<QueueTransitionFrame>;
@@ -154,33 +153,22 @@ export function createChatTransport(
         expectedActiveTurnId: request.expectedActiveTurnId,
       }),
 
-    editFollowUp: ({ id }, request) =>
+    editFollowUp: (conversationId, request) =>
       command({
         type: "edit_follow_up",
         id: request.commandId,
-        conversationId: id,
+        conversationId,
         inputId: request.inputId,
         expectedRevision: request.expectedRevision,
         text: request.text,
         images: some(request.images),
       }),
 
-    removeFollowUp: (conversation, id, inputId, expectedRevision) =>
-      command({
-        type: "remove_follow_up",
-        id,
-        conversationId: conversation.id,
-        inputId,
-        expectedRevision,
-      }),
+    removeFollowUp: (conversationId, id, inputId, expectedRevision) =>
+      command({ type: "remove_follow_up", id, conversationId, inputId, expectedRevision }),
 
-    resumeFollowUps: (conversation, id, expectedQueueRevision) =>
-      command({
-        type: "resume_follow_ups",
-        id,
-        conversationId: conversation.id,
-        expectedQueueRevision,
-      }),
+    resumeFollowUps: (conversationId, id, expectedQueueRevision) =>
+      command({ type: "resume_follow_ups", id, conversationId, expectedQueueRevision }),
 
     cancel(conversationId, runId) {
       if (isRunId(runId)) sockets.get(conversationId)?.cancel(runId);

@@ -1,3 +1,5 @@
+import type { ChatConnection } from "./chat-socket.ts";
+
 /** How to reach one HQ: both of its addresses, with what each request and socket has to carry. */
 export interface GatewayEndpoint {
   readonly mode: "local" | "remote";
@@ -10,3 +12,9 @@ export interface GatewayEndpoint {
   /** What the application announces to this HQ. */
   readonly capabilities: readonly string[];
 }
+
+export const chatConnection = (endpoint: GatewayEndpoint): ChatConnection => ({
+  url: `${endpoint.chatBaseUrl}/ws/chat?token=${encodeURIComponent(endpoint.chatToken)}`,
+  headers: endpoint.headers,
+  capabilities: endpoint.capabilities,
+});
