@@ -1,6 +1,7 @@
-import type { MobileApiError } from "../../shared/hq-error.ts";
+import { isApiErrorCode, type MobileApiError } from "../../shared/hq-error.ts";
 import { HQ_UPDATE_REQUIRED_MESSAGE } from "./hq-check.ts";
-import { ChatTransportError } from "./wire/chat-errors.ts";
+import { isGatewayHttpError } from "./management-errors.ts";
+import { ChatTransportError, ConversationChatCommandError } from "./wire/chat-errors.ts";
 
 /** The conversation was closed, or the HQ was reached anew, before a command was acknowledged. */
 export class ConversationChatSupersededError extends Error {
@@ -51,5 +52,30 @@ function whyNotSubscribed(
     message: "Not connected to this conversation. Reconnecting…",
     code: "gateway_offline",
     retryable: true,
+  };
+}
+
+/** Why a stop or an answer never left, as the page shows it. */
+export function commandRefusal(error: unknown): MobileApiError {
+  if (error instanceof ChatTransportError) return transportRefusal(error);
+  const record =
+    error instanceof ConversationChatCommandError || isGatewayHttpError(error)
+      ? error.apiError
+      : undefined;
+  return record ?? COMMAND_NOT_APPLIED;
+}
+
+const COMMAND_NOT_APPLIED: MobileApiError = {
+  code: "validation_failed",
+  error: "Chat command could not be applied.",
+  retryable: false,
+};
+
+function transportRefusal(error: ChatTransportError): MobileApiError {
+  return {
+    code: isApiErrorCode(error.code) ? error.code : "gateway_offline",
+    error: error.message,
+    retryable: error.retryable,
+    ...(error instanceof NotSubscribedError ? { details: error.details } : {}),
   };
 }

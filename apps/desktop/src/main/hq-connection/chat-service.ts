@@ -14,10 +14,12 @@ import type {
   EditFollowUpRequest,
   EnqueueInputRequest,
 } from "../../shared/conversations.ts";
+import type { MobileApiError } from "../../shared/hq-error.ts";
 import type { PushToPage } from "../ipc/channel-registry.ts";
 import {
   ConversationChatSupersededError,
   ConversationReadOnlyError,
+  commandRefusal,
   NotSubscribedError,
 } from "./chat-service-errors.ts";
 import {
@@ -74,16 +76,16 @@ export interface ChatService {
     expectedQueueRevision: number,
   ): Promise<QueueTransitionFrame>;
 
-  // These resolve once handed over; a refusal is pushed to the page with its dispatch token.
-  cancel(ref: ConversationRef, turnId: string, localDispatchToken: string): Promise<void>;
+  // Nobody waits for these: what goes wrong is pushed to the page with its dispatch token.
+  cancel(ref: ConversationRef, turnId: string, localDispatchToken: string): void;
   answerQuestion(
     ref: ConversationRef,
     turnId: string,
     questionId: string,
     answer: string,
     localDispatchToken: string,
-  ): Promise<void>;
-  cancelStep(ref: ConversationRef, turnId: string): Promise<void>;
+  ): void;
+  cancelStep(ref: ConversationRef, turnId: string): void;
 
   /** Resolves when no conversation is being titled any more. */
   drainBackgroundTasks(): Promise<void>;
@@ -221,6 +223,22 @@ export function createChatService(deps: {
     started.line.dispatches.add(context, attempt);
   }
 
+  function pushCommandIssue(
+    context: CommandContext,
+    apiError: MobileApiError,
+    ambiguousCorrelation = false,
+  ): void {
+    push(bridge.onChatCommandError, { ...context, ambiguousCorrelation, apiError });
+  }
+
+  /** A superseded command ends in silence: the page began anew and asks again if it must. */
+  function sendOff(context: CommandContext, write: (transport: ChatTransport) => void): void {
+    dispatch(context, write).catch((error) => {
+      if (error instanceof ConversationChatSupersededError) return;
+      pushCommandIssue(context, commandRefusal(error));
+    });
+  }
+
   async function stopStep(ref: ConversationRef, turnId: string): Promise<void> {
     const { conversation, started } = await subscribed(ref);
     if (conversation.activeTurnId !== turnId) return;
@@ -280,9 +298,7 @@ export function createChatService(deps: {
           const attempt = watches.get(id)?.attempt ?? 0;
           const refused = line.dispatches.takeRefused(id, error.commandId, attempt);
           for (const context of refused) {
-            const ambiguousCorrelation = refused.length > 1;
-            const { apiError } = error;
-            push(bridge.onChatCommandError, { ...context, ambiguousCorrelation, apiError });
+            pushCommandIssue(context, error.apiError, refused.length > 1);
           }
         },
         onConnectionError(id, error) {
@@ -355,31 +371,27 @@ export function createChatService(deps: {
       ),
 
     cancel: (conversation, turnId, localDispatchToken) =>
-      unlessSuperseded(
-        dispatch({ conversation, commandId: turnId, kind: "cancel", localDispatchToken }, (line) =>
-          line.cancel(conversation.id, turnId),
-        ),
+      sendOff(
+        { conversation, commandId: turnId, kind: "cancel", localDispatchToken },
+        (transport) => transport.cancel(conversation.id, turnId),
       ),
     answerQuestion: (conversation, turnId, questionId, answer, localDispatchToken) =>
-      unlessSuperseded(
-        dispatch(
-          { conversation, commandId: turnId, kind: "answer", localDispatchToken, questionId },
-          (line) => line.answer(conversation.id, turnId, questionId, answer),
-        ),
+      sendOff(
+        { conversation, commandId: turnId, kind: "answer", localDispatchToken, questionId },
+        (transport) => transport.answer(conversation.id, turnId, questionId, answer),
       ),
-    cancelStep: (ref, turnId) => unlessSuperseded(stopStep(ref, turnId)),
+    cancelStep(ref, turnId) {
+      stopStep(ref, turnId).catch((error) => {
+        if (error instanceof ConversationChatSupersededError) return;
+        console.warn("[chat] stop step failed:", error);
+      });
+    },
 
     async drainBackgroundTasks() {
       while (backgroundTasks.size > 0) await Promise.all(backgroundTasks);
     },
   };
 }
-
-/** The page drops a stop or an answer of its own accord when the conversation began anew. */
-const unlessSuperseded = (command: Promise<void>): Promise<void> =>
-  command.catch((error) => {
-    if (!(error instanceof ConversationChatSupersededError)) throw error;
-  });
 
 function connectionIssue(id: string, error: ChatTransportError): ConnectionIssue {
   const { kind, message, retryable, retryAfterMs, closeCode } = error;
