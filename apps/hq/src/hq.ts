@@ -3,6 +3,7 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { createRunner } from "./agent/runner.ts";
 import { scriptFor } from "./agent/script.ts";
+import { createSubagents } from "./agent/subagents.ts";
 import { createChatServer } from "./chat/chat-server.ts";
 import { createCommands } from "./chat/commands.ts";
 import { createConversationLog } from "./chat/conversation-log.ts";
@@ -16,10 +17,15 @@ import { openIdentity } from "./process/relay-identity.ts";
 import { announceRunningHq } from "./process/running-files.ts";
 import { agentRoutes } from "./routes/agents.ts";
 import { conversationRoutes } from "./routes/conversations.ts";
+import { credentialRoutes } from "./routes/credentials.ts";
 import { processRoutes } from "./routes/process.ts";
+import { runtimeRoutes } from "./routes/runtime.ts";
+import { subagentRoutes } from "./routes/subagents.ts";
 import { createAgentStore } from "./store/agent-store.ts";
 import { createConversationStore } from "./store/conversation-store.ts";
+import { createCredentialStore } from "./store/credential-store.ts";
 import { openDatabase } from "./store/database.ts";
+import { createSettingsStore } from "./store/settings-store.ts";
 
 export interface Hq {
   readonly managementPort: number;
@@ -42,6 +48,7 @@ export async function startHq(
   const tellConversation = (type: string, conversationId: string) =>
     events.send(type, { conversationId });
   const agents = createAgentStore(dataDir, events.send);
+  const credentials = createCredentialStore(database);
   const store = createConversationStore(database);
   const log = createConversationLog({
     database,
@@ -56,8 +63,15 @@ export async function startHq(
     log,
     queue,
     script: scriptFor,
-    subagent: async () => undefined,
+    subagent: (...task) => subagents.work(...task),
     closeSockets: (...close) => chat.closeConversation(...close),
+  });
+  const subagents = createSubagents({
+    store,
+    log,
+    queue,
+    runner,
+    onChanged: (agentId) => events.send("swarm:run-changed", { agentId }),
   });
   const commands = createCommands({ store, log, agents, queue, runner, script: scriptFor });
   const chat = createChatServer({ token: bearers.chat, store, log, commands, runner });
@@ -72,8 +86,11 @@ export async function startHq(
         activeRuns: runner.activeRuns,
         onShutdown,
       }),
-      ...agentRoutes(agents),
+      ...agentRoutes(agents, store.renameAgent),
       ...conversationRoutes(conversations),
+      ...subagentRoutes(subagents),
+      ...credentialRoutes(credentials),
+      ...runtimeRoutes(createSettingsStore(database), credentials, startedAt),
     },
   });
 

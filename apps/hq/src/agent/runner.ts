@@ -27,7 +27,8 @@ interface RunControls extends ActiveRun {
   step: AbortController;
   segmentTurnId: string;
   readonly questions: Map<string, (answer: string) => void>;
-  readonly ended: (end: RunEnd) => void;
+  readonly watcher: RunWatcher | undefined;
+  readonly rest: (end: RunEnd | Promise<RunEnd>) => void;
 }
 
 export type Runner = ReturnType<typeof createRunner>;
@@ -44,15 +45,19 @@ export function createRunner(dependencies: {
   const { store, log, queue, script, subagent, closeSockets } = dependencies;
   const runs = new Map<string, RunControls>();
 
-  /** Plays a run that the conversation's log already holds; resolves with how it ended. */
+  /**
+   * Plays a run that the conversation's log already holds. Resolves once the conversation rests:
+   * with how this run ended, or the last of the follow-ups after it.
+   */
   const start = (
     conversationId: string,
     turn: Turn,
-    options: { readonly steps?: readonly Step[]; readonly watcher?: RunWatcher } = {},
+    options: { readonly steps?: readonly Step[]; readonly watcher?: RunWatcher | undefined } = {},
   ): Promise<RunEnd> => {
     const { runId } = turn;
     const stop = new AbortController();
     const { promise, resolve } = Promise.withResolvers<RunEnd>();
+    const { watcher } = options;
     const run: RunControls = {
       runId,
       conversationId,
@@ -61,18 +66,19 @@ export function createRunner(dependencies: {
       step: new AbortController(),
       segmentTurnId: runId,
       questions: new Map(),
-      ended: resolve,
+      watcher,
+      rest: resolve,
       emit(event) {
         stop.signal.throwIfAborted();
         log.change(conversationId, (draft) => {
           const { segmentTurnId } = run;
           draft.frame({ type: "event", id: runId, runId, segmentTurnId, event });
         });
-        options.watcher?.onEvent(event);
+        watcher?.onEvent(event);
       },
     };
     runs.set(runId, run);
-    play(stageOf(run, options.watcher), options.steps ?? script(turn, conversationId)).then(
+    play(stageOf(run), options.steps ?? script(turn, conversationId)).then(
       () => end(run, { outcome: "completed" }),
       (error: unknown) => {
         if (stop.signal.aborted) return;
@@ -85,7 +91,7 @@ export function createRunner(dependencies: {
   };
 
   const end = (run: RunControls, how: RunEnd): void => {
-    const { runId, conversationId } = run;
+    const { runId, conversationId, watcher } = run;
     if (!runs.delete(runId)) return;
     const next = log.change(conversationId, (draft) => {
       endRun(store, draft, how);
@@ -95,11 +101,10 @@ export function createRunner(dependencies: {
       queue.pause(draft);
       return null;
     });
-    run.ended(how);
-    if (next) void start(conversationId, next);
+    run.rest(next ? start(conversationId, next, { watcher }) : how);
   };
 
-  const stageOf = (run: RunControls, watcher: RunWatcher | undefined): Stage => ({
+  const stageOf = (run: RunControls): Stage => ({
     emit: run.emit,
     async wait(milliseconds) {
       await delay(milliseconds, undefined, { signal: run.signal });
@@ -112,13 +117,13 @@ export function createRunner(dependencies: {
       return run.step.signal.aborted;
     },
     async answer(questionId, question) {
-      watcher?.onQuestion(question);
+      run.watcher?.onQuestion(question);
       const answer = await new Promise<string>((resolve, reject) => {
         run.questions.set(questionId, resolve);
         run.signal.addEventListener("abort", () => reject(run.signal.reason), { once: true });
       });
       run.questions.delete(questionId);
-      watcher?.onQuestion(null);
+      run.watcher?.onQuestion(null);
       return answer;
     },
     subagent: (task) => subagent(run, task),
@@ -135,22 +140,26 @@ export function createRunner(dependencies: {
     },
   });
 
+  const stop = (run: RunControls | undefined): boolean => {
+    if (!run) return false;
+    run.stop.abort();
+    end(run, { outcome: "cancelled" });
+    return true;
+  };
+  const runIn = (conversationId: string) =>
+    [...runs.values()].find((run) => run.conversationId === conversationId);
+
   return {
     start,
-    stop(runId: string) {
-      const run = runs.get(runId);
-      if (!run) return false;
-      run.stop.abort();
-      end(run, { outcome: "cancelled" });
-      return true;
-    },
+    stop: (runId: string) => stop(runs.get(runId)),
+    stopConversation: (conversationId: string) => stop(runIn(conversationId)),
     stopStep: (runId: string) => runs.get(runId)?.step.abort(),
     answer(runId: string, questionId: string, answer: string) {
       runs.get(runId)?.questions.get(questionId)?.(answer);
     },
-    /** Answers whatever the run asks at the moment. */
-    answerAny(runId: string, answer: string): boolean {
-      const [resolve] = runs.get(runId)?.questions.values() ?? [];
+    /** Answers whatever the conversation's run asks at the moment. */
+    answerQuestion(conversationId: string, answer: string): boolean {
+      const [resolve] = runIn(conversationId)?.questions.values() ?? [];
       resolve?.(answer);
       return resolve !== undefined;
     },

@@ -35,6 +35,8 @@ export interface SubagentTask {
   readonly name: string;
   readonly type: string;
   readonly description: string;
+  /** Takes no further messages. */
+  readonly oneShot?: boolean;
   readonly steps: readonly Step[];
   readonly report: string;
 }
