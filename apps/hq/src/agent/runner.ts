@@ -1,10 +1,13 @@
+import { randomUUID } from "node:crypto";
 import { setTimeout as delay } from "node:timers/promises";
 import type { MobileAgentEvent } from "../../../desktop/src/shared/chat-frames.ts";
+import type { BrowserSessions } from "../browser/browser-sessions.ts";
 import type { ConversationLog } from "../chat/conversation-log.ts";
 import type { InputQueue } from "../chat/input-queue.ts";
-import { endRun, type RunEnd, steerRun, type Turn } from "../chat/turns.ts";
+import { beginRun, endRun, postNotice, type RunEnd, steerRun, type Turn } from "../chat/turns.ts";
 import type { ConversationStore } from "../store/conversation-store.ts";
-import { play, RunFailure } from "./play.ts";
+import { playReply, RunFailure } from "./play.ts";
+import type { Script } from "./script.ts";
 import type { Stage } from "./stage.ts";
 import type { Step, SubagentTask } from "./steps.ts";
 
@@ -28,6 +31,8 @@ interface RunControls extends ActiveRun {
   segmentTurnId: string;
   readonly questions: Map<string, (answer: string) => void>;
   readonly watcher: RunWatcher | undefined;
+  /** Messages of other senders that wait for the end of the run. */
+  arrivals: readonly Turn[];
   readonly rest: (end: RunEnd | Promise<RunEnd>) => void;
 }
 
@@ -38,12 +43,14 @@ export function createRunner(dependencies: {
   readonly store: ConversationStore;
   readonly log: ConversationLog;
   readonly queue: InputQueue;
-  readonly script: (turn: Turn, conversationId: string) => readonly Step[];
+  readonly script: Script;
   readonly subagent: (parent: ActiveRun, task: SubagentTask) => Promise<void>;
+  readonly browsers: BrowserSessions;
   readonly closeSockets: (conversationId: string, code: number, reason: string) => void;
 }) {
-  const { store, log, queue, script, subagent, closeSockets } = dependencies;
+  const { store, log, queue, script, browsers, subagent, closeSockets } = dependencies;
   const runs = new Map<string, RunControls>();
+  const earlyStops = new Set<string>();
 
   /**
    * Plays a run that the conversation's log already holds. Resolves once the conversation rests:
@@ -52,12 +59,16 @@ export function createRunner(dependencies: {
   const start = (
     conversationId: string,
     turn: Turn,
-    options: { readonly steps?: readonly Step[]; readonly watcher?: RunWatcher | undefined } = {},
+    options: {
+      readonly steps?: readonly Step[];
+      readonly watcher?: RunWatcher | undefined;
+      readonly arrivals?: readonly Turn[];
+    } = {},
   ): Promise<RunEnd> => {
     const { runId } = turn;
     const stop = new AbortController();
     const { promise, resolve } = Promise.withResolvers<RunEnd>();
-    const { watcher } = options;
+    const { watcher, arrivals = [] } = options;
     const run: RunControls = {
       runId,
       conversationId,
@@ -67,6 +78,7 @@ export function createRunner(dependencies: {
       segmentTurnId: runId,
       questions: new Map(),
       watcher,
+      arrivals,
       rest: resolve,
       emit(event) {
         stop.signal.throwIfAborted();
@@ -78,7 +90,7 @@ export function createRunner(dependencies: {
       },
     };
     runs.set(runId, run);
-    play(stageOf(run), options.steps ?? script(turn, conversationId)).then(
+    playReply(stageOf(run), options.steps ?? script(turn)).then(
       () => end(run, { outcome: "completed" }),
       (error: unknown) => {
         if (stop.signal.aborted) return;
@@ -87,21 +99,29 @@ export function createRunner(dependencies: {
         end(run, { error: "The reply broke off: its script has a mistake.", retryable: true });
       },
     );
+    // A stop can overtake the message that it belongs to.
+    if (earlyStops.delete(runId)) halt(run);
     return promise;
   };
 
   const end = (run: RunControls, how: RunEnd): void => {
-    const { runId, conversationId, watcher } = run;
+    const { runId, conversationId, watcher, arrivals } = run;
     if (!runs.delete(runId)) return;
     const next = log.change(conversationId, (draft) => {
       endRun(store, draft, how);
       queue.failSteers(draft, runId);
       draft.announce();
-      if ("outcome" in how && how.outcome === "completed") return queue.deliverNext(draft);
-      queue.pause(draft);
-      return null;
+      if (!("outcome" in how) || how.outcome !== "completed") {
+        queue.pause(draft);
+        return null;
+      }
+      const followUp = queue.deliverNext(draft);
+      if (followUp) return { turn: followUp, arrivals };
+      const [turn, ...later] = arrivals;
+      if (turn) beginRun(draft, turn);
+      return turn ? { turn, arrivals: later } : null;
     });
-    run.rest(next ? start(conversationId, next, { watcher }) : how);
+    run.rest(next ? start(conversationId, next.turn, { watcher, arrivals: next.arrivals }) : how);
   };
 
   const stageOf = (run: RunControls): Stage => ({
@@ -127,6 +147,27 @@ export function createRunner(dependencies: {
       return answer;
     },
     subagent: (task) => subagent(run, task),
+    notice(notice) {
+      log.change(run.conversationId, (draft) => {
+        postNotice(draft, notice);
+        draft.announce();
+      });
+    },
+    arrive(arrivals) {
+      run.arrivals = arrivals.map(({ origin, text, detail }) => ({
+        runId: randomUUID(),
+        text,
+        origin,
+        originDetail: { kind: origin, ...detail },
+        news: { origin },
+      }));
+    },
+    browser(control) {
+      const { conversationId } = run;
+      const agentId = store.summary(conversationId)?.agentId ?? "";
+      if (control === "closed") browsers.close(conversationId);
+      else browsers.open(conversationId, agentId, control);
+    },
     closeSockets: (code, reason) => closeSockets(run.conversationId, code, reason),
     nextSteer() {
       run.signal.throwIfAborted();
@@ -140,19 +181,25 @@ export function createRunner(dependencies: {
     },
   });
 
-  const stop = (run: RunControls | undefined): boolean => {
-    if (!run) return false;
+  const halt = (run: RunControls): void => {
     run.stop.abort();
     end(run, { outcome: "cancelled" });
-    return true;
   };
   const runIn = (conversationId: string) =>
     [...runs.values()].find((run) => run.conversationId === conversationId);
 
   return {
     start,
-    stop: (runId: string) => stop(runs.get(runId)),
-    stopConversation: (conversationId: string) => stop(runIn(conversationId)),
+    stop(runId: string) {
+      const run = runs.get(runId);
+      if (run) halt(run);
+      else earlyStops.add(runId);
+    },
+    stopConversation(conversationId: string): boolean {
+      const run = runIn(conversationId);
+      if (run) halt(run);
+      return run !== undefined;
+    },
     stopStep: (runId: string) => runs.get(runId)?.step.abort(),
     answer(runId: string, questionId: string, answer: string) {
       runs.get(runId)?.questions.get(questionId)?.(answer);
@@ -164,5 +211,10 @@ export function createRunner(dependencies: {
       return resolve !== undefined;
     },
     activeRuns: () => runs.size,
+    /** Leaves every run as it is; the next start of the HQ finds them interrupted. */
+    abandon() {
+      for (const run of runs.values()) run.stop.abort();
+      runs.clear();
+    },
   };
 }
