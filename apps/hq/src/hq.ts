@@ -1,8 +1,11 @@
 import { mkdirSync } from "node:fs";
+import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { createRunner } from "./agent/runner.ts";
-import { scriptFor } from "./agent/script.ts";
+import { createScript } from "./agent/script.ts";
+import { createSubagents } from "./agent/subagents.ts";
+import { createBrowserSessions } from "./browser/browser-sessions.ts";
 import { createChatServer } from "./chat/chat-server.ts";
 import { createCommands } from "./chat/commands.ts";
 import { createConversationLog } from "./chat/conversation-log.ts";
@@ -16,75 +19,92 @@ import { openIdentity } from "./process/relay-identity.ts";
 import { announceRunningHq } from "./process/running-files.ts";
 import { agentRoutes } from "./routes/agents.ts";
 import { conversationRoutes } from "./routes/conversations.ts";
+import { credentialRoutes } from "./routes/credentials.ts";
 import { processRoutes } from "./routes/process.ts";
+import { runtimeRoutes } from "./routes/runtime.ts";
+import { subagentRoutes } from "./routes/subagents.ts";
 import { createAgentStore } from "./store/agent-store.ts";
 import { createConversationStore } from "./store/conversation-store.ts";
+import { createCredentialStore } from "./store/credential-store.ts";
 import { openDatabase } from "./store/database.ts";
+import { createSettingsStore } from "./store/settings-store.ts";
+import { createRequestLog } from "./trials/request-log.ts";
+import type { Trials } from "./trials/trial-file.ts";
 
 export interface Hq {
   readonly managementPort: number;
   readonly channelPort: number;
-  close(): Promise<void>;
+  close(): void;
 }
 
-/** Opens the folder, finishes what a crash left, and listens. */
-export async function startHq(
-  options: LaunchOptions,
-  bearers: Bearers,
-  onShutdown: () => void,
-): Promise<Hq> {
+/** Opens the folder, ends what a crash left running, and listens. */
+export async function startHq(dependencies: {
+  readonly options: LaunchOptions;
+  readonly bearers: Bearers;
+  readonly trials: Trials;
+  readonly onShutdown: () => void;
+}): Promise<Hq> {
+  const { options, bearers, trials, onShutdown } = dependencies;
   const { dataDir } = options;
   const startedAt = new Date().toISOString();
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
-  const database = openDatabase(join(dataDir, "hq.db"));
 
+  const database = openDatabase(join(dataDir, "hq.db"));
+  const requests = createRequestLog(dataDir);
   const events = createEventStream();
-  const tellConversation = (type: string, conversationId: string) =>
-    events.send(type, { conversationId });
   const agents = createAgentStore(dataDir, events.send);
+  const credentials = createCredentialStore(database);
+  const settings = createSettingsStore(database);
+
   const store = createConversationStore(database);
-  const log = createConversationLog({
-    database,
-    store,
-    onChanged: (conversationId) => tellConversation("conversation:changed", conversationId),
-  });
+  const onEvent = (type: string, conversationId: string) => events.send(type, { conversationId });
+  const onChanged = (conversationId: string) => onEvent("conversation:changed", conversationId);
+  const log = createConversationLog({ database, store, onChanged });
   const queue = createInputQueue(store);
+  const conversations = createConversations({ store, log, agents, onEvent });
   endInterruptedRuns({ store, log, queue });
 
+  const script = createScript(trials);
+  const browsers = createBrowserSessions(log.tell);
   const runner = createRunner({
     store,
     log,
     queue,
-    script: scriptFor,
-    subagent: async () => undefined,
+    script,
+    browsers,
+    subagent: (...task) => subagents.work(...task),
     closeSockets: (...close) => chat.closeConversation(...close),
   });
-  const commands = createCommands({ store, log, agents, queue, runner, script: scriptFor });
-  const chat = createChatServer({ token: bearers.chat, store, log, commands, runner });
-  const conversations = createConversations({ store, log, agents, onEvent: tellConversation });
-  const management = createManagementServer({
-    token: bearers.management,
-    events,
-    routes: {
-      ...processRoutes({
-        startedAt,
-        identity: openIdentity(dataDir, options.gatewayId),
-        activeRuns: runner.activeRuns,
-        onShutdown,
-      }),
-      ...agentRoutes(agents),
-      ...conversationRoutes(conversations),
-    },
-  });
+  const onSubagents = (agentId: string) => events.send("swarm:run-changed", { agentId });
+  const subagents = createSubagents({ store, log, queue, runner, onChanged: onSubagents });
+  const commands = createCommands({ store, log, agents, queue, runner, script });
+  const talk = { store, log, commands, runner, browsers, trials, requests };
+  const chat = createChatServer(bearers.chat, talk);
+
+  const identity = openIdentity(dataDir, options.gatewayId);
+  const { activeRuns } = runner;
+  const routes = {
+    "GET /events": () => events.open,
+    ...processRoutes({ startedAt, identity, activeRuns, onShutdown }),
+    ...agentRoutes(agents, store.renameAgent),
+    ...conversationRoutes(conversations),
+    ...subagentRoutes(subagents),
+    ...credentialRoutes(credentials),
+    ...runtimeRoutes(settings, credentials, startedAt),
+  };
+  const token = bearers.management;
+  const management = createManagementServer({ token, routes, trials, requests });
 
   const managementPort = await listen(management, options.managementPort);
   const channelPort = await listen(chat.http, options.channelPort);
-  announceRunningHq(dataDir, { managementPort, channelPort, startedAt });
+  const { lockIdentity } = trials.current().process ?? {};
+  announceRunningHq(dataDir, { managementPort, channelPort, startedAt }, lockIdentity);
 
   return {
     managementPort,
     channelPort,
-    async close() {
+    close() {
+      runner.abandon();
       events.close();
       chat.close();
       management.close();
@@ -94,7 +114,7 @@ export async function startHq(
   };
 }
 
-function listen(server: import("node:http").Server, port: number): Promise<number> {
+function listen(server: Server, port: number): Promise<number> {
   return new Promise((resolve, reject) => {
     server.once("error", reject);
     server.listen(port, "127.0.0.1", () => resolve((server.address() as AddressInfo).port));

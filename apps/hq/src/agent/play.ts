@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
 import type { RunError } from "../chat/turns.ts";
 import type { Stage } from "./stage.ts";
-import type { Step, ToolCall } from "./steps.ts";
+import type { Question, Step, ToolCall } from "./steps.ts";
 
 const WORDS_PER_SECOND = 25;
+const TOOL_SECONDS = 0.4;
 
 /** The scripted provider failed: the run ends with this error. */
 export class RunFailure extends Error {
@@ -16,35 +17,52 @@ export class RunFailure extends Error {
   }
 }
 
-export async function play(stage: Stage, steps: readonly Step[]): Promise<void> {
+/** Plays a whole reply; its last event counts what it used. */
+export async function playReply(stage: Stage, steps: readonly Step[]): Promise<void> {
+  let text = "";
+  const listening: Stage = {
+    ...stage,
+    emit(event) {
+      stage.emit(event);
+      if (event.type === "text_delta") text += event.text;
+    },
+    nextSteer() {
+      const steer = stage.nextSteer();
+      if (steer !== null) text = "";
+      return steer;
+    },
+  };
   for (const step of steps) {
-    await playStep(stage, step);
-    await takeSteers(stage);
+    await play(listening, step);
+    await takeSteers(listening);
   }
+  const outputTokens = Math.ceil(text.length / 4) + 12;
+  const usage = { inputTokens: 1800, outputTokens, cacheReadTokens: 9200, cacheWriteTokens: 0 };
+  stage.emit({ type: "response", content: text, usage });
 }
 
 async function takeSteers(stage: Stage): Promise<void> {
   for (let steer = stage.nextSteer(); steer !== null; steer = stage.nextSteer()) {
-    await say(stage, `Understood, I take that in: “${steer}”. `);
+    await say(stage, `Understood, I take that in: “${steer}”.\n\n`);
   }
 }
 
-async function playStep(stage: Stage, step: Step): Promise<void> {
+async function play(stage: Stage, step: Step): Promise<void> {
   if ("say" in step) return say(stage, step.say, step.wordsPerSecond);
   if ("think" in step) return stream(stage, "thinking_delta", step.think, WORDS_PER_SECOND * 2);
   if ("event" in step) return stage.emit(step.event);
   if ("tool" in step) return callTool(stage, step.tool);
   if ("waitMs" in step) return stage.wait(step.waitMs);
   if ("ask" in step) return ask(stage, step.ask);
-  if ("subagent" in step) return stage.subagent(step.subagent);
-  if ("together" in step) {
-    await Promise.all(step.together.map((task) => stage.subagent(task)));
-    return;
-  }
-  if ("closeSocket" in step) {
-    return stage.closeSockets(step.closeSocket.code, step.closeSocket.reason ?? "");
-  }
+  if ("notice" in step) return stage.notice(step.notice);
+  if ("arrive" in step) return stage.arrive(step.arrive);
+  if ("browser" in step) return stage.browser(step.browser);
   if ("fail" in step) throw new RunFailure(step.fail);
+  if ("subagents" in step) {
+    await Promise.all(step.subagents.map(stage.subagent));
+  } else if ("closeSocket" in step) {
+    stage.closeSockets(step.closeSocket.code, step.closeSocket.reason ?? "");
+  }
 }
 
 const say = (stage: Stage, text: string, wordsPerSecond = WORDS_PER_SECOND) =>
@@ -52,9 +70,8 @@ const say = (stage: Stage, text: string, wordsPerSecond = WORDS_PER_SECOND) =>
 
 /** Word by word, by the clock: a timer that fires late is made up for. */
 async function stream(stage: Stage, type: string, text: string, wordsPerSecond: number) {
-  const words = text.match(/\s*\S+\s*?(?=\s|$)|\s+$/g) ?? [];
   const started = performance.now();
-  for (const [index, word] of words.entries()) {
+  for (const [index, word] of (text.match(/\S*\s*/g) ?? []).filter(Boolean).entries()) {
     const due = started + (index * 1000) / wordsPerSecond;
     if (due > performance.now()) await stage.wait(due - performance.now());
     stage.emit({ type, text: word });
@@ -62,27 +79,24 @@ async function stream(stage: Stage, type: string, text: string, wordsPerSecond: 
 }
 
 async function callTool(stage: Stage, tool: ToolCall): Promise<void> {
-  const { name, input, result, isError = false, details, images, seconds = 0.4 } = tool;
+  const { name, input, result, isError = false, details, images, seconds = TOOL_SECONDS } = tool;
   const id = `call-${randomUUID()}`;
   stage.emit({ type: "tool_use_start", id, name, input });
   const stopped = await stage.step(seconds * 1000);
-  stage.emit({
-    type: "tool_result",
-    id,
-    name,
-    content: stopped ? "Stopped by the user." : result,
-    isError: stopped || isError,
-    ...(details && !stopped ? { details } : {}),
-    ...(images && !stopped ? { images } : {}),
-  });
+  const outcome = stopped
+    ? { content: "Stopped by the user.", isError: true }
+    : {
+        content: result,
+        isError,
+        ...(details ? { details } : {}),
+        ...(images ? { images } : {}),
+      };
+  stage.emit({ type: "tool_result", id, name, ...outcome });
 }
 
-async function ask(
-  stage: Stage,
-  { question, options }: { question: string; options?: readonly string[] },
-) {
+async function ask(stage: Stage, { question, options }: Question): Promise<void> {
   const id = `question-${randomUUID()}`;
   stage.emit({ type: "question", id, question, ...(options ? { options } : {}) });
   const answer = await stage.answer(id, question);
-  await say(stage, `You chose “${answer}”. `);
+  await say(stage, `You chose “${answer}”.\n\n`);
 }

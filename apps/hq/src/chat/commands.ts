@@ -7,7 +7,7 @@ import type {
   PromiseCommandFrame,
 } from "../../../desktop/src/shared/chat-frames.ts";
 import type { Runner } from "../agent/runner.ts";
-import type { Step } from "../agent/steps.ts";
+import type { Script } from "../agent/script.ts";
 import { Failure } from "../failure.ts";
 import type { AgentStore } from "../store/agent-store.ts";
 import type { ConversationStore } from "../store/conversation-store.ts";
@@ -24,7 +24,7 @@ export function createCommands(dependencies: {
   readonly agents: AgentStore;
   readonly queue: InputQueue;
   readonly runner: Runner;
-  readonly script: (turn: Turn, conversationId: string) => readonly Step[];
+  readonly script: Script;
 }) {
   const { store, log, agents, queue, runner, script } = dependencies;
 
@@ -40,7 +40,7 @@ export function createCommands(dependencies: {
           });
         }
         const turn = turnOf(frame);
-        const [first] = script(turn, summary.id);
+        const [first] = script(turn);
         if (first && "refuse" in first) {
           const { code, error, ...more } = first.refuse;
           throw new Failure(code, error, more);

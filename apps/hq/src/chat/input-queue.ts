@@ -9,7 +9,7 @@ import type {
 import { Failure } from "../failure.ts";
 import type { ConversationStore } from "../store/conversation-store.ts";
 import type { ConversationDraft } from "./conversation-log.ts";
-import { beginRun, userContent } from "./turns.ts";
+import { beginRun, type Turn, userContent } from "./turns.ts";
 
 type InputFrameType = "input_accepted" | "input_updated" | "input_removed" | "input_failed";
 
@@ -147,15 +147,17 @@ export function createInputQueue(store: ConversationStore) {
 
     /** Starts the run of the next follow-up, if one may go; gives what it says. */
     deliverNext(draft: ConversationDraft) {
-      const { status, pendingScheduling, id } = draft.summary;
+      const { status, pendingScheduling, id, kind } = draft.summary;
       const [input] = waiting(draft.summary.id, "follow_up");
       if (!input || status === "running" || pendingScheduling === "paused") return null;
       store.removeInput(id, input);
       touch(draft);
-      const turn = {
+      const turn: Turn = {
         runId: randomUUID(),
         text: input.text,
         ...(input.images ? { images: input.images } : {}),
+        // Whoever wrote to a sub-agent finds the message again by this id.
+        ...(kind === "subagent" ? { news: { kind, requestId: input.inputId } } : {}),
       };
       beginRun(draft, turn, input);
       return turn;

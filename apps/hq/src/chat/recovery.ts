@@ -10,11 +10,15 @@ export function endInterruptedRuns(dependencies: {
   readonly queue: InputQueue;
 }): void {
   const { store, log, queue } = dependencies;
-  for (const { id, activeTurnId } of store.running()) {
+  for (const { id, activeTurnId, subagent } of store.running()) {
     log.change(id, (draft) => {
       endRun(store, draft, { outcome: "interrupted" });
       if (activeTurnId) queue.failSteers(draft, activeTurnId);
       queue.pause(draft);
+      if (subagent) {
+        const endedAt = new Date().toISOString();
+        draft.patch({ subagent: { ...subagent, status: "interrupted", endedAt } });
+      }
     });
   }
 }

@@ -8,7 +8,11 @@ import type {
   QuestionAnswers,
   RunOutcome,
 } from "../../../desktop/src/shared/chat-frames.ts";
-import type { MessageStatus, OriginDetail } from "../../../desktop/src/shared/conversations.ts";
+import type {
+  MessageStatus,
+  NoticeContent,
+  OriginDetail,
+} from "../../../desktop/src/shared/conversations.ts";
 import type { ConversationStore } from "../store/conversation-store.ts";
 import type { ConversationDraft, LiveNews } from "./conversation-log.ts";
 import { replyEvents, replyText } from "./reply-events.ts";
@@ -150,6 +154,23 @@ function endSegment(
   store.putMessage(message, segment.firstSeq);
   if (text) draft.patch({ lastMessagePreview: preview(text) });
   return message;
+}
+
+/** A line of the HQ itself; it belongs to no run. */
+export function postNotice(draft: ConversationDraft, notice: Omit<NoticeContent, "type">): void {
+  const id = randomUUID();
+  draft.message(
+    {
+      id,
+      turnId: id,
+      runId: id,
+      segmentIndex: 0,
+      role: "assistant",
+      status: "completed",
+      content: { type: "notice", ...notice },
+    },
+    draft.summary.lastSeq,
+  );
 }
 
 interface DeliveredAs {

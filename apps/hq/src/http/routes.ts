@@ -8,7 +8,10 @@ export interface Call {
   readonly body: Readonly<Record<string, unknown>>;
 }
 
-/** "GET /agents/:id" and what it answers; a 2xx always has a JSON body. */
+/**
+ * "GET /agents/:id" and what it answers. A 2xx always has a JSON body; a function takes over the
+ * response instead.
+ */
 export type Routes = Readonly<Record<string, (call: Call) => unknown>>;
 
 export interface Match {

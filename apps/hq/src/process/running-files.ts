@@ -13,9 +13,13 @@ export interface RunningHq {
  * Tells others who runs here. The files stay when the HQ ends: with its process gone they prove
  * nothing, while removing them would hit the files of an HQ that starts at that moment.
  */
-export function announceRunningHq(dataDir: string, hq: RunningHq): void {
+export function announceRunningHq(
+  dataDir: string,
+  hq: RunningHq,
+  identity = processIdentity(process.pid),
+): void {
   const { pid } = process;
-  const lock = { pid, startedAt: hq.startedAt, processIdentity: processIdentity(pid) ?? undefined };
+  const lock = { pid, startedAt: hq.startedAt, ...(identity ? { processIdentity: identity } : {}) };
   writeWhole(join(dataDir, "hq.lock"), lock);
   writeWhole(join(dataDir, "ports.json"), { ...hq, pid });
 }

@@ -3,7 +3,10 @@ import type { Routes } from "../http/routes.ts";
 import type { AgentStore } from "../store/agent-store.ts";
 import { text } from "./fields.ts";
 
-export function agentRoutes(agents: AgentStore): Routes {
+export function agentRoutes(
+  agents: AgentStore,
+  onNamed: (agentId: string, name: string) => void,
+): Routes {
   return {
     "GET /agents": () => agents.list(),
     "POST /agents": ({ body }) => {
@@ -11,7 +14,11 @@ export function agentRoutes(agents: AgentStore): Routes {
       return agents.create(text(body, "name"), config as Partial<AgentConfig>);
     },
     "GET /agents/:id": ({ params: [id = ""] }) => agents.get(id),
-    "PUT /agents/:id": ({ params: [id = ""], body }) => agents.update(id, body as AgentPatch),
+    "PUT /agents/:id": ({ params: [id = ""], body }) => {
+      const agent = agents.update(id, body as AgentPatch);
+      if ("name" in body) onNamed(id, agent.name);
+      return agent;
+    },
     "DELETE /agents/:id": ({ params: [id = ""] }) => agents.remove(id),
     "POST /agents/:id/disable": ({ params: [id = ""] }) => agents.setStatus(id, "disabled"),
     "POST /agents/:id/enable": ({ params: [id = ""] }) => agents.setStatus(id, "active"),

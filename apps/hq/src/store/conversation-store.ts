@@ -41,6 +41,10 @@ export function createConversationStore({ sql }: Database) {
     "UPDATE conversations SET updated_at = ?, summary = ? WHERE id = ?",
   );
 
+  const renameAgent = sql.prepare(
+    "UPDATE conversations SET summary = json_set(summary, '$.agentName', ?) WHERE agent_id = ?",
+  );
+
   const putMessage = sql.prepare("INSERT OR REPLACE INTO messages VALUES (?, ?, ?, ?, ?)");
   const lastOrdinal = sql.prepare(
     "SELECT max(ordinal) AS n FROM messages WHERE conversation_id = ?",
@@ -133,6 +137,7 @@ export function createConversationStore({ sql }: Database) {
     update(record: HqConversationSummary) {
       updateSummary.run(record.updatedAt, JSON.stringify(record), record.id);
     },
+    renameAgent: (agentId: string, name: string) => void renameAgent.run(name, agentId),
     remove(id: string) {
       for (const statement of drop) statement.run(id);
     },

@@ -13,9 +13,7 @@ export interface Database {
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS settings (name TEXT PRIMARY KEY, value TEXT NOT NULL) WITHOUT ROWID;
 
-  CREATE TABLE IF NOT EXISTS credentials (
-    name TEXT PRIMARY KEY, revision INTEGER NOT NULL, record TEXT NOT NULL
-  ) WITHOUT ROWID;
+  CREATE TABLE IF NOT EXISTS credentials (name TEXT PRIMARY KEY, record TEXT NOT NULL);
 
   CREATE TABLE IF NOT EXISTS conversations (
     id TEXT PRIMARY KEY,
