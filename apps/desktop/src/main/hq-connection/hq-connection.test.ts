@@ -2,7 +2,7 @@ import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import type { MobileSequencedFrame } from "../../shared/chat-frames.ts";
+import type { MobileAgentEvent, MobileSequencedFrame } from "../../shared/chat-frames.ts";
 import type {
   ConnectionIssue,
   ConversationBootstrap,
@@ -72,17 +72,14 @@ async function openChat(): Promise<ConversationSummary> {
 const frames = () => page.on<MobileSequencedFrame>("chat:frame");
 const hasEnded = () => frames().some(({ type }) => type === "done");
 
+const textOf = (events: readonly MobileAgentEvent[]) =>
+  events.map((event) => (event.type === "text_delta" ? event.text : "")).join("");
+
 const streamedText = () =>
-  frames()
-    .flatMap((frame) => (frame.type === "event" ? [frame.event] : []))
-    .map((event) => (event.type === "text_delta" ? String(event.text ?? event.delta) : ""))
-    .join("");
+  textOf(frames().flatMap((frame) => (frame.type === "event" ? [frame.event] : [])));
 
 const storedText = ({ messages }: ConversationBootstrap) =>
-  messages
-    .flatMap(({ content }) => (content.type === "assistant" ? content.events : []))
-    .map((event) => (event.type === "text_delta" ? String(event.text ?? event.delta) : ""))
-    .join("");
+  textOf(messages.flatMap(({ content }) => (content.type === "assistant" ? content.events : [])));
 
 const sentFrames = async (type: string) =>
   (await hq.requests()).flatMap(({ frame }) => (frame?.type === type ? [frame] : []));
