@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import type { GatewayConnectionProfile } from "../../shared/hq.ts";
-import { type ActiveHq, createActiveHq, type LocalHq } from "./active-hq.ts";
+import { type ActiveHq, checkRemoteHq, createActiveHq, type LocalHq } from "./active-hq.ts";
 import { chatConnection, type RemoteHqSecrets } from "./endpoint.ts";
 import { GatewayManagementClient } from "./management-client.ts";
 import { type AnsweringServer, startAnsweringServer } from "./testing/answering-server.ts";
@@ -92,6 +92,15 @@ describe("a remote HQ", () => {
       headers: { "x-zelk-relay-credential": "r" },
     });
     expect(endpoint && chatConnection(endpoint).url).toBe(`${expected}/ws/chat?token=c%20%2B`);
+  });
+
+  it("is tried with its own keys before it becomes the active one", async () => {
+    await checkRemoteHq({ managementBaseUrl: `${server.url}/` }, secrets);
+    expect(server.requests).toMatchObject([
+      { line: "GET /health", headers: { "x-zelk-relay-credential": "r" } },
+      { line: "GET /identity", headers: { authorization: "Bearer m" } },
+    ]);
+    await expect(checkRemoteHq({}, secrets)).rejects.toThrow("missing its management URL");
   });
 
   it("never falls back to the local one", async () => {
