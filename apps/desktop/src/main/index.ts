@@ -115,8 +115,6 @@ async function start(windowOpened: () => void): Promise<void> {
 
   mainWindow.create();
   windowOpened();
-  services.setOpenWindow(mainWindow.reveal);
-  services.setHideWindow(mainWindow.hide);
   services.startBackgroundServices().catch((error: unknown) => {
     console.error("[km] background services failed:", error);
   });

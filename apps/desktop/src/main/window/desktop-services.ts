@@ -7,8 +7,6 @@ export interface DesktopServices {
   isQuitting(): boolean;
   /** Asks whether to quit and stop the HQ, and does both. */
   quitHqFromTray(): Promise<void>;
-  setOpenWindow(open: () => void | Promise<void>): void;
-  setHideWindow(hide: () => void): void;
   onWindowHidden(): void;
   requestClose(): void;
   hasTray(): boolean;
@@ -24,8 +22,6 @@ export const inertServices = (quit: () => void): DesktopServices => ({
   startBackgroundServices: async () => undefined,
   isQuitting: () => true,
   quitHqFromTray: async () => quit(),
-  setOpenWindow: () => undefined,
-  setHideWindow: () => undefined,
   onWindowHidden: () => undefined,
   requestClose: () => undefined,
   hasTray: () => false,
