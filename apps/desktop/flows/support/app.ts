@@ -55,6 +55,8 @@ export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
   const browser = await chromium.connectOverCDP(await control.devtools());
   const page = browser.contexts()[0]?.pages()[0];
   if (!page) throw new Error(`The application has no page.\n${started.output()}`);
+  // A new window shows an empty page for a moment.
+  await page.waitForURL(({ protocol }) => protocol !== "about:" && protocol !== "data:");
   return { ...started, control, page, api: bridgeOf(page) };
 }
 
