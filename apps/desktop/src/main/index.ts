@@ -13,6 +13,7 @@ import { bakedDesktopEnvironment, stopOnRefusedLaunchInput } from "./launch/laun
 import { claimSingleInstance } from "./launch/single-instance.ts";
 import { trustSystemCertificates } from "./launch/system-certificates.ts";
 import { applyDevAppName, applyUserDataDir } from "./launch/user-data.ts";
+import { inBackground } from "./lib/in-background.ts";
 import { surviveClosedOutput } from "./log/km-log.ts";
 import { installAppMenu } from "./menu/app-menu.ts";
 import { buildCsp, installCspHeader } from "./window/content-security-policy.ts";
@@ -41,8 +42,8 @@ stopOnRefusedLaunchInput(
     argv: process.argv,
     env,
   },
-  dialog,
-  app,
+  dialog.showErrorBox,
+  process.exit,
 );
 trustSystemCertificates();
 
@@ -58,7 +59,7 @@ const mainWindow = createMainWindow({
   app,
   dialog,
   newWindow: (options) => new BrowserWindow(options),
-  openInBrowser: (url) => void shell.openExternal(url),
+  openInBrowser: (url) => inBackground(shell.openExternal(url), "[km] no browser opened:"),
   services: () => services,
   pages: createPageAddresses({ packaged, pageFolder, devServerUrl }),
   bridgeScript: join(scriptFolder, "../bridge/index.cjs"),
@@ -66,12 +67,14 @@ const mainWindow = createMainWindow({
   testLabel,
 });
 
-const windowOpened = claimSingleInstance(app, () => void mainWindow.reveal());
+const reveal = () => inBackground(mainWindow.reveal(), "[km] could not show the window:");
+
+const windowOpened = claimSingleInstance(app, reveal);
 if (windowOpened) {
-  app
-    .whenReady()
-    .then(() => start(windowOpened))
-    .catch((error: unknown) => console.error("[km] the start failed:", error));
+  inBackground(
+    app.whenReady().then(() => start(windowOpened)),
+    "[km] the start failed:",
+  );
 }
 
 app.on("will-quit", () => {
@@ -115,10 +118,8 @@ async function start(windowOpened: () => void): Promise<void> {
 
   mainWindow.create();
   windowOpened();
-  services.startBackgroundServices().catch((error: unknown) => {
-    console.error("[km] background services failed:", error);
-  });
-  app.on("activate", () => void mainWindow.reveal());
+  inBackground(services.startBackgroundServices(), "[km] background services failed:");
+  app.on("activate", reveal);
 }
 
 function pagePolicy(): string {

@@ -1,6 +1,5 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import type { App, Dialog } from "electron";
 import { isRecord } from "../../shared/records.ts";
 import type { RendererChannel } from "./build-identity.ts";
 
@@ -43,17 +42,17 @@ export function refusedLaunchInput(input: LaunchInput): string | undefined {
 
 export function stopOnRefusedLaunchInput(
   input: LaunchInput,
-  dialog: Pick<Dialog, "showErrorBox">,
-  app: Pick<App, "exit">,
+  showErrorBox: (title: string, text: string) => void,
+  exit: (code: number) => void,
 ): void {
   const name = refusedLaunchInput(input);
   if (name === undefined) return;
   console.error(`[km] Refusing to start: unsupported launch input ${name}`);
-  dialog.showErrorBox(
+  showErrorBox(
     "orvanta cannot start",
     `Remove the setting below, then open orvanta again.\n\n${name}`,
   );
-  app.exit(1);
+  exit(1);
 }
 
 /** The environment that the build wrote into its folder, or none. */

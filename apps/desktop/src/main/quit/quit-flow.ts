@@ -1,4 +1,5 @@
 import type { MessageBoxOptions } from "electron";
+import { inBackground } from "../lib/in-background.ts";
 import { quietDelay } from "../lib/timers.ts";
 
 export const QUIT_HQ_DIALOG = {
@@ -49,9 +50,8 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
   const askPage = async () => {
     if (!(await deps.askPage())) deps.hideToTray();
   };
-  const inBackground = (work: () => Promise<void>) => {
-    work().catch((error: unknown) => console.error("[quit] close request failed:", error));
-  };
+  const answerClose = (answer: () => Promise<void>) =>
+    inBackground(answer(), "[quit] close request failed:");
 
   const quitWithHq = () => {
     stopping ??= (async () => {
@@ -86,7 +86,7 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
         return;
       }
       event.preventDefault();
-      inBackground(async () => {
+      answerClose(async () => {
         if ((await sheetSeen()) || !deps.windowExists()) return deps.hideToTray();
         if (!deps.windowFocused()) await deps.showWindow();
         await askPage();
@@ -94,7 +94,7 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     },
     requestClose() {
       if (quitting) return;
-      inBackground(async () => {
+      answerClose(async () => {
         if (!deps.hqRuns() || (await sheetSeen())) deps.hideToTray();
         else await askPage();
       });

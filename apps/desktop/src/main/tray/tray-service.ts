@@ -1,4 +1,5 @@
 import type { GatewayStatus } from "../../shared/hq.ts";
+import { inBackground } from "../lib/in-background.ts";
 import { quietInterval } from "../lib/timers.ts";
 import type { HqTray } from "./hq-tray.ts";
 import { type TrayState, trayStatus } from "./tray-menu.ts";
@@ -125,9 +126,7 @@ export function createTrayService(deps: TrayServiceDeps): TrayService {
     },
     refreshCounts,
     onWindowHidden() {
-      announceHide().catch((error: unknown) =>
-        console.error("[tray] hide announce failed:", error),
-      );
+      inBackground(announceHide(), "[tray] hide announce failed:");
       void refreshCounts();
     },
   };

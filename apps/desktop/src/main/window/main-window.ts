@@ -1,5 +1,6 @@
 import type { App, BrowserWindow, BrowserWindowConstructorOptions, Dialog } from "electron";
 import { testLabelArgs, withTestLabel } from "../../shared/test-label.ts";
+import { inBackground } from "../lib/in-background.ts";
 import type { DesktopServices } from "./desktop-services.ts";
 import { installNavigationGuards } from "./navigation-guards.ts";
 import type { PageAddresses } from "./page-addresses.ts";
@@ -55,7 +56,7 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
           : deps.dialog.showMessageBox(options);
         return (await box).response;
       },
-      quit: () => void services().quitHqFromTray(),
+      quit: () => inBackground(services().quitHqFromTray(), "[quit] could not quit:"),
       isQuitting: () => services().isQuitting(),
     });
     window.on("close", (event) => {
@@ -68,9 +69,7 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
       current = undefined;
     });
     installNavigationGuards(page, deps.pages.isOwn, deps.openInBrowser);
-    window.loadURL(deps.pages.main).catch((error: unknown) => {
-      console.error("[km] could not load the page:", error);
-    });
+    inBackground(window.loadURL(deps.pages.main), "[km] could not load the page:");
   };
 
   return {
