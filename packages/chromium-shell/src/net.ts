@@ -1,5 +1,7 @@
 import { createReadStream } from "node:fs";
 import { stat } from "node:fs/promises";
+import http from "node:http";
+import https, { type RequestOptions } from "node:https";
 import { extname } from "node:path";
 import { Readable } from "node:stream";
 import { fileURLToPath } from "node:url";
@@ -26,13 +28,16 @@ const CONTENT_TYPES: Record<string, string> = {
 };
 
 export const net = {
-  async fetch(input, init) {
+  /** Node's request has the events that callers wait for; only a redirect comes as a plain response. */
+  request: (options: RequestOptions) =>
+    (options.protocol === "http:" ? http : https).request(options),
+  async fetch(input: string | URL | Request, init?: RequestInit): Promise<Response> {
     const request = new Request(input, init);
     const scheme = new URL(request.url).protocol.slice(0, -1);
     if (scheme === "file") return fetchFile(fileURLToPath(request.url));
     return isPrivateScheme(scheme) ? answerPrivateRequest(request) : fetch(request);
   },
-} satisfies Partial<Net>;
+} satisfies Partial<Record<keyof Net, unknown>>;
 
 async function fetchFile(path: string) {
   const file = await stat(path).catch(() => null);

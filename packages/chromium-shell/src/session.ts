@@ -18,7 +18,11 @@ const webRequest = {
   },
 } satisfies Partial<WebRequest>;
 
-export const session = { defaultSession: { webRequest } };
+export const session = {
+  defaultSession: { webRequest },
+  /** Requests of the main process share nothing with the pages, so a partition holds nothing. */
+  fromPartition: () => ({}),
+};
 
 /** Lets the application's listener change the headers of a response to one of its pages. */
 export async function headersReceived(

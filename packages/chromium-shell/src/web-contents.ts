@@ -6,9 +6,11 @@ import type {
   IpcMainInvokeEvent,
   WebPreferences,
 } from "electron";
+import { app } from "./app.ts";
 import { cancellable } from "./cancellable.ts";
 import { isPlaceholder, type PageTarget } from "./chromium/browser.ts";
 import type { EventName, EventOf, Session } from "./chromium/connection.ts";
+import { watchForHangs } from "./hang-watch.ts";
 import { answerInvoke, ipcMain } from "./ipc-main.ts";
 import type { FromPage, ToPage } from "./page/messages.ts";
 import { createWire } from "./page/wire.ts";
@@ -19,6 +21,8 @@ import { session } from "./session.ts";
 
 type WindowOpenHandler = Parameters<ElectronWebContents["setWindowOpenHandler"]>[0];
 
+/** Where Chromium's word for the end of a page process isn't Electron's. */
+const CRASH_REASONS: Record<string, string> = { normal: "clean-exit", abnormal: "abnormal-exit" };
 const wire = createWire();
 let lastId = 0;
 
@@ -167,9 +171,11 @@ export class WebContents extends EventEmitter {
       const accept = this.#navigating || this.#mayClose();
       this.#command((page) => page.send("Page.handleJavaScriptDialog", { accept }));
     });
-    page.on("Inspector.targetCrashed", () => {
+    target.onCrash(({ status, errorCode }) => {
       this.#crashed = true;
-      this.emit("render-process-gone", {}, { reason: "crashed", exitCode: 5 });
+      const details = { reason: CRASH_REASONS[status] ?? status, exitCode: errorCode };
+      this.emit("render-process-gone", {}, details);
+      app.emit("render-process-gone", {}, this, details);
     });
     page.on("Inspector.targetReloadedAfterCrash", () => {
       this.#crashed = false;
@@ -181,6 +187,10 @@ export class WebContents extends EventEmitter {
       interceptRequests(target, (document) => this.#allowDocument(document, targetId)),
     ]);
     [, this.#send] = await ready;
+    watchForHangs(target, {
+      onHang: () => this.emit("unresponsive"),
+      onAnswer: () => this.emit("responsive"),
+    });
     return target;
   }
 

@@ -3,8 +3,13 @@ import { once } from "node:events";
 import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
+import type { Protocol } from "devtools-protocol";
 import { settings } from "../settings.ts";
+import type { Desktop } from "../x11/desktop.ts";
+import type { DesktopWindow } from "../x11/desktop-window.ts";
 import { type Connection, connect, type Session } from "./connection.ts";
+
+export type Bounds = Protocol.Browser.Bounds;
 
 export interface WindowRequest {
   title: string;
@@ -15,7 +20,14 @@ export interface WindowRequest {
 export interface PageTarget {
   targetId: string;
   session: Session;
+  /** The window on the desktop that shows the page. */
+  window: DesktopWindow;
   closed: Promise<void>;
+  onTitle(listener: (title: string) => void): void;
+  onCrash(listener: (crash: Protocol.Target.TargetCrashedEvent) => void): void;
+  close(): Promise<unknown>;
+  getBounds(): Promise<Bounds>;
+  setBounds(bounds: Bounds): Promise<unknown>;
 }
 
 export interface Browser {
@@ -28,11 +40,18 @@ export interface Browser {
   readonly ended: Promise<void>;
 }
 
+const PERMISSIONS = [
+  "loopback-network",
+  "clipboard-read",
+  "clipboard-write",
+  "microphone",
+  "notifications",
+];
 const CLOSE_TIMEOUT_MS = 3000;
 
 /** Starts Chromium with its first window, in a profile that no other browser uses. */
 export async function startBrowser(
-  profile: string,
+  { desktop, profile, userAgent }: { desktop: Desktop; profile: string; userAgent?: string },
   first: WindowRequest,
 ): Promise<{ browser: Browser; page: PageTarget }> {
   mkdirSync(profile, { recursive: true });
@@ -43,6 +62,7 @@ export async function startBrowser(
       ...commonFlags(profile),
       "--remote-debugging-pipe",
       ...(settings.control ? ["--remote-debugging-port=0"] : []),
+      ...(userAgent === undefined ? [] : [`--user-agent=${userAgent}`]),
       ...windowFlags(first, marker),
     ],
     { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] },
@@ -64,21 +84,48 @@ export async function startBrowser(
   });
   const attach = async (marker: string): Promise<PageTarget> => {
     const targetId = await new Promise<string>((resolve) => waiting.set(marker, resolve));
-    const { sessionId } = await connection.send("Target.attachToTarget", {
-      targetId,
-      flatten: true,
-    });
+    const [{ sessionId }, window, { windowId }] = await Promise.all([
+      connection.send("Target.attachToTarget", { targetId, flatten: true }),
+      desktop.findWindow(marker),
+      connection.send("Browser.getWindowForTarget", { targetId }),
+    ]);
     const closed = new Promise<void>((resolve) => {
       connection.on("Target.targetDestroyed", (event) => {
         if (event.targetId === targetId) resolve();
       });
       ended.then(resolve);
     });
-    return { targetId, session: connection.page(sessionId), closed };
+    return {
+      targetId,
+      session: connection.page(sessionId),
+      window,
+      closed,
+      onTitle: (listener) =>
+        connection.on("Target.targetInfoChanged", ({ targetInfo }) => {
+          const { title, url } = targetInfo;
+          // A page without a title goes by its address, which is no title of its own.
+          if (targetInfo.targetId !== targetId || isPlaceholder(url) || url.includes(title)) return;
+          listener(title);
+        }),
+      onCrash: (listener) =>
+        connection.on("Target.targetCrashed", (crash) => {
+          if (crash.targetId === targetId) listener(crash);
+        }),
+      close: () => connection.send("Target.closeTarget", { targetId }),
+      getBounds: async () =>
+        (await connection.send("Browser.getWindowBounds", { windowId })).bounds,
+      setBounds: (bounds) => connection.send("Browser.setWindowBounds", { windowId, bounds }),
+    };
   };
 
   const page = attach(marker);
   await Promise.race([connection.send("Target.setDiscoverTargets", { discover: true }), failed]);
+
+  // A page of the application asks for nothing that the application doesn't want.
+  for (const name of PERMISSIONS) {
+    const permission = { permission: { name }, setting: "granted" } as const;
+    connection.send("Browser.setPermission", permission).catch(() => {});
+  }
 
   const browser: Browser = {
     connection,
@@ -133,11 +180,12 @@ function commonFlags(profile: string) {
     "--disable-backgrounding-occluded-windows",
     "--allow-file-access-from-files",
     "--password-store=basic",
+    "--ozone-platform=x11",
   ];
 }
 
 function windowFlags({ title, background, bounds }: WindowRequest, marker: string) {
-  const page = `<title>${title}</title><body style="background:${background}"><!--${marker}-->`;
+  const page = `<!--${marker}--><title>${title}</title><body style="background:${background}">`;
   const { x, y, width, height } = bounds;
   return [
     `--window-size=${width},${height}`,

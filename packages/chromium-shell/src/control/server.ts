@@ -1,7 +1,13 @@
 import { rmSync } from "node:fs";
 import { createServer } from "node:net";
 import { createInterface } from "node:readline";
-import { type ControlCall, operations } from "./operations.ts";
+import { operations } from "./operations.ts";
+
+interface ControlCall {
+  id: number;
+  operation: keyof typeof operations;
+  args: unknown[];
+}
 
 /** Answers each line, a call as JSON, with a line that holds its result or its error. */
 export function openControl(path: string) {
