@@ -70,10 +70,10 @@ const say = (stage: Stage, text: string, wordsPerSecond = WORDS_PER_SECOND) =>
 
 /** Word by word, by the clock: a timer that fires late is made up for. */
 async function stream(stage: Stage, type: string, text: string, wordsPerSecond: number) {
-  const started = performance.now();
+  const started = stage.now();
   for (const [index, word] of (text.match(/\S*\s*/g) ?? []).filter(Boolean).entries()) {
     const due = started + (index * 1000) / wordsPerSecond;
-    if (due > performance.now()) await stage.wait(due - performance.now());
+    if (due > stage.now()) await stage.wait(due - stage.now());
     stage.emit({ type, text: word });
   }
 }
