@@ -72,8 +72,7 @@ const say = (stage: Stage, text: string, wordsPerSecond = WORDS_PER_SECOND) =>
 async function stream(stage: Stage, type: string, text: string, wordsPerSecond: number) {
   const started = stage.now();
   for (const [index, word] of (text.match(/\S*\s*/g) ?? []).filter(Boolean).entries()) {
-    const due = started + (index * 1000) / wordsPerSecond;
-    if (due > stage.now()) await stage.wait(due - stage.now());
+    await stage.wait(started + (index * 1000) / wordsPerSecond - stage.now());
     stage.emit({ type, text: word });
   }
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { setTimeout as delay } from "node:timers/promises";
+import { setTimeout as delay, setImmediate as nextTurn } from "node:timers/promises";
 import type {
   BrowserViewControl,
   MobileAgentEvent,
@@ -51,7 +51,11 @@ export function createStage(run: Run, dependencies: StageDependencies): Stage {
   return {
     now: () => performance.now() * speed,
     emit: run.emit,
-    wait: (milliseconds) => delay(milliseconds / speed, undefined, { signal }),
+    // Whoever is late still lets others have their turn.
+    wait: (milliseconds) =>
+      milliseconds > 0
+        ? delay(milliseconds / speed, undefined, { signal })
+        : nextTurn(undefined, { signal }),
     async step(milliseconds) {
       run.step = new AbortController();
       const either = AbortSignal.any([signal, run.step.signal]);
