@@ -35,6 +35,15 @@ export async function startTestHq(trial: Trial = {}, given?: string) {
     client,
     chatAddress,
     setTrial,
+    /** For the routes that the management client doesn't have. */
+    async request<Body = Record<string, unknown>>(method: string, path: string, body?: unknown) {
+      const answer = await fetch(baseUrl + path, {
+        method,
+        headers: { authorization: `Bearer ${BEARERS.management}` },
+        ...(body === undefined ? {} : { body: JSON.stringify(body) }),
+      });
+      return { status: answer.status, body: (await answer.json()) as Body };
+    },
     async newConversation(): Promise<HqConversationSummary> {
       const [agent] = await client.listAgents();
       return client.createConversation(agent?.id ?? "", randomUUID());

@@ -39,12 +39,9 @@ test.concurrent.each(commands.filter((command) => command !== reconnecting))(
     }
     if (command === "/subagent-question") {
       const { event } = await chat.frame("subagent_progress", (one) => "question" in one.event);
-      const answer = await fetch(`${hq.baseUrl}/subagents/${event.subagentId}/resume`, {
-        method: "POST",
-        headers: { authorization: `Bearer ${BEARERS.management}` },
-        body: JSON.stringify({ message: "topic", requestId: randomUUID() }),
-      });
-      expect(await answer.json()).toEqual({ ok: true });
+      const path = `/subagents/${event.subagentId}/resume`;
+      const answer = await hq.request("POST", path, { message: "topic", requestId: randomUUID() });
+      expect(answer.body).toEqual({ ok: true });
     }
     await ended;
   },
