@@ -6,10 +6,10 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { GatewayManagementClient } from "../../../desktop/src/main/hq-connection/management-client.ts";
+import { replaceJson } from "../store/replace-file.ts";
 import { connectChat } from "../testing/chat-client.ts";
 import { BEARERS, messageTo } from "../testing/test-hq.ts";
 import { processIdentity } from "./process-identity.ts";
-import { writeWhole } from "./running-files.ts";
 
 let dataDir: string;
 let children: ChildProcess[];
@@ -92,13 +92,13 @@ test("a shutdown request ends it, unless a trial says otherwise", async () => {
       method: "POST",
       headers: { authorization: `Bearer ${BEARERS.management}` },
     });
-  writeWhole(join(dataDir, "trial.json"), { process: { ignoreShutdown: true } });
+  replaceJson(join(dataDir, "trial.json"), { process: { ignoreShutdown: true } });
   await shutdown();
   hq.child.kill("SIGTERM");
   await new Promise((resolve) => setTimeout(resolve, 150));
   expect((await client.health()).status).toBe("healthy");
 
-  writeWhole(join(dataDir, "trial.json"), {});
+  replaceJson(join(dataDir, "trial.json"), {});
   expect((await shutdown()).status).toBe(200);
   expect(await hq.exit).toEqual([0, null]);
 });

@@ -6,7 +6,7 @@ import { GatewayManagementClient } from "../../../desktop/src/main/hq-connection
 import type { MessageFrame } from "../../../desktop/src/shared/chat-frames.ts";
 import type { HqConversationSummary } from "../../../desktop/src/shared/conversations.ts";
 import { startHq } from "../hq.ts";
-import { writeWhole } from "../process/running-files.ts";
+import { replaceJson } from "../store/replace-file.ts";
 import { createTrials, type Trial } from "../trials/trial-file.ts";
 import { connectChat } from "./chat-client.ts";
 
@@ -17,7 +17,8 @@ export type TestHq = Awaited<ReturnType<typeof startTestHq>>;
 /** An HQ in this process, in a folder of its own, that plays fast. */
 export async function startTestHq(trial: Trial = {}, given?: string) {
   const dataDir = given ?? mkdtempSync(join(tmpdir(), "hq-test-"));
-  const setTrial = (next: Trial) => writeWhole(join(dataDir, "trial.json"), { speed: 50, ...next });
+  const setTrial = (next: Trial) =>
+    replaceJson(join(dataDir, "trial.json"), { speed: 50, ...next });
   setTrial(trial);
   const hq = await startHq({
     options: { dataDir, managementPort: 0, channelPort: 0, secretsFd: null, gatewayId: null },
