@@ -90,7 +90,7 @@ export async function startHq(dependencies: {
   const talk = { store, log, commands, runner, browsers, trials, requests };
   const chat = createChatServer(bearers.chat, talk);
 
-  const identity = openIdentity(dataDir, options.gatewayId);
+  const identity = openIdentity(dataDir, settings, options.gatewayId);
   const { activeRuns } = runner;
   const routes = {
     "GET /events": () => events.open,
