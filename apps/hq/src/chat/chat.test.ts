@@ -94,12 +94,12 @@ test("a command that comes twice runs once and is acknowledged with its first nu
 });
 
 describe("refusals carry the conversation and what the page acts on", () => {
-  test.each<[string, string | undefined, object]>([
-    ["Another message", undefined, { code: "conversation_busy" }],
-    ["/goal make it good", undefined, { details: { goalCommand: true } }],
-  ])("message %s", async (text, retryOf, expected) => {
+  test.each([
+    ["Another message", { code: "conversation_busy" }],
+    ["/goal make it good", { details: { goalCommand: true } }],
+  ])("%s during a reply", async (text, expected) => {
     const { conversation, chat } = await running();
-    const message = messageTo(conversation, text, retryOf ? { retryOf } : {});
+    const message = messageTo(conversation, text);
     chat.send(message);
     expect(await chat.frame("command_rejected")).toMatchObject({
       id: message.id,
@@ -107,6 +107,17 @@ describe("refusals carry the conversation and what the page acts on", () => {
       ...expected,
     });
     chat.close();
+  });
+
+  test("a message with more pictures than allowed", async () => {
+    const conversation = await hq.newConversation();
+    const chat = await hq.follow(conversation);
+    const images = Array.from(
+      { length: 11 },
+      () => ({ mediaType: "image/png", data: "AA==" }) as const,
+    );
+    chat.send(messageTo(conversation, "Look", { images }));
+    expect((await chat.frame("command_rejected")).code).toBe("validation_failed");
   });
 
   test("a retry of a run whose tools had effects", async () => {
