@@ -29,7 +29,7 @@ const enqueue = (
 });
 
 /** A conversation whose reply is under way. */
-async function running(text = "/wait 60") {
+async function running(text = "/wait 1000") {
   const conversation = await hq.newConversation();
   const chat = await hq.follow(conversation);
   const message = messageTo(conversation, text);
@@ -56,14 +56,16 @@ test("a late follower gets exactly the frames after its number, and then the liv
 test("a bootstrap in the middle of a reply holds exactly the words up to its number", async () => {
   const conversation = await hq.newConversation();
   const chat = await hq.follow(conversation);
-  chat.send(messageTo(conversation, "/stream 1000 30"));
+  const message = messageTo(conversation, "/stream 20000 10");
+  chat.send(message);
   await chat.frame("event", ({ seq }) => seq === 300);
   const {
     messages,
     throughSeq,
     conversation: summary,
   } = await hq.client.getConversationBootstrap(conversation.id);
-  await chat.frame("done");
+  await chat.frame("event", ({ seq }) => seq > throughSeq);
+  chat.send({ type: "cancel", id: message.id });
 
   const reply = messages.at(-1);
   const soFar = chat
@@ -191,7 +193,7 @@ describe("stopping", () => {
   test("a stop that overtakes its message still stops it", async () => {
     const conversation = await hq.newConversation();
     const chat = await hq.follow(conversation);
-    const message = messageTo(conversation, "/wait 60");
+    const message = messageTo(conversation, "/wait 1000");
     chat.send({ type: "cancel", id: message.id });
     chat.send(message);
     expect((await chat.frame("done")).outcome).toBe("cancelled");
@@ -209,7 +211,7 @@ describe("stopping", () => {
 
 describe("follow-ups and steers", () => {
   test("the next run follows at once, and the summary names it before anyone hears of it", async () => {
-    const { conversation, chat, runId } = await running("/wait 5");
+    const { conversation, chat, runId } = await running("/step 50");
     chat.send(enqueue(conversation, "First", "followUp"));
     await chat.frame("done");
     const summary = await hq.client.getConversation(conversation.id);
@@ -223,9 +225,10 @@ describe("follow-ups and steers", () => {
   });
 
   test("a steer starts a new segment of the same run", async () => {
-    const { conversation, chat, runId } = await running("/wait 40");
+    const { conversation, chat, runId } = await running();
     chat.send(enqueue(conversation, "Shorter please", "steer", runId));
     const delivered = await chat.frame("input_delivered");
+    chat.send({ type: "cancel", id: runId });
     await chat.frame("done");
     expect(delivered.runId).toBe(runId);
     expect(delivered.segmentTurnId).not.toBe(runId);
@@ -235,7 +238,7 @@ describe("follow-ups and steers", () => {
       ["user", "completed", "normal"],
       ["assistant", "completed", undefined],
       ["user", "completed", "steer"],
-      ["assistant", "completed", undefined],
+      ["assistant", "cancelled", undefined],
     ]);
     expect(messages[3]).toMatchObject({ id: delivered.assistantMessageId, segmentIndex: 1 });
   });
