@@ -27,7 +27,7 @@ import { createAgentStore } from "./store/agent-store.ts";
 import { createConversationStore } from "./store/conversation-store.ts";
 import { createCredentialStore } from "./store/credential-store.ts";
 import { openDatabase } from "./store/database.ts";
-import { createSettingsStore } from "./store/settings-store.ts";
+import { createSettingsStore, routingMode } from "./store/settings-store.ts";
 import { createRequestLog } from "./trials/request-log.ts";
 import type { Trials } from "./trials/trial-file.ts";
 
@@ -73,15 +73,24 @@ export async function startHq(dependencies: {
     script,
     browsers,
     subagent: (...task) => subagents.work(...task),
+    speed: () => trials.current().speed ?? 1,
     closeSockets: (...close) => chat.closeConversation(...close),
   });
   const onSubagents = (agentId: string) => events.send("swarm:run-changed", { agentId });
   const subagents = createSubagents({ store, log, queue, runner, onChanged: onSubagents });
-  const commands = createCommands({ store, log, agents, queue, runner, script });
+  const commands = createCommands({
+    store,
+    log,
+    agents,
+    queue,
+    runner,
+    script,
+    routingMode: () => routingMode(settings),
+  });
   const talk = { store, log, commands, runner, browsers, trials, requests };
   const chat = createChatServer(bearers.chat, talk);
 
-  const identity = openIdentity(dataDir, options.gatewayId);
+  const identity = openIdentity(dataDir, settings, options.gatewayId);
   const { activeRuns } = runner;
   const routes = {
     "GET /events": () => events.open,

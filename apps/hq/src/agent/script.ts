@@ -1,4 +1,5 @@
 import type { Turn } from "../chat/turns.ts";
+import { oneLine } from "../lib/one-line.ts";
 import type { Trials } from "../trials/trial-file.ts";
 import { asking } from "./scenarios/asking.ts";
 import { failing } from "./scenarios/failing.ts";
@@ -16,13 +17,13 @@ export const SCENARIOS: readonly Scenario[] = [
   ...failing,
 ];
 
-const LONGEST_QUOTE = 160;
-
 export type Script = (turn: Turn) => readonly Step[];
 
 /** What the agent does with a message: a test's own scenario, a built-in one, or a short answer. */
 export function createScript(trials: Trials): Script {
   return (turn) => {
+    // Whoever tries again after a repair should see it work.
+    if (turn.news?.retryOf) return [{ say: "This time it worked: the provider answers again." }];
     const text = turn.text.trim();
     const own = trials.current().scenarios?.[text];
     return own ?? builtIn(text) ?? [{ say: answerTo(turn) }];
@@ -65,7 +66,4 @@ function answerTo({ text, images = [], questionAnswers, origin = "user" }: Turn)
   return `${said}${pictures} There is no model behind this HQ, so that is all I can say. Type /scenarios to see what I can play.`;
 }
 
-function quote(text: string): string {
-  const line = text.replace(/\s+/g, " ").trim();
-  return line.length > LONGEST_QUOTE ? `${line.slice(0, LONGEST_QUOTE)}…` : line;
-}
+const quote = (text: string): string => oneLine(text, 160);

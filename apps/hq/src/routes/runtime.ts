@@ -5,10 +5,8 @@ import { PROVIDERS } from "../catalogue/providers.ts";
 import { Failure } from "../failure.ts";
 import type { Routes } from "../http/routes.ts";
 import type { CredentialStore } from "../store/credential-store.ts";
-import type { SettingsStore } from "../store/settings-store.ts";
+import { type RoutingMode, routingMode, type SettingsStore } from "../store/settings-store.ts";
 import { oneOf } from "./fields.ts";
-
-export type RoutingMode = "auto" | "ask";
 
 export function runtimeRoutes(
   settings: SettingsStore,
@@ -20,7 +18,7 @@ export function runtimeRoutes(
   const speech = () => ({
     config: { stt: { language: settings.get<string | null>("speechLanguage", null) } },
   });
-  const routing = () => ({ config: { mode: settings.get<RoutingMode>("routingMode", "auto") } });
+  const routing = () => ({ config: { mode: routingMode(settings) } });
 
   return {
     "GET /models": ({ query }) =>
