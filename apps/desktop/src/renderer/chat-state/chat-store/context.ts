@@ -2,7 +2,6 @@ import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { MobileSequencedFrame } from "../../../shared/chat-frames.ts";
 import type {
   ConnectionIssue,
-  ConversationBootstrap,
   ConversationRef,
   ConversationSummary,
 } from "../../../shared/conversations.ts";
@@ -57,11 +56,8 @@ export interface InnerOperations {
   generationOf(key: ConversationKey): number;
   isHeld(key: ConversationKey): boolean;
   refreshProjection(ref: ConversationRef, options?: { resubscribe?: boolean }): Promise<void>;
-  installBootstrap(
-    ref: ConversationRef,
-    bootstrap: ConversationBootstrap,
-    preserveOlder?: boolean,
-  ): void;
+  /** Frames that were applied: a read that is under way may not hold them yet. */
+  noteApplied(key: ConversationKey, frames: readonly MobileSequencedFrame[]): void;
   /** Opens a conversation again that owners hold without a live link. */
   reopenForOwners(ref: ConversationRef): Promise<void>;
   purgeConversation(ref: ConversationRef, reservation?: MainChatReservation): void;
