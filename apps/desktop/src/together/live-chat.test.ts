@@ -73,7 +73,7 @@ it("holds follow-ups back after a stop until they are resumed", async () => {
 
 it("shows another device's message above its reply while that streams", async () => {
   const text = "Hello from the phone";
-  const words = "word ".repeat(200).trim();
+  const words = "word ".repeat(400).trim();
   live.hq.setTrial({ speed: 1, scenarios: { [text]: [{ say: words, wordsPerSecond: 300 }] } });
   const phone = await live.hq.follow(live.conversation);
   phone.send(messageTo(live.conversation, text));

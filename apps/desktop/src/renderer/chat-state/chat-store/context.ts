@@ -9,7 +9,6 @@ import type { Track } from "../../lib/usage.ts";
 import type { ChatApi } from "../chat-api.ts";
 import type { ConversationKey } from "../conversation-keys.ts";
 import type { ChatState, ChatStore, MainChatReservation } from "./state.ts";
-import type { ConversationSource } from "./summaries.ts";
 
 export interface ChatDependencies {
   readonly chat: ChatApi;
@@ -51,8 +50,9 @@ export interface InnerOperations {
   handleApiError(error: unknown): void;
 
   // Opening
-  assertWritable(ref: ConversationRef): WritableConversation;
-  assertMutable(ref: ConversationRef): WritableConversation;
+  /** These throw the sentence that says why the conversation can't be changed now. */
+  assertWritable(ref: ConversationRef): ConversationSummary;
+  assertMutable(ref: ConversationRef): ConversationSummary;
   generationOf(key: ConversationKey): number;
   isHeld(key: ConversationKey): boolean;
   refreshProjection(ref: ConversationRef, options?: { resubscribe?: boolean }): Promise<void>;
@@ -71,6 +71,8 @@ export interface InnerOperations {
   resumeOpenConversations(): Promise<void>;
 
   // Selection
+  /** What a selection that begins now is compared with when it ends. */
+  currentReservation(): MainChatReservation;
   isCurrentReservation(reservation: MainChatReservation): boolean;
   /** The sub-agents on show belong to the selected conversation. */
   followSelectionSwitch(previous: ConversationRef | null): void;
@@ -84,11 +86,6 @@ export interface InnerOperations {
   isKnownSubagent(subagentId: string): boolean;
   markSubagentLive(subagentId: string): void;
   applySubagentFrames(subagentId: string, frames: readonly MobileSequencedFrame[]): void;
-}
-
-export interface WritableConversation {
-  readonly row: ConversationSummary;
-  readonly source: ConversationSource;
 }
 
 /** The part of the store that one file provides. */

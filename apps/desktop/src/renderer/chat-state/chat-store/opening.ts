@@ -16,7 +16,7 @@ import { reuseUnchanged } from "../projection/reuse.ts";
 import type { ChatContext, Provides } from "./context.ts";
 import { withCommandsEnded } from "./pending-commands.ts";
 import type { ChatActions } from "./state.ts";
-import { conversationSourceFor, isUnacceptedSend, withRunsSettled } from "./summaries.ts";
+import { conversationSourceFor, isIdle, isUnacceptedSend, withRunsSettled } from "./summaries.ts";
 
 type Actions = Pick<ChatActions, "openConversation" | "closeConversation" | "loadOlderMessages">;
 type Inner = Provides<
@@ -258,17 +258,17 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
     const source = conversationSourceFor(state, ref);
     const row = state.conversations.find((summary) => sameConversation(summary, ref));
     if (!source || !row) throw new Error("Conversation not found");
-    const { status } = source.summary;
+    const { summary } = source;
     if (
       !state.gatewayOnline ||
       row.offline ||
       row.readOnly ||
-      status === "archived" ||
-      status === "deleted"
+      summary.status === "archived" ||
+      summary.status === "deleted"
     ) {
       throw new Error("This conversation is read-only");
     }
-    return { row, source };
+    return summary;
   };
 
   return {
@@ -277,12 +277,9 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
       assertWritable,
 
       assertMutable(ref) {
-        const writable = assertWritable(ref);
-        const { status, activeTurnId } = writable.source.summary;
-        if (status === "running" || activeTurnId !== null) {
-          throw new Error("This conversation is read-only");
-        }
-        return writable;
+        const summary = assertWritable(ref);
+        if (!isIdle(summary)) throw new Error("This conversation is read-only");
+        return summary;
       },
 
       generationOf,
