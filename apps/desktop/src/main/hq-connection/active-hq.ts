@@ -9,7 +9,7 @@ import {
   type RemoteHqSecrets,
   remoteEndpoint,
 } from "./endpoint.ts";
-import { classifyHqFailure, verifyHq } from "./hq-check.ts";
+import { classifyHqFailure, type VerifiedHq, verifyHq } from "./hq-check.ts";
 import { GatewayManagementClient } from "./management-client.ts";
 
 /** The HQ of this computer, as its supervisor offers it. */
@@ -144,3 +144,12 @@ export const clientFor = (endpoint: GatewayEndpoint): GatewayManagementClient =>
     endpoint.managementToken,
     endpoint.headers,
   );
+
+/** Tries a remote HQ that isn't the active one yet. */
+export async function checkRemoteHq(
+  profile: Pick<GatewayConnectionProfile, "managementBaseUrl">,
+  secrets: RemoteHqSecrets,
+): Promise<VerifiedHq> {
+  const { managementBaseUrl } = profile;
+  return verifyHq(clientFor(remoteEndpoint({ mode: "relay", managementBaseUrl }, secrets)));
+}

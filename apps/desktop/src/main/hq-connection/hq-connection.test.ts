@@ -2,7 +2,11 @@ import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import type { MobileSequencedFrame } from "../../shared/chat-frames.ts";
+import type {
+  BrowserViewServerFrame,
+  MobileAgentEvent,
+  MobileSequencedFrame,
+} from "../../shared/chat-frames.ts";
 import type {
   ConnectionIssue,
   ConversationBootstrap,
@@ -72,17 +76,14 @@ async function openChat(): Promise<ConversationSummary> {
 const frames = () => page.on<MobileSequencedFrame>("chat:frame");
 const hasEnded = () => frames().some(({ type }) => type === "done");
 
+const textOf = (events: readonly MobileAgentEvent[]) =>
+  events.map((event) => (event.type === "text_delta" ? event.text : "")).join("");
+
 const streamedText = () =>
-  frames()
-    .flatMap((frame) => (frame.type === "event" ? [frame.event] : []))
-    .map((event) => (event.type === "text_delta" ? String(event.text ?? event.delta) : ""))
-    .join("");
+  textOf(frames().flatMap((frame) => (frame.type === "event" ? [frame.event] : [])));
 
 const storedText = ({ messages }: ConversationBootstrap) =>
-  messages
-    .flatMap(({ content }) => (content.type === "assistant" ? content.events : []))
-    .map((event) => (event.type === "text_delta" ? String(event.text ?? event.delta) : ""))
-    .join("");
+  textOf(messages.flatMap(({ content }) => (content.type === "assistant" ? content.events : [])));
 
 const sentFrames = async (type: string) =>
   (await hq.requests()).flatMap(({ frame }) => (frame?.type === type ? [frame] : []));
@@ -143,6 +144,77 @@ describe("a reply", () => {
       resumedFrom,
     ]);
     expect(page.on("chat:connectionError")).toEqual([]);
+  });
+});
+
+describe("while an agent works", () => {
+  const say = (text: string) => ({ say: text, wordsPerSecond: 500 });
+  const typesOf = () => frames().map(({ type }) => type);
+
+  it("takes answers, and follow-ups that can be changed and withdrawn", async () => {
+    const question = { question: "Green or black?", options: ["Green", "Black"] };
+    await hq.play({ scenarios: { ask: [{ ask: question }, say("Fine.")] } });
+    await connection.runtime.connect();
+    const conversation = await openChat();
+    const turnId = crypto.randomUUID();
+    await connection.chat.sendMessage(conversation, turnId, "ask");
+
+    const enqueue = async (text: string) => {
+      const ids = { commandId: crypto.randomUUID(), inputId: crypto.randomUUID() };
+      const request = { ...ids, text, behavior: "followUp" } as const;
+      return (await connection.chat.enqueueInput(conversation, request)).input;
+    };
+    const kept = await enqueue("milk");
+    const withdrawn = await enqueue("sugar");
+    const commandId = crypto.randomUUID();
+    const { inputId, revision } = kept;
+    const change = { commandId, inputId, expectedRevision: revision, text: "oat milk" };
+    expect(await connection.chat.editFollowUp(conversation, change)).toMatchObject({
+      input: { text: "oat milk" },
+    });
+    const removal = [crypto.randomUUID(), withdrawn.inputId, withdrawn.revision] as const;
+    await connection.chat.removeFollowUp(conversation, ...removal);
+
+    const asked = () =>
+      frames().flatMap((frame) =>
+        frame.type === "event" && frame.event.type === "question" ? [frame.event] : [],
+      )[0];
+    await page.until(() => asked() !== undefined);
+    const questionId = String(asked()?.id);
+    connection.chat.answerQuestion(conversation, turnId, questionId, "Green", "token");
+    await page.until(() => typesOf().filter((type) => type === "done").length === 2);
+    expect(typesOf()).toContain("input_delivered");
+    expect(page.on("chat:commandError")).toEqual([]);
+  });
+
+  it("holds follow-ups back after a stop until they are resumed", async () => {
+    await hq.play({ scenarios: { wait: [{ waitMs: 5000 }] } });
+    await connection.runtime.connect();
+    const conversation = await openChat();
+    const turnId = crypto.randomUUID();
+    await connection.chat.sendMessage(conversation, turnId, "wait");
+    const ids = { commandId: crypto.randomUUID(), inputId: crypto.randomUUID() };
+    await connection.chat.enqueueInput(conversation, { ...ids, text: "go", behavior: "followUp" });
+    connection.chat.cancel(conversation, turnId, "token");
+    await page.until(() => typesOf().includes("queue_paused"));
+    const paused = frames().find(({ type }) => type === "queue_paused");
+    const revision = paused?.type === "queue_paused" ? paused.queueRevision : -1;
+    await connection.chat.resumeFollowUps(conversation, crypto.randomUUID(), revision);
+    await page.until(() => typesOf().includes("input_delivered"));
+  });
+
+  it("shows its browser live", async () => {
+    await hq.play({ scenarios: { look: [{ browser: "agent" }, { waitMs: 5000 }] } });
+    await connection.runtime.connect();
+    const conversation = await openChat();
+    await connection.chat.sendMessage(conversation, crypto.randomUUID(), "look");
+    await page.until(() => page.on("chat:browserSession").length > 0);
+    await connection.browserView.start(conversation, "viewer");
+    const shown = () => page.on<BrowserViewServerFrame>("browser-view:frame");
+    await page.until(() => shown().some(({ type }) => type === "browser_view_frame"));
+    connection.browserView.send({ type: "browser_view_ack", id: "viewer", seq: 1 });
+    connection.releasePage(PAGE);
+    expect(shown()[0]).toMatchObject({ type: "browser_view_started", id: "viewer" });
   });
 });
 

@@ -42,6 +42,7 @@ export async function startDevelopmentHq(dataDir: string): Promise<DevelopmentHq
     onShutdown: () => undefined,
   });
   const url = `http://127.0.0.1:${hq.managementPort}`;
+  let isOpen = true;
   const client = async () => new GatewayManagementClient(url, SECRETS.management);
   return {
     local: ({ chat } = SECRETS) => ({
@@ -57,7 +58,10 @@ export async function startDevelopmentHq(dataDir: string): Promise<DevelopmentHq
         .trim()
         .split("\n")
         .map((line) => JSON.parse(line)),
-    close: hq.close,
+    close() {
+      if (isOpen) hq.close();
+      isOpen = false;
+    },
   };
 }
 
