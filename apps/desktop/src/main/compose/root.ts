@@ -1,12 +1,12 @@
 import { app, dialog, ipcMain } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
-import { registerDesktopChannels } from "../desktop/desktop-channels.ts";
 import { createChannelRegistry } from "../ipc/channel-registry.ts";
+import { registerDesktopChannels } from "../ipc/desktop-channels.ts";
 import { createPushToPage } from "../ipc/push-to-page.ts";
+import { registerQuitChannels } from "../ipc/quit-channels.ts";
 import { buildChannelOf } from "../launch/build-channel.ts";
 import { RENDERER_CHANNEL } from "../launch/build-identity.ts";
 import { createCloseAsk } from "../quit/close-ask.ts";
-import { registerQuitChannels } from "../quit/quit-channels.ts";
 import { createQuitFlow } from "../quit/quit-flow.ts";
 import type { DesktopServices } from "../window/desktop-services.ts";
 import type { MainWindow } from "../window/main-window.ts";
