@@ -148,7 +148,12 @@ export interface ConversationInvalidation {
 
 export interface ConnectionIssue {
   readonly conversation: ConversationRef;
-  readonly kind: "repair_required" | "rate_limited" | "update_required" | "server";
+  readonly kind:
+    | "repair_required"
+    | "rate_limited"
+    | "update_required"
+    | "gateway_offline"
+    | "server";
   readonly message: string;
   readonly retryable: boolean;
   readonly retryAfterMs?: number;

@@ -1,6 +1,7 @@
 import { isMobileApiError, type MobileApiError } from "../../shared/hq-error.ts";
 import { isRecord } from "../../shared/records.ts";
 import type { GoalRefusal, GoalSnapshot } from "../../shared/work.ts";
+import { parseJson } from "../lib/json.ts";
 
 /** An answer of the HQ that isn't a success. */
 export class GatewayHttpError extends Error {
@@ -62,11 +63,3 @@ function goalRefusal(value: unknown): GoalRefusal | null {
 }
 
 export const bodyText = (answer: Response): Promise<string> => answer.text().catch(() => "");
-
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}

@@ -1,0 +1,54 @@
+import type { ButtonHTMLAttributes, Ref } from "react";
+import { cx } from "./cx.ts";
+import { Spinner } from "./spinner.tsx";
+
+export type ButtonLook = "primary" | "secondary" | "quiet" | "danger";
+
+export interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
+  look?: ButtonLook;
+  size?: "small" | "medium" | "large";
+  /** Shows that the button's work runs; it can't be pressed again meanwhile. */
+  busy?: boolean;
+  ref?: Ref<HTMLButtonElement>;
+}
+
+const looks: Record<ButtonLook, string> = {
+  primary: "bg-accent text-on-accent hover:bg-accent-strong",
+  secondary: "bg-raised text-ink ring-1 ring-inset ring-line-strong hover:bg-overlay",
+  quiet: "text-ink-muted hover:bg-hover hover:text-ink active:bg-pressed",
+  danger: "bg-bad-soft text-bad ring-1 ring-inset ring-bad/40 hover:bg-bad/25",
+};
+
+const sizes = {
+  small: "h-7 gap-1.5 px-2.5 text-small",
+  medium: "h-8 gap-2 px-3 text-ui",
+  large: "h-10 gap-2 px-4 text-body",
+};
+
+export function Button({
+  look = "secondary",
+  size = "medium",
+  busy = false,
+  disabled,
+  className,
+  children,
+  ...rest
+}: ButtonProps) {
+  return (
+    <button
+      type="button"
+      disabled={disabled || busy}
+      aria-busy={busy || undefined}
+      className={cx(
+        "inline-flex shrink-0 select-none items-center justify-center whitespace-nowrap rounded-control font-medium transition-colors duration-100 disabled:pointer-events-none disabled:opacity-45",
+        looks[look],
+        sizes[size],
+        className,
+      )}
+      {...rest}
+    >
+      {busy && <Spinner />}
+      {children}
+    </button>
+  );
+}

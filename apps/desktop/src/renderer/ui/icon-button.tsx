@@ -1,0 +1,34 @@
+import type { ReactNode } from "react";
+import type { ButtonProps } from "./button.tsx";
+import { cx } from "./cx.ts";
+import { Tooltip } from "./tooltip.tsx";
+
+interface IconButtonProps extends Omit<ButtonProps, "look" | "busy" | "size"> {
+  /** Its accessible name, which is also its tooltip. */
+  label: string;
+  tooltip?: ReactNode;
+  size?: "small" | "medium";
+}
+
+export function IconButton({
+  label,
+  tooltip = label,
+  size = "medium",
+  className,
+  ...rest
+}: IconButtonProps) {
+  return (
+    <Tooltip text={tooltip}>
+      <button
+        type="button"
+        aria-label={label}
+        className={cx(
+          "inline-flex shrink-0 items-center justify-center rounded-control text-ink-muted transition-colors duration-100 hover:bg-hover hover:text-ink active:bg-pressed disabled:pointer-events-none disabled:opacity-45 aria-pressed:bg-pressed aria-pressed:text-ink [&_svg]:size-4",
+          size === "small" ? "size-6" : "size-8",
+          className,
+        )}
+        {...rest}
+      />
+    </Tooltip>
+  );
+}

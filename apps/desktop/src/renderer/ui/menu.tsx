@@ -1,0 +1,89 @@
+import { ContextMenu as RadixContext, DropdownMenu as RadixDropdown } from "radix-ui";
+import type { ReactNode } from "react";
+import { cx } from "./cx.ts";
+
+export type MenuEntry =
+  | {
+      readonly label: string;
+      readonly icon?: ReactNode;
+      readonly hint?: string;
+      readonly danger?: boolean;
+      readonly disabled?: boolean;
+      readonly checked?: boolean;
+      readonly onSelect: () => void;
+    }
+  | "separator";
+
+interface MenuProps {
+  entries: readonly MenuEntry[];
+  /** One element that takes a ref: the button, or the place that is right-clicked. */
+  children: ReactNode;
+}
+
+const surface =
+  "z-50 min-w-44 max-w-80 animate-appear rounded-control bg-overlay p-1 shadow-popover";
+
+export function DropdownMenu({
+  entries,
+  children,
+  align = "end",
+}: MenuProps & { align?: "start" | "center" | "end" }) {
+  return (
+    <RadixDropdown.Root modal={false}>
+      <RadixDropdown.Trigger asChild>{children}</RadixDropdown.Trigger>
+      <RadixDropdown.Portal>
+        <RadixDropdown.Content
+          align={align}
+          sideOffset={4}
+          collisionPadding={8}
+          className={surface}
+        >
+          <Entries entries={entries} parts={RadixDropdown} />
+        </RadixDropdown.Content>
+      </RadixDropdown.Portal>
+    </RadixDropdown.Root>
+  );
+}
+
+export function ContextMenu({ entries, children }: MenuProps) {
+  return (
+    <RadixContext.Root modal={false}>
+      <RadixContext.Trigger asChild>{children}</RadixContext.Trigger>
+      <RadixContext.Portal>
+        <RadixContext.Content collisionPadding={8} className={surface}>
+          <Entries entries={entries} parts={RadixContext} />
+        </RadixContext.Content>
+      </RadixContext.Portal>
+    </RadixContext.Root>
+  );
+}
+
+function Entries({
+  entries,
+  parts: { Item, Separator },
+}: {
+  entries: readonly MenuEntry[];
+  parts: Pick<typeof RadixDropdown, "Item" | "Separator">;
+}) {
+  return entries.map((entry, index) =>
+    entry === "separator" ? (
+      // biome-ignore lint/suspicious/noArrayIndexKey: separators have nothing else to tell them apart
+      <Separator key={`separator-${index}`} className="mx-2 my-1 h-px bg-line" />
+    ) : (
+      <Item
+        key={entry.label}
+        disabled={entry.disabled ?? false}
+        onSelect={entry.onSelect}
+        className={cx(
+          "flex h-8 cursor-default select-none items-center gap-2.5 rounded-small px-2 text-ui outline-none data-[disabled]:opacity-45 data-[highlighted]:bg-hover [&_svg]:size-4 [&_svg]:shrink-0",
+          entry.danger ? "text-bad" : "text-ink [&_svg]:text-ink-muted",
+        )}
+      >
+        {entry.icon}
+        <span className="min-w-0 flex-1 truncate">{entry.label}</span>
+        {entry.checked && <span aria-hidden="true">✓</span>}
+        {entry.hint && <span className="text-ink-faint text-small">{entry.hint}</span>}
+      </Item>
+    ),
+  );
+}

@@ -1,0 +1,40 @@
+import type { ReactNode } from "react";
+import { cx } from "./cx.ts";
+
+export type Tone = "neutral" | "good" | "warn" | "bad";
+
+const tones: Record<Tone, string> = {
+  neutral: "bg-raised text-ink-muted ring-line",
+  good: "bg-good-soft text-good ring-good/25",
+  warn: "bg-warn-soft text-warn ring-warn/25",
+  bad: "bg-bad-soft text-bad ring-bad/25",
+};
+
+/** A sentence next to what it is about, with what can be done about it. */
+export function Notice({
+  tone = "neutral",
+  role,
+  children,
+  action,
+  className,
+}: {
+  tone?: Tone;
+  role?: "alert" | "status";
+  children: ReactNode;
+  action?: ReactNode;
+  className?: string;
+}) {
+  return (
+    <div
+      role={role}
+      className={cx(
+        "flex items-center gap-3 rounded-control px-3 py-2 text-ui ring-1 ring-inset",
+        tones[tone],
+        className,
+      )}
+    >
+      <p className="min-w-0 flex-1">{children}</p>
+      {action}
+    </div>
+  );
+}

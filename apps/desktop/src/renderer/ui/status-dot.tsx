@@ -1,0 +1,33 @@
+import { cx } from "./cx.ts";
+import type { Tone } from "./notice.tsx";
+
+const tones: Record<Tone, string> = {
+  neutral: "bg-ink-faint",
+  good: "bg-good",
+  warn: "bg-warn",
+  bad: "bg-bad",
+};
+
+/** A state at a glance. Colour alone tells nobody enough, so it always has its name. */
+export function StatusDot({
+  tone,
+  label,
+  pulsing = false,
+}: {
+  tone: Tone;
+  label: string;
+  pulsing?: boolean;
+}) {
+  return (
+    <span
+      role="img"
+      aria-label={label}
+      title={label}
+      className={cx(
+        "inline-block size-2 shrink-0 rounded-full",
+        tones[tone],
+        pulsing && "animate-breathe",
+      )}
+    />
+  );
+}

@@ -1,0 +1,262 @@
+import { createHash } from "node:crypto";
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { type Cloud, startCloud } from "./cloud.ts";
+
+let dataFolder: string;
+let cloud: Cloud;
+let clock: number;
+
+const start = () =>
+  startCloud({ accountPort: 0, controlPlanePort: 0, dataFolder, now: () => clock });
+
+beforeEach(async () => {
+  dataFolder = await mkdtemp(join(tmpdir(), "cloud-"));
+  clock = Date.now();
+  cloud = await start();
+});
+
+afterEach(async () => {
+  await cloud.close();
+  await rm(dataFolder, { recursive: true });
+});
+
+describe("the account service", () => {
+  test("turns a new address into an account, once code and password are good", async () => {
+    const client = createClient();
+    const signIn = await client.post("/client/sign_ins", {
+      identifier: "ada@example.test",
+      sign_up_if_missing: "true",
+    });
+    await client.post(`/client/sign_ins/${signIn.response.id}/prepare_first_factor`, {});
+    const code = await mailedCode("ada@example.test");
+    const attempt = `/client/sign_ins/${signIn.response.id}/attempt_first_factor`;
+
+    const wrong = code === "000000" ? "000001" : "000000";
+    expect(await client.post(attempt, { code: wrong })).toMatchObject({
+      errors: [{ code: "form_code_incorrect" }],
+    });
+    expect(await client.post(attempt, { code })).toMatchObject({
+      errors: [{ code: "sign_up_if_missing_transfer" }],
+      meta: { client: { sign_in: { first_factor_verification: { status: "transferable" } } } },
+    });
+
+    const signUp = await client.post("/client/sign_ups", { transfer: "true" });
+    expect(signUp.response).toMatchObject({
+      email_address: "ada@example.test",
+      status: "missing_requirements",
+      missing_fields: ["password"],
+    });
+    const change = `/client/sign_ups/${signUp.response.id}?_method=PATCH`;
+    expect(await client.post(change, { password: "short" })).toMatchObject({
+      errors: [{ code: "form_password_length_too_short" }],
+    });
+    expect(await client.post(change, { password: "long enough" })).toMatchObject({
+      response: { status: "complete" },
+      client: {
+        sessions: [{ user: { email_addresses: [{ email_address: "ada@example.test" }] } }],
+      },
+    });
+  });
+
+  test("keeps the sign-in over a restart and ends it on request", async () => {
+    const client = createClient();
+    const session = await signUp(client, "ada@example.test");
+    await cloud.close();
+    cloud = await start();
+    expect((await client.get("/client")).response.sessions).toMatchObject([{ id: session.id }]);
+
+    await operate("DELETE", `/sessions/${session.id}`);
+    expect(await client.post(`/client/sessions/${session.id}/tokens`, {})).toMatchObject({
+      errors: [{ code: "authentication_invalid" }],
+    });
+  });
+
+  test("signs in with Google only for the client that began, and once", async () => {
+    await signUp(createClient(), "ada@example.test");
+    const client = createClient();
+    const { response: signIn } = await client.post("/client/sign_ins", {
+      strategy: "oauth_google",
+      redirect_url: "orvanta://renderer/",
+    });
+    const browser = await fetch(
+      signIn.first_factor_verification.external_verification_redirect_url,
+      {
+        method: "POST",
+        body: new URLSearchParams({ email: "ada@example.test" }),
+        redirect: "manual",
+      },
+    );
+    const back = new URL(browser.headers.get("location") ?? "");
+    expect(back.protocol).toBe("orvanta:");
+
+    const unproven = await client.get(`/client/sign_ins/${signIn.id}`);
+    expect(unproven.response.status).toBe("needs_identifier");
+    const proven = await client.get(`/client/sign_ins/${signIn.id}${back.search}`);
+    expect(proven).toMatchObject({ response: { status: "complete" }, client: { sessions: [{}] } });
+  });
+});
+
+describe("the control plane", () => {
+  test("takes only a bearer that the account service signed and that is still good", async () => {
+    const { bearer } = await signUp(createClient(), "ada@example.test");
+    const [header, payload, signature] = bearer.split(".");
+    const claims = JSON.parse(Buffer.from(payload ?? "", "base64url").toString());
+    const forged = Buffer.from(JSON.stringify({ ...claims, exp: claims.exp + 1e6 }));
+
+    expect((await callControlPlane(bearer, "GET", "/gateways")).status).toBe(200);
+    expect((await callControlPlane("", "GET", "/gateways")).status).toBe(401);
+    const forgedBearer = `${header}.${forged.toString("base64url")}.${signature}`;
+    expect((await callControlPlane(forgedBearer, "GET", "/gateways")).status).toBe(401);
+    clock += 61_000;
+    expect((await callControlPlane(bearer, "GET", "/gateways")).status).toBe(401);
+  });
+
+  test("registers the first HQ at once and further ones through the trusted phone", async () => {
+    const { bearer } = await signUp(createClient(), "ada@example.test");
+    const register = (gatewayId: string, token = bearer) =>
+      callControlPlane(token, "POST", "/gateways", { gatewayId, publicKey: `key of ${gatewayId}` });
+
+    const first = await register("hq-1");
+    expect(first).toMatchObject({ status: 200, body: { gatewayId: "hq-1" } });
+    expect(await register("hq-1")).toEqual(first);
+    expect(await register("hq-2")).toEqual({
+      status: 403,
+      body: { error: "trusted_device_required" },
+    });
+
+    await operate("POST", "/signers", { email: "ada@example.test" });
+    const pending = await register("hq-2");
+    expect(pending.body).toMatchObject({
+      status: "pending",
+      fingerprint: createHash("sha256").update("key of hq-2").digest("hex").slice(0, 16),
+    });
+    expect(await register("hq-2")).toEqual(pending);
+    await operate("POST", `/approvals/${pending.body.approvalId}`, { decision: "approved" });
+    expect((await register("hq-2")).body).toMatchObject({ subdomain: "hq-2.relay.localhost" });
+
+    const declined = await register("hq-3");
+    await operate("POST", `/approvals/${declined.body.approvalId}`, { decision: "declined" });
+    expect(await register("hq-3")).toEqual({ status: 403, body: { error: "approval_denied" } });
+
+    const other = await signUp(createClient(), "bob@example.test");
+    expect((await register("hq-1", other.bearer)).status).toBe(409);
+  });
+
+  test("lets a silent service's caller go on once it answers again", async () => {
+    await operate("PATCH", "/switches", { controlPlaneSilent: true });
+    const waiting = fetch(`${cloud.controlPlaneUrl}/health`).catch(() => "dropped");
+    const waited = new Promise((resolve) => setTimeout(resolve, 100, "no answer"));
+    expect(await Promise.race([waiting, waited])).toBe("no answer");
+    await operate("PATCH", "/switches", { controlPlaneSilent: false });
+    expect(await waiting).toBe("dropped");
+    expect((await fetch(`${cloud.controlPlaneUrl}/health`)).status).toBe(200);
+  });
+});
+
+test("an AI sign-in gives its tokens only for the verifier of the one who began it", async () => {
+  const signIn = async () => {
+    const verifier = "a verifier";
+    const query = new URLSearchParams({
+      client_id: "orvanta",
+      redirect_uri: "http://localhost:1455/auth/callback",
+      code_challenge: createHash("sha256").update(verifier).digest("base64url"),
+      code_challenge_method: "S256",
+      state: "the state",
+    });
+    const answer = await fetch(`${cloud.accountUrl}/codex/oauth/authorize?${query}`, {
+      method: "POST",
+      redirect: "manual",
+    });
+    const back = new URL(answer.headers.get("location") ?? "");
+    expect(back.searchParams.get("state")).toBe("the state");
+    return { code: back.searchParams.get("code") ?? "", verifier };
+  };
+  const exchange = async (code: string, verifier: string) => {
+    const answer = await fetch(`${cloud.accountUrl}/codex/oauth/token`, {
+      method: "POST",
+      body: new URLSearchParams({
+        grant_type: "authorization_code",
+        client_id: "orvanta",
+        redirect_uri: "http://localhost:1455/auth/callback",
+        code,
+        code_verifier: verifier,
+      }),
+    });
+    return answer.json();
+  };
+
+  const good = await signIn();
+  expect(await exchange(good.code, good.verifier)).toHaveProperty("refresh_token");
+  expect(await exchange(good.code, good.verifier)).toEqual({ error: "invalid_grant" });
+  const stolen = await signIn();
+  expect(await exchange(stolen.code, "another verifier")).toEqual({ error: "invalid_grant" });
+});
+
+/** The fields of the account service's answers that these tests read. */
+interface AccountAnswer {
+  readonly response: {
+    readonly id: string;
+    readonly status: string;
+    readonly sessions: readonly object[];
+    readonly first_factor_verification: { readonly external_verification_redirect_url: string };
+  };
+  readonly client: {
+    readonly sessions: readonly { id: string; last_active_token: { jwt: string } }[];
+  };
+}
+
+/** Speaks as the authentication SDK does: forms, and the token from the first answer. */
+function createClient() {
+  let token = "";
+  const call = async (path: string, init: RequestInit) => {
+    const answer = await fetch(`${cloud.accountUrl}/v1${path}`, {
+      ...init,
+      headers: token === "" ? {} : { authorization: `Bearer ${token}` },
+    });
+    token = answer.headers.get("authorization") ?? token;
+    return (await answer.json()) as AccountAnswer;
+  };
+  return {
+    get: (path: string) => call(path, {}),
+    post: (path: string, form: Record<string, string>) =>
+      call(path, { method: "POST", body: new URLSearchParams(form) }),
+  };
+}
+
+async function signUp(client: ReturnType<typeof createClient>, email: string) {
+  const { response } = await client.post("/client/sign_ups", { email_address: email });
+  await client.post(`/client/sign_ups/${response.id}/prepare_verification`, {});
+  const code = await mailedCode(email);
+  await client.post(`/client/sign_ups/${response.id}/attempt_verification`, { code });
+  const done = await client.post(`/client/sign_ups/${response.id}?_method=PATCH`, {
+    password: "long enough",
+  });
+  const [session] = done.client.sessions;
+  return { id: session?.id ?? "", bearer: session?.last_active_token.jwt ?? "" };
+}
+
+async function mailedCode(email: string): Promise<string> {
+  const answer = await fetch(`${cloud.accountUrl}/operator/code?${new URLSearchParams({ email })}`);
+  return ((await answer.json()) as { code: string }).code;
+}
+
+async function operate(method: string, path: string, body: object = {}) {
+  const answer = await fetch(`${cloud.accountUrl}/operator${path}`, {
+    method,
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify(body),
+  });
+  expect(answer.status).toBe(200);
+}
+
+async function callControlPlane(bearer: string, method: string, path: string, body?: object) {
+  const answer = await fetch(`${cloud.controlPlaneUrl}/v1${path}`, {
+    method,
+    headers: { authorization: `Bearer ${bearer}`, "content-type": "application/json" },
+    body: JSON.stringify(body),
+  });
+  return { status: answer.status, body: (await answer.json()) as { approvalId?: string } };
+}

@@ -1,0 +1,60 @@
+import { accountServiceRoutes } from "./account-service/index.ts";
+import { controlPlaneRoutes } from "./control-plane.ts";
+import { operatorRoutes } from "./operator.ts";
+import { providerSignInRoutes } from "./provider-sign-ins.ts";
+import { serve } from "./server.ts";
+import { createSessionTokens } from "./session-token.ts";
+import { openStore } from "./store.ts";
+import { allWell, type Switches } from "./switches.ts";
+
+export interface CloudOptions {
+  /** 0 picks a free port. */
+  readonly accountPort: number;
+  readonly controlPlanePort: number;
+  readonly dataFolder: string;
+  readonly switches?: Partial<Switches>;
+  readonly now?: () => number;
+  readonly onMail?: (email: string, code: string) => void;
+}
+
+export interface Cloud {
+  readonly accountUrl: string;
+  readonly controlPlaneUrl: string;
+  close(): Promise<void>;
+}
+
+export async function startCloud(options: CloudOptions): Promise<Cloud> {
+  const { now = Date.now, onMail = () => {} } = options;
+  const store = openStore(options.dataFolder);
+  const tokens = createSessionTokens(store.state.signingKey, now);
+  const switches: Switches = { ...allWell, ...options.switches };
+  const onSwitched = () => {
+    if (!switches.accountServiceSilent) account.dropHeldRequests();
+    if (!switches.controlPlaneSilent) controlPlane.dropHeldRequests();
+  };
+
+  const account = await serve({
+    port: options.accountPort,
+    routes: {
+      ...accountServiceRoutes({ store, tokens, now, onMail }, switches),
+      ...providerSignInRoutes(),
+      ...operatorRoutes({ store, switches, now, onSwitched }),
+    },
+    isSilent: (path) => switches.accountServiceSilent && path.startsWith("/v1/"),
+    afterRequest: store.save,
+  });
+  const controlPlane = await serve({
+    port: options.controlPlanePort,
+    routes: controlPlaneRoutes({ store, tokens, switches, now }),
+    isSilent: () => switches.controlPlaneSilent,
+    afterRequest: store.save,
+  });
+
+  return {
+    accountUrl: account.url,
+    controlPlaneUrl: controlPlane.url,
+    close: async () => {
+      await Promise.all([account.close(), controlPlane.close()]);
+    },
+  };
+}

@@ -1,0 +1,102 @@
+import { createHash, randomBytes } from "node:crypto";
+import { escapeHtml, page } from "./page.ts";
+import {
+  type CloudRequest,
+  type Handler,
+  html,
+  json,
+  Refusal,
+  type Routes,
+  redirect,
+  textField,
+} from "./server.ts";
+
+/** What the exchange must repeat or prove to get the result of a sign-in. */
+interface Grant {
+  readonly challenge: string;
+  readonly clientId: string | null;
+  readonly redirectUri: string;
+}
+
+/**
+ * Plays the sign-ins of three AI providers, each under a path of its own. Opening the authorize
+ * address shows a page with one button; posting to that address does what the button does.
+ */
+export function providerSignInRoutes(): Routes {
+  const grants = new Map<string, Grant>();
+
+  const grantCode = (request: CloudRequest, redirectParameter: string): URL => {
+    const query = request.url.searchParams;
+    const redirectUri = query.get(redirectParameter);
+    const challenge = query.get("code_challenge");
+    if (!redirectUri || !challenge || query.get("code_challenge_method") !== "S256") {
+      throw refuse("invalid_request");
+    }
+    const code = randomBytes(16).toString("hex");
+    grants.set(code, { challenge, clientId: query.get("client_id"), redirectUri });
+    const back = new URL(redirectUri);
+    back.searchParams.set("code", code);
+    back.searchParams.set("state", query.get("state") ?? "");
+    return back;
+  };
+
+  /** A code is good for one exchange, by the one who holds its verifier. */
+  const redeemCode = (request: CloudRequest): Grant => {
+    const code = textField(request, "code") ?? "";
+    const grant = grants.get(code);
+    grants.delete(code);
+    const verifier = textField(request, "code_verifier") ?? "";
+    const challenge = createHash("sha256").update(verifier).digest("base64url");
+    if (grant?.challenge !== challenge) throw refuse("invalid_grant");
+    return grant;
+  };
+
+  const exchangeForTokens: Handler = (request) => {
+    const grant = redeemCode(request);
+    const isSame =
+      textField(request, "grant_type") === "authorization_code" &&
+      textField(request, "client_id") === grant.clientId &&
+      textField(request, "redirect_uri") === grant.redirectUri;
+    if (!isSame) throw refuse("invalid_grant");
+    return json({
+      access_token: `access-${randomBytes(16).toString("hex")}`,
+      refresh_token: `refresh-${randomBytes(16).toString("hex")}`,
+      expires_in: 3600,
+    });
+  };
+
+  return {
+    "GET /claude/oauth/authorize": () => html(authorizePage("Claude")),
+    "POST /claude/oauth/authorize": (request) => redirect(grantCode(request, "redirect_uri").href),
+    "GET /claude/oauth/code/callback": ({ url }) =>
+      html(
+        page(
+          "Paste this code into orvanta",
+          `<code>${escapeHtml(`${url.searchParams.get("code")}#${url.searchParams.get("state")}`)}</code>`,
+        ),
+      ),
+    "POST /claude/v1/oauth/token": exchangeForTokens,
+
+    "GET /codex/oauth/authorize": () => html(authorizePage("ChatGPT")),
+    "POST /codex/oauth/authorize": (request) => redirect(grantCode(request, "redirect_uri").href),
+    "POST /codex/oauth/token": exchangeForTokens,
+
+    "GET /openrouter/auth": () => html(authorizePage("OpenRouter")),
+    "POST /openrouter/auth": (request) => redirect(grantCode(request, "callback_url").href),
+    "POST /openrouter/api/v1/auth/keys": (request) => {
+      redeemCode(request);
+      return json({ key: `openrouter-${randomBytes(16).toString("hex")}` });
+    },
+  };
+}
+
+function authorizePage(provider: string): string {
+  return page(
+    `Sign in to ${provider}`,
+    `<p>orvanta asks to use your account.</p><form method="post"><button autofocus>Allow</button></form>`,
+  );
+}
+
+function refuse(error: string): Refusal {
+  return new Refusal(json({ error }, 400));
+}

@@ -1,0 +1,163 @@
+import { randomBytes } from "node:crypto";
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+
+export interface User {
+  readonly id: string;
+  readonly email: string;
+  readonly createdAt: number;
+  readonly organizations: Organization[];
+  usageData: boolean;
+}
+
+export interface Organization {
+  readonly id: string;
+  readonly name: string;
+  readonly createdAt: number;
+}
+
+/** One copy of the authentication SDK, known by its token. */
+export interface Client {
+  readonly id: string;
+  readonly token: string;
+  readonly createdAt: number;
+  sessions: Session[];
+  signIn: SignIn | null;
+  signUp: SignUp | null;
+}
+
+export interface Session {
+  readonly id: string;
+  readonly userId: string;
+  readonly createdAt: number;
+  organizationId: string | null;
+}
+
+export interface SignIn {
+  readonly id: string;
+  email: string | null;
+  verification: Verification | null;
+  sessionId: string | null;
+}
+
+export interface SignUp {
+  readonly id: string;
+  readonly email: string;
+  verification: Verification | null;
+  /** The password itself is never needed again: later sign-ins go by mailed code. */
+  hasPassword: boolean;
+  userId: string | null;
+  sessionId: string | null;
+}
+
+export interface Verification {
+  readonly strategy: string;
+  readonly expiresAt: number;
+  readonly code?: string;
+  readonly browserUrl?: string;
+  status: "unverified" | "verified" | "transferable";
+}
+
+export interface Mail {
+  readonly email: string;
+  readonly code: string;
+  readonly sentAt: number;
+}
+
+export interface Gateway {
+  readonly id: string;
+  readonly userId: string;
+  readonly publicKey: string;
+  readonly dialToken: string;
+  readonly createdAt: number;
+  displayName: string | null;
+  webChatToken: string | null;
+  status: "active" | "revoked";
+}
+
+export interface Pairing {
+  readonly id: string;
+  readonly gatewayId: string;
+  readonly deviceLabel: string;
+  readonly createdAt: number;
+  status: "waiting" | "active" | "revoked";
+}
+
+/** A trusted phone of the account. */
+export interface Signer {
+  readonly id: string;
+  readonly userId: string;
+  readonly label: string;
+  status: "active" | "revoked";
+}
+
+/** What a trusted phone is asked to allow: an HQ, or the pairing of a device. */
+export interface Approval {
+  readonly id: string;
+  readonly userId: string;
+  readonly label: string;
+  readonly subjectId: string;
+  readonly publicKey?: string;
+  readonly expiresAt: number;
+  decision: "open" | "approved" | "declined";
+}
+
+export interface CloudState {
+  readonly signingKey: string;
+  users: User[];
+  clients: Client[];
+  mails: Mail[];
+  gateways: Gateway[];
+  pairings: Pairing[];
+  signers: Signer[];
+  approvals: Approval[];
+}
+
+export interface Store {
+  readonly state: CloudState;
+  /** Writes the state down if it has changed. */
+  save(): void;
+}
+
+export function openStore(folder: string): Store {
+  mkdirSync(folder, { recursive: true });
+  const file = join(folder, "cloud.json");
+  const state = read(file) ?? emptyState();
+  let written = "";
+  return {
+    state,
+    save: () => {
+      const text = JSON.stringify(state, null, 2);
+      if (text === written) return;
+      writeFileSync(`${file}.new`, text, { mode: 0o600 });
+      renameSync(`${file}.new`, file);
+      written = text;
+    },
+  };
+}
+
+export function newId(prefix: string): string {
+  return `${prefix}_${randomBytes(12).toString("hex")}`;
+}
+
+function read(file: string): CloudState | null {
+  try {
+    return JSON.parse(readFileSync(file, "utf8"));
+  } catch (error) {
+    if (error instanceof Error && "code" in error && error.code === "ENOENT") return null;
+    throw error;
+  }
+}
+
+function emptyState(): CloudState {
+  return {
+    signingKey: randomBytes(32).toString("hex"),
+    users: [],
+    clients: [],
+    mails: [],
+    gateways: [],
+    pairings: [],
+    signers: [],
+    approvals: [],
+  };
+}

@@ -1,0 +1,16 @@
+/** How the services misbehave on purpose, to see what the application does then. */
+export interface Switches {
+  accountServiceSilent: boolean;
+  controlPlaneSilent: boolean;
+  /** A new HQ's approval carries the fingerprint of another key. */
+  fingerprintForged: boolean;
+  /** An unknown address is refused at once, not turned into a sign-up after its code. */
+  unknownAddressRefused: boolean;
+}
+
+export const allWell: Switches = {
+  accountServiceSilent: false,
+  controlPlaneSilent: false,
+  fingerprintForged: false,
+  unknownAddressRefused: false,
+};

@@ -1,0 +1,61 @@
+import { type SpawnOptions, spawn } from "node:child_process";
+import { join } from "node:path";
+
+export const root = join(import.meta.dirname, "..", "..");
+
+export interface Finished {
+  readonly code: number;
+  /** What the command printed, both streams in order. */
+  readonly output: string;
+}
+
+/** Runs a command to its end and keeps what it prints. */
+export function capture(
+  command: string,
+  args: readonly string[],
+  options: SpawnOptions = {},
+): Promise<Finished> {
+  return new Promise((resolve) => {
+    const child = spawn(command, args, {
+      cwd: root,
+      ...options,
+      stdio: ["ignore", "pipe", "pipe"],
+    });
+    let output = "";
+    const keep = (text: Buffer) => {
+      output += text;
+    };
+    child.stdout?.on("data", keep);
+    child.stderr?.on("data", keep);
+    child.on("error", (error) => resolve({ code: 127, output: error.message }));
+    child.on("close", (code) => resolve({ code: code ?? 1, output }));
+  });
+}
+
+/** Runs a command that has to succeed. */
+export async function run(
+  command: string,
+  args: readonly string[],
+  options?: SpawnOptions,
+): Promise<string> {
+  const { code, output } = await capture(command, args, options);
+  if (code !== 0) throw new Error(`${[command, ...args].join(" ")} failed (${code})\n${output}`);
+  return output;
+}
+
+/** A program that the packages brought. */
+export const packaged = (name: string) => join(root, "node_modules", ".bin", name);
+
+/** Shows a piece of work as one line that says how it went and how long it took. */
+export async function step<T>(title: string, work: () => Promise<T>): Promise<T> {
+  const began = performance.now();
+  const seconds = () => `${((performance.now() - began) / 1000).toFixed(1)} s`;
+  try {
+    const result = await work();
+    console.log(`  ✓ ${title} (${seconds()})`);
+    return result;
+  } catch (error) {
+    console.log(`  ✗ ${title} (${seconds()})`);
+    throw error;
+  }
+}

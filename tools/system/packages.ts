@@ -1,0 +1,58 @@
+import { accessSync, constants } from "node:fs";
+import { delimiter, join } from "node:path";
+import { capture, step } from "../lib/commands.ts";
+
+/** A program of the system, the names it goes by, and the Debian package that brings it. */
+interface SystemProgram {
+  readonly programs: readonly string[];
+  readonly package: string;
+}
+
+export const chromium: SystemProgram = {
+  programs: ["chromium", "chromium-browser", "google-chrome"],
+  package: "chromium",
+};
+export const virtualDisplay: SystemProgram = { programs: ["Xvfb"], package: "xvfb" };
+export const sessionBus: SystemProgram = { programs: ["dbus-run-session"], package: "dbus" };
+export const keyring: SystemProgram = {
+  programs: ["gnome-keyring-daemon"],
+  package: "gnome-keyring",
+};
+
+export function findProgram(names: readonly string[]): string | undefined {
+  const folders = (process.env.PATH ?? "").split(delimiter);
+  return names
+    .flatMap((name) => folders.map((folder) => join(folder, name)))
+    .find((path) => {
+      try {
+        accessSync(path, constants.X_OK);
+        return true;
+      } catch {
+        return false;
+      }
+    });
+}
+
+/** Installs what is missing when this user may, otherwise says what to type. */
+export async function ensureSystemPrograms(needed: readonly SystemProgram[]): Promise<void> {
+  const missing = needed.filter((each) => !findProgram(each.programs)).map((each) => each.package);
+  if (missing.length === 0) return;
+
+  const mayInstall = process.getuid?.() === 0 && findProgram(["apt-get"]);
+  if (!mayInstall) {
+    throw new Error(
+      `These system packages are missing: ${missing.join(", ")}. Install them, then try again:\n\n` +
+        `  sudo apt-get install ${missing.join(" ")}\n`,
+    );
+  }
+  await step(`Installed the system packages ${missing.join(", ")}`, async () => {
+    const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
+    const install = () =>
+      capture("apt-get", ["install", "-y", "--no-install-recommends", ...missing], { env });
+    if ((await install()).code === 0) return;
+    // A fresh system has no list of packages yet.
+    await capture("apt-get", ["update"], { env });
+    const { code, output } = await install();
+    if (code !== 0) throw new Error(`apt-get could not install them.\n${output}`);
+  });
+}
