@@ -152,8 +152,8 @@ export interface ConnectionIssue {
     | "repair_required"
     | "rate_limited"
     | "update_required"
-    | "gateway_offline"
-    | "server";
+    | "server"
+    | "gateway_offline";
   readonly message: string;
   readonly retryable: boolean;
   readonly retryAfterMs?: number;
@@ -165,7 +165,8 @@ export interface CommandIssue {
   readonly conversation: ConversationRef;
   readonly commandId: string;
   readonly kind: "cancel" | "answer";
-  readonly localDispatchToken: number;
+  /** A random UUID that the page gave this dispatch. */
+  readonly localDispatchToken: string;
   readonly questionId?: string;
   readonly ambiguousCorrelation: boolean;
   readonly apiError: MobileApiError;

@@ -9,16 +9,23 @@ export class GatewayHttpError extends Error {
   readonly status: number;
   readonly label: string;
   readonly body: string;
-  readonly apiError?: MobileApiError;
+  readonly apiError: MobileApiError | undefined;
 
   constructor(status: number, label: string, body: string, apiError?: MobileApiError) {
     super(`HQ ${label} failed: ${status} ${body}`.trimEnd());
     this.status = status;
     this.label = label;
     this.body = body;
-    if (apiError) this.apiError = apiError;
+    this.apiError = apiError;
   }
 }
+
+/** By name, so that other clients of the HQ can raise the same failure. */
+export const isGatewayHttpError = (error: unknown): error is GatewayHttpError =>
+  error instanceof Error &&
+  error.name === "GatewayHttpError" &&
+  "status" in error &&
+  typeof error.status === "number";
 
 export class GoalCommandError extends Error {
   override readonly name = "GoalCommandError";
@@ -62,4 +69,4 @@ function goalRefusal(value: unknown): GoalRefusal | null {
   };
 }
 
-export const bodyText = (answer: Response): Promise<string> => answer.text().catch(() => "");
+const bodyText = (answer: Response): Promise<string> => answer.text().catch(() => "");
