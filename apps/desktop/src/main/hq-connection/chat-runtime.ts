@@ -36,6 +36,11 @@ export interface ChatRuntime {
   dispose(): void;
 }
 
+interface KnownHq {
+  readonly gatewayId: string;
+  readonly repository: ConversationRepository;
+}
+
 export function createChatRuntime(deps: {
   activeHq: ActiveHq;
   settings: ConnectionSettings;
@@ -46,7 +51,7 @@ export function createChatRuntime(deps: {
 }): ChatRuntime {
   const { activeHq, conversations, chat, push } = deps;
   const epoch = createEpoch();
-  let installed: { gatewayId: string; repository: ConversationRepository } | null = null;
+  let installed: KnownHq | null = null;
   let liveView: GatewayEndpoint | null = null;
   let disposed = false;
 
@@ -69,27 +74,23 @@ export function createChatRuntime(deps: {
 
   const activeEndpoint = () => activeHq.endpoint().catch(() => null);
 
-  const newRepository = (gatewayId: string, client: ConversationClient) =>
-    createConversationRepository({
-      client,
-      cache: deps.cacheOf(gatewayId),
-      onDeleted: (conversation) =>
-        push(bridge.onChatConversationInvalidated, { type: "deleted", conversation }),
-    });
+  /** An HQ that doesn't say who it is has no conversations that could be kept apart. */
+  const known = (gatewayId: string | undefined, client: ConversationClient): KnownHq | null =>
+    gatewayId
+      ? {
+          gatewayId,
+          repository: createConversationRepository({
+            client,
+            cache: deps.cacheOf(gatewayId),
+            onDeleted: (conversation) =>
+              push(bridge.onChatConversationInvalidated, { type: "deleted", conversation }),
+          }),
+        }
+      : null;
 
-  function install(online: boolean, next: typeof installed): void {
+  function install(online: boolean, next: KnownHq | null): void {
     installed = next;
     conversations.configure({ online, repository: next?.repository ?? null });
-  }
-
-  function installOnline(gatewayId: string, endpoint: GatewayEndpoint): void {
-    // An HQ that doesn't say who it is has no conversations that could be kept apart.
-    install(
-      true,
-      gatewayId ? { gatewayId, repository: newRepository(gatewayId, clientFor(endpoint)) } : null,
-    );
-    if (gatewayId) chat.connect(endpoint);
-    else chat.disconnect();
   }
 
   /** Whether it was applied: something newer may have begun meanwhile. */
@@ -97,12 +98,8 @@ export function createChatRuntime(deps: {
     const { gatewayId } = await activeHq.profile();
     const endpoint = await activeEndpoint();
     if (!isCurrent()) return false;
-    const client = endpoint ? clientFor(endpoint) : unreachableClient;
     const kept = installed?.gatewayId === gatewayId ? installed : null;
-    install(
-      false,
-      kept ?? (gatewayId ? { gatewayId, repository: newRepository(gatewayId, client) } : null),
-    );
+    install(false, kept ?? known(gatewayId, endpoint ? clientFor(endpoint) : unreachableClient));
     chat.disconnect();
     return true;
   }
@@ -133,12 +130,16 @@ export function createChatRuntime(deps: {
     const { gatewayId } = identity;
     liveView = withCapabilities(endpoint, capabilities);
     const profile = await activeHq.profile();
-    if (!isCurrent()) return false;
+    // Switching back to the local HQ takes as long as that needs to start.
+    const isSwitched = (profile.mode === "local") !== (endpoint.mode === "local");
+    if (!isCurrent() || isSwitched) return false;
     await deps.settings.set({
       gatewayConnection: { ...profile, gatewayId, apiVersion, capabilities },
     });
     if (!isCurrent()) return false;
-    installOnline(gatewayId, liveView);
+    install(true, known(gatewayId, clientFor(liveView)));
+    if (installed) chat.connect(liveView);
+    else chat.disconnect();
     return true;
   }
 
