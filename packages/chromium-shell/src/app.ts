@@ -76,7 +76,12 @@ const members = {
   getLocale: () => preferredLanguages()[0] ?? "en-US",
   getSystemLocale: () => systemLocale() || "en-US",
   getPreferredSystemLanguages: preferredLanguages,
-  setAsDefaultProtocolClient: registerProtocolClient,
+  setAsDefaultProtocolClient(scheme) {
+    registerProtocolClient(scheme).catch((error) => {
+      console.error(`Links of ${scheme} will not open the application:`, error);
+    });
+    return true;
+  },
   hasSingleInstanceLock: () => lock !== undefined,
   requestSingleInstanceLock(additionalData) {
     const folder = app.getPath("userData");

@@ -6,14 +6,13 @@ import {
   startBrowser,
   type WindowRequest,
 } from "./chromium/browser.ts";
-import { type Desktop, openDesktop } from "./x11/desktop.ts";
+import { findDesktop } from "./desktop.ts";
 
 /**
  * The one Chromium of this application. It lives as long as it has a window: Chromium ends by itself
  * with its last one, and the next window starts it again.
  */
 let browser: Promise<Browser> | undefined;
-let desktop: Promise<Desktop> | undefined;
 let ended = Promise.resolve();
 let pages = 0;
 
@@ -38,13 +37,6 @@ async function start(request: WindowRequest) {
     () => {},
   );
   return (await starting).page;
-}
-
-export function findDesktop() {
-  const { DISPLAY } = process.env;
-  if (!DISPLAY) throw new Error("Chromium needs a display; the variable DISPLAY names none");
-  desktop ??= openDesktop(DISPLAY);
-  return desktop;
 }
 
 export const runningBrowser = () => browser;

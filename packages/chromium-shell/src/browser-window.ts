@@ -168,6 +168,7 @@ export class BrowserWindow extends EventEmitter implements Members {
   async #prepare(page: PageTarget, options: BrowserWindowConstructorOptions) {
     const { window } = page;
     page.closed.then(() => this.#markClosed());
+    this.#bounds = toRectangle(await page.getBounds());
     window.onChange((change) => this.#follow(page, change));
     page.onTitle((title) => this.#updateTitle(title));
     if (!this.#visible) window.hide(false);
@@ -196,17 +197,18 @@ export class BrowserWindow extends EventEmitter implements Members {
       if (this.#visible) this.#setMinimized(bounds.windowState === "minimized");
       return;
     }
-    this.#updateBounds(bounds);
+    this.#updateBounds(toRectangle(bounds));
   }
 
-  #updateBounds({ left = 0, top = 0, width = 0, height = 0 }: Bounds) {
-    const { x, y, width: oldWidth, height: oldHeight } = this.#bounds;
-    this.#bounds = { x: left, y: top, width, height };
-    if (left !== x || top !== y) {
+  #updateBounds(bounds: Rectangle) {
+    const { x, y, width, height } = bounds;
+    const old = this.#bounds;
+    this.#bounds = bounds;
+    if (x !== old.x || y !== old.y) {
       this.emit("move");
       this.emit("moved");
     }
-    if (width !== oldWidth || height !== oldHeight) {
+    if (width !== old.width || height !== old.height) {
       this.emit("resize");
       this.emit("resized");
     }
@@ -251,3 +253,10 @@ export class BrowserWindow extends EventEmitter implements Members {
     if (!this.#destroyed) this.#page.then(run).catch(() => {});
   }
 }
+
+const toRectangle = ({ left = 0, top = 0, width = 0, height = 0 }: Bounds): Rectangle => ({
+  x: left,
+  y: top,
+  width,
+  height,
+});

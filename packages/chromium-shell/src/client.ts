@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { connect, type Socket } from "node:net";
-import { createInterface } from "node:readline";
 import { setTimeout as sleep } from "node:timers/promises";
+import { onMessage, sendMessage } from "./control/lines.ts";
 import type { Operations } from "./control/operations.ts";
 
 export type Control = {
@@ -9,6 +9,12 @@ export type Control = {
     ...args: Parameters<Operations[Name]>
   ) => Promise<Awaited<ReturnType<Operations[Name]>>>;
 } & { disconnect(): void };
+
+interface Answer {
+  id: number;
+  value?: unknown;
+  error?: string;
+}
 
 const START_TIMEOUT_MS = 30_000;
 
@@ -18,14 +24,12 @@ export async function connectControl(path: string, timeoutMs = START_TIMEOUT_MS)
   const waiting = new Map<number, PromiseWithResolvers<unknown>>();
   let lastId = 0;
 
-  createInterface(socket).on("line", (line) => {
-    const { id, value, error } = JSON.parse(line);
+  onMessage(socket, ({ id, value, error }: Answer) => {
     const call = waiting.get(id);
     waiting.delete(id);
     if (error === undefined) call?.resolve(value);
     else call?.reject(new Error(error));
   });
-  socket.on("error", () => {});
   socket.on("close", () => {
     for (const call of waiting.values()) call.reject(new Error("The application has ended"));
     waiting.clear();
@@ -35,7 +39,7 @@ export async function connectControl(path: string, timeoutMs = START_TIMEOUT_MS)
     const answer = Promise.withResolvers<unknown>();
     const id = ++lastId;
     waiting.set(id, answer);
-    socket.write(`${JSON.stringify({ id, operation, args })}\n`);
+    sendMessage(socket, { id, operation, args });
     return answer.promise;
   };
   return new Proxy({} as Control, {

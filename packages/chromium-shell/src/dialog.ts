@@ -1,5 +1,7 @@
+import { statSync } from "node:fs";
 import { homedir } from "node:os";
-import type { Dialog, MessageBoxOptions, OpenDialogOptions } from "electron";
+import { resolve } from "node:path";
+import type { Dialog, MessageBoxOptions, OpenDialogOptions, OpenDialogReturnValue } from "electron";
 import { app } from "./app.ts";
 import { askBox } from "./boxes.ts";
 
@@ -30,19 +32,28 @@ export const dialog = {
     askBox({ ...content, defaultButton: 0, cancelButton: 0 }).catch(() => {});
   },
 
-  async showOpenDialog(...args: Arguments<OpenDialogOptions>) {
+  /** Asks for a folder until it gets one that exists. */
+  async showOpenDialog(...args: Arguments<OpenDialogOptions>): Promise<OpenDialogReturnValue> {
     const options = args.at(-1) as OpenDialogOptions;
-    const { button, text } = await askBox({
-      title: options.title ?? app.name,
-      message: options.message ?? "Choose a folder",
-      detail: "",
-      buttons: ["Cancel", options.buttonLabel ?? "Open"],
-      defaultButton: 1,
-      cancelButton: 0,
-      field: options.defaultPath ?? homedir(),
-    });
-    const canceled = button !== 1 || text === "";
-    return { canceled, filePaths: canceled ? [] : [text] };
+    let detail = "";
+    let path = options.defaultPath ?? homedir();
+    for (;;) {
+      const { button, text } = await askBox({
+        title: options.title ?? app.name,
+        message: options.message ?? "Choose a folder",
+        detail,
+        buttons: ["Cancel", options.buttonLabel ?? "Open"],
+        defaultButton: 1,
+        cancelButton: 0,
+        field: path,
+      });
+      if (button !== 1) return { canceled: true, filePaths: [] };
+      path = resolve(text.replace(/^~(?=\/|$)/, homedir()));
+      if (statSync(path, { throwIfNoEntry: false })?.isDirectory()) {
+        return { canceled: false, filePaths: [path] };
+      }
+      detail = "There is no such folder.";
+    }
   },
 } satisfies Partial<Dialog>;
 

@@ -1,13 +1,12 @@
 import { execFileSync } from "node:child_process";
 import { EventEmitter } from "node:events";
-import { settings } from "./settings.ts";
 
 class NativeTheme extends EventEmitter {
   #dark: boolean | undefined;
 
   /** Read when first asked for; a later change of the desktop's theme isn't followed. */
   get shouldUseDarkColors() {
-    this.#dark ??= settings.usesDesktop && prefersDark();
+    this.#dark ??= prefersDark();
     return this.#dark;
   }
 }

@@ -9,6 +9,4 @@ export const settings = {
   resources: env.CHROMIUM_SHELL_PACKAGED,
   /** How long a page may leave a question unanswered before it counts as hanging. */
   hangAfterMs: Number(env.CHROMIUM_SHELL_HANG_MS || 15_000),
-  /** Whether addresses, files and notifications are handed to the desktop's own programs. */
-  usesDesktop: env.CHROMIUM_SHELL_DESKTOP !== "none",
 };

@@ -130,13 +130,19 @@ export async function startBrowser(
   const browser: Browser = {
     connection,
     ended,
-    // A second start with the same profile opens its window in the running browser and ends.
-    open: (request) => {
+    // A second start with the same profile opens its window in the running browser and ends. That
+    // window has the size of the first one, so it appears when it has its own.
+    open: async (request) => {
       const marker = nextMarker();
-      const page = attach(marker);
+      const opened = attach(marker);
       spawn(settings.chromium, [...commonFlags(profile), ...windowFlags(request, marker)], {
         stdio: "ignore",
       });
+      const page = await opened;
+      page.window.hide(false);
+      const { x: left, y: top, width, height } = request.bounds;
+      await page.setBounds({ left, top, width, height });
+      page.window.show();
       return page;
     },
     debuggingAddress: () => {

@@ -1,7 +1,8 @@
 import { app } from "../app.ts";
 import { openBoxes } from "../boxes.ts";
-import { findDesktop, runningBrowser } from "../browser-process.ts";
+import { runningBrowser } from "../browser-process.ts";
 import { clipboard } from "../clipboard.ts";
+import { findDesktop } from "../desktop.ts";
 import { Menu, type MenuItem } from "../menu.ts";
 import { encodePng } from "../native-image.ts";
 import { notifications } from "../notification.ts";
@@ -113,6 +114,7 @@ export const operations = {
   setIdleTime(seconds: number) {
     powerState.idleSeconds = seconds;
   },
+  mainProcess: () => ({ pid: process.pid, argv: process.argv }),
   quit: () => app.quit(),
   exit: (code?: number) => app.exit(code),
 };

@@ -1,29 +1,25 @@
 import { rmSync } from "node:fs";
 import { createServer } from "node:net";
-import { createInterface } from "node:readline";
+import { onMessage, sendMessage } from "./lines.ts";
 import { operations } from "./operations.ts";
 
-interface ControlCall {
+interface Call {
   id: number;
   operation: keyof typeof operations;
   args: unknown[];
 }
 
-/** Answers each line, a call as JSON, with a line that holds its result or its error. */
+/** Answers each call with its result or its error. */
 export function openControl(path: string) {
   rmSync(path, { force: true });
   const server = createServer((socket) => {
-    socket.on("error", () => {});
-    createInterface(socket).on("line", async (line) => {
-      const answer = await run(JSON.parse(line));
-      socket.write(`${JSON.stringify(answer)}\n`);
-    });
+    onMessage(socket, async (call: Call) => sendMessage(socket, await run(call)));
   });
   server.listen(path);
   server.unref();
 }
 
-async function run({ id, operation, args }: ControlCall) {
+async function run({ id, operation, args }: Call) {
   try {
     const run = operations[operation] as (...args: unknown[]) => unknown;
     return { id, value: await run(...args) };

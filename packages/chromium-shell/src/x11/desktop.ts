@@ -4,6 +4,8 @@ import { type DesktopWindow, openDesktopWindow } from "./desktop-window.ts";
 import { openProperties, words } from "./properties.ts";
 
 export interface Desktop {
+  /** Whether a window manager runs: a bare virtual display has none, and no programs of a desktop. */
+  managed: boolean;
   /** Finds the window whose class holds the given text; a new one takes a moment to appear. */
   findWindow(className: string): Promise<DesktopWindow>;
   /** What the screen shows now: four bytes for each pixel, blue first. */
@@ -28,6 +30,7 @@ export async function openDesktop(display: string): Promise<Desktop> {
   };
 
   return {
+    managed,
     async findWindow(className) {
       for (let attempt = 0; attempt < FIND_ATTEMPTS; attempt += 1) {
         for (const window of await listWindows()) {
