@@ -21,13 +21,13 @@ import { agentRoutes } from "./routes/agents.ts";
 import { conversationRoutes } from "./routes/conversations.ts";
 import { credentialRoutes } from "./routes/credentials.ts";
 import { processRoutes } from "./routes/process.ts";
-import { routingMode, runtimeRoutes } from "./routes/runtime.ts";
+import { runtimeRoutes } from "./routes/runtime.ts";
 import { subagentRoutes } from "./routes/subagents.ts";
 import { createAgentStore } from "./store/agent-store.ts";
 import { createConversationStore } from "./store/conversation-store.ts";
 import { createCredentialStore } from "./store/credential-store.ts";
 import { openDatabase } from "./store/database.ts";
-import { createSettingsStore } from "./store/settings-store.ts";
+import { createSettingsStore, routingMode } from "./store/settings-store.ts";
 import { createRequestLog } from "./trials/request-log.ts";
 import type { Trials } from "./trials/trial-file.ts";
 

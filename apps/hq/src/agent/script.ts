@@ -1,4 +1,5 @@
 import type { Turn } from "../chat/turns.ts";
+import { oneLine } from "../lib/one-line.ts";
 import type { Trials } from "../trials/trial-file.ts";
 import { asking } from "./scenarios/asking.ts";
 import { failing } from "./scenarios/failing.ts";
@@ -15,8 +16,6 @@ export const SCENARIOS: readonly Scenario[] = [
   ...working,
   ...failing,
 ];
-
-const LONGEST_QUOTE = 160;
 
 export type Script = (turn: Turn) => readonly Step[];
 
@@ -67,7 +66,4 @@ function answerTo({ text, images = [], questionAnswers, origin = "user" }: Turn)
   return `${said}${pictures} There is no model behind this HQ, so that is all I can say. Type /scenarios to see what I can play.`;
 }
 
-function quote(text: string): string {
-  const line = text.replace(/\s+/g, " ").trim();
-  return line.length > LONGEST_QUOTE ? `${line.slice(0, LONGEST_QUOTE)}…` : line;
-}
+const quote = (text: string): string => oneLine(text, 160);

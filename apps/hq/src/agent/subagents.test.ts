@@ -14,7 +14,7 @@ beforeAll(async () => {
               name: "Look around",
               type: "explorer",
               description: "Look at everything.",
-              steps: [{ tool: { name: "ls", input: {}, result: "a", seconds: 20 } }],
+              steps: [{ tool: { name: "ls", input: {}, result: "a", seconds: 100 } }],
               report: "Nothing special.",
             },
           ],

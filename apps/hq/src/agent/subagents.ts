@@ -168,7 +168,7 @@ export function createSubagents(dependencies: {
   };
 }
 
-export const taskOf = (summary: HqConversationSummary): TaskRecord =>
+const taskOf = (summary: HqConversationSummary): TaskRecord =>
   summary.subagent as unknown as TaskRecord;
 
 const refusal = (sentence: string) => new Failure("validation_failed", sentence, { status: 409 });

@@ -29,7 +29,7 @@ const enqueue = (
 });
 
 /** A conversation whose reply is under way. */
-async function running(text = "/wait 60") {
+async function running(text = "/wait 1000") {
   const conversation = await hq.newConversation();
   const chat = await hq.follow(conversation);
   const message = messageTo(conversation, text);
@@ -56,14 +56,16 @@ test("a late follower gets exactly the frames after its number, and then the liv
 test("a bootstrap in the middle of a reply holds exactly the words up to its number", async () => {
   const conversation = await hq.newConversation();
   const chat = await hq.follow(conversation);
-  chat.send(messageTo(conversation, "/stream 1000 30"));
+  const message = messageTo(conversation, "/stream 20000 10");
+  chat.send(message);
   await chat.frame("event", ({ seq }) => seq === 300);
   const {
     messages,
     throughSeq,
     conversation: summary,
   } = await hq.client.getConversationBootstrap(conversation.id);
-  await chat.frame("done");
+  await chat.frame("event", ({ seq }) => seq > throughSeq);
+  chat.send({ type: "cancel", id: message.id });
 
   const reply = messages.at(-1);
   const soFar = chat
@@ -94,12 +96,12 @@ test("a command that comes twice runs once and is acknowledged with its first nu
 });
 
 describe("refusals carry the conversation and what the page acts on", () => {
-  test.each<[string, string | undefined, object]>([
-    ["Another message", undefined, { code: "conversation_busy" }],
-    ["/goal make it good", undefined, { details: { goalCommand: true } }],
-  ])("message %s", async (text, retryOf, expected) => {
+  test.each([
+    ["Another message", { code: "conversation_busy" }],
+    ["/goal make it good", { details: { goalCommand: true } }],
+  ])("%s during a reply", async (text, expected) => {
     const { conversation, chat } = await running();
-    const message = messageTo(conversation, text, retryOf ? { retryOf } : {});
+    const message = messageTo(conversation, text);
     chat.send(message);
     expect(await chat.frame("command_rejected")).toMatchObject({
       id: message.id,
@@ -107,6 +109,17 @@ describe("refusals carry the conversation and what the page acts on", () => {
       ...expected,
     });
     chat.close();
+  });
+
+  test("a message with more pictures than allowed", async () => {
+    const conversation = await hq.newConversation();
+    const chat = await hq.follow(conversation);
+    const images = Array.from(
+      { length: 11 },
+      () => ({ mediaType: "image/png", data: "AA==" }) as const,
+    );
+    chat.send(messageTo(conversation, "Look", { images }));
+    expect((await chat.frame("command_rejected")).code).toBe("validation_failed");
   });
 
   test("a retry of a run whose tools had effects", async () => {
@@ -180,7 +193,7 @@ describe("stopping", () => {
   test("a stop that overtakes its message still stops it", async () => {
     const conversation = await hq.newConversation();
     const chat = await hq.follow(conversation);
-    const message = messageTo(conversation, "/wait 60");
+    const message = messageTo(conversation, "/wait 1000");
     chat.send({ type: "cancel", id: message.id });
     chat.send(message);
     expect((await chat.frame("done")).outcome).toBe("cancelled");
@@ -198,7 +211,7 @@ describe("stopping", () => {
 
 describe("follow-ups and steers", () => {
   test("the next run follows at once, and the summary names it before anyone hears of it", async () => {
-    const { conversation, chat, runId } = await running("/wait 5");
+    const { conversation, chat, runId } = await running("/step 50");
     chat.send(enqueue(conversation, "First", "followUp"));
     await chat.frame("done");
     const summary = await hq.client.getConversation(conversation.id);
@@ -212,9 +225,10 @@ describe("follow-ups and steers", () => {
   });
 
   test("a steer starts a new segment of the same run", async () => {
-    const { conversation, chat, runId } = await running("/wait 40");
+    const { conversation, chat, runId } = await running();
     chat.send(enqueue(conversation, "Shorter please", "steer", runId));
     const delivered = await chat.frame("input_delivered");
+    chat.send({ type: "cancel", id: runId });
     await chat.frame("done");
     expect(delivered.runId).toBe(runId);
     expect(delivered.segmentTurnId).not.toBe(runId);
@@ -224,7 +238,7 @@ describe("follow-ups and steers", () => {
       ["user", "completed", "normal"],
       ["assistant", "completed", undefined],
       ["user", "completed", "steer"],
-      ["assistant", "completed", undefined],
+      ["assistant", "cancelled", undefined],
     ]);
     expect(messages[3]).toMatchObject({ id: delivered.assistantMessageId, segmentIndex: 1 });
   });

@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { isValidPromiseCommandFrame } from "../../../desktop/src/main/hq-connection/wire/client-frames.ts";
 import type {
   MessageFrame,
   MobileSequencedFrame,
@@ -7,9 +8,9 @@ import type {
 import type { Runner } from "../agent/runner.ts";
 import type { Script } from "../agent/script.ts";
 import { Failure } from "../failure.ts";
-import type { RoutingMode } from "../routes/runtime.ts";
 import type { AgentStore } from "../store/agent-store.ts";
 import type { ConversationStore } from "../store/conversation-store.ts";
+import type { RoutingMode } from "../store/settings-store.ts";
 import type { ConversationDraft, ConversationLog } from "./conversation-log.ts";
 import { deliveryKind } from "./delivery-choice.ts";
 import type { InputQueue } from "./input-queue.ts";
@@ -85,6 +86,9 @@ export function createCommands(dependencies: {
      * acknowledgement reaches every follower of the conversation by itself.
      */
     run(frame: PromiseCommandFrame): MobileSequencedFrame | undefined {
+      if (!isValidPromiseCommandFrame(frame)) {
+        throw new Failure("validation_failed", "The HQ doesn't understand this command.");
+      }
       const { conversationId, id } = frame;
       const content = createHash("sha256").update(JSON.stringify(frame)).digest("base64");
       const known = store.command(conversationId, id);

@@ -1,3 +1,4 @@
+import { EventEmitter } from "node:events";
 import type {
   AcceptedFrame,
   BrowserSessionFrame,
@@ -50,11 +51,8 @@ export function createConversationLog(dependencies: {
   readonly onChanged: (conversationId: string) => void;
 }): ConversationLog {
   const { database, store, onChanged } = dependencies;
-  const followers = new Map<string, Set<(frame: ConversationFrame) => void>>();
-
-  const publish = (frame: ConversationFrame) => {
-    for (const listener of followers.get(frame.conversationId) ?? []) listener(frame);
-  };
+  const followers = new EventEmitter().setMaxListeners(0);
+  const publish = (frame: ConversationFrame) => followers.emit(frame.conversationId, frame);
 
   return {
     change(conversationId, edit) {
@@ -98,16 +96,9 @@ export function createConversationLog(dependencies: {
     },
 
     follow(conversationId, listener) {
-      const listeners = followers.get(conversationId) ?? new Set();
-      followers.set(conversationId, listeners.add(listener));
-      return () => {
-        listeners.delete(listener);
-        if (listeners.size === 0 && followers.get(conversationId) === listeners) {
-          followers.delete(conversationId);
-        }
-      };
+      followers.on(conversationId, listener);
+      return () => followers.off(conversationId, listener);
     },
-
     tell: publish,
   };
 }

@@ -1,6 +1,6 @@
 import type { EnqueueInputFrame, PendingInput } from "../../../desktop/src/shared/chat-frames.ts";
 import { Failure } from "../failure.ts";
-import type { RoutingMode } from "../routes/runtime.ts";
+import type { RoutingMode } from "../store/settings-store.ts";
 
 /**
  * Whether an input joins the running reply or waits for its end. A steer belongs to the reply that

@@ -9,10 +9,12 @@ import type {
   RunOutcome,
 } from "../../../desktop/src/shared/chat-frames.ts";
 import type {
+  ConversationMessage,
   MessageStatus,
   NoticeContent,
   OriginDetail,
 } from "../../../desktop/src/shared/conversations.ts";
+import { oneLine } from "../lib/one-line.ts";
 import type { ConversationStore } from "../store/conversation-store.ts";
 import type { ConversationDraft, LiveNews } from "./conversation-log.ts";
 import { replyEvents, replyText } from "./reply-events.ts";
@@ -32,42 +34,21 @@ export type RunError = Pick<ErrorFrame, "error" | "code" | "retryable" | "provid
 
 export type RunEnd = { readonly outcome: RunOutcome } | RunError;
 
-const NO_EVENTS = { type: "assistant", events: [] } as const;
-
 /** Starts a run with its first segment and gives the number of its "accepted" frame. */
 export function beginRun(draft: ConversationDraft, turn: Turn, input?: PendingInput): number {
-  const { runId } = turn;
+  const { runId, text, origin, originDetail } = turn;
   const ids = { userMessageId: randomUUID(), assistantMessageId: randomUUID() };
-  const run = { runId, segmentTurnId: runId };
-  draft.patch({ status: "running", activeTurnId: runId, lastMessagePreview: preview(turn.text) });
+  const segment = { runId, segmentTurnId: runId, ...ids };
+  draft.patch({ status: "running", activeTurnId: runId, lastMessagePreview: preview(text) });
   const { revision } = draft.summary;
-  const seq = draft.frame({ type: "accepted", id: runId, ...run, ...ids, revision }, turn.news);
-  if (input) deliver(draft, input, { ...run, ...ids });
-
-  const place = { runId, turnId: runId, segmentIndex: 0 };
-  draft.message(
-    {
-      ...place,
-      id: ids.userMessageId,
-      role: "user",
-      status: "completed",
-      ...deliveryOf(input),
-      ...(turn.origin ? { origin: turn.origin } : {}),
-      ...(turn.originDetail ? { originDetail: turn.originDetail } : {}),
-      content: userContent(turn),
-    },
-    seq,
-  );
-  draft.message(
-    {
-      ...place,
-      id: ids.assistantMessageId,
-      role: "assistant",
-      status: "streaming",
-      content: NO_EVENTS,
-    },
-    draft.summary.lastSeq,
-  );
+  const seq = draft.frame({ type: "accepted", id: runId, ...segment, revision }, turn.news);
+  if (input) deliver(draft, input, segment);
+  addSegment(draft, segment, 0, {
+    ...deliveryOf(input),
+    ...(origin ? { origin } : {}),
+    ...(originDetail ? { originDetail } : {}),
+    content: userContent(turn),
+  });
   return seq;
 }
 
@@ -79,36 +60,20 @@ export function steerRun(
 ): string {
   const ended = endSegment(store, draft, "completed");
   if (!ended) throw new Error("only a running reply can be steered");
-  const { runId } = ended;
-  const segmentTurnId = randomUUID();
-  const ids = { userMessageId: randomUUID(), assistantMessageId: randomUUID() };
+  const segment: Segment = {
+    runId: ended.runId,
+    segmentTurnId: randomUUID(),
+    userMessageId: randomUUID(),
+    assistantMessageId: randomUUID(),
+  };
   store.removeInput(draft.summary.id, steer);
   draft.patch({ queueRevision: draft.summary.queueRevision + 1 });
-  const seq = deliver(draft, steer, { runId, segmentTurnId, ...ids });
-
-  const place = { runId, turnId: segmentTurnId, segmentIndex: ended.segmentIndex + 1 };
-  draft.message(
-    {
-      ...place,
-      id: ids.userMessageId,
-      role: "user",
-      status: "completed",
-      ...deliveryOf(steer),
-      content: userContent(steer),
-    },
-    seq,
-  );
-  draft.message(
-    {
-      ...place,
-      id: ids.assistantMessageId,
-      role: "assistant",
-      status: "streaming",
-      content: NO_EVENTS,
-    },
-    seq,
-  );
-  return segmentTurnId;
+  deliver(draft, steer, segment);
+  addSegment(draft, segment, ended.segmentIndex + 1, {
+    ...deliveryOf(steer),
+    content: userContent(steer),
+  });
+  return segment.segmentTurnId;
 }
 
 export function endRun(store: ConversationStore, draft: ConversationDraft, end: RunEnd): void {
@@ -173,29 +138,51 @@ export function postNotice(draft: ConversationDraft, notice: Omit<NoticeContent,
   );
 }
 
-interface DeliveredAs {
+/** One answer within a run, with the message that it answers. */
+interface Segment {
   readonly runId: string;
   readonly segmentTurnId: string;
   readonly userMessageId: string;
   readonly assistantMessageId: string;
 }
 
-function deliver(draft: ConversationDraft, input: PendingInput, as: DeliveredAs): number {
-  const now = new Date().toISOString();
-  return draft.frame({
-    type: "input_delivered",
-    id: randomUUID(),
-    queueRevision: draft.summary.queueRevision,
-    input: {
-      ...input,
-      ...as,
-      state: "delivered",
-      revision: input.revision + 1,
-      updatedAt: now,
-      deliveredAt: now,
+function addSegment(
+  draft: ConversationDraft,
+  { runId, segmentTurnId: turnId, userMessageId, assistantMessageId }: Segment,
+  segmentIndex: number,
+  asked: Pick<ConversationMessage, "content" | "deliveryKind" | "origin" | "originDetail">,
+): void {
+  const place = { runId, turnId, segmentIndex };
+  const { lastSeq } = draft.summary;
+  draft.message(
+    { ...place, ...asked, id: userMessageId, role: "user", status: "completed" },
+    lastSeq,
+  );
+  draft.message(
+    {
+      ...place,
+      id: assistantMessageId,
+      role: "assistant",
+      status: "streaming",
+      content: { type: "assistant", events: [] },
     },
-    ...as,
-  });
+    lastSeq,
+  );
+}
+
+function deliver(draft: ConversationDraft, input: PendingInput, segment: Segment): void {
+  const now = new Date().toISOString();
+  const delivered: PendingInput = {
+    ...input,
+    ...segment,
+    state: "delivered",
+    revision: input.revision + 1,
+    updatedAt: now,
+    deliveredAt: now,
+  };
+  const { queueRevision } = draft.summary;
+  const id = randomUUID();
+  draft.frame({ type: "input_delivered", id, queueRevision, input: delivered, ...segment });
 }
 
 const deliveryOf = (input: PendingInput | undefined) =>
@@ -218,9 +205,4 @@ export const userContent = ({
   ...(questionAnswers ? { questionAnswers } : {}),
 });
 
-const PREVIEW_LENGTH = 140;
-
-function preview(text: string): string {
-  const line = text.replace(/\s+/g, " ").trim();
-  return line.length > PREVIEW_LENGTH ? `${line.slice(0, PREVIEW_LENGTH - 1)}…` : line;
-}
+const preview = (text: string): string => oneLine(text, 140);

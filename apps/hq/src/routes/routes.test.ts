@@ -90,7 +90,7 @@ describe("conversations", () => {
   test("a running one can't be archived or deleted; an archived one takes no message", async () => {
     const conversation = await hq.newConversation();
     const chat = await hq.follow(conversation);
-    const message = messageTo(conversation, "/wait 60");
+    const message = messageTo(conversation, "/wait 1000");
     chat.send(message);
     await chat.frame("accepted");
     await expect(hq.client.archiveConversation(conversation.id)).rejects.toMatchObject({

@@ -5,13 +5,8 @@ import { PROVIDERS } from "../catalogue/providers.ts";
 import { Failure } from "../failure.ts";
 import type { Routes } from "../http/routes.ts";
 import type { CredentialStore } from "../store/credential-store.ts";
-import type { SettingsStore } from "../store/settings-store.ts";
+import { type RoutingMode, routingMode, type SettingsStore } from "../store/settings-store.ts";
 import { oneOf } from "./fields.ts";
-
-export type RoutingMode = "auto" | "ask";
-
-export const routingMode = (settings: SettingsStore): RoutingMode =>
-  settings.get<RoutingMode>("routingMode", "auto");
 
 export function runtimeRoutes(
   settings: SettingsStore,

@@ -1,10 +1,9 @@
 import { randomUUID } from "node:crypto";
+import { isUuid } from "../../../desktop/src/shared/records.ts";
 import type { Subagents } from "../agent/subagents.ts";
 import { Failure } from "../failure.ts";
 import type { Routes } from "../http/routes.ts";
 import { text } from "./fields.ts";
-
-const MAX_REQUEST_ID = 256;
 
 export function subagentRoutes(subagents: Subagents): Routes {
   return {
@@ -16,9 +15,9 @@ export function subagentRoutes(subagents: Subagents): Routes {
       return { ok: true };
     },
     "POST /subagents/:id/resume": ({ params: [id = ""], body }) => {
-      const requestId = "requestId" in body ? text(body, "requestId") : randomUUID();
-      if (requestId.length > MAX_REQUEST_ID) {
-        throw new Failure("too_long", "The request id is too long.");
+      const { requestId = randomUUID() } = body;
+      if (!isUuid(requestId)) {
+        throw new Failure("validation_failed", "The request id must be a UUID.");
       }
       subagents.resume(id, text(body, "message"), requestId);
       return { ok: true };

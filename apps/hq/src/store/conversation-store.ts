@@ -41,12 +41,12 @@ export function createConversationStore({ sql }: Database) {
   const updateSummary = sql.prepare(
     "UPDATE conversations SET updated_at = ?, summary = ? WHERE id = ?",
   );
-
+  const remove = sql.prepare("DELETE FROM conversations WHERE id = ?");
   const renameAgent = sql.prepare(
     "UPDATE conversations SET summary = json_set(summary, '$.agentName', ?) WHERE agent_id = ?",
   );
 
-  const putMessage = sql.prepare("INSERT OR REPLACE INTO messages VALUES (?, ?, ?, ?, ?)");
+  const putMessage = sql.prepare("INSERT OR REPLACE INTO messages VALUES (?, ?, ?, ?)");
   const lastOrdinal = sql.prepare(
     "SELECT max(ordinal) AS n FROM messages WHERE conversation_id = ?",
   );
@@ -54,13 +54,11 @@ export function createConversationStore({ sql }: Database) {
     `SELECT message, first_seq FROM messages WHERE conversation_id = ? AND ordinal < ?
      ORDER BY ordinal DESC LIMIT ?`,
   );
-
   const streamingMessage = sql.prepare(
     `SELECT message, first_seq FROM messages
      WHERE conversation_id = ? AND message ->> 'status' = 'streaming'
      ORDER BY ordinal DESC LIMIT 1`,
   );
-
   const failedReply = sql.prepare(
     `SELECT message -> '$.content.events[#-1].providerFailure' AS failure FROM messages
      WHERE conversation_id = ? AND message ->> 'runId' = ? AND message ->> 'status' = 'failed'`,
@@ -73,7 +71,7 @@ export function createConversationStore({ sql }: Database) {
   );
   const firstFrame = sql.prepare("SELECT min(seq) AS n FROM frames WHERE conversation_id = ?");
 
-  const putInput = sql.prepare("INSERT OR REPLACE INTO inputs VALUES (?, ?, ?, ?)");
+  const putInput = sql.prepare("INSERT OR REPLACE INTO inputs VALUES (?, ?, ?)");
   const removeInput = sql.prepare(
     "DELETE FROM inputs WHERE conversation_id = ? AND enqueue_order = ?",
   );
@@ -85,13 +83,6 @@ export function createConversationStore({ sql }: Database) {
   const command = sql.prepare(
     "SELECT content, seq FROM commands WHERE conversation_id = ? AND id = ?",
   );
-
-  const drop = [
-    "conversations WHERE id",
-    ...["messages", "frames", "inputs", "commands"].map(
-      (table) => `${table} WHERE conversation_id`,
-    ),
-  ].map((rows) => sql.prepare(`DELETE FROM ${rows} = ?`));
 
   const storedMessage = (row: Record<string, SQLOutputValue>): StoredMessage => ({
     message: fromJson(row.message),
@@ -144,9 +135,8 @@ export function createConversationStore({ sql }: Database) {
       updateSummary.run(record.updatedAt, JSON.stringify(record), record.id);
     },
     renameAgent: (agentId: string, name: string) => void renameAgent.run(name, agentId),
-    remove(id: string) {
-      for (const statement of drop) statement.run(id);
-    },
+    /** With everything that belongs to it, its sub-agents' conversations included. */
+    remove: (id: string) => void remove.run(id),
 
     streamingMessage(id: string): StoredMessage | undefined {
       const row = streamingMessage.get(id);
@@ -158,8 +148,8 @@ export function createConversationStore({ sql }: Database) {
       return failure ? fromJson(failure) : undefined;
     },
     putMessage(message: ConversationMessage, firstSeq: number) {
-      const { conversationId, ordinal, id } = message;
-      putMessage.run(conversationId, ordinal, id, firstSeq, JSON.stringify(message));
+      const { conversationId, ordinal } = message;
+      putMessage.run(conversationId, ordinal, firstSeq, JSON.stringify(message));
     },
     nextOrdinal: (id: string) => Number(lastOrdinal.get(id)?.n ?? 0) + 1,
     /** In order, the newest `limit` before the given ordinal. */
@@ -182,7 +172,7 @@ export function createConversationStore({ sql }: Database) {
     },
 
     putInput(conversationId: string, input: PendingInput) {
-      putInput.run(conversationId, input.enqueueOrder, input.inputId, JSON.stringify(input));
+      putInput.run(conversationId, input.enqueueOrder, JSON.stringify(input));
     },
     removeInput(conversationId: string, input: PendingInput) {
       removeInput.run(conversationId, input.enqueueOrder);

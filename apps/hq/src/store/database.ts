@@ -19,7 +19,7 @@ const SCHEMA = `
     id TEXT PRIMARY KEY,
     agent_id TEXT NOT NULL,
     request_id TEXT UNIQUE,
-    parent_id TEXT,
+    parent_id TEXT REFERENCES conversations ON DELETE CASCADE,
     updated_at TEXT NOT NULL,
     summary TEXT NOT NULL
   ) WITHOUT ROWID;
@@ -27,31 +27,29 @@ const SCHEMA = `
   CREATE INDEX IF NOT EXISTS conversations_by_parent ON conversations (parent_id);
 
   CREATE TABLE IF NOT EXISTS messages (
-    conversation_id TEXT NOT NULL,
+    conversation_id TEXT NOT NULL REFERENCES conversations ON DELETE CASCADE,
     ordinal INTEGER NOT NULL,
-    id TEXT NOT NULL,
     first_seq INTEGER NOT NULL,
     message TEXT NOT NULL,
     PRIMARY KEY (conversation_id, ordinal)
   ) WITHOUT ROWID;
 
   CREATE TABLE IF NOT EXISTS frames (
-    conversation_id TEXT NOT NULL,
+    conversation_id TEXT NOT NULL REFERENCES conversations ON DELETE CASCADE,
     seq INTEGER NOT NULL,
     frame TEXT NOT NULL,
     PRIMARY KEY (conversation_id, seq)
   ) WITHOUT ROWID;
 
   CREATE TABLE IF NOT EXISTS inputs (
-    conversation_id TEXT NOT NULL,
+    conversation_id TEXT NOT NULL REFERENCES conversations ON DELETE CASCADE,
     enqueue_order INTEGER NOT NULL,
-    id TEXT NOT NULL,
     input TEXT NOT NULL,
     PRIMARY KEY (conversation_id, enqueue_order)
   ) WITHOUT ROWID;
 
   CREATE TABLE IF NOT EXISTS commands (
-    conversation_id TEXT NOT NULL,
+    conversation_id TEXT NOT NULL REFERENCES conversations ON DELETE CASCADE,
     id TEXT NOT NULL,
     content TEXT NOT NULL,
     seq INTEGER NOT NULL,

@@ -17,3 +17,9 @@ export function createSettingsStore({ sql }: Database): SettingsStore {
     set: (name, value) => void put.run(name, JSON.stringify(value)),
   };
 }
+
+/** Who decides whether an input joins the running reply. */
+export type RoutingMode = "auto" | "ask";
+
+export const routingMode = (settings: SettingsStore): RoutingMode =>
+  settings.get<RoutingMode>("routingMode", "auto");
