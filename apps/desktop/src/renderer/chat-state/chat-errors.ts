@@ -1,0 +1,24 @@
+import type { MobileApiError } from "../../shared/hq-error.ts";
+import { isRecord } from "../../shared/records.ts";
+
+/** The HQ's own error record: carried by a failure, or given bare. */
+export function mobileError(error: unknown): MobileApiError | null {
+  const record = isRecord(error) && isRecord(error.apiError) ? error.apiError : error;
+  return hasCode(record) ? record : null;
+}
+
+const hasCode = (value: unknown): value is MobileApiError =>
+  isRecord(value) && typeof value.code === "string";
+
+/** Somebody changed the same thing first; its current state has to be read before the next try. */
+export const isRevisionConflict = (error: unknown): boolean =>
+  mobileError(error)?.code === "revision_conflict";
+
+/** The HQ can't tell whether the failed turn already did something that must not happen twice. */
+export function isUnsafeRetryRefusal(error: unknown): boolean {
+  const refusal = mobileError(error);
+  return refusal?.code === "validation_failed" && refusal.details?.reason === "unsafe_retry";
+}
+
+export const errorMessage = (error: unknown): string =>
+  error instanceof Error ? error.message : String(error);
