@@ -2,5 +2,5 @@ import { type RegisteredRouter, type RouteIds, useRouter } from "@tanstack/react
 
 /** False while a route only keeps the place of a screen that comes later: nothing leads there yet. */
 export function useHasScreen(route: RouteIds<RegisteredRouter["routeTree"]>): boolean {
-  return useRouter().routesById[route].options?.component !== undefined;
+  return useRouter().routesById[route]?.options.component !== undefined;
 }

@@ -1,5 +1,5 @@
 import { Target } from "lucide-react";
-import { memo } from "react";
+import { memo, useState } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { archiveBlockReason, canRestore } from "../../chat-state/archive.ts";
 import { conversationKey, refFor } from "../../chat-state/conversation-keys.ts";
@@ -36,6 +36,8 @@ export const ChatRow = memo(function ChatRow({ chat, selected, archiveSupported 
     ),
   );
   const row = useScrollIntoView<HTMLLIElement>(selected);
+  // Hundreds of rows with buttons that nobody sees would make the list slow to open.
+  const [visited, setVisited] = useState(false);
 
   const rename = (typed: string) => {
     closeNameField();
@@ -66,33 +68,41 @@ export const ChatRow = memo(function ChatRow({ chat, selected, archiveSupported 
             title={chat.title}
             aria-current={selected ? "page" : undefined}
             onClick={() => open(chat)}
+            onPointerEnter={() => setVisited(true)}
+            onFocus={() => setVisited(true)}
             className={cx(
               "flex min-h-8 w-full items-center gap-2 rounded-control px-2 py-1 text-left transition-colors duration-100 row-active:pr-15",
-              selected ? "bg-accent-soft text-ink" : "text-ink-muted hover:bg-hover hover:text-ink",
-              archived && !selected && "opacity-60",
+              selected
+                ? "bg-accent-soft text-ink"
+                : cx(
+                    "hover:bg-hover hover:text-ink",
+                    archived ? "text-ink-faint" : "text-ink-muted",
+                  ),
             )}
           >
             <ChatTitle chat={chat} unread={unread} />
             {!archived && <ChatMarks chat={chat} unread={unread} />}
           </button>
-          <ChatRowActions
-            title={chat.title}
-            archive={
-              archiveSupported && !archived
-                ? {
-                    blocked: archiveBlockReason(chat, { hasPendingWakeUp }),
-                    run: (source) => archiveChat(chat, source),
-                  }
-                : undefined
-            }
-            restore={
-              archiveSupported && canRestore(chat)
-                ? (source) => restoreChat(chat, source)
-                : undefined
-            }
-            onRename={archived ? undefined : () => useChatRows.setState({ renaming: key })}
-            onDelete={() => useChatRows.setState({ deleting: key })}
-          />
+          {visited && (
+            <ChatRowActions
+              title={chat.title}
+              archive={
+                archiveSupported && !archived
+                  ? {
+                      blocked: archiveBlockReason(chat, { hasPendingWakeUp }),
+                      run: (source) => archiveChat(chat, source),
+                    }
+                  : undefined
+              }
+              restore={
+                archiveSupported && canRestore(chat)
+                  ? (source) => restoreChat(chat, source)
+                  : undefined
+              }
+              onRename={archived ? undefined : () => useChatRows.setState({ renaming: key })}
+              onDelete={() => useChatRows.setState({ deleting: key })}
+            />
+          )}
         </div>
       )}
       <RowStrips

@@ -51,6 +51,7 @@ export function NeedsYouRow({ collapsed }: { collapsed: boolean }) {
         <Bell />
         {!collapsed && <span className="flex-1 truncate text-left">Needs you</span>}
         <span
+          aria-hidden="true"
           className={cx(
             "min-w-4 rounded-full bg-accent px-1 text-center font-semibold text-micro text-on-accent tabular-nums",
             collapsed && "absolute top-0.5 right-0.5",
