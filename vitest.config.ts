@@ -18,6 +18,8 @@ export default defineConfig({
           testTimeout: 60_000,
           hookTimeout: 90_000,
           maxWorkers: 3,
+          // After the unit tests, which use every worker.
+          sequence: { groupOrder: 1 },
         },
       },
     ],

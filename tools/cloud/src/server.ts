@@ -70,7 +70,11 @@ export async function serve(options: ServerOptions): Promise<RunningServer> {
   const held = new Set<IncomingMessage>();
 
   const server = createServer(async (request, response) => {
-    const url = new URL(request.url ?? "/", "http://127.0.0.1");
+    const url = URL.parse(`http://127.0.0.1${request.url}`);
+    if (!url) {
+      response.writeHead(400).end();
+      return;
+    }
     if (options.isSilent(url.pathname)) {
       held.add(request);
       request.socket.once("close", () => held.delete(request));

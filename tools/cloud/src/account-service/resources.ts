@@ -76,7 +76,8 @@ function signIn(record: SignIn) {
 
 function signInStatus(record: SignIn): string {
   if (record.sessionId !== null) return "complete";
-  return record.email === null ? "needs_identifier" : "needs_first_factor";
+  const hasAccount = record.email !== null && record.verification?.status !== "transferable";
+  return hasAccount ? "needs_first_factor" : "needs_identifier";
 }
 
 function signUp(record: SignUp) {

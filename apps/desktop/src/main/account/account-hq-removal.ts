@@ -1,0 +1,78 @@
+import type { MessageBoxOptions } from "electron";
+import type { AccountGateway, ControlPlaneClient } from "./control-plane-client.ts";
+import { isLastHqWithoutPhone, withLastHqGuard } from "./last-hq-guard.ts";
+import { configuredHqId, type ThisMacDeps } from "./this-mac.ts";
+
+const MAX_ID_LENGTH = 256;
+const REMOVE_BUTTON = 1;
+
+export interface AccountHqRemovalDeps extends ThisMacDeps {
+  readonly client: ControlPlaneClient;
+  readonly getToken: () => Promise<string | null>;
+  /** Answers with the index of the chosen button. */
+  readonly showMessageBox: (options: MessageBoxOptions) => Promise<number>;
+}
+
+/**
+ * Removes another HQ from the account, once the user has confirmed it; false when they didn't. A
+ * second call for the same HQ joins the first.
+ */
+export function createAccountHqRemoval(deps: AccountHqRemovalDeps) {
+  const { client, getToken, showMessageBox } = deps;
+  const running = new Map<string, Promise<boolean>>();
+
+  const refuseThisMac = async (target: string) => {
+    if (target === (await configuredHqId(deps))) {
+      throw new Error("Use Reset HQ for the HQ configured on this Mac.");
+    }
+  };
+
+  /** Runs before the question and again after it: the account may have changed meanwhile. */
+  const check = async (target: string): Promise<{ token: string; hq: AccountGateway }> => {
+    const token = await getToken();
+    if (!token) throw new Error("Sign in to manage your account HQs.");
+    await refuseThisMac(target);
+    const hq = (await client.listGateways()).find(
+      ({ gatewayId, status }) => gatewayId === target && status === "active",
+    );
+    if (!hq) throw new Error("This HQ is no longer available on your account. Reload the list.");
+    await refuseThisMac(target);
+    if ((await getToken()) !== token) throw sessionChanged();
+    return { token, hq };
+  };
+
+  const remove = async (target: string): Promise<boolean> => {
+    const { token, hq } = await check(target);
+    const isLast = await isLastHqWithoutPhone(client, target);
+    const choice = await showMessageBox(withLastHqGuard(removalDialog(hq), isLast));
+    if (choice !== REMOVE_BUTTON) return false;
+    if ((await check(target)).token !== token) throw sessionChanged();
+    await client.deleteGateway(target);
+    return true;
+  };
+
+  return async (target: unknown): Promise<boolean> => {
+    if (typeof target !== "string" || !target.trim() || target.length > MAX_ID_LENGTH) {
+      throw new Error("Choose an HQ from your account.");
+    }
+    const removal = running.get(target) ?? remove(target).finally(() => running.delete(target));
+    running.set(target, removal);
+    return removal;
+  };
+}
+
+function removalDialog({ displayName, gatewayId }: AccountGateway): MessageBoxOptions {
+  return {
+    type: "warning",
+    title: "Remove HQ from account",
+    message: `Remove ${displayName || "HQ"} from your account?`,
+    detail: `HQ id: ${gatewayId}\n\nThis revokes this HQ’s remote phone and browser access through your account. Local HQ files are kept. This does not stop the HQ process.`,
+    buttons: ["Cancel", "Remove from account"],
+    defaultId: 0,
+    cancelId: 0,
+    noLink: true,
+  };
+}
+
+const sessionChanged = () =>
+  new Error("Your account session changed. Reload the HQ list and try again.");

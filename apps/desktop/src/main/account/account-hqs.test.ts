@@ -1,0 +1,136 @@
+import type { MessageBoxOptions } from "electron";
+import { beforeEach, describe, expect, test, vi } from "vitest";
+import { createAccountHqRemoval } from "./account-hq-removal.ts";
+import { createAccountHqs } from "./account-hqs.ts";
+import type { AccountGateway, ControlPlaneClient } from "./control-plane-client.ts";
+
+const hq = (gatewayId: string, status = "active"): AccountGateway => ({
+  gatewayId,
+  status,
+  subdomain: `${gatewayId}.relay.test`,
+  displayName: `HQ ${gatewayId}`,
+  hqVersion: null,
+  createdAt: 0,
+  devices: [],
+});
+
+const unissuedId = "00000000-0000-4000-8000-000000000000";
+
+const account = {
+  token: "T" as string | null,
+  gateways: [] as AccountGateway[],
+  signers: [] as { status: string }[],
+  issued: null as { gatewayId: string } | null,
+};
+
+const client = {
+  listGateways: vi.fn(async () => account.gateways),
+  listSigners: async () => account.signers,
+  deleteGateway: vi.fn(async () => {}),
+  updateGatewayDisplayName: vi.fn(async () => {}),
+} as unknown as ControlPlaneClient;
+
+const shared = {
+  client,
+  getToken: async () => account.token,
+  getIssuedGateway: async () => account.issued,
+  getUnissuedHqId: async () => unissuedId,
+};
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  account.token = "T";
+  account.gateways = [hq("mine"), hq("other"), hq("old", "revoked")];
+  account.signers = [];
+  account.issued = { gatewayId: "mine" };
+});
+
+describe("the account's HQs", () => {
+  const saveLocalName = vi.fn(async () => {});
+  const hqs = createAccountHqs({ ...shared, saveLocalName });
+
+  test("lists the active ones and marks the one configured here", async () => {
+    expect(await hqs.listActive({ strict: true })).toMatchObject([
+      { gatewayId: "mine", thisMac: true },
+      { gatewayId: "other", thisMac: false },
+    ]);
+  });
+
+  test("a failure is told only to who asked strictly", async () => {
+    vi.spyOn(console, "warn").mockImplementation(() => {});
+    vi.mocked(client.listGateways).mockRejectedValue(new Error("HTTP 500"));
+    expect(await hqs.listActive({ strict: false })).toEqual([]);
+    await expect(hqs.listActive({ strict: true })).rejects.toThrow(
+      "Could not load your account HQs. Try again.",
+    );
+    account.token = null;
+    expect(await hqs.list()).toBeNull();
+    await expect(hqs.listActive({ strict: true })).rejects.toThrow(
+      "Sign in to manage your account HQs.",
+    );
+    vi.mocked(client.listGateways).mockImplementation(async () => account.gateways);
+  });
+
+  test("knows whether the HQ configured here was removed elsewhere", async () => {
+    expect(await hqs.isThisHqRemoved()).toBe(false);
+    account.issued = { gatewayId: "old" };
+    expect(await hqs.isThisHqRemoved()).toBe(true);
+  });
+
+  test("a refused renaming leaves the local name", async () => {
+    vi.mocked(client.updateGatewayDisplayName).mockRejectedValueOnce(new Error("HTTP 500"));
+    await expect(hqs.renameThisHq("Studio")).rejects.toThrow("HTTP 500");
+    expect(saveLocalName).not.toHaveBeenCalled();
+    await hqs.renameThisHq("Studio");
+    expect(saveLocalName).toHaveBeenCalledWith("Studio");
+  });
+});
+
+describe("removing an HQ from the account", () => {
+  const showMessageBox = vi.fn(async (_box: MessageBoxOptions) => 1);
+  const remove = createAccountHqRemoval({ ...shared, showMessageBox });
+
+  test("asks once, also when clicked twice, and removes it", async () => {
+    expect(await Promise.all([remove("other"), remove("other")])).toEqual([true, true]);
+    expect(showMessageBox).toHaveBeenCalledOnce();
+    expect(client.deleteGateway).toHaveBeenCalledExactlyOnceWith("other");
+  });
+
+  test("changes nothing when it is cancelled", async () => {
+    showMessageBox.mockResolvedValueOnce(0);
+    expect(await remove("other")).toBe(false);
+    expect(client.deleteGateway).not.toHaveBeenCalled();
+  });
+
+  test("warns when no phone and no other HQ would be left", async () => {
+    const warning =
+      /^Add your phone first, or you will need support to add an HQ again\.\n\nHQ id:/;
+    await remove("other");
+    expect(showMessageBox.mock.lastCall?.[0].detail).not.toMatch(warning);
+    account.gateways = [hq("other")];
+    await remove("other");
+    expect(showMessageBox.mock.lastCall?.[0].detail).toMatch(warning);
+    account.signers = [{ status: "active" }];
+    await remove("other");
+    expect(showMessageBox.mock.lastCall?.[0].detail).not.toMatch(warning);
+  });
+
+  test("stops when the account changed while the question was open", async () => {
+    showMessageBox.mockImplementationOnce(async () => {
+      account.token = "another";
+      return 1;
+    });
+    await expect(remove("other")).rejects.toThrow("Your account session changed.");
+    expect(client.deleteGateway).not.toHaveBeenCalled();
+  });
+
+  test.each([
+    ["   ", "Choose an HQ from your account."],
+    ["x".repeat(257), "Choose an HQ from your account."],
+    ["mine", "Use Reset HQ for the HQ configured on this Mac."],
+    ["old", "This HQ is no longer available on your account. Reload the list."],
+  ])("refuses %j", async (target, message) => {
+    await expect(remove(target)).rejects.toThrow(message);
+    expect(showMessageBox).not.toHaveBeenCalled();
+  });
+});

@@ -1,0 +1,84 @@
+import type { AccountIdentity } from "../../shared/account.ts";
+
+/** The usage data's part in signing in and out. */
+export interface AccountAnalytics {
+  /** Fires when the account changes. */
+  accountSignal(): AbortSignal;
+  /** Starts afresh for another account. */
+  reset(): void;
+  openSession(): void;
+  /** Goes on with a launch that waited for the account; false when none did. */
+  resumeSession(): Promise<boolean>;
+  signedIn(signal: AbortSignal): Promise<void>;
+  sessionRestored(signal: AbortSignal): Promise<void>;
+  /** Reports the sign-out, then runs the step, unless the account changed meanwhile. */
+  signOut(step: () => void): Promise<unknown>;
+}
+
+export interface AccountSessionDeps {
+  readonly analytics: AccountAnalytics;
+  readonly clearToken: () => void;
+  readonly dropPendingToken: () => void;
+  readonly saveEmail: (email: string | undefined) => Promise<void>;
+  readonly healChatToken: () => Promise<void>;
+  readonly noteFreshSignIn: () => void;
+}
+
+/** Keeps the main process in step with the sign-in that the page reports. */
+export interface AccountSession {
+  /** `fresh` is a sign-in that the user has just made, not one from an earlier run. */
+  signedIn(email: string, fresh: boolean, identity: AccountIdentity): Promise<void>;
+  signedOut(): Promise<void>;
+  tokenChanged(identity: AccountIdentity): void;
+}
+
+export function createAccountSession(deps: AccountSessionDeps): AccountSession {
+  const { analytics } = deps;
+  let held: AccountIdentity | null = null;
+
+  const adopt = (next: AccountIdentity, isRestored: boolean) => {
+    if (held?.sessionId === next.sessionId && held.organizationId === next.organizationId) return;
+    const isFirstAtLaunch = isRestored && !held;
+    held = next;
+    if (isFirstAtLaunch) return;
+    deps.clearToken();
+    analytics.reset();
+  };
+
+  const resume = async (signal: AbortSignal) => {
+    if (await analytics.resumeSession()) return;
+    if (!signal.aborted) await analytics.sessionRestored(signal);
+  };
+
+  return {
+    async signedIn(email, fresh, identity) {
+      if (fresh) deps.noteFreshSignIn();
+      adopt(identity, !fresh);
+      const signal = analytics.accountSignal();
+      if (fresh) analytics.openSession();
+      else deps.dropPendingToken();
+      await deps.saveEmail(email);
+      if (signal.aborted) return;
+      if (fresh) inBackground("analytics sign-in", analytics.signedIn(signal));
+      else inBackground("analytics restore", resume(signal));
+      inBackground("chat token repair", deps.healChatToken());
+    },
+
+    async signedOut() {
+      const before = held;
+      await analytics.signOut(deps.clearToken);
+      const wasOvertaken = held !== before && held?.sessionId;
+      if (wasOvertaken) return;
+      held = { sessionId: null, organizationId: null };
+      await deps.saveEmail(undefined);
+    },
+
+    tokenChanged: (identity) => adopt(identity, false),
+  };
+}
+
+function inBackground(step: string, work: Promise<unknown>): void {
+  work.catch((error: unknown) => {
+    console.warn(`[km] ${step} failed:`, error instanceof Error ? error.message : error);
+  });
+}

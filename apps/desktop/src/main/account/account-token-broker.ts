@@ -1,0 +1,75 @@
+import { randomUUID } from "node:crypto";
+import { isRecord } from "../../shared/records.ts";
+
+const ANSWER_TIMEOUT_MS = 5000;
+/** A bearer that ends sooner could end on its way. */
+const FRESHNESS_MARGIN_MS = 5000;
+
+/** Borrows the account's bearer from the page, which alone holds the sign-in. */
+export interface AccountTokenBroker {
+  /** Nothing while the user is signed out, or the page doesn't answer. */
+  getToken(): Promise<string | null>;
+  /** The page's answer to a request. */
+  resolve(id: string, token: string | null): void;
+  /** Lets the callers of an open request go on with the bearer that is still good, if any. */
+  dropPending(): void;
+  /** Forgets the bearer; the callers of an open request get nothing. */
+  clear(): void;
+}
+
+export interface AccountTokenBrokerDeps {
+  /** Asks the page; false when there is nobody to ask. */
+  readonly request: (id: string) => boolean;
+  readonly now?: () => number;
+}
+
+export function createAccountTokenBroker(deps: AccountTokenBrokerDeps): AccountTokenBroker {
+  const { now = Date.now } = deps;
+  let cached: { readonly token: string; readonly expiresAt: number } | null = null;
+  let open: { readonly id: string; readonly answer: PromiseWithResolvers<string | null> } | null =
+    null;
+
+  const tokenGoodFor = (milliseconds: number) =>
+    cached && now() < cached.expiresAt - milliseconds ? cached.token : null;
+
+  const settle = (token: string | null) => {
+    open?.answer.resolve(token);
+    open = null;
+  };
+
+  const ask = async (): Promise<string | null> => {
+    const id = randomUUID();
+    const answer = Promise.withResolvers<string | null>();
+    open = { id, answer };
+    if (!deps.request(id)) settle(tokenGoodFor(0));
+    const timer = setTimeout(() => {
+      if (open?.id === id) settle(tokenGoodFor(0));
+    }, ANSWER_TIMEOUT_MS);
+    return answer.promise.finally(() => clearTimeout(timer));
+  };
+
+  return {
+    getToken: async () => tokenGoodFor(FRESHNESS_MARGIN_MS) ?? open?.answer.promise ?? ask(),
+    resolve: (id, token) => {
+      if (open?.id !== id) return;
+      cached = token ? { token, expiresAt: expiryMs(token) } : null;
+      settle(token || null);
+    },
+    dropPending: () => settle(tokenGoodFor(0)),
+    clear: () => {
+      cached = null;
+      settle(null);
+    },
+  };
+}
+
+/** A token that doesn't say when it ends counts as ended, so it is used once and never kept. */
+function expiryMs(token: string): number {
+  try {
+    const payload = Buffer.from(token.split(".")[1] ?? "", "base64url").toString("utf8");
+    const claims: unknown = JSON.parse(payload);
+    return isRecord(claims) && typeof claims.exp === "number" ? claims.exp * 1000 : 0;
+  } catch {
+    return 0;
+  }
+}

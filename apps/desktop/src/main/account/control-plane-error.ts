@@ -1,0 +1,24 @@
+import { isRecord } from "../../shared/records.ts";
+
+/** An answer of the control plane that isn't a success. */
+export class ControlPlaneError extends Error {
+  override readonly name = "ControlPlaneError";
+  readonly status: number;
+  /** What the control plane itself calls the refusal, such as "approval_denied". */
+  readonly reason: string | null;
+
+  constructor(request: string, status: number, body: string) {
+    super(`control plane ${request} failed: HTTP ${status} ${body}`.trimEnd());
+    this.status = status;
+    this.reason = reasonIn(body);
+  }
+}
+
+function reasonIn(body: string): string | null {
+  try {
+    const answer: unknown = JSON.parse(body);
+    return isRecord(answer) && typeof answer.error === "string" ? answer.error : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,116 @@
+// @vitest-environment happy-dom
+import { cleanup, render } from "@testing-library/react";
+import { StrictMode } from "react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { AccountSessionReporter } from "./account-session-reporter.tsx";
+import { AccountTokenResponder } from "./account-token-responder.tsx";
+import { markUserSignOut } from "./user-sign-out.ts";
+
+const signedOut = { isLoaded: true, isSignedIn: false, userId: null, sessionId: null, orgId: null };
+const ada = { isLoaded: true, isSignedIn: true, userId: "ada", sessionId: "s1", orgId: "o1" };
+
+const sdk = vi.hoisted(() => ({
+  auth: {},
+  email: undefined as string | undefined,
+  getToken: async (): Promise<string | null> => "token",
+}));
+vi.mock("@clerk/electron/react", () => ({
+  useAuth: () => ({ ...sdk.auth, getToken: sdk.getToken }),
+  useUser: () => ({ user: { primaryEmailAddress: { emailAddress: sdk.email } } }),
+}));
+
+const sent: unknown[][] = [];
+const send =
+  (name: string) =>
+  async (...args: unknown[]) =>
+    void sent.push([name, ...args]);
+let askForToken: (id: string) => void;
+
+beforeEach(() => {
+  sent.length = 0;
+  sdk.email = "ada@x.test";
+  sdk.getToken = async () => "token";
+  vi.stubGlobal("api", {
+    onAccountTokenRequest: (callback: typeof askForToken) => {
+      askForToken = callback;
+      return () => {};
+    },
+    accountTokenResponse: send("token"),
+    accountTokenChanged: send("changed"),
+    accountSignedIn: send("signed in"),
+    accountSignedOut: send("signed out"),
+  });
+});
+afterEach(cleanup);
+
+function openPage(auth: object) {
+  sdk.auth = auth;
+  const page = () => (
+    <StrictMode>
+      <AccountTokenResponder />
+      <AccountSessionReporter />
+    </StrictMode>
+  );
+  const { rerender } = render(page());
+  return (next: object) => {
+    sdk.auth = next;
+    rerender(page());
+  };
+}
+
+const sentSoFar = async () => {
+  await new Promise((resolve) => setTimeout(resolve));
+  return sent.splice(0);
+};
+
+test("a restored sign-in is reported once, when all of it is known", async () => {
+  sdk.email = undefined;
+  const change = openPage({ isLoaded: false });
+  askForToken("r1");
+  expect(await sentSoFar()).toEqual([["token", "r1", null]]);
+  change(ada);
+  expect(await sentSoFar()).toEqual([]);
+  sdk.email = "ada@x.test";
+  change(ada);
+  expect(await sentSoFar()).toEqual([
+    ["signed in", "ada@x.test", false, { sessionId: "s1", organizationId: "o1" }],
+  ]);
+  askForToken("r2");
+  expect(await sentSoFar()).toEqual([["token", "r2", "token"]]);
+});
+
+test("another organisation is reported before the next token, and not as a sign-in", async () => {
+  const change = openPage(ada);
+  await sentSoFar();
+  change({ ...ada, orgId: "o2" });
+  askForToken("r1");
+  expect(await sentSoFar()).toEqual([
+    ["changed", { sessionId: "s1", organizationId: "o2" }],
+    ["token", "r1", "token"],
+  ]);
+});
+
+test("a token of a session that ended meanwhile is not handed on", async () => {
+  const fetched = Promise.withResolvers<string | null>();
+  sdk.getToken = () => fetched.promise;
+  const change = openPage(ada);
+  askForToken("r1");
+  change({ ...ada, sessionId: "s2" });
+  fetched.resolve("old token");
+  expect(await sentSoFar()).toContainEqual(["token", "r1", null]);
+});
+
+test("a sign-out is reported unless the screen that made it has done so", async () => {
+  localStorage.setItem("zelk.setup.skipped", '["phone"]');
+  const change = openPage(ada);
+  await sentSoFar();
+  change(signedOut);
+  expect(await sentSoFar()).toContainEqual(["signed out"]);
+  expect(localStorage.getItem("zelk.setup.skipped")).toBeNull();
+
+  change(ada);
+  await sentSoFar();
+  markUserSignOut();
+  change(signedOut);
+  expect(await sentSoFar()).not.toContainEqual(["signed out"]);
+});

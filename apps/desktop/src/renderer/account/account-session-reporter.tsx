@@ -1,0 +1,38 @@
+import { useUser } from "@clerk/electron/react";
+import { useEffect, useRef } from "react";
+import { api } from "../lib/bridge.ts";
+import { clearSkipped } from "../setup/skipped-steps.ts";
+import { useAccountAuth } from "./use-account-auth.ts";
+import { clearUserSignOut, isUserSignOutPending } from "./user-sign-out.ts";
+
+/**
+ * Tells the main process who is signed in, once for each user, and that the sign-in has ended. The
+ * sign-in screens report a sign-in of their own by themselves.
+ */
+export function AccountSessionReporter() {
+  const { isSignedIn, userId, sessionId, orgId } = useAccountAuth();
+  const email = useUser().user?.primaryEmailAddress?.emailAddress;
+  const reportedUser = useRef<string | null>(null);
+
+  useEffect(() => {
+    if (!isSignedIn) {
+      if (!reportedUser.current) return;
+      reportedUser.current = null;
+      clearSkipped();
+      if (!isUserSignOutPending())
+        api()
+          .accountSignedOut()
+          .catch(() => {});
+      clearUserSignOut();
+      return;
+    }
+    if (!email || !sessionId || !orgId || reportedUser.current === userId) return;
+    reportedUser.current = userId;
+    clearUserSignOut();
+    const identity = { sessionId, organizationId: orgId };
+    api()
+      .accountSignedIn(email, false, identity)
+      .catch(() => {});
+  }, [isSignedIn, userId, email, sessionId, orgId]);
+  return null;
+}

@@ -1,0 +1,59 @@
+import type { AccountIdentity } from "../../shared/account.ts";
+import { api } from "../lib/bridge.ts";
+
+/** What the responder needs of the account's state in the page. */
+export interface AccountAuth {
+  readonly isLoaded: boolean;
+  readonly sessionId?: string | null | undefined;
+  readonly orgId?: string | null | undefined;
+  readonly getToken: () => Promise<string | null>;
+}
+
+export interface TokenResponder {
+  /** Takes the account's state after each of its changes. */
+  update(auth: AccountAuth): void;
+  answer(requestId: string): Promise<void>;
+}
+
+/**
+ * Gives the main process the account's bearer, never one of a session that has ended meanwhile,
+ * and tells it when the session or the organisation changes.
+ */
+export function createTokenResponder(): TokenResponder {
+  let auth: AccountAuth | null = null;
+  /** Replaced whenever the session becomes another one. */
+  let session: AccountIdentity | null = null;
+  let reported: AccountIdentity | null = null;
+
+  const reportChange = async () => {
+    if (!session || isSame(session, reported)) return;
+    const isFirst = reported === null;
+    reported = session;
+    if (!isFirst) await api().accountTokenChanged(session);
+  };
+
+  return {
+    update(next) {
+      auth = next;
+      const identity = next.isLoaded ? identityOf(next) : null;
+      if (!isSame(identity, session)) session = identity;
+      reportChange().catch(() => {});
+    },
+
+    async answer(requestId) {
+      const asked = session;
+      const token = asked && auth ? await auth.getToken().catch(() => null) : null;
+      // The main process must drop the bearer of the old session before it gets the new one.
+      await reportChange();
+      await api().accountTokenResponse(requestId, session === asked ? token : null);
+    },
+  };
+}
+
+const identityOf = ({ sessionId, orgId }: AccountAuth): AccountIdentity => ({
+  sessionId: sessionId ?? null,
+  organizationId: orgId ?? null,
+});
+
+const isSame = (one: AccountIdentity | null, other: AccountIdentity | null): boolean =>
+  one?.sessionId === other?.sessionId && one?.organizationId === other?.organizationId;
