@@ -1,33 +1,39 @@
-/** Search parameters are checked whenever a route is entered: what doesn't fit is dropped. */
+/**
+ * Search parameters are checked whenever a route is entered, and what doesn't fit is dropped. A
+ * dropped one is named with `undefined`: the router keeps the parameters that a check leaves out.
+ */
 
 export interface ChatRouteSearch {
   readonly agentId: string;
-  readonly conversationId?: string;
-  readonly origin?: "gateway";
+  readonly conversationId?: string | undefined;
+  readonly origin?: "gateway" | undefined;
 }
 
 export interface AgentDetailSearch {
-  readonly tab?: string;
+  readonly tab?: string | undefined;
   /** With the tab "work": opens the editor of the daily limit. */
-  readonly edit?: "limit";
+  readonly edit?: "limit" | undefined;
   /** The agent was just created with the browser tool: look for a browser once. */
-  readonly newBrowserTool?: true;
+  readonly newBrowserTool?: true | undefined;
 }
 
 type Search = Readonly<Record<string, unknown>>;
 
-export function checkChatSearch({ agentId, conversationId, origin }: Search): ChatRouteSearch {
-  return {
-    agentId: typeof agentId === "string" ? agentId : "",
-    ...(typeof conversationId === "string" && conversationId ? { conversationId } : {}),
-    ...(origin === "gateway" ? { origin } : {}),
-  };
-}
+export const checkChatSearch = ({ agentId, conversationId, origin }: Search): ChatRouteSearch => ({
+  agentId: text(agentId) ?? "",
+  conversationId: text(conversationId) || undefined,
+  origin: origin === "gateway" ? origin : undefined,
+});
 
-export function checkAgentDetailSearch({ tab, edit, newBrowserTool }: Search): AgentDetailSearch {
-  return {
-    ...(typeof tab === "string" ? { tab } : {}),
-    ...(edit === "limit" ? { edit } : {}),
-    ...(newBrowserTool === true ? { newBrowserTool } : {}),
-  };
-}
+export const checkAgentDetailSearch = ({
+  tab,
+  edit,
+  newBrowserTool,
+}: Search): AgentDetailSearch => ({
+  tab: text(tab),
+  edit: edit === "limit" ? edit : undefined,
+  newBrowserTool: newBrowserTool === true ? newBrowserTool : undefined,
+});
+
+const text = (value: unknown): string | undefined =>
+  typeof value === "string" ? value : undefined;
