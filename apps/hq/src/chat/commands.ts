@@ -1,0 +1,118 @@
+import { createHash } from "node:crypto";
+import type {
+  EnqueueInputFrame,
+  MessageFrame,
+  MobileSequencedFrame,
+  PendingInput,
+  PromiseCommandFrame,
+} from "../../../desktop/src/shared/chat-frames.ts";
+import type { Runner } from "../agent/runner.ts";
+import type { Script } from "../agent/script.ts";
+import { Failure } from "../failure.ts";
+import type { AgentStore } from "../store/agent-store.ts";
+import type { ConversationStore } from "../store/conversation-store.ts";
+import type { ConversationDraft, ConversationLog } from "./conversation-log.ts";
+import type { InputQueue } from "./input-queue.ts";
+import { beginRun, type Turn } from "./turns.ts";
+
+export type Commands = ReturnType<typeof createCommands>;
+
+/** The commands that a conversation acknowledges with a frame of its own stream. */
+export function createCommands(dependencies: {
+  readonly store: ConversationStore;
+  readonly log: ConversationLog;
+  readonly agents: AgentStore;
+  readonly queue: InputQueue;
+  readonly runner: Runner;
+  readonly script: Script;
+}) {
+  const { store, log, agents, queue, runner, script } = dependencies;
+
+  /** Gives what has to start once the change is kept. */
+  const apply = (draft: ConversationDraft, frame: PromiseCommandFrame) => {
+    const { summary } = draft;
+    switch (frame.type) {
+      case "message": {
+        assertWritable(summary.status, agents.find(summary.agentId)?.status);
+        if (summary.status === "running") {
+          throw new Failure("conversation_busy", "A reply is already running.", {
+            retryable: true,
+          });
+        }
+        const turn = turnOf(frame);
+        const [first] = script(turn);
+        if (first && "refuse" in first) {
+          const { code, error, ...more } = first.refuse;
+          throw new Failure(code, error, more);
+        }
+        return { seq: beginRun(draft, turn), turn };
+      }
+      case "enqueue_input": {
+        assertWritable(summary.status, agents.find(summary.agentId)?.status);
+        const seq = queue.enqueue(draft, frame, deliveryOf(frame, summary.activeTurnId));
+        return { seq, turn: queue.deliverNext(draft) };
+      }
+      case "edit_follow_up":
+        return { seq: queue.edit(draft, frame), turn: null };
+      case "remove_follow_up":
+        return { seq: queue.remove(draft, frame), turn: null };
+      case "resume_follow_ups":
+        return { seq: queue.resume(draft, frame), turn: queue.deliverNext(draft) };
+    }
+  };
+
+  return {
+    /**
+     * Runs a command once. A repeat gives the frame that acknowledged it the first time; the first
+     * acknowledgement reaches every follower of the conversation by itself.
+     */
+    run(frame: PromiseCommandFrame): MobileSequencedFrame | undefined {
+      const { conversationId, id } = frame;
+      const content = createHash("sha256").update(JSON.stringify(frame)).digest("base64");
+      const known = store.command(conversationId, id);
+      if (known) {
+        if (known.content === content) return store.frame(conversationId, known.seq);
+        throw new Failure("validation_failed", "This command id was used for something else.");
+      }
+      const { turn } = log.change(conversationId, (draft) => {
+        const done = apply(draft, frame);
+        store.addCommand(conversationId, id, { content, seq: done.seq });
+        return done;
+      });
+      if (turn) void runner.start(conversationId, turn);
+      return undefined;
+    },
+  };
+}
+
+function turnOf({ id, text, images, questionAnswers, retryOf }: MessageFrame): Turn {
+  return {
+    runId: id,
+    text,
+    ...(images ? { images } : {}),
+    ...(questionAnswers ? { questionAnswers } : {}),
+    news: { origin: "user", ...(retryOf ? { retryOf } : {}) },
+  };
+}
+
+function assertWritable(conversation: string, agent: string | undefined): void {
+  const reason =
+    conversation === "archived"
+      ? "This conversation is archived."
+      : agent === undefined
+        ? "The agent of this conversation was removed."
+        : agent === "disabled"
+          ? "The agent of this conversation is disabled."
+          : null;
+  if (reason) throw new Failure("validation_failed", reason);
+}
+
+/** A steer belongs to the reply that the user saw running; "auto" lets the HQ choose. */
+function deliveryOf(frame: EnqueueInputFrame, activeTurnId: string | null): PendingInput["kind"] {
+  const { behavior, expectedActiveTurnId, text } = frame;
+  const running = activeTurnId !== null && activeTurnId === expectedActiveTurnId;
+  if (behavior === "followUp") return "follow_up";
+  if (behavior === "auto") return running && text.length > 0 ? "steer" : "follow_up";
+  if (running) return "steer";
+  throw new Failure("revision_conflict", "The response ended before this Steer could be sent.");
+}

@@ -1,0 +1,39 @@
+import type {
+  HqHealth,
+  HqIdentity,
+  RuntimeStatus,
+} from "../../../desktop/src/main/hq-connection/management-client.ts";
+import { MOBILE_CONTRACT_VERSION } from "../../../desktop/src/shared/chat-frames.ts";
+import { version } from "../../package.json";
+import type { Routes } from "../http/routes.ts";
+
+export function processRoutes(hq: {
+  readonly startedAt: string;
+  readonly identity: HqIdentity;
+  readonly activeRuns: () => number;
+  readonly onShutdown: () => void;
+}): Routes {
+  const { startedAt, identity, activeRuns, onShutdown } = hq;
+  const health: HqHealth = {
+    status: "healthy",
+    startedAt,
+    pid: process.pid,
+    version,
+    contractVersion: MOBILE_CONTRACT_VERSION,
+    apiVersion: 1,
+    capabilities: ["chat-archive-v1", "cancel-step-v1", "images-10-v1"],
+  };
+  return {
+    "GET /health": () => health,
+    "GET /identity": () => identity,
+    "GET /runtime/status": (): RuntimeStatus => ({
+      execution: { activeCanonicalTurns: activeRuns(), activeLegacyTurns: 0 },
+      relay: { connection: "disabled" },
+    }),
+    "POST /lifecycle/shutdown": () => {
+      // The answer goes out first.
+      setTimeout(onShutdown, 50);
+      return {};
+    },
+  };
+}
