@@ -21,7 +21,7 @@ import { agentRoutes } from "./routes/agents.ts";
 import { conversationRoutes } from "./routes/conversations.ts";
 import { credentialRoutes } from "./routes/credentials.ts";
 import { processRoutes } from "./routes/process.ts";
-import { runtimeRoutes } from "./routes/runtime.ts";
+import { routingMode, runtimeRoutes } from "./routes/runtime.ts";
 import { subagentRoutes } from "./routes/subagents.ts";
 import { createAgentStore } from "./store/agent-store.ts";
 import { createConversationStore } from "./store/conversation-store.ts";
@@ -73,15 +73,24 @@ export async function startHq(dependencies: {
     script,
     browsers,
     subagent: (...task) => subagents.work(...task),
+    speed: () => trials.current().speed ?? 1,
     closeSockets: (...close) => chat.closeConversation(...close),
   });
   const onSubagents = (agentId: string) => events.send("swarm:run-changed", { agentId });
   const subagents = createSubagents({ store, log, queue, runner, onChanged: onSubagents });
-  const commands = createCommands({ store, log, agents, queue, runner, script });
+  const commands = createCommands({
+    store,
+    log,
+    agents,
+    queue,
+    runner,
+    script,
+    routingMode: () => routingMode(settings),
+  });
   const talk = { store, log, commands, runner, browsers, trials, requests };
   const chat = createChatServer(bearers.chat, talk);
 
-  const identity = openIdentity(dataDir, options.gatewayId);
+  const identity = openIdentity(dataDir, settings, options.gatewayId);
   const { activeRuns } = runner;
   const routes = {
     "GET /events": () => events.open,

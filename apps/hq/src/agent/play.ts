@@ -70,10 +70,9 @@ const say = (stage: Stage, text: string, wordsPerSecond = WORDS_PER_SECOND) =>
 
 /** Word by word, by the clock: a timer that fires late is made up for. */
 async function stream(stage: Stage, type: string, text: string, wordsPerSecond: number) {
-  const started = performance.now();
+  const started = stage.now();
   for (const [index, word] of (text.match(/\S*\s*/g) ?? []).filter(Boolean).entries()) {
-    const due = started + (index * 1000) / wordsPerSecond;
-    if (due > performance.now()) await stage.wait(due - performance.now());
+    await stage.wait(started + (index * 1000) / wordsPerSecond - stage.now());
     stage.emit({ type, text: word });
   }
 }

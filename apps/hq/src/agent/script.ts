@@ -23,6 +23,8 @@ export type Script = (turn: Turn) => readonly Step[];
 /** What the agent does with a message: a test's own scenario, a built-in one, or a short answer. */
 export function createScript(trials: Trials): Script {
   return (turn) => {
+    // Whoever tries again after a repair should see it work.
+    if (turn.news?.retryOf) return [{ say: "This time it worked: the provider answers again." }];
     const text = turn.text.trim();
     const own = trials.current().scenarios?.[text];
     return own ?? builtIn(text) ?? [{ say: answerTo(turn) }];

@@ -10,7 +10,8 @@ import type { InputQueue } from "../chat/input-queue.ts";
 import { beginRun, type RunEnd, type Turn } from "../chat/turns.ts";
 import { Failure, notFound } from "../failure.ts";
 import type { ConversationStore } from "../store/conversation-store.ts";
-import type { ActiveRun, Runner, RunWatcher } from "./runner.ts";
+import type { Run, RunWatcher } from "./run.ts";
+import type { Runner } from "./runner.ts";
 import type { SubagentTask } from "./steps.ts";
 
 /** What a sub-agent's conversation remembers about its task. */
@@ -44,7 +45,7 @@ export function createSubagents(dependencies: {
     return task;
   };
 
-  const watcherOf = (parent: ActiveRun, id: string): RunWatcher => {
+  const watcherOf = (parent: Run, id: string): RunWatcher => {
     const tell = (fields: Partial<SubagentProgressEvent>) => {
       const { toolCallCount, startedAt } = find(id).task;
       const elapsedMs = Date.now() - Date.parse(startedAt);
@@ -79,7 +80,7 @@ export function createSubagents(dependencies: {
 
   return {
     /** Gives the task to a new sub-agent and waits for its report. */
-    async work(parent: ActiveRun, { steps, report, ...given }: SubagentTask): Promise<void> {
+    async work(parent: Run, { steps, report, ...given }: SubagentTask): Promise<void> {
       const { agentId, agentName } = store.summary(parent.conversationId) ?? {};
       if (!agentId || !agentName) throw notFound("The conversation");
       const task: TaskRecord = {
@@ -117,12 +118,12 @@ export function createSubagents(dependencies: {
       onChanged(agentId);
 
       const stop = () => runner.stopConversation(child.id);
-      parent.signal.addEventListener("abort", stop, { once: true });
+      parent.stop.signal.addEventListener("abort", stop, { once: true });
       const end = await runner.start(child.id, turn, {
         steps,
         watcher: watcherOf(parent, child.id),
       });
-      parent.signal.removeEventListener("abort", stop);
+      parent.stop.signal.removeEventListener("abort", stop);
 
       const { toolCallCount, status, endedAt, usage } = note(child.id, {
         status: statusOf(end),

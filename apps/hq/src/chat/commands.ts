@@ -1,19 +1,19 @@
 import { createHash } from "node:crypto";
 import type {
-  EnqueueInputFrame,
   MessageFrame,
   MobileSequencedFrame,
-  PendingInput,
   PromiseCommandFrame,
 } from "../../../desktop/src/shared/chat-frames.ts";
 import type { Runner } from "../agent/runner.ts";
 import type { Script } from "../agent/script.ts";
 import { Failure } from "../failure.ts";
+import type { RoutingMode } from "../routes/runtime.ts";
 import type { AgentStore } from "../store/agent-store.ts";
 import type { ConversationStore } from "../store/conversation-store.ts";
 import type { ConversationDraft, ConversationLog } from "./conversation-log.ts";
+import { deliveryKind } from "./delivery-choice.ts";
 import type { InputQueue } from "./input-queue.ts";
-import { beginRun, type Turn } from "./turns.ts";
+import { beginRun, postNotice, type Turn } from "./turns.ts";
 
 export type Commands = ReturnType<typeof createCommands>;
 
@@ -25,8 +25,30 @@ export function createCommands(dependencies: {
   readonly queue: InputQueue;
   readonly runner: Runner;
   readonly script: Script;
+  readonly routingMode: () => RoutingMode;
 }) {
-  const { store, log, agents, queue, runner, script } = dependencies;
+  const { store, log, agents, queue, runner, script, routingMode } = dependencies;
+
+  /** A run whose tools already changed something must not do it again. */
+  const assertSafeRetry = (conversationId: string, runId: string) => {
+    const failure = store.runFailure(conversationId, runId);
+    if (!failure || failure.toolEffects === "none") return;
+    throw new Failure("validation_failed", "Some actions may already have completed.", {
+      details: { reason: "unsafe_retry" },
+    });
+  };
+
+  /** A scenario can refuse a message; its notices then tell why in the chat. */
+  const assertNotRefused = (frame: MessageFrame) => {
+    const [first, ...rest] = script(turnOf(frame));
+    if (!first || !("refuse" in first)) return;
+    log.change(frame.conversationId, (draft) => {
+      for (const step of rest) if ("notice" in step) postNotice(draft, step.notice);
+      if (rest.length > 0) draft.announce();
+    });
+    const { code, error, ...more } = first.refuse;
+    throw new Failure(code, error, more);
+  };
 
   /** Gives what has to start once the change is kept. */
   const apply = (draft: ConversationDraft, frame: PromiseCommandFrame) => {
@@ -39,18 +61,14 @@ export function createCommands(dependencies: {
             retryable: true,
           });
         }
+        if (frame.retryOf) assertSafeRetry(summary.id, frame.retryOf);
         const turn = turnOf(frame);
-        const [first] = script(turn);
-        if (first && "refuse" in first) {
-          const { code, error, ...more } = first.refuse;
-          throw new Failure(code, error, more);
-        }
         return { seq: beginRun(draft, turn), turn };
       }
       case "enqueue_input": {
         assertWritable(summary.status, agents.find(summary.agentId)?.status);
-        const seq = queue.enqueue(draft, frame, deliveryOf(frame, summary.activeTurnId));
-        return { seq, turn: queue.deliverNext(draft) };
+        const kind = deliveryKind(frame, summary.activeTurnId, routingMode());
+        return { seq: queue.enqueue(draft, frame, kind), turn: queue.deliverNext(draft) };
       }
       case "edit_follow_up":
         return { seq: queue.edit(draft, frame), turn: null };
@@ -74,6 +92,7 @@ export function createCommands(dependencies: {
         if (known.content === content) return store.frame(conversationId, known.seq);
         throw new Failure("validation_failed", "This command id was used for something else.");
       }
+      if (frame.type === "message") assertNotRefused(frame);
       const { turn } = log.change(conversationId, (draft) => {
         const done = apply(draft, frame);
         store.addCommand(conversationId, id, { content, seq: done.seq });
@@ -105,14 +124,4 @@ function assertWritable(conversation: string, agent: string | undefined): void {
           ? "The agent of this conversation is disabled."
           : null;
   if (reason) throw new Failure("validation_failed", reason);
-}
-
-/** A steer belongs to the reply that the user saw running; "auto" lets the HQ choose. */
-function deliveryOf(frame: EnqueueInputFrame, activeTurnId: string | null): PendingInput["kind"] {
-  const { behavior, expectedActiveTurnId, text } = frame;
-  const running = activeTurnId !== null && activeTurnId === expectedActiveTurnId;
-  if (behavior === "followUp") return "follow_up";
-  if (behavior === "auto") return running && text.length > 0 ? "steer" : "follow_up";
-  if (running) return "steer";
-  throw new Failure("revision_conflict", "The response ended before this Steer could be sent.");
 }

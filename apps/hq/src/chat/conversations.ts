@@ -97,6 +97,11 @@ export function createConversations(dependencies: {
     remove(id: string, revision: number) {
       const summary = get(id);
       atRevision(summary, revision);
+      if (summary.status === "running") {
+        throw new Failure("conversation_busy", "A reply is still running in this conversation.", {
+          retryable: true,
+        });
+      }
       store.remove(id);
       onEvent("conversation:deleted", id);
       return { id, deletedAt: new Date().toISOString() };

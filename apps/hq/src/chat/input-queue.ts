@@ -160,6 +160,7 @@ export function createInputQueue(store: ConversationStore) {
         ...(kind === "subagent" ? { news: { kind, requestId: input.inputId } } : {}),
       };
       beginRun(draft, turn, input);
+      draft.announce();
       return turn;
     },
   };

@@ -46,7 +46,11 @@ export function createManagementServer(dependencies: {
     const url = new URL(request.url ?? "/", "http://hq");
     const fault = trials.takeHttp(method, url.pathname);
     if (fault?.delayMs) await delay(fault.delayMs);
-    if (fault?.drop) return request.socket.destroy();
+    const path = url.pathname + url.search;
+    if (fault?.drop) {
+      requests.http({ method, path, status: "broken off" });
+      return request.socket.destroy();
+    }
 
     const answer =
       fault?.status === undefined
@@ -54,7 +58,7 @@ export function createManagementServer(dependencies: {
         : faultyAnswer(fault, fault.status);
     const { status, asked } = answer;
     const capabilities = request.headers[MOBILE_CLIENT_CAPABILITIES_HEADER.toLowerCase()];
-    requests.http({ method, path: url.pathname + url.search, status, capabilities, body: asked });
+    requests.http({ method, path, status, capabilities, body: asked });
     if (typeof answer.body === "function") answer.body(response);
     else send(response, fault?.change ? changed(answer, fault.change) : answer);
   });

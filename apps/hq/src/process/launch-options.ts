@@ -13,7 +13,6 @@ export interface LaunchOptions {
   readonly channelPort: number;
   readonly secretsFd: number | null;
   readonly gatewayId: string | null;
-  readonly relayUrl: string | null;
 }
 
 export function readLaunchOptions(args: readonly string[]): LaunchOptions {
@@ -25,8 +24,8 @@ export function readLaunchOptions(args: readonly string[]): LaunchOptions {
       "channel-port": { type: "string", default: "0" },
       "secrets-fd": { type: "string" },
       "gateway-id": { type: "string" },
+      // These mark the command line or belong to a relay, which this HQ doesn't dial.
       "relay-url": { type: "string" },
-      // These two only mark the command line or belong to a relay, which this HQ doesn't dial.
       "hq-instance": { type: "string" },
       "control-plane-url": { type: "string" },
     },
@@ -39,7 +38,6 @@ export function readLaunchOptions(args: readonly string[]): LaunchOptions {
     channelPort: port("--channel-port", values["channel-port"]),
     secretsFd: values["secrets-fd"] === undefined ? null : Number(values["secrets-fd"]),
     gatewayId: values["gateway-id"] ?? null,
-    relayUrl: values["relay-url"] ?? null,
   };
 }
 

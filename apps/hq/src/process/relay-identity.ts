@@ -1,19 +1,25 @@
-import { createHash, createPrivateKey, createPublicKey, generateKeyPairSync } from "node:crypto";
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { createPrivateKey, createPublicKey, generateKeyPairSync, randomUUID } from "node:crypto";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { HqIdentity } from "../../../desktop/src/main/hq-connection/management-client.ts";
+import { replaceFile } from "../store/replace-file.ts";
+import type { SettingsStore } from "../store/settings-store.ts";
 
-/** An Ed25519 key that names this HQ towards a relay; its private half stays in the folder. */
-export function openIdentity(dataDir: string, gatewayId: string | null): HqIdentity {
+/** The id and the Ed25519 key that name this HQ; the private half of the key stays in the folder. */
+export function openIdentity(
+  dataDir: string,
+  settings: SettingsStore,
+  givenId: string | null,
+): HqIdentity {
   const path = join(dataDir, "relay-gateway-key");
   if (!existsSync(path)) {
     const { privateKey } = generateKeyPairSync("ed25519");
-    writeFileSync(path, privateKey.export({ type: "pkcs8", format: "pem" }), { mode: 0o600 });
+    replaceFile(path, String(privateKey.export({ type: "pkcs8", format: "pem" })), 0o600);
   }
-  const publicKey = createPublicKey(createPrivateKey(readFileSync(path)));
-  const { x = "" } = publicKey.export({ format: "jwk" });
-  return {
-    gatewayId: gatewayId ?? createHash("sha256").update(x).digest("hex").slice(0, 16),
-    publicKey: Buffer.from(x, "base64url").toString("base64"),
-  };
+  const { x = "" } = createPublicKey(createPrivateKey(readFileSync(path))).export({
+    format: "jwk",
+  });
+  const gatewayId = givenId ?? settings.get<string | null>("gatewayId", null) ?? randomUUID();
+  settings.set("gatewayId", gatewayId);
+  return { gatewayId, publicKey: Buffer.from(x, "base64url").toString("base64") };
 }

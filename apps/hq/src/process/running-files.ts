@@ -1,6 +1,5 @@
-import { randomUUID } from "node:crypto";
-import { renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { replaceJson } from "../store/replace-file.ts";
 import { processIdentity } from "./process-identity.ts";
 
 export interface RunningHq {
@@ -20,18 +19,6 @@ export function announceRunningHq(
 ): void {
   const { pid } = process;
   const lock = { pid, startedAt: hq.startedAt, ...(identity ? { processIdentity: identity } : {}) };
-  writeWhole(join(dataDir, "hq.lock"), lock);
-  writeWhole(join(dataDir, "ports.json"), { ...hq, pid });
-}
-
-/** Readers never see half a file. */
-export function writeWhole(path: string, value: unknown): void {
-  const temporary = `${path}.${randomUUID()}.tmp`;
-  try {
-    writeFileSync(temporary, `${JSON.stringify(value, null, 2)}\n`, { flush: true });
-    renameSync(temporary, path);
-  } catch (error) {
-    rmSync(temporary, { force: true });
-    throw error;
-  }
+  replaceJson(join(dataDir, "hq.lock"), lock);
+  replaceJson(join(dataDir, "ports.json"), { ...hq, pid });
 }

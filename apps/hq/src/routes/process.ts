@@ -4,7 +4,7 @@ import type {
   RuntimeStatus,
 } from "../../../desktop/src/main/hq-connection/management-client.ts";
 import { MOBILE_CONTRACT_VERSION } from "../../../desktop/src/shared/chat-frames.ts";
-import { version } from "../../package.json";
+import manifest from "../../package.json" with { type: "json" };
 import type { Routes } from "../http/routes.ts";
 
 export function processRoutes(hq: {
@@ -18,7 +18,7 @@ export function processRoutes(hq: {
     status: "healthy",
     startedAt,
     pid: process.pid,
-    version,
+    version: manifest.version,
     contractVersion: MOBILE_CONTRACT_VERSION,
     apiVersion: 1,
     capabilities: ["chat-archive-v1", "cancel-step-v1", "images-10-v1"],

@@ -10,6 +10,9 @@ import { oneOf } from "./fields.ts";
 
 export type RoutingMode = "auto" | "ask";
 
+export const routingMode = (settings: SettingsStore): RoutingMode =>
+  settings.get<RoutingMode>("routingMode", "auto");
+
 export function runtimeRoutes(
   settings: SettingsStore,
   credentials: CredentialStore,
@@ -20,7 +23,7 @@ export function runtimeRoutes(
   const speech = () => ({
     config: { stt: { language: settings.get<string | null>("speechLanguage", null) } },
   });
-  const routing = () => ({ config: { mode: settings.get<RoutingMode>("routingMode", "auto") } });
+  const routing = () => ({ config: { mode: routingMode(settings) } });
 
   return {
     "GET /models": ({ query }) =>

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { AgentConfig, AgentPatch, AgentRecord } from "../../../desktop/src/shared/agents.ts";
 import { DEFAULT_MODEL, effortLevelsOf } from "../catalogue/models.ts";
 import { Failure, notFound } from "../failure.ts";
-import { writeWhole } from "../process/running-files.ts";
+import { replaceJson } from "./replace-file.ts";
 
 export type AgentStore = ReturnType<typeof createAgentStore>;
 
@@ -31,7 +31,7 @@ export function createAgentStore(dataDir: string, onEvent: (type: string) => voi
     : [];
 
   const save = (next: readonly AgentRecord[], event: string) => {
-    writeWhole(path, next);
+    replaceJson(path, next);
     agents = next;
     onEvent(event);
   };

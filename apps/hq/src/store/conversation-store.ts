@@ -2,6 +2,7 @@ import type { SQLOutputValue } from "node:sqlite";
 import type {
   MobileSequencedFrame,
   PendingInput,
+  ProviderFailure,
 } from "../../../desktop/src/shared/chat-frames.ts";
 import type {
   ConversationMessage,
@@ -58,6 +59,11 @@ export function createConversationStore({ sql }: Database) {
     `SELECT message, first_seq FROM messages
      WHERE conversation_id = ? AND message ->> 'status' = 'streaming'
      ORDER BY ordinal DESC LIMIT 1`,
+  );
+
+  const failedReply = sql.prepare(
+    `SELECT message -> '$.content.events[#-1].providerFailure' AS failure FROM messages
+     WHERE conversation_id = ? AND message ->> 'runId' = ? AND message ->> 'status' = 'failed'`,
   );
 
   const insertFrame = sql.prepare("INSERT INTO frames VALUES (?, ?, ?)");
@@ -145,6 +151,11 @@ export function createConversationStore({ sql }: Database) {
     streamingMessage(id: string): StoredMessage | undefined {
       const row = streamingMessage.get(id);
       return row && storedMessage(row);
+    },
+    /** How the provider failed a run, if it did. */
+    runFailure(id: string, runId: string): ProviderFailure | undefined {
+      const failure = failedReply.get(id, runId)?.failure;
+      return failure ? fromJson(failure) : undefined;
     },
     putMessage(message: ConversationMessage, firstSeq: number) {
       const { conversationId, ordinal, id } = message;

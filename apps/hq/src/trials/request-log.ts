@@ -8,7 +8,7 @@ export interface RequestLog {
   http(entry: {
     readonly method: string;
     readonly path: string;
-    readonly status: number;
+    readonly status: number | "broken off";
     /** What the client says it can do. */
     readonly capabilities?: unknown;
     readonly body?: unknown;

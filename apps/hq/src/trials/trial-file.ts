@@ -5,6 +5,8 @@ import type { Step } from "../agent/steps.ts";
 
 /** What "trial.json" in the data folder makes this HQ do; the README tells how to use it. */
 export interface Trial {
+  /** How many times faster the agent speaks, works and waits. */
+  readonly speed?: number;
   readonly scenarios?: Readonly<Record<string, readonly Step[]>>;
   readonly http?: readonly HttpFault[];
   readonly commands?: readonly CommandFault[];

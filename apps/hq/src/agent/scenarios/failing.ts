@@ -42,6 +42,27 @@ export const failing: readonly Scenario[] = [
     ],
   },
   {
+    command: "/unsafe-retry",
+    about: "a failure after a tool has changed something: sending it again is refused",
+    steps: [
+      {
+        tool: {
+          name: "bash",
+          input: { command: "git push" },
+          result: "main -> main",
+        },
+      },
+      {
+        fail: {
+          error: "429 too many requests",
+          code: "provider",
+          retryable: true,
+          providerFailure: { ...FAILURE, toolEffects: "completed" },
+        },
+      },
+    ],
+  },
+  {
     command: "/failure",
     about: "an error without any details of a provider",
     steps: [{ say: "Let me see. " }, { fail: { error: "fetch failed", retryable: true } }],
@@ -82,6 +103,21 @@ export const failing: readonly Scenario[] = [
           retryable: false,
         },
       },
+    ],
+  },
+  {
+    command: "/goal",
+    about: "a goal, which this HQ refuses with a notice",
+    steps: [
+      {
+        refuse: {
+          code: "validation_failed",
+          error: "This HQ has no goals yet.",
+          retryable: false,
+          details: { goalCommand: true },
+        },
+      },
+      { notice: { kind: "goal", text: "This HQ has no goals yet." } },
     ],
   },
   {
