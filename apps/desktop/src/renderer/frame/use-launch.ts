@@ -59,8 +59,11 @@ function useAccountCheck(ready: boolean, onOtherAccount: () => void): boolean {
 
   useEffect(() => {
     if (!ready || checked) return;
-    const signedOut = isLoaded && !isSignedIn;
-    const timer = setTimeout(() => setChecked(true), signedOut ? 0 : ACCOUNT_CHECK_LIMIT_MS);
+    if (isLoaded && !isSignedIn) {
+      setChecked(true);
+      return;
+    }
+    const timer = setTimeout(() => setChecked(true), ACCOUNT_CHECK_LIMIT_MS);
     return () => clearTimeout(timer);
   }, [ready, checked, isLoaded, isSignedIn]);
 
