@@ -7,7 +7,7 @@ import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { type FakeBridge, installFakeBridge } from "../../lib/fake-bridge.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
-import { createAppRouter } from "../router.tsx";
+import { createAppRouter } from "../routes/router.tsx";
 
 /** Lets the page's faked time pass, with all that happens in it. */
 export const after = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useState } from "react";
-import type { SetupStatus } from "../../shared/setup.ts";
-import { useAccountAuth } from "../account/use-account-auth.ts";
-import { api } from "../lib/bridge.ts";
-import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import type { SetupStatus } from "../../../shared/setup.ts";
+import { useAccountAuth } from "../../account/use-account-auth.ts";
+import { api } from "../../lib/bridge.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 
 /** The longest that the launch screen waits to learn whose HQ this is. */
 const ACCOUNT_CHECK_LIMIT_MS = 3_000;
