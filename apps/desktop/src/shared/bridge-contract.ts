@@ -278,7 +278,7 @@ export const bridge = {
     QueueTransitionFrame
   >("chat:resumeFollowUps"),
   chatCancel:
-    oneWay<[conversation: ConversationRef, turnId: string, localDispatchToken: number]>(
+    oneWay<[conversation: ConversationRef, turnId: string, localDispatchToken: string]>(
       "chat:cancel",
     ),
   chatCancelStep: oneWay<[conversation: ConversationRef, turnId: string]>("chat:cancel-step"),
@@ -289,7 +289,7 @@ export const bridge = {
         turnId: string,
         questionId: string,
         answer: string,
-        localDispatchToken: number,
+        localDispatchToken: string,
       ]
     >("chat:answer-question"),
   onChatFrame: event<[frame: MobileSequencedFrame]>("chat:frame"),
@@ -471,7 +471,7 @@ export const bridge = {
   onHqStopping: event<[]>("app:hq-stopping"),
 
   // Logs
-  logsRead: request<[source: "km" | "gateway", tailLines?: number], string[]>("logs:read"),
+  logsRead: request<[source: "km" | "gateway", tailLines?: number], string>("logs:read"),
   logsPaths: request<[], LogPaths>("logs:paths"),
   logsReveal: request<[which: "km" | "gateway"], void>("logs:reveal"),
 
