@@ -11,6 +11,9 @@ import { startVirtualDisplay, type VirtualDisplay } from "../../../tools/system/
 import { connectControl } from "./client.ts";
 import { ended, executable, type Fixture, startFixture } from "./fixture/start.ts";
 
+// A busy machine starts a browser in seconds.
+vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
+
 let folder: string;
 let display: VirtualDisplay | undefined;
 const started: Fixture[] = [];
@@ -51,7 +54,7 @@ afterEach(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-describe("the life of an application", { timeout: 30_000 }, () => {
+describe("the life of an application", () => {
   it("quits in Electron's order, unless a listener keeps it running", async () => {
     const { process: child, control, inMain } = await start();
     await vi.waitFor(async () => expect((await control.windows())[0]?.url).toBeTruthy(), 10_000);

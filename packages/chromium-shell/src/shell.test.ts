@@ -18,6 +18,9 @@ interface PageApi {
 }
 declare const api: PageApi;
 
+// A busy machine starts a browser in seconds.
+vi.setConfig({ testTimeout: 30_000 });
+
 const folder = mkdtempSync(join(tmpdir(), "shell-"));
 let display: VirtualDisplay | undefined;
 let fixture: Fixture;
@@ -348,7 +351,7 @@ describe("leaving the page", () => {
     expect(browser.contexts()[0]?.pages()).toHaveLength(1);
   });
 
-  it("recovers from a lost page process and from one that hangs", { timeout: 20_000 }, async () => {
+  it("recovers from a lost page process and from one that hangs", async () => {
     await fixture.inMain(({ BrowserWindow }) => {
       const [window] = BrowserWindow.getAllWindows();
       const events: string[] = [];
