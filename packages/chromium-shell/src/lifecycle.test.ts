@@ -15,15 +15,11 @@ import { ended, executable, type Fixture, startFixture } from "./fixture/start.t
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
 
 let folder: string;
-let display: VirtualDisplay | undefined;
+let display: VirtualDisplay;
 const started: Fixture[] = [];
 
 const start = async (env: NodeJS.ProcessEnv = {}, args: string[] = []) => {
-  const fixture = await startFixture(
-    folder,
-    { ...(display && { DISPLAY: display.name }), ...env },
-    args,
-  );
+  const fixture = await startFixture(folder, { DISPLAY: display.name, ...env }, args);
   started.push(fixture);
   return fixture;
 };
@@ -39,9 +35,10 @@ const processes = () => {
 };
 
 beforeAll(async () => {
-  if (!process.env.DISPLAY) display = await startVirtualDisplay();
+  // A screen of its own: nothing reaches the programs of a developer's desktop.
+  display = await startVirtualDisplay();
 });
-afterAll(() => display?.stop());
+afterAll(() => display.stop());
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "shell-"));
@@ -106,7 +103,7 @@ describe("the life of an application", () => {
       executable,
       [join(import.meta.dirname, "fixture"), "fixture://pages/?code=1"],
       {
-        env: { ...process.env, FIXTURE_DATA: folder, ...(display && { DISPLAY: display.name }) },
+        env: { ...process.env, FIXTURE_DATA: folder, DISPLAY: display.name },
         stdio: "inherit",
       },
     );
