@@ -1,11 +1,7 @@
 import { join } from "node:path";
 import { app, beforeExit, chosenUserAgent } from "./app.ts";
-import {
-  type Browser,
-  type PageTarget,
-  startBrowser,
-  type WindowRequest,
-} from "./chromium/browser.ts";
+import { type Browser, startBrowser, type WindowRequest } from "./chromium/browser.ts";
+import type { PageTarget } from "./chromium/pages.ts";
 import { findDesktop } from "./desktop.ts";
 
 /**

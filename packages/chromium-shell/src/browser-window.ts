@@ -7,7 +7,7 @@ import type {
 import { app, windowClosed } from "./app.ts";
 import { openPage } from "./browser-process.ts";
 import { cancellable } from "./cancellable.ts";
-import type { Bounds, PageTarget } from "./chromium/browser.ts";
+import type { Bounds, PageTarget } from "./chromium/pages.ts";
 import { openWindows } from "./open-windows.ts";
 import { updateDisplays } from "./screen.ts";
 import { WebContents } from "./web-contents.ts";

@@ -1,5 +1,5 @@
 import type { Protocol } from "devtools-protocol";
-import type { PageTarget } from "./chromium/browser.ts";
+import type { PageTarget } from "./chromium/pages.ts";
 import { fromChromiumUrl, privateUrlPatterns } from "./private-schemes.ts";
 import { answerPrivateRequest } from "./protocol.ts";
 import { headersReceived } from "./session.ts";

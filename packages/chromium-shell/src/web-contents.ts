@@ -8,8 +8,8 @@ import type {
 } from "electron";
 import { app } from "./app.ts";
 import { cancellable } from "./cancellable.ts";
-import { isPlaceholder, type PageTarget } from "./chromium/browser.ts";
 import type { EventName, EventOf, Session } from "./chromium/connection.ts";
+import { isPlaceholder, type PageTarget } from "./chromium/pages.ts";
 import { watchForHangs } from "./hang-watch.ts";
 import { answerInvoke, ipcMain } from "./ipc-main.ts";
 import type { FromPage, ToPage } from "./page/messages.ts";
