@@ -352,6 +352,20 @@ describe("leaving the page", () => {
     expect(browser.contexts()[0]?.pages()).toHaveLength(1);
   });
 
+  it("brings up no menu and no dialog of a browser", async () => {
+    const prevented = await page.evaluate(() => {
+      const options = { bubbles: true, cancelable: true };
+      const events = [
+        new MouseEvent("contextmenu", options),
+        new KeyboardEvent("keydown", { ...options, key: "p", ctrlKey: true }),
+        new KeyboardEvent("keydown", { ...options, key: "c", ctrlKey: true }),
+        new KeyboardEvent("keydown", { ...options, key: "p" }),
+      ];
+      return events.map((event) => !document.body.dispatchEvent(event));
+    });
+    expect(prevented).toEqual([true, true, false, false]);
+  });
+
   it("recovers from a lost page process and from one that hangs", async () => {
     await fixture.inMain(({ BrowserWindow }) => {
       const [window] = BrowserWindow.getAllWindows();
