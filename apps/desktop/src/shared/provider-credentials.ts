@@ -6,6 +6,8 @@ export interface ProviderKeyName {
   readonly keyName: string;
 }
 
+export const KEY_NAME_ERROR = "Key name must contain only letters, numbers, and hyphens.";
+
 type Provider = Pick<RuntimeProvider, "id">;
 
 export const providerSecretKey = (provider: string, keyName = "default"): string =>
