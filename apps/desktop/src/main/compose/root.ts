@@ -2,6 +2,9 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { app, autoUpdater, clipboard, ipcMain, powerMonitor, shell } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
+import { createAccountHqRemoval } from "../account/account-hq-removal.ts";
+import { createAccountHqs } from "../account/account-hqs.ts";
+import { createAccountSession } from "../account/account-session.ts";
 import { createAccountTokenBroker } from "../account/account-token-broker.ts";
 import { createControlPlaneClient } from "../account/control-plane-client.ts";
 import { readControlPlaneConfig } from "../account/control-plane-config.ts";
@@ -10,8 +13,9 @@ import { notify } from "../desktop/notify.ts";
 import { createHqConnection } from "../hq-connection/hq-connection.ts";
 import { prepareActiveHq } from "../hq-lifecycle/data-home/active-hq-folder.ts";
 import { readBundleHome, readBundleName } from "../hq-lifecycle/data-home/bundle-values.ts";
+import { isHqId } from "../hq-lifecycle/data-home/hq-id.ts";
 import { localHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
-import { readHqMeta, takesLegacyBearers } from "../hq-lifecycle/data-home/hq-meta.ts";
+import { readHqMeta, takesLegacyBearers, writeHqMeta } from "../hq-lifecycle/data-home/hq-meta.ts";
 import { applicationDataDir, desktopDir, profileHqHome } from "../hq-lifecycle/data-home/paths.ts";
 import { createKeychainRetry } from "../hq-lifecycle/keychain/keychain-retry.ts";
 import { createKeychainStore } from "../hq-lifecycle/keychain/keychain-store.ts";
@@ -23,6 +27,7 @@ import { createSettingsStore } from "../hq-lifecycle/settings/settings-store.ts"
 import { createStartGate } from "../hq-lifecycle/start-gate.ts";
 import { GatewaySupervisor } from "../hq-lifecycle/supervisor/gateway-supervisor.ts";
 import { createLocalHq } from "../hq-lifecycle/supervisor/local-hq.ts";
+import { registerAccountChannels } from "../ipc/account-channels.ts";
 import { createChannelRegistry } from "../ipc/channel-registry.ts";
 import { registerDesktopChannels } from "../ipc/desktop-channels.ts";
 import { registerDeviceChannels } from "../ipc/device-channels.ts";
@@ -42,6 +47,7 @@ import { createHqTray } from "../tray/hq-tray.ts";
 import { createTrayService } from "../tray/tray-service.ts";
 import type { DesktopServices } from "../window/desktop-services.ts";
 import type { MainWindow } from "../window/main-window.ts";
+import { noUsageData } from "./no-usage-data.ts";
 
 const SYSTEM_END_MS = 10_000;
 
@@ -82,7 +88,8 @@ export async function composeServices({
   });
   const controlPlane = createControlPlaneClient(hosted.baseUrl, accountToken.getToken);
 
-  const startGate = createStartGate(createSecretStoreLock());
+  const secretStore = createSecretStoreLock();
+  const startGate = createStartGate(secretStore);
   const keychain = createKeychainStore();
   const keychainRetry = createKeychainRetry({
     start: () => localHq.start(),
@@ -114,10 +121,33 @@ export async function composeServices({
     push,
   });
 
-  const devices = createPairedDevices({
+  const getIssuedGateway = () => supervisor.getIssuedGateway();
+  const account = {
     client: controlPlane,
-    getIssuedGateway: () => supervisor.getIssuedGateway(),
+    getToken: accountToken.getToken,
+    getIssuedGateway,
+    getUnissuedHqId: async () => {
+      const { hqId = "" } = await settings.get();
+      return isHqId(hqId) ? hqId : folder.hqId;
+    },
+  };
+  const accountHqs = createAccountHqs({
+    ...account,
+    async saveLocalName(displayName) {
+      const meta = await readHqMeta(folder.dir);
+      if (meta) await writeHqMeta(folder.dir, { ...meta, displayName });
+      await tray.refreshLabel();
+    },
   });
+  const accountSession = createAccountSession({
+    analytics: noUsageData,
+    clearToken: accountToken.clear,
+    dropPendingToken: accountToken.dropPending,
+    saveEmail: (accountEmail) => settings.set({ accountEmail }),
+    healChatToken: async () => undefined,
+    noteFreshSignIn: secretStore.noteFreshSignIn,
+  });
+  const devices = createPairedDevices(account);
   const tray = createTrayService({
     createTray: (state, onMenuOpen) =>
       createHqTray({
@@ -198,6 +228,15 @@ export async function composeServices({
     quit: () => app.quit(),
     hideToTray: mainWindow.hide,
     saveCloseSheetSeen: (closeSheetSeen) => settings.set({ closeSheetSeen }),
+  });
+  registerAccountChannels(channels, {
+    broker: accountToken,
+    session: accountSession,
+    hqs: accountHqs,
+    removeHq: createAccountHqRemoval({ ...account, showMessageBox: mainWindow.ask }),
+    getIssuedGateway,
+    activeHqId: folder.hqId,
+    readSettings: settings.get,
   });
   registerDeviceChannels(channels, { devices, onPhonesCounted: tray.setPhones });
   registerHqChannels(channels, connection, {
