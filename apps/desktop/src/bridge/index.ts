@@ -1,6 +1,6 @@
 import { exposeClerkBridge } from "@clerk/electron/preload";
 import { contextBridge, ipcRenderer } from "electron";
-import { COMPANION_WINDOW_ARG } from "../shared/app.ts";
+import { ACCOUNT_KEY_ARG, COMPANION_WINDOW_ARG } from "../shared/app.ts";
 import { bridge, companionBridge } from "../shared/bridge-contract.ts";
 import { testLabelFromArgv } from "../shared/test-label.ts";
 import { buildBridge } from "./build-bridge.ts";
@@ -12,5 +12,10 @@ if (process.argv.includes(COMPANION_WINDOW_ARG)) {
   contextBridge.exposeInMainWorld("api", {
     ...buildBridge(bridge, ipcRenderer),
     testLabel: testLabelFromArgv(process.argv),
+    accountKey: argument(ACCOUNT_KEY_ARG),
   });
+}
+
+function argument(name: string): string {
+  return process.argv.find((each) => each.startsWith(name))?.slice(name.length) ?? "";
 }

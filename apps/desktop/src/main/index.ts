@@ -65,6 +65,7 @@ const mainWindow = createMainWindow({
   bridgeScript: join(scriptFolder, "../bridge/index.cjs"),
   title: getAppTitle(packaged, env),
   testLabel,
+  accountKey: readControlPlaneConfig(env, { packaged }).clerkPublishableKey,
 });
 
 const reveal = () => inBackground(mainWindow.reveal(), "[km] could not show the window:");

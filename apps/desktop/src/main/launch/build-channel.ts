@@ -1,5 +1,5 @@
 import type { BuildChannel } from "../../shared/app.ts";
-import type { RendererChannel } from "./build-identity.ts";
+import type { RendererChannel } from "../../shared/renderer-channel.ts";
 
 /** `bundleName` is the name of a packaged macOS bundle, in which a staging build says what it is. */
 export function buildChannelOf(run: {

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { resolveRendererChannel, validatePackagedRendererChannel } from "./build-identity.ts";
+import { resolveRendererChannel } from "../../shared/renderer-channel.ts";
+import { validatePackagedRendererChannel } from "./build-identity.ts";
 
 test("the callback scheme belongs to the channel", () => {
   expect(resolveRendererChannel()).toMatchObject({

@@ -1,19 +1,7 @@
 /** Which build this is. The build puts its own values in place of the three variables. */
+import { type RendererChannel, resolveRendererChannel } from "../../shared/renderer-channel.ts";
 
 export type DesktopEnvironment = "production" | "staging";
-
-export interface RendererChannel {
-  readonly channel: "production" | "qa";
-  readonly scheme: string;
-  readonly host: "renderer";
-  /** The origin of every page. */
-  readonly origin: string;
-  /** Where the account's sign-in returns to the application. */
-  readonly redirectUrl: string;
-}
-
-const PRODUCTION_SCHEME = "orvanta";
-const QA_SCHEME = /^orvanta-qa-[a-z0-9]+(-[a-z0-9]+)*$/;
 
 export const DESKTOP_ENVIRONMENT = resolveDesktopEnvironment(process.env.ORVANTA_DESKTOP_ENV);
 export const RENDERER_CHANNEL = resolveRendererChannel(
@@ -24,23 +12,6 @@ export const RENDERER_CHANNEL = resolveRendererChannel(
 export function resolveDesktopEnvironment(value = "production"): DesktopEnvironment {
   if (value === "production" || value === "staging") return value;
   throw new Error("Unknown ORVANTA_DESKTOP_ENV; use production or staging.");
-}
-
-export function resolveRendererChannel(
-  channel = "production",
-  scheme = channel === "production" ? PRODUCTION_SCHEME : "",
-): RendererChannel {
-  if (channel !== "production" && channel !== "qa") {
-    throw new Error("Unknown desktop build channel; use production or qa.");
-  }
-  if (channel === "production" && scheme !== PRODUCTION_SCHEME) {
-    throw new Error("The production desktop callback scheme must remain orvanta.");
-  }
-  if (channel === "qa" && !QA_SCHEME.test(scheme)) {
-    throw new Error("A QA desktop build requires an explicit orvanta-qa-* callback scheme.");
-  }
-  const origin = `${scheme}://renderer`;
-  return { channel, scheme, host: "renderer", origin, redirectUrl: `${origin}/` };
 }
 
 export interface PackageManifest {

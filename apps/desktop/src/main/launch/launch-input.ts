@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { isRecord } from "../../shared/records.ts";
-import type { RendererChannel } from "./build-identity.ts";
+import type { RendererChannel } from "../../shared/renderer-channel.ts";
 
 const PROCESS_SERIAL_NUMBER = /^-psn_\d+_\d+$/;
 

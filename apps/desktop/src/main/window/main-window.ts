@@ -1,4 +1,5 @@
 import type { App, BrowserWindow, BrowserWindowConstructorOptions, Dialog } from "electron";
+import { ACCOUNT_KEY_ARG } from "../../shared/app.ts";
 import { testLabelArgs, withTestLabel } from "../../shared/test-label.ts";
 import { inBackground } from "../lib/in-background.ts";
 import type { DesktopServices } from "./desktop-services.ts";
@@ -26,6 +27,7 @@ export interface MainWindowDeps {
   readonly bridgeScript: string;
   readonly title: string;
   readonly testLabel: string | null;
+  readonly accountKey: string;
 }
 
 export function createMainWindow(deps: MainWindowDeps): MainWindow {
@@ -113,6 +115,6 @@ const mainWindowOptions = (deps: MainWindowDeps): BrowserWindowConstructorOption
     contextIsolation: true,
     nodeIntegration: false,
     sandbox: true,
-    additionalArguments: testLabelArgs(deps.testLabel),
+    additionalArguments: [...testLabelArgs(deps.testLabel), `${ACCOUNT_KEY_ARG}${deps.accountKey}`],
   },
 });

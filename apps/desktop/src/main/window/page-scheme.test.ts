@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { resolveRendererChannel } from "../launch/build-identity.ts";
+import { resolveRendererChannel } from "../../shared/renderer-channel.ts";
 import { registerRendererProtocol, resolveRendererFile } from "./page-scheme.ts";
 
 const { origin } = resolveRendererChannel();

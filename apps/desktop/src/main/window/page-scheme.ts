@@ -1,7 +1,7 @@
 import { isAbsolute, relative, resolve, sep } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { Protocol } from "electron";
-import type { RendererChannel } from "../launch/build-identity.ts";
+import type { RendererChannel } from "../../shared/renderer-channel.ts";
 import { originOf } from "./origin.ts";
 
 export type ResolvedPage =
