@@ -278,7 +278,7 @@ export const bridge = {
     QueueTransitionFrame
   >("chat:resumeFollowUps"),
   chatCancel:
-    oneWay<[conversation: ConversationRef, turnId: string, localDispatchToken: number]>(
+    oneWay<[conversation: ConversationRef, turnId: string, localDispatchToken: string]>(
       "chat:cancel",
     ),
   chatCancelStep: oneWay<[conversation: ConversationRef, turnId: string]>("chat:cancel-step"),
@@ -289,7 +289,7 @@ export const bridge = {
         turnId: string,
         questionId: string,
         answer: string,
-        localDispatchToken: number,
+        localDispatchToken: string,
       ]
     >("chat:answer-question"),
   onChatFrame: event<[frame: MobileSequencedFrame]>("chat:frame"),

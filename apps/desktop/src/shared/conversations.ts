@@ -148,7 +148,12 @@ export interface ConversationInvalidation {
 
 export interface ConnectionIssue {
   readonly conversation: ConversationRef;
-  readonly kind: "repair_required" | "rate_limited" | "update_required" | "server";
+  readonly kind:
+    | "repair_required"
+    | "rate_limited"
+    | "update_required"
+    | "server"
+    | "gateway_offline";
   readonly message: string;
   readonly retryable: boolean;
   readonly retryAfterMs?: number;
@@ -160,7 +165,8 @@ export interface CommandIssue {
   readonly conversation: ConversationRef;
   readonly commandId: string;
   readonly kind: "cancel" | "answer";
-  readonly localDispatchToken: number;
+  /** A random UUID that the page gave this dispatch. */
+  readonly localDispatchToken: string;
   readonly questionId?: string;
   readonly ambiguousCorrelation: boolean;
   readonly apiError: MobileApiError;

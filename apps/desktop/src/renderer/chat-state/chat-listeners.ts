@@ -1,0 +1,25 @@
+import { api } from "../lib/bridge.ts";
+import { useChatStore } from "./use-chat-store.ts";
+
+let isListening = false;
+
+/** Connects the main process's pushes with the chat store, once for the life of the page. */
+export function initChatListeners(): void {
+  if (isListening) return;
+  isListening = true;
+
+  const bridge = api();
+  const store = useChatStore.getState;
+  // What a frame or an invalidation fails for, the store has noted itself by then.
+  const ignoreFailure = () => {};
+  bridge.onChatFrame((frame) => void store().applyFrame(frame).catch(ignoreFailure));
+  bridge.onChatBrowserSession((frame) => store().applyBrowserSession(frame));
+  bridge.onChatSubagentProgress((frame) => store().applySubagentProgress(frame));
+  bridge.onChatCommandError((issue) => store().handleCommandIssue(issue));
+  bridge.onChatConnectionError((issue) => store().handleConnectionIssue(issue));
+  bridge.onChatReconnectNow(() => store().retryReconnect());
+  bridge.onChatConversationInvalidated(
+    (invalidation) => void store().invalidateConversation(invalidation).catch(ignoreFailure),
+  );
+  window.addEventListener("online", () => store().retryReconnect());
+}
