@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 
-export const SECTION_HEADING_CLASS = "text-sm font-semibold text-foreground";
-export const LABEL_CLASS = "text-xs font-medium text-muted-foreground";
+export const SECTION_HEADING_CLASS = "font-semibold text-ink text-ui";
+export const LABEL_CLASS = "font-medium text-ink-muted text-small";
 
 interface Props {
   readonly as?: "h1" | "h2" | "h3" | "h4" | "h5" | "h6";
