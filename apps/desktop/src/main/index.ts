@@ -47,11 +47,6 @@ stopOnRefusedLaunchInput(
 );
 trustSystemCertificates();
 
-const clerkBridge = createDesktopClerkBridge(app);
-if (!clerkBridge.isPrimaryInstance) {
-  console.info("[km] Clerk bridge reported a non-primary instance");
-}
-
 let services: DesktopServices = inertServices(() => app.quit());
 
 const testLabel = parseTestLabel(env.ORVANTA_TEST_LABEL);
@@ -71,6 +66,10 @@ const mainWindow = createMainWindow({
 const reveal = () => inBackground(mainWindow.reveal(), "[km] could not show the window:");
 
 const windowOpened = claimSingleInstance(app, reveal);
+const clerkBridge = createDesktopClerkBridge(app);
+if (!clerkBridge.isPrimaryInstance) {
+  console.info("[km] Clerk bridge reported a non-primary instance");
+}
 if (windowOpened) {
   inBackground(
     app.whenReady().then(() => start(windowOpened)),

@@ -1,6 +1,6 @@
 import { bridge } from "../../shared/bridge-contract.ts";
-import type { ChannelRegistry } from "../ipc/channel-registry.ts";
-import { readLogTail } from "./log-tail.ts";
+import { readLogTail } from "../log/log-tail.ts";
+import type { ChannelRegistry } from "./channel-registry.ts";
 
 const DEFAULT_TAIL = 500;
 

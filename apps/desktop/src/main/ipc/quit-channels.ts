@@ -1,7 +1,7 @@
 import { bridge } from "../../shared/bridge-contract.ts";
-import type { ChannelRegistry } from "../ipc/channel-registry.ts";
-import type { CloseAsk } from "./close-ask.ts";
-import type { QuitFlow } from "./quit-flow.ts";
+import type { CloseAsk } from "../quit/close-ask.ts";
+import type { QuitFlow } from "../quit/quit-flow.ts";
+import type { ChannelRegistry } from "./channel-registry.ts";
 
 export function registerQuitChannels(
   channels: ChannelRegistry,

@@ -1,8 +1,8 @@
 import { dialog, shell } from "electron";
 import type { BuildInfo } from "../../shared/app.ts";
 import { bridge } from "../../shared/bridge-contract.ts";
-import type { ChannelRegistry } from "../ipc/channel-registry.ts";
-import { mayOpenAddress, openFolder } from "./open-outside.ts";
+import { mayOpenAddress, openFolder } from "../desktop/open-outside.ts";
+import type { ChannelRegistry } from "./channel-registry.ts";
 
 /** What pages ask of the application itself and of the desktop around it. */
 export function registerDesktopChannels(
