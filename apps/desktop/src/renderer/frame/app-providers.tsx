@@ -4,8 +4,8 @@ import { AccountSessionReporter } from "../account/account-session-reporter.tsx"
 import { AccountTokenResponder } from "../account/account-token-responder.tsx";
 import { api } from "../lib/bridge.ts";
 import { RENDERER_CHANNEL } from "../lib/renderer-channel.ts";
-import type { AppRouter } from "./router.tsx";
-import { splitHref } from "./split-href.ts";
+import type { AppRouter } from "./routes/router.tsx";
+import { splitHref } from "./routes/split-href.ts";
 
 /** The account's session lives around everything that the page shows. */
 export function AppProviders({ router, children }: { router: AppRouter; children: ReactNode }) {

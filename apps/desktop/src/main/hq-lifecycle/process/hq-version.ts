@@ -7,8 +7,8 @@ export function normalizeHqVersion(value: unknown): string | null {
 }
 
 export function compareHqVersions(running: unknown, shipped: unknown): HqVersionStatus["relation"] {
-  const [ours, theirs] = [normalizeHqVersion(running), normalizeHqVersion(shipped)];
-  if (!ours || !theirs) return "unknown";
-  const order = semver.compare(ours, theirs);
+  const [now, ours] = [normalizeHqVersion(running), normalizeHqVersion(shipped)];
+  if (!now || !ours) return "unknown";
+  const order = semver.compare(now, ours);
   return order < 0 ? "older" : order > 0 ? "newer" : "same";
 }

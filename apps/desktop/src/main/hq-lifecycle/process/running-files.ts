@@ -45,12 +45,14 @@ export async function lockedHq(dir: string, checks: LockChecks = {}): Promise<Lo
   const ports = await readPortsFile(dir);
   if (!ports) return null;
   const path = join(dir, "hq.lock");
-  const [text, written] = await Promise.all([readFile(path, "utf8"), stat(path)]).catch(() => [""]);
-  const lock = parseJson(text);
-  if (!isRecord(lock) || !written) return null;
-  if (lock.pid !== ports.pid || lock.startedAt !== ports.startedAt) return null;
+  const lock = parseJson(await readFile(path, "utf8").catch(() => ""));
+  if (!isRecord(lock) || lock.pid !== ports.pid || lock.startedAt !== ports.startedAt) return null;
   // Process ids start anew with each boot, so an older lock proves nothing.
-  if (written.mtimeMs < bootTimeMs) return null;
+  const writtenAt = await stat(path).then(
+    ({ mtimeMs }) => mtimeMs,
+    () => 0,
+  );
+  if (writtenAt < bootTimeMs) return null;
   const now = await identity(ports.pid);
   if (!lock.processIdentity || !now) return { pid: ports.pid, identity: "unknown" };
   return { pid: ports.pid, identity: lock.processIdentity === now ? "same" : "other" };

@@ -1,3 +1,5 @@
+import { readFileSync } from "node:fs";
+
 /** 0 and the negative numbers would name whole groups of processes, and -1 every one. */
 export const isProcessId = (value: unknown): value is number =>
   Number.isSafeInteger(value) && Number(value) > 0;
@@ -28,8 +30,15 @@ function probe(pid: number): "alive" | "foreign" | "gone" {
   if (!isProcessId(pid)) return "gone";
   try {
     process.kill(pid, 0);
-    return "alive";
+    return isZombie(pid) ? "gone" : "alive";
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === "EPERM" ? "foreign" : "gone";
   }
+}
+
+/** A dead process keeps its id until its parent collects it, which an orphan's may never do. */
+function isZombie(pid: number): boolean {
+  if (process.platform !== "linux") return false;
+  const stat = readFileSync(`/proc/${pid}/stat`, "utf8");
+  return stat.charAt(stat.lastIndexOf(")") + 2) === "Z";
 }
