@@ -24,9 +24,7 @@ export function AccountStep({ signInEnded, onEvent }: AccountStepProps) {
           Your sign-in ended. Sign in again to continue setup.
         </Notice>
       )}
-      <div className="flex-1">
-        <AccountGate onSignedIn={signedIn} />
-      </div>
+      <AccountGate onSignedIn={signedIn} />
     </>
   );
 }

@@ -37,8 +37,8 @@ export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneSt
   const hasCredential = fresh.hasCredential || providerConnected;
   const addsAgent = hasCredential && canAddAgents;
   return (
-    <div className="m-auto flex w-full max-w-[420px] flex-col gap-6">
-      <HqAtNight />
+    <div className="m-auto flex w-full max-w-[420px] flex-col gap-5">
+      <HqAtNight scale={4} />
       <h1 className="text-center font-semibold text-heading">You are all set</h1>
       <ul className="divide-y divide-line rounded-card bg-panel px-4 text-body ring-1 ring-line ring-inset">
         <Row label="Account" />
@@ -103,7 +103,7 @@ function Row({
   children?: ReactNode;
 }) {
   return (
-    <li className="flex items-center justify-between gap-4 py-2.5">
+    <li className="flex items-center justify-between gap-4 py-2">
       {label}
       {ok ? (
         <Check role="img" aria-label="Done" className="size-4 text-good" />

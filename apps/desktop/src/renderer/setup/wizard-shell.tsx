@@ -18,15 +18,15 @@ export function WizardShell({ step, skipped, optional = false, children }: Wizar
   const [footer, setFooter] = useState<HTMLElement | null>(null);
   return (
     <div className="flex h-full flex-col">
-      <header className="shrink-0 px-8 pt-10 pb-2">
+      <header className="shrink-0 px-8 pt-7 pb-1">
         <StepBar step={step} skipped={skipped} />
       </header>
       <main className="min-h-0 flex-1 overflow-y-auto px-8">
-        <div className="mx-auto flex min-h-full w-full max-w-[560px] flex-col py-8">
+        <div className="mx-auto flex min-h-full w-full max-w-[560px] flex-col py-5">
           <FooterSlot value={footer}>{children}</FooterSlot>
         </div>
       </main>
-      <footer className="flex h-14 shrink-0 items-center gap-2 border-line border-t px-5">
+      <footer className="flex h-13 shrink-0 items-center gap-2 border-line border-t px-5">
         <div ref={setFooter} className="contents" />
         <QuitButton />
         <p className="ml-auto px-3 text-ink-faint text-small">

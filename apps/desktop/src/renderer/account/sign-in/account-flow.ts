@@ -115,6 +115,9 @@ export function createAccountFlow(deps: {
     set({ error, step: "error" });
   }
 
+  /** It's the user's turn: only a field that is open for typing can take the focus. */
+  const ask = (step: "code" | "password") => set({ step, busy: false });
+
   /** Only the latest of the user's actions may still show its failure. */
   async function act(work: (attempt: AccountAttempt) => Promise<void>): Promise<void> {
     const attempt = attempts.current();
@@ -158,7 +161,7 @@ export function createAccountFlow(deps: {
 
   function openPasswordStep(attempt: AccountAttempt, { id }: SignUpProgress) {
     passwordOwner = id ? { attemptId: attempt.id, signUpId: id } : null;
-    set({ step: "password" });
+    ask("password");
   }
 
   function startEmail(address: string) {
@@ -180,7 +183,7 @@ export function createAccountFlow(deps: {
       }
       if (!attempts.isCurrent(attempt)) return;
       codeBelongsTo = isNew ? "signUp" : "signIn";
-      set({ step: "code" });
+      ask("code");
     });
   }
 

@@ -1,10 +1,10 @@
 import type { ReactNode } from "react";
 import { OrvantaMark } from "../../ui/brand-mark.tsx";
 
-/** Around every screen of the sign-in: it fills the place that holds it. */
+/** Around every screen of the sign-in: a column in the middle of the flex column that holds it. */
 export function AccountFrame({ children }: { children?: ReactNode }) {
   return (
-    <div className="mx-auto flex min-h-full w-full max-w-[420px] flex-col justify-center gap-6 py-2">
+    <div className="m-auto flex w-full max-w-[420px] flex-col gap-5">
       <div className="flex justify-center">
         <OrvantaMark size={56} />
       </div>
@@ -13,12 +13,14 @@ export function AccountFrame({ children }: { children?: ReactNode }) {
   );
 }
 
-export function Title({ children }: { children: ReactNode }) {
-  return <h1 className="text-balance text-center font-semibold text-heading">{children}</h1>;
-}
-
-export function Lead({ children }: { children: ReactNode }) {
-  return <p className="text-pretty text-center text-body text-ink-muted">{children}</p>;
+/** What the screen asks for, and what one needs to know to answer. */
+export function Heading({ title, children }: { title: string; children?: ReactNode }) {
+  return (
+    <header className="flex flex-col gap-2 text-center">
+      <h1 className="text-balance font-semibold text-heading">{title}</h1>
+      {children && <p className="text-pretty text-body text-ink-muted">{children}</p>}
+    </header>
+  );
 }
 
 export function ErrorText({ id, children }: { id?: string; children: ReactNode }) {

@@ -3,7 +3,7 @@ import { PRODUCT_ADDRESSES } from "../../../shared/product-addresses.ts";
 import { api } from "../../lib/bridge.ts";
 import { Button } from "../../ui/button.tsx";
 import { LinkButton } from "../../ui/link-button.tsx";
-import { AccountFrame, ErrorText, Lead, Title } from "./account-frame.tsx";
+import { AccountFrame, ErrorText, Heading } from "./account-frame.tsx";
 import { CodeInput } from "./code-input.tsx";
 import { EmailStep } from "./email-step.tsx";
 import { Address, PasswordStep } from "./password-step.tsx";
@@ -62,10 +62,9 @@ function CodeStep({ flow }: { flow: AccountSignIn }) {
   };
   return (
     <>
-      <Title>Check your email</Title>
-      <Lead>
+      <Heading title="Check your email">
         We sent a 6-digit code to <Address>{email}</Address> Type it here.
-      </Lead>
+      </Heading>
       <CodeInput key={tries} disabled={busy} onComplete={verify} />
       <Centred>
         <ErrorText>{error}</ErrorText>
@@ -91,12 +90,11 @@ function BrowserStep({ flow }: { flow: AccountSignIn }) {
   const provider = flow.provider ?? "google";
   return (
     <>
-      <Title>Finish in your browser</Title>
-      <Lead>
+      <Heading title="Finish in your browser">
         {flow.ssoStillOpen
           ? "A browser sign-in is still open. Finish it, or wait up to 3 minutes and try again."
           : `We opened your browser for ${provider === "apple" ? "Apple" : "Google"} sign-in. Finish there, then come back to this window.`}
-      </Lead>
+      </Heading>
       <div className="flex flex-col gap-2">
         <Button size="large" disabled={flow.busy} onClick={() => flow.startSso(provider)}>
           Open the browser again
@@ -112,8 +110,7 @@ function BrowserStep({ flow }: { flow: AccountSignIn }) {
 function ErrorStep({ flow }: { flow: AccountSignIn }) {
   return (
     <>
-      <Title>Sign-in did not finish</Title>
-      {flow.error && <Lead>{flow.error}</Lead>}
+      <Heading title="Sign-in did not finish">{flow.error}</Heading>
       <p className="text-center text-ink-faint text-small">
         If this keeps happening, write to {PRODUCT_ADDRESSES.support}.
       </p>
@@ -127,13 +124,10 @@ function ErrorStep({ flow }: { flow: AccountSignIn }) {
 /** Only a run from the sources can come without one. */
 function NoAccountService() {
   return (
-    <>
-      <Title>There is no account service</Title>
-      <Lead>
-        Start orvanta with <code>npm start</code>, or name a service in{" "}
-        <code>ZELK_CLERK_FRONTEND_API</code>.
-      </Lead>
-    </>
+    <Heading title="There is no account service">
+      Start orvanta with <code>npm start</code>, or name a service in{" "}
+      <code>ZELK_CLERK_FRONTEND_API</code>.
+    </Heading>
   );
 }
 

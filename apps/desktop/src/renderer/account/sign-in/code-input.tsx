@@ -22,8 +22,10 @@ export function CodeInput({ disabled, onComplete }: CodeInputProps) {
   const group = useRef<HTMLFieldSetElement>(null);
 
   const focus = (field: number) => group.current?.querySelectorAll("input")[field]?.focus();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the fields appear
-  useEffect(() => focus(0), []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the fields open for typing
+  useEffect(() => {
+    if (!disabled) focus(0);
+  }, [disabled]);
 
   const fill = (from: number, run: string) => {
     const next = digits.map((digit, field) => run[field - from] ?? digit);

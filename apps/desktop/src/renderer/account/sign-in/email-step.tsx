@@ -4,8 +4,9 @@ import { useNow } from "../../lib/use-now.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextField } from "../../ui/field.tsx";
 import { OrDivider } from "../../ui/or-divider.tsx";
-import { Title } from "./account-frame.tsx";
+import { Heading } from "./account-frame.tsx";
 import type { AccountSignIn } from "./use-account-flow.ts";
+import { useFocusAfterFailure } from "./use-focus-after-failure.ts";
 
 interface EmailStepProps {
   readonly flow: AccountSignIn;
@@ -19,6 +20,8 @@ export function EmailStep({ flow, title, address, onAddress }: EmailStepProps) {
   const isBlank = address.trim() === "";
   const browserClosed = busy || ssoBlockedUntil !== null;
 
+  const field = useFocusAfterFailure(flow);
+
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (!isBlank && !busy) flow.startEmail(address);
@@ -26,12 +29,13 @@ export function EmailStep({ flow, title, address, onAddress }: EmailStepProps) {
 
   return (
     <>
-      <Title>{title}</Title>
+      <Heading title={title} />
       <form onSubmit={submit} className="flex flex-col gap-4">
         <TextField
           label="Email address"
           type="email"
           autoComplete="email"
+          ref={field}
           autoFocus
           disabled={busy}
           value={address}

@@ -1,11 +1,12 @@
-import { type FormEvent, useEffect, useId, useRef, useState } from "react";
+import { type FormEvent, useId, useState } from "react";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { inputClass } from "../../ui/field.tsx";
 import { LinkButton } from "../../ui/link-button.tsx";
-import { ErrorText, Lead, Title } from "./account-frame.tsx";
+import { ErrorText, Heading } from "./account-frame.tsx";
 import { passwordRule } from "./password-settings.ts";
 import type { AccountSignIn } from "./use-account-flow.ts";
+import { useFocusAfterFailure } from "./use-focus-after-failure.ts";
 
 const SIGN_IN_WITH = {
   google: "You still sign in with Google.",
@@ -17,16 +18,12 @@ export function PasswordStep({ flow }: { flow: AccountSignIn }) {
   const [password, setPassword] = useState("");
   const [isShown, setShown] = useState(false);
   const [isTooShort, setTooShort] = useState(false);
-  const field = useRef<HTMLInputElement>(null);
+  const field = useFocusAfterFailure(flow);
   const id = useId();
   const error =
     isTooShort && settings
       ? `This password is too short. Use at least ${settings.min_length} characters.`
       : flow.error;
-
-  useEffect(() => {
-    if (flow.error && !busy) field.current?.focus();
-  }, [flow.error, busy]);
 
   const submit = (event: FormEvent) => {
     event.preventDefault();
@@ -39,8 +36,7 @@ export function PasswordStep({ flow }: { flow: AccountSignIn }) {
 
   return (
     <>
-      <Title>Create a password</Title>
-      <Lead>
+      <Heading title="Create a password">
         {email && (
           <>
             Your new account is <Address>{email}</Address>
@@ -48,7 +44,7 @@ export function PasswordStep({ flow }: { flow: AccountSignIn }) {
         )}
         Every orvanta account needs a password.{" "}
         {provider ? SIGN_IN_WITH[provider] : "You still sign in with a code from your email."}
-      </Lead>
+      </Heading>
       <form onSubmit={submit} className="flex flex-col gap-4">
         <div className="flex flex-col gap-1.5">
           <label htmlFor={id} className="font-medium text-ink-muted text-small">

@@ -86,7 +86,7 @@ interface ExplanationProps {
 
 function Explanation({ title, children, action, onStart }: ExplanationProps) {
   return (
-    <div className="my-auto flex flex-col gap-4 text-body text-ink-muted">
+    <div className="m-auto flex w-full max-w-[460px] flex-col gap-3 text-pretty text-center text-body text-ink-muted">
       <h1 className="font-semibold text-heading text-ink">{title}</h1>
       {children}
       <Button autoFocus look="primary" size="large" className="mt-2" onClick={onStart}>
@@ -98,7 +98,7 @@ function Explanation({ title, children, action, onStart }: ExplanationProps) {
 
 function AccountHqs({ hqs }: { hqs: readonly AccountHqSummary[] }) {
   return (
-    <ul className="divide-y divide-line rounded-card bg-panel px-4 ring-1 ring-line ring-inset">
+    <ul className="divide-y divide-line rounded-card bg-panel px-4 text-left ring-1 ring-line ring-inset">
       {hqs.map(({ gatewayId, displayName, hqVersion, createdAt }) => (
         <li key={gatewayId} className="flex justify-between gap-4 py-2.5">
           <span className="truncate text-ink">
@@ -126,7 +126,7 @@ function Creating({ create: { progress, approval, startedAt } }: { create: HqCre
   const seconds = Math.max(0, Math.floor((now - startedAt) / 1000));
   const done = STAGES.filter(([stage]) => progress[stage] === "done").length;
   return (
-    <div className="m-auto flex w-full flex-col gap-6">
+    <div className={cx("m-auto flex w-full flex-col", approval ? "gap-4" : "gap-6")}>
       {!approval && <HqAtNight floorsLit={done} />}
       <header className="flex flex-col gap-1 text-center">
         <h1 className="font-semibold text-heading">Setting up your HQ</h1>
@@ -136,7 +136,7 @@ function Creating({ create: { progress, approval, startedAt } }: { create: HqCre
             : "This takes less than one minute. Keep this window open."}
         </p>
       </header>
-      <ul className="mx-auto flex flex-col gap-3 text-body">
+      <ul className="mx-auto flex flex-col gap-2 text-body">
         {STAGES.map(([stage, label]) => (
           <li
             key={stage}

@@ -49,7 +49,7 @@ export function StartHqStep({ onStarted }: { onStarted: () => void }) {
 
   if (phase === "failed") return <HqStartFailure reason={error} onRetry={start} showQuit={false} />;
   return (
-    <div className="m-auto flex w-full flex-col gap-4 text-center text-body text-ink-muted">
+    <div className="m-auto flex w-full max-w-[460px] flex-col gap-3 text-pretty text-center text-body text-ink-muted">
       {phase !== "explain" && <HqAtNight floorsLit={0} />}
       <h1 className="font-semibold text-heading text-ink">Starting your HQ</h1>
       <p role="status">orvanta starts the HQ on this Mac. This takes a few seconds.</p>
@@ -57,7 +57,7 @@ export function StartHqStep({ onStarted }: { onStarted: () => void }) {
         <>
           <p>Your Mac can show a window like this one:</p>
           <KeychainExplanation />
-          <Button autoFocus look="primary" size="large" onClick={start}>
+          <Button autoFocus look="primary" size="large" className="mt-2" onClick={start}>
             Start my HQ
           </Button>
         </>

@@ -3,6 +3,7 @@ import type { ClaudeSignIn, RuntimeProvider } from "../../../shared/models.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
+import { cx } from "../../ui/cx.ts";
 import { TextField } from "../../ui/field.tsx";
 import { LinkButton } from "../../ui/link-button.tsx";
 import { OrDivider } from "../../ui/or-divider.tsx";
@@ -25,96 +26,130 @@ interface ProviderConnectPanelProps {
 }
 
 /** Connects one AI provider to the HQ, with a key or by signing in. */
-export function ProviderConnectPanel(props: ProviderConnectPanelProps) {
-  const { provider, guidance = false, titleAs: Heading = "h2", onConnected } = props;
-  const keyName = (props.keyName ?? "default").trim();
-  const connect = useProviderConnect(provider, keyName, onConnected);
+export function ProviderConnectPanel({
+  provider,
+  keyName = "default",
+  guidance = false,
+  titleAs: Title = "h2",
+  methods = "all",
+  extraFields,
+  onConnected,
+  onCancel,
+}: ProviderConnectPanelProps) {
+  const connect = useProviderConnect(provider, keyName.trim(), onConnected);
   const { view } = connect;
+  const config = oauthConfig(provider.id);
 
-  const title = (text: string) => (
-    <Heading className={guidance ? "font-semibold text-heading" : "font-semibold text-title"}>
-      {text}
-    </Heading>
+  const heading = (title: string, text?: ReactNode) => (
+    <header className={cx("flex flex-col gap-1", guidance && "text-center")}>
+      <Title className={cx("font-semibold", guidance ? "text-heading" : "text-title")}>
+        {title}
+      </Title>
+      {text && <p className="text-pretty text-body text-ink-muted">{text}</p>}
+    </header>
   );
-  if (view.name === "choose") {
-    return (
-      <Choice {...props} keyName={keyName} connect={connect}>
-        {title(`Connect to ${provider.label}`)}
-      </Choice>
-    );
+
+  switch (view.name) {
+    case "choose": {
+      const signIn = methods !== "key" && config;
+      const takesKey = methods !== "oauth" || !config;
+      const props = { provider, keyName: keyName.trim(), connect, guidance };
+      return (
+        <div className="flex flex-col gap-4">
+          {heading(
+            `Connect to ${provider.label}`,
+            guidance && "Select one way. You can change it later in Settings > AI providers.",
+          )}
+          {extraFields}
+          {signIn && <SignInCard {...props} />}
+          {signIn && takesKey && <OrDivider />}
+          {takesKey && <KeyCard {...props} />}
+          {onCancel && (
+            <Button look="quiet" className="self-start" onClick={onCancel}>
+              Cancel
+            </Button>
+          )}
+        </div>
+      );
+    }
+    case "claude":
+      return (
+        <div className="flex flex-col gap-4">
+          {heading(
+            "Finish in your browser",
+            "We opened your browser. Sign in to Claude there. Claude shows you a code. Paste the code below.",
+          )}
+          <PasteCode signIn={view.signIn} connect={connect} />
+        </div>
+      );
+    case "browser":
+      return (
+        <div className="flex flex-col gap-4">
+          {heading(
+            "Finish in your browser",
+            `We opened your browser. Sign in to ${config?.service} there. This screen moves on by itself. We wait 2 minutes.`,
+          )}
+          <Spinner className="mx-auto my-2 size-5" />
+          <Buttons>
+            <Button onClick={connect.backToChoice}>Cancel</Button>
+          </Buttons>
+        </div>
+      );
+    case "browser-timeout":
+      return (
+        <div className="flex flex-col gap-4">
+          {heading(
+            "Finish in your browser",
+            <span role="alert" className="text-bad">
+              The sign-in did not finish in 2 minutes. Try again, or use an API key.
+            </span>,
+          )}
+          <Buttons>
+            <Button look="primary" onClick={connect.startSignIn}>
+              Try again
+            </Button>
+            <Button look="quiet" onClick={connect.backToChoice}>
+              Cancel
+            </Button>
+          </Buttons>
+        </div>
+      );
   }
-  return (
-    <div className="flex flex-col gap-4">
-      {title("Finish in your browser")}
-      {view.name === "claude" ? (
-        <PasteCode signIn={view.signIn} connect={connect} />
-      ) : (
-        <WaitForBrowser
-          service={oauthConfig(provider.id)?.service ?? provider.label}
-          timedOut={view.name === "browser-timeout"}
-          connect={connect}
-        />
-      )}
-    </div>
-  );
 }
 
-interface ChoiceProps extends ProviderConnectPanelProps {
+interface WayProps {
+  readonly provider: RuntimeProvider;
   readonly keyName: string;
   readonly connect: ProviderConnect;
-  readonly children: ReactNode;
+  readonly guidance: boolean;
 }
 
-function Choice({ provider, keyName, connect, guidance, methods = "all", ...props }: ChoiceProps) {
-  const { busy, error } = connect;
+function SignInCard({ provider, keyName, connect, guidance }: WayProps) {
+  const { busy, failure } = connect;
   const config = oauthConfig(provider.id);
-  const signIn = methods === "key" ? undefined : config;
-  const takesKey = methods !== "oauth" || !config;
   return (
-    <div className="flex flex-col gap-4">
-      <div className="flex flex-col gap-1">
-        {props.children}
-        {guidance && (
-          <p className="text-body text-ink-muted">
-            Select one way. You can change it later in Settings &gt; AI providers.
-          </p>
-        )}
-      </div>
-      {props.extraFields}
-      {signIn && (
-        <Card className="flex flex-col gap-3">
-          <Way title={signIn.cardTitle}>{guidance && signIn.guidance}</Way>
-          <Button
-            look="primary"
-            size="large"
-            disabled={!keyName || busy !== null}
-            busy={busy === "sign-in"}
-            onClick={connect.startSignIn}
-          >
-            {signIn.button}
-          </Button>
-        </Card>
+    <Card className="flex flex-col gap-3">
+      <WayTitle title={config?.cardTitle}>{guidance && config?.guidance}</WayTitle>
+      <Button
+        look="primary"
+        size="large"
+        disabled={!keyName || busy !== null}
+        busy={busy === "sign-in"}
+        onClick={connect.startSignIn}
+      >
+        {config?.button}
+      </Button>
+      {failure?.of === "sign-in" && (
+        <p role="alert" className="break-words text-bad">
+          {failure.text}
+        </p>
       )}
-      {signIn && takesKey && <OrDivider />}
-      {takesKey && (
-        <KeyCard provider={provider} keyName={keyName} connect={connect} guidance={guidance} />
-      )}
-      {error && <Failure>{error}</Failure>}
-      {props.onCancel && (
-        <Button look="quiet" className="self-start" onClick={props.onCancel}>
-          Cancel
-        </Button>
-      )}
-    </div>
+    </Card>
   );
 }
 
-function KeyCard({
-  provider: { label, ui },
-  keyName,
-  connect,
-  guidance,
-}: Pick<ChoiceProps, "provider" | "keyName" | "connect" | "guidance">) {
+function KeyCard({ provider: { label, ui }, keyName, connect, guidance }: WayProps) {
+  const { busy, failure } = connect;
   const [typed, setTyped] = useState("");
   const key = typed.trim();
   const submit = (event: FormEvent) => {
@@ -124,9 +159,9 @@ function KeyCard({
   return (
     <Card>
       <form onSubmit={submit} className="flex flex-col gap-3">
-        <Way title="Use an API key">
+        <WayTitle title="Use an API key">
           {guidance && `You pay ${label} for what you use. The key stays on this Mac.`}
-        </Way>
+        </WayTitle>
         <TextField
           label="API key"
           labelHidden
@@ -135,14 +170,11 @@ function KeyCard({
           placeholder="Paste your key here"
           value={typed}
           hint={ui?.keyPlaceholder && `It looks like ${ui.keyPlaceholder}`}
+          error={failure?.of === "key" ? failure.text : null}
           onChange={(event) => setTyped(event.target.value)}
         />
         <div className="flex items-center justify-between gap-4">
-          <Button
-            type="submit"
-            disabled={!key || !keyName || connect.busy !== null}
-            busy={connect.busy === "key"}
-          >
+          <Button type="submit" disabled={!key || !keyName || busy !== null} busy={busy === "key"}>
             Save the key
           </Button>
           {ui?.keyConsoleUrl && (
@@ -158,7 +190,6 @@ function KeyCard({
 
 function PasteCode({ signIn, connect }: { signIn: ClaudeSignIn; connect: ProviderConnect }) {
   const [typed, setTyped] = useState("");
-  const { busy, error } = connect;
   const submit = (code: string) => {
     if (code.trim()) connect.connectClaude(signIn, code.trim());
   };
@@ -170,10 +201,6 @@ function PasteCode({ signIn, connect }: { signIn: ClaudeSignIn; connect: Provide
         submit(typed);
       }}
     >
-      <p className="text-body text-ink-muted">
-        We opened your browser. Sign in to Claude there. Claude shows you a code. Paste the code
-        below.
-      </p>
       <TextField
         label="Code from Claude"
         labelHidden
@@ -182,7 +209,7 @@ function PasteCode({ signIn, connect }: { signIn: ClaudeSignIn; connect: Provide
         spellCheck={false}
         placeholder="Paste the code here"
         value={typed}
-        error={error}
+        error={connect.failure?.text}
         onChange={(event) => setTyped(event.target.value)}
         onPaste={(event) => {
           event.preventDefault();
@@ -191,62 +218,26 @@ function PasteCode({ signIn, connect }: { signIn: ClaudeSignIn; connect: Provide
           submit(pasted);
         }}
       />
-      <div className="flex gap-2">
-        <Button type="submit" look="primary" disabled={!typed.trim()} busy={busy !== null}>
+      <Buttons>
+        <Button type="submit" look="primary" disabled={!typed.trim()} busy={connect.busy !== null}>
           Connect
         </Button>
         <Button onClick={() => openWebAddress(signIn.authorizeUrl)}>Open the browser again</Button>
         <Button look="quiet" onClick={connect.backToChoice}>
           Cancel
         </Button>
-      </div>
+      </Buttons>
     </form>
   );
 }
 
-function WaitForBrowser({
-  service,
-  timedOut,
-  connect,
-}: {
-  service: string;
-  timedOut: boolean;
-  connect: ProviderConnect;
-}) {
-  return (
-    <>
-      {timedOut ? (
-        <Failure>The sign-in did not finish in 2 minutes. Try again, or use an API key.</Failure>
-      ) : (
-        <p role="status" className="flex gap-3 text-body text-ink-muted">
-          <Spinner className="mt-1.5" />
-          We opened your browser. Sign in to {service} there. This screen moves on by itself. We
-          wait 2 minutes.
-        </p>
-      )}
-      <div className="flex gap-2">
-        {timedOut && (
-          <Button look="primary" onClick={connect.startSignIn}>
-            Try again
-          </Button>
-        )}
-        <Button look={timedOut ? "quiet" : "secondary"} onClick={connect.backToChoice}>
-          Cancel
-        </Button>
-      </div>
-    </>
-  );
-}
+const Buttons = ({ children }: { children: ReactNode }) => (
+  <div className="flex justify-center gap-2">{children}</div>
+);
 
-const Way = ({ title, children }: { title: string; children: ReactNode }) => (
+const WayTitle = ({ title, children }: { title?: string | undefined; children: ReactNode }) => (
   <div className="flex flex-col gap-1">
     <h3 className="font-semibold text-body">{title}</h3>
     {children && <p className="text-ink-muted">{children}</p>}
   </div>
-);
-
-const Failure = ({ children }: { children: ReactNode }) => (
-  <p role="alert" className="break-words text-bad">
-    {children}
-  </p>
 );

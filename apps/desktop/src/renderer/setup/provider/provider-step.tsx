@@ -22,16 +22,18 @@ export function ProviderStep({ onEvent }: { onEvent: (event: SetupEvent) => void
   return (
     <>
       {picked && isConnecting ? (
-        <ProviderConnectPanel
-          key={picked.id}
-          provider={picked}
-          guidance
-          titleAs="h1"
-          onConnected={connected}
-        />
+        <div className="m-auto w-full">
+          <ProviderConnectPanel
+            key={picked.id}
+            provider={picked}
+            guidance
+            titleAs="h1"
+            onConnected={connected}
+          />
+        </div>
       ) : (
-        <div className="flex flex-col gap-6">
-          <header className="flex flex-col gap-1">
+        <div className="m-auto flex w-full flex-col gap-5">
+          <header className="flex flex-col gap-2 text-pretty text-center">
             <h1 className="font-semibold text-heading">Connect an AI provider</h1>
             <p className="text-body text-ink-muted">
               Your crewlet thinks with an AI provider. Your Mac sends your messages to the provider
@@ -41,9 +43,11 @@ export function ProviderStep({ onEvent }: { onEvent: (event: SetupEvent) => void
           {picked ? (
             <>
               <ProviderGrid providers={providers} picked={picked} onPick={setPickedId} />
-              <Button look="primary" size="large" onClick={() => setConnecting(true)}>
-                Continue with {picked.label}
-              </Button>
+              <div className="sticky bottom-0 -my-3 flex flex-col bg-canvas pt-3 pb-5">
+                <Button look="primary" size="large" onClick={() => setConnecting(true)}>
+                  Continue with {picked.label}
+                </Button>
+              </div>
             </>
           ) : catalog.loading ? (
             <p role="status" className="text-ink-muted">
@@ -91,21 +95,23 @@ function ProviderGrid({ providers, picked, onPick }: ProviderGridProps) {
             aria-pressed={id === picked.id}
             onClick={() => onPick(id)}
             className={cx(
-              "flex flex-col gap-1 rounded-card p-4 text-left ring-inset transition-colors duration-100",
+              "flex flex-col gap-1 rounded-card p-3 text-left ring-inset transition-colors duration-100",
               id === picked.id
                 ? "bg-accent-soft ring-2 ring-accent"
                 : "bg-panel ring-1 ring-line hover:bg-raised",
             )}
           >
-            <span className="font-semibold text-body">{label}</span>
-            {ui?.description && <span className="text-ink-muted">{ui.description}</span>}
-            <span className="mt-auto pt-1 text-ink-faint text-small">
-              {oauthConfig(id) ? "Sign-in or API key" : "API key"}
+            <span className="flex items-baseline justify-between gap-2">
+              <span className="font-semibold text-body">{label}</span>
+              <span className="text-ink-faint text-small">
+                {oauthConfig(id) ? "Sign-in or API key" : "API key"}
+              </span>
             </span>
+            {ui?.description && <span className="text-ink-muted">{ui.description}</span>}
           </button>
         ))}
       </div>
-      <p className="text-ink-faint text-small">
+      <p className="text-center text-ink-faint text-small">
         The list comes from your HQ. More providers appear as plugins add them.
       </p>
     </div>

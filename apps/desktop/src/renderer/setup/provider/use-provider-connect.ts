@@ -15,13 +15,15 @@ export type ConnectView =
   | { readonly name: "choose" | "browser" | "browser-timeout" }
   | { readonly name: "claude"; readonly signIn: ClaudeSignIn };
 
+type Way = "key" | "sign-in";
+
 const CHOOSE: ConnectView = { name: "choose" };
 
 export interface ProviderConnect {
   readonly view: ConnectView;
   /** What runs now. */
-  readonly busy: "key" | "sign-in" | null;
-  readonly error: string | null;
+  readonly busy: Way | null;
+  readonly failure: { readonly of: Way; readonly text: string } | null;
   saveKey(key: string): Promise<void>;
   startSignIn(): Promise<void>;
   /** Ends the Claude sign-in with the code that the user brought back. */
@@ -37,7 +39,7 @@ export function useProviderConnect(
 ): ProviderConnect {
   const [view, setView] = useState(CHOOSE);
   const [busy, setBusy] = useState<ProviderConnect["busy"]>(null);
-  const [error, setError] = useState<string | null>(null);
+  const [failure, setFailure] = useState<ProviderConnect["failure"]>(null);
   const latestFlow = useRef(0);
   const cancelBrowser = useRef<(() => Promise<void>) | null>(null);
 
@@ -54,28 +56,30 @@ export function useProviderConnect(
   }, []);
   useEffect(() => abandon, [abandon]);
 
-  const hasValidKeyName = () => {
+  const fail = (way: Way, text: string) => setFailure({ of: way, text });
+
+  const hasValidKeyName = (way: Way) => {
     if (KEY_NAME.test(keyName)) return true;
-    setError(KEY_NAME_ERROR);
+    fail(way, KEY_NAME_ERROR);
     return false;
   };
 
   async function saveKey(key: string) {
-    if (!hasValidKeyName()) return;
+    if (!hasValidKeyName("key")) return;
     setBusy("key");
-    setError(null);
+    setFailure(null);
     try {
       await api().credentialsSet(providerSecretKey(provider.id, keyName), key);
       onConnected?.();
-    } catch (failure) {
-      setError(plainError(failure, "The key was not saved. Try again."));
+    } catch (thrown) {
+      fail("key", plainError(thrown, "The key was not saved. Try again."));
     }
     setBusy(null);
   }
 
   async function startSignIn() {
-    if (!hasValidKeyName()) return;
-    setError(null);
+    if (!hasValidKeyName("sign-in")) return;
+    setFailure(null);
     const browser = oauthConfig(provider.id)?.browser;
     if (browser) await signInInBrowser(browser);
     else await prepareClaude();
@@ -87,8 +91,8 @@ export function useProviderConnect(
     try {
       const signIn = await api().claudePrepareOAuth();
       if (isCurrent()) setView({ name: "claude", signIn });
-    } catch (failure) {
-      if (isCurrent()) setError(plainError(failure, "Sign-in did not start. Try again."));
+    } catch (thrown) {
+      if (isCurrent()) fail("sign-in", plainError(thrown, "Sign-in did not start. Try again."));
     }
     if (isCurrent()) setBusy(null);
   }
@@ -96,13 +100,13 @@ export function useProviderConnect(
   async function connectClaude({ state, verifier }: ClaudeSignIn, code: string) {
     const isCurrent = beginFlow();
     setBusy("sign-in");
-    setError(null);
-    const failure = await api()
+    setFailure(null);
+    const reason = await api()
       .claudeCompleteOAuth(keyName, code, state, verifier)
       .then(failureOf, (thrown) => plainError(thrown, SIGN_IN_FAILED));
     if (!isCurrent()) return;
     setBusy(null);
-    if (failure) setError(failure);
+    if (reason) fail("sign-in", reason);
     else onConnected?.();
   }
 
@@ -115,25 +119,25 @@ export function useProviderConnect(
       abandon();
       setView({ name: "browser-timeout" });
     }, SIGN_IN_WAIT_MS);
-    const failure = await start(keyName).then(failureOf, (thrown) =>
+    const reason = await start(keyName).then(failureOf, (thrown) =>
       plainError(thrown, SIGN_IN_FAILED),
     );
     clearTimeout(timer);
     if (!isCurrent()) return;
     cancelBrowser.current = null;
-    if (!failure) return onConnected?.();
-    setError(failure);
+    if (!reason) return onConnected?.();
+    fail("sign-in", reason);
     setView(CHOOSE);
   }
 
   function backToChoice() {
     abandon();
     setBusy(null);
-    setError(null);
+    setFailure(null);
     setView(CHOOSE);
   }
 
-  return { view, busy, error, saveKey, startSignIn, connectClaude, backToChoice };
+  return { view, busy, failure, saveKey, startSignIn, connectClaude, backToChoice };
 }
 
 type BrowserFlow = NonNullable<NonNullable<ReturnType<typeof oauthConfig>>["browser"]>;
@@ -141,5 +145,5 @@ type BrowserFlow = NonNullable<NonNullable<ReturnType<typeof oauthConfig>>["brow
 const failureOf = (result: { success: boolean; error?: string }): string | null =>
   result.success ? null : result.error || SIGN_IN_FAILED;
 
-const plainError = (failure: unknown, fallback: string): string =>
-  ipcErrorMessage(failure, fallback).trim() || fallback;
+const plainError = (thrown: unknown, fallback: string): string =>
+  ipcErrorMessage(thrown, fallback).trim() || fallback;
