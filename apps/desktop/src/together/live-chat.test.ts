@@ -71,13 +71,16 @@ it("holds follow-ups back after a stop until they are resumed", async () => {
   expect(live.shown()).toEqual(["> wait", "< ", "> next", "< Done."]);
 });
 
-it("shows another device's message above its streaming reply", async () => {
+it("shows another device's message above its reply while that streams", async () => {
   const text = "Hello from the phone";
-  live.hq.setTrial({ scenarios: { [text]: [{ say: "Hi" }, { waitMs: 400_000 }] } });
+  const words = "word ".repeat(400).trim();
+  live.hq.setTrial({ speed: 1, scenarios: { [text]: [{ say: words, wordsPerSecond: 300 }] } });
   const phone = await live.hq.follow(live.conversation);
   phone.send(messageTo(live.conversation, text));
-  await live.until(() => live.shown().length === 2 && live.shown()[1] === "< Hi");
-  expect(live.shown()).toEqual([`> ${text}`, "< Hi"]);
-  expect(isIdle()).toBe(false);
+  await live.until(() => live.shown().length === 2);
+  expect(live.shown()[0]).toBe(`> ${text}`);
+  expect(live.shown()[1]?.length).toBeLessThan(words.length);
+  await live.until(isIdle);
+  expect(live.shown()).toEqual([`> ${text}`, `< ${words}`]);
   phone.close();
 });
