@@ -3,7 +3,8 @@ import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { type Control, connectControl } from "@orvanta/chromium-shell/client";
 import { chromium, type Page } from "playwright-core";
 import { onTestFinished } from "vitest";
@@ -52,6 +53,7 @@ export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
   const started = await startAppProcess(options);
   const control = await connectControl(started.controlSocket);
   onTestFinished(() => control.disconnect());
+  while ((await control.windows()).length === 0) await sleep(50);
   const browser = await chromium.connectOverCDP(await control.devtools());
   const page = browser.contexts()[0]?.pages()[0];
   if (!page) throw new Error(`The application has no page.\n${started.output()}`);
@@ -78,6 +80,8 @@ export async function startAppProcess(options: AppOptions = {}): Promise<AppProc
     stdio: ["ignore", "pipe", "pipe"],
     env: {
       ...process.env,
+      // The HQ runs on the "node" that it finds there.
+      PATH: `${join(repository, "node_modules/.bin")}${delimiter}${process.env.PATH}`,
       HOME: home.folder,
       KM_DATA_DIR: home.data,
       KM_KEYCHAIN_SERVICE: home.keychainService,

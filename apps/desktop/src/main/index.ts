@@ -96,7 +96,7 @@ async function start(windowOpened: () => void): Promise<void> {
   if (testLabel) app.dock?.setBadge("TEST");
 
   try {
-    services = await composeServices({ mainWindow });
+    services = await composeServices({ mainWindow, scriptFolder });
   } catch (error) {
     console.error("[km] could not register IPC handlers:", error);
   }

@@ -3,7 +3,7 @@ import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { allowLoopbackAccountService } from "./account/loopback-account-service.ts";
 import { AppProviders } from "./frame/app-providers.tsx";
-import { createAppRouter } from "./frame/router.tsx";
+import { createAppRouter } from "./frame/routes/router.tsx";
 import { api } from "./lib/bridge.ts";
 import { installErrorReports } from "./lib/error-reports.ts";
 import { TooltipProvider } from "./ui/tooltip.tsx";

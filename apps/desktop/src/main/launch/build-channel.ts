@@ -5,7 +5,7 @@ import type { RendererChannel } from "../../shared/renderer-channel.ts";
 export function buildChannelOf(run: {
   packaged: boolean;
   compiledChannel: RendererChannel["channel"];
-  bundleName?: string | undefined;
+  bundleName?: string | null;
 }): BuildChannel {
   if (!run.packaged) return "dev";
   if (run.compiledChannel === "qa") return "qa";

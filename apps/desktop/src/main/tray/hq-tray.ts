@@ -1,6 +1,6 @@
-import { Menu, Tray } from "electron";
+import { Menu, nativeTheme, Tray } from "electron";
 import { quietDelay } from "../lib/timers.ts";
-import type { TrayIcons } from "./tray-icons.ts";
+import { loadTrayIcons } from "./tray-icons.ts";
 import {
   buildTrayMenuTemplate,
   type TrayActions,
@@ -19,13 +19,16 @@ export interface HqTray {
 }
 
 export function createHqTray(deps: {
-  icons: TrayIcons;
+  iconFolder: string;
   state: () => TrayState;
   actions: TrayActions;
-  onClick?: (() => void) | undefined;
   onMenuOpen: () => void;
 }): HqTray {
-  const { icons, state, actions } = deps;
+  const { state, actions } = deps;
+  const isMac = process.platform === "darwin";
+  const icons = loadTrayIcons(deps.iconFolder, {
+    light: !isMac && nativeTheme.shouldUseDarkColors,
+  });
   const tray = new Tray(icons.base);
   const destroyed = new AbortController();
   let pulsing = false;
@@ -39,7 +42,8 @@ export function createHqTray(deps: {
     tray.setContextMenu(menu);
   };
 
-  if (deps.onClick) tray.on("click", deps.onClick);
+  // On macOS a click opens the menu.
+  if (!isMac) tray.on("click", actions.open);
   refresh();
 
   return {

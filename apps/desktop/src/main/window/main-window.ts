@@ -1,4 +1,10 @@
-import type { App, BrowserWindow, BrowserWindowConstructorOptions, Dialog } from "electron";
+import type {
+  App,
+  BrowserWindow,
+  BrowserWindowConstructorOptions,
+  Dialog,
+  MessageBoxOptions,
+} from "electron";
 import { ACCOUNT_KEY_ARG } from "../../shared/app.ts";
 import { testLabelArgs, withTestLabel } from "../../shared/test-label.ts";
 import { inBackground } from "../lib/in-background.ts";
@@ -15,6 +21,8 @@ export interface MainWindow {
   reveal(): Promise<void>;
   /** Leaves only the tray icon; without one the window is minimised. */
   hide(): void;
+  /** Asks on the window while it can be seen, otherwise on its own; answers the button's index. */
+  ask(question: MessageBoxOptions): Promise<number>;
 }
 
 export interface MainWindowDeps {
@@ -35,6 +43,14 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
   let current: BrowserWindow | undefined;
   const live = () => (current && !current.isDestroyed() ? current : undefined);
 
+  const ask = async (question: MessageBoxOptions) => {
+    const window = live();
+    const box = window?.isVisible()
+      ? deps.dialog.showMessageBox(window, question)
+      : deps.dialog.showMessageBox(question);
+    return (await box).response;
+  };
+
   const create = () => {
     const window = deps.newWindow(mainWindowOptions(deps));
     current = window;
@@ -52,12 +68,7 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
       if (isMainFrame && !isSameDocument && deps.pages.isOwn(url)) services().releasePage(pageId);
     });
     installWindowRecovery(window, {
-      showMessageBox: async (options) => {
-        const box = window.isVisible()
-          ? deps.dialog.showMessageBox(window, options)
-          : deps.dialog.showMessageBox(options);
-        return (await box).response;
-      },
+      ask,
       quit: () => inBackground(services().quitHqFromTray(), "[quit] could not quit:"),
       isQuitting: () => services().isQuitting(),
     });
@@ -77,6 +88,7 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
   return {
     live,
     create,
+    ask,
     async reveal() {
       const window = live();
       if (!window) {

@@ -17,7 +17,7 @@ function recoveringWindow() {
   const quit = vi.fn();
 
   installWindowRecovery(window as unknown as BrowserWindow, {
-    showMessageBox: (options: MessageBoxOptions & { signal: AbortSignal }) => {
+    ask: (options: MessageBoxOptions & { signal: AbortSignal }) => {
       const { promise, resolve } = Promise.withResolvers<number>();
       const box = {
         title: options.title,

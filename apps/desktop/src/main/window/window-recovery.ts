@@ -32,7 +32,7 @@ const HANGS: Question = {
 export function installWindowRecovery(
   window: BrowserWindow,
   deps: {
-    showMessageBox: (options: MessageBoxOptions & { signal: AbortSignal }) => Promise<number>;
+    ask: (question: MessageBoxOptions & { signal: AbortSignal }) => Promise<number>;
     quit: () => void;
     isQuitting: () => boolean;
     now?: () => number;
@@ -47,7 +47,7 @@ export function installWindowRecovery(
     const { signal } = asked.cancel;
     open = asked;
     try {
-      const choice = await deps.showMessageBox({
+      const choice = await deps.ask({
         type: "warning",
         title: question.title,
         message: question.title,

@@ -4,8 +4,8 @@ import { resolveRendererChannel } from "../../shared/renderer-channel.ts";
 import { AccountSessionReporter } from "../account/account-session-reporter.tsx";
 import { AccountTokenResponder } from "../account/account-token-responder.tsx";
 import { api } from "../lib/bridge.ts";
-import type { AppRouter } from "./router.tsx";
-import { splitHref } from "./split-href.ts";
+import type { AppRouter } from "./routes/router.tsx";
+import { splitHref } from "./routes/split-href.ts";
 
 const { scheme } = resolveRendererChannel(
   import.meta.env.ORVANTA_DESKTOP_CHANNEL,

@@ -2,7 +2,7 @@ import { Link } from "@tanstack/react-router";
 import type { ReactNode } from "react";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { Tooltip } from "../../ui/tooltip.tsx";
-import { useHasScreen } from "../has-screen.ts";
+import { useHasScreen } from "../routes/has-screen.ts";
 import { navRowClass } from "./nav-row.ts";
 
 interface NavLinkProps {

@@ -25,10 +25,11 @@ export function RenameField({ chat }: { chat: ConversationSummary }) {
       defaultValue={chat.title}
       // biome-ignore lint/a11y/noAutofocus: the user has just asked for this field
       autoFocus
-      // Backward: a long name shows its beginning.
-      onFocus={({ currentTarget: field }) =>
-        field.setSelectionRange(0, field.value.length, "backward")
-      }
+      onFocus={({ currentTarget: field }) => {
+        field.select();
+        // A long name shows its beginning.
+        field.scrollLeft = 0;
+      }}
       onKeyDown={onKeyDown}
       onBlur={({ currentTarget: { value } }) => close(() => renameChat(chat, value))}
       className={`${inputClass} h-8 text-ui`}

@@ -5,7 +5,7 @@ import { OrvantaLogo, OrvantaMark } from "../../ui/brand-mark.tsx";
 import { cx } from "../../ui/cx.ts";
 import { HealthDot } from "../../ui/health-dot.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
-import { useHasScreen } from "../has-screen.ts";
+import { useHasScreen } from "../routes/has-screen.ts";
 import { AgentNav } from "./agent-nav.tsx";
 import { NavLink } from "./nav-link.tsx";
 import { NeedsYouRow } from "./needs-you-row.tsx";

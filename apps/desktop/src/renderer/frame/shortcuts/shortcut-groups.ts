@@ -1,4 +1,4 @@
-import { SHORTCUTS, type Shortcut, type ShortcutChord } from "../../shared/shortcuts.ts";
+import { SHORTCUTS, type Shortcut, type ShortcutChord } from "../../../shared/shortcuts.ts";
 
 type Group = Shortcut["group"];
 

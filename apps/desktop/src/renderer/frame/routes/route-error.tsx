@@ -1,9 +1,9 @@
 import { type ErrorComponentProps, Link, useRouter, useRouterState } from "@tanstack/react-router";
 import { useEffect } from "react";
-import { api } from "../lib/bridge.ts";
-import { reportCaughtError, shortReason } from "../lib/error-reports.ts";
-import { Button, buttonClass } from "../ui/button.tsx";
-import { BrokenScreen } from "../ui/pixel-scenes.tsx";
+import { api } from "../../lib/bridge.ts";
+import { reportCaughtError, shortReason } from "../../lib/error-reports.ts";
+import { Button, buttonClass } from "../../ui/button.tsx";
+import { BrokenScreen } from "../../ui/pixel-scenes.tsx";
 
 /** Stands where a screen failed; everything around it goes on. */
 export function RouteError({ error, reset }: ErrorComponentProps) {

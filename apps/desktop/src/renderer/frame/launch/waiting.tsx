@@ -1,5 +1,5 @@
-import { api } from "../lib/bridge.ts";
-import { Button } from "../ui/button.tsx";
+import { api } from "../../lib/bridge.ts";
+import { Button } from "../../ui/button.tsx";
 
 export function WaitingHint() {
   return <p className="text-ink-muted">orvanta tries again by itself.</p>;

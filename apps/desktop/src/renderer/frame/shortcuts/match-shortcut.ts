@@ -1,4 +1,4 @@
-import { SHORTCUTS, type ShortcutChord, type ShortcutCommand } from "../../shared/shortcuts.ts";
+import { SHORTCUTS, type ShortcutChord, type ShortcutCommand } from "../../../shared/shortcuts.ts";
 
 type KeyPress = Pick<
   KeyboardEvent,

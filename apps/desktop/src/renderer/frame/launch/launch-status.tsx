@@ -1,4 +1,4 @@
-import { Spinner } from "../ui/spinner.tsx";
+import { Spinner } from "../../ui/spinner.tsx";
 import { QuitButton, WaitingHint } from "./waiting.tsx";
 
 export function LaunchStatus({ waiting = false }: { waiting?: boolean }) {

@@ -6,9 +6,9 @@ import {
   Outlet,
   redirect,
 } from "@tanstack/react-router";
-import { Chat } from "../chat/chat.tsx";
+import { Chat } from "../../chat/chat.tsx";
+import { RootLayout } from "../root-layout.tsx";
 import { NotFound } from "./not-found.tsx";
-import { RootLayout } from "./root-layout.tsx";
 import { RouteError } from "./route-error.tsx";
 import { checkAgentDetailSearch, checkChatSearch } from "./route-search.ts";
 

@@ -1,7 +1,7 @@
 import { Download } from "lucide-react";
-import { api } from "../lib/bridge.ts";
-import { Banner } from "../ui/banner.tsx";
-import { Button } from "../ui/button.tsx";
+import { api } from "../../lib/bridge.ts";
+import { Banner } from "../../ui/banner.tsx";
+import { Button } from "../../ui/button.tsx";
 import type { Update } from "./use-update.ts";
 
 export function UpdateBanner({ version, ready }: Update) {

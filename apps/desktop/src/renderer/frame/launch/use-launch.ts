@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useState } from "react";
-import type { SetupStatus } from "../../shared/setup.ts";
-import { useAccountAuth } from "../account/use-account-auth.ts";
-import { api } from "../lib/bridge.ts";
-import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import type { SetupStatus } from "../../../shared/setup.ts";
+import { useAccountAuth } from "../../account/use-account-auth.ts";
+import { api } from "../../lib/bridge.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 
 /** The longest that the launch screen waits to learn whose HQ this is. */
 const ACCOUNT_CHECK_LIMIT_MS = 3_000;
@@ -59,8 +59,11 @@ function useAccountCheck(ready: boolean, onOtherAccount: () => void): boolean {
 
   useEffect(() => {
     if (!ready || checked) return;
-    const signedOut = isLoaded && !isSignedIn;
-    const timer = setTimeout(() => setChecked(true), signedOut ? 0 : ACCOUNT_CHECK_LIMIT_MS);
+    if (isLoaded && !isSignedIn) {
+      setChecked(true);
+      return;
+    }
+    const timer = setTimeout(() => setChecked(true), ACCOUNT_CHECK_LIMIT_MS);
     return () => clearTimeout(timer);
   }, [ready, checked, isLoaded, isSignedIn]);
 

@@ -1,8 +1,8 @@
 import { KeyRound } from "lucide-react";
 import { useEffect, useState } from "react";
-import { api } from "../lib/bridge.ts";
-import { Banner } from "../ui/banner.tsx";
-import { Button } from "../ui/button.tsx";
+import { api } from "../../lib/bridge.ts";
+import { Banner } from "../../ui/banner.tsx";
+import { Button } from "../../ui/button.tsx";
 
 /** After the HQ's chat key changed, the user's other devices have to connect again. */
 export function ChatTokenNotice() {

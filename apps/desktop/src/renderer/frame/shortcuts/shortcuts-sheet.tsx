@@ -1,6 +1,6 @@
 import { Fragment } from "react";
-import { Dialog } from "../ui/dialog.tsx";
-import { Kbd } from "../ui/kbd.tsx";
+import { Dialog } from "../../ui/dialog.tsx";
+import { Kbd } from "../../ui/kbd.tsx";
 import { GROUPS } from "./shortcut-groups.ts";
 
 export function ShortcutsSheet({ open, onClose }: { open: boolean; onClose: () => void }) {

@@ -1,9 +1,9 @@
 import { useNavigate, useRouter } from "@tanstack/react-router";
 import { useEffect, useEffectEvent } from "react";
-import type { ShortcutCommand } from "../../shared/shortcuts.ts";
-import { api } from "../lib/bridge.ts";
-import { useShortcutStore } from "../lib/shortcut-store.ts";
-import { useUIStore } from "../lib/ui-store.ts";
+import type { ShortcutCommand } from "../../../shared/shortcuts.ts";
+import { api } from "../../lib/bridge.ts";
+import { useShortcutStore } from "../../lib/shortcut-store.ts";
+import { useUIStore } from "../../lib/ui-store.ts";
 import { matchShortcut } from "./match-shortcut.ts";
 
 const isMac = !/^(win|linux)/i.test(navigator.platform);

@@ -1,4 +1,4 @@
-import { api } from "../lib/bridge.ts";
+import { api } from "../../lib/bridge.ts";
 
 export function TestWindowBanner() {
   const label = api().testLabel?.trim();
