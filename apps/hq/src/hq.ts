@@ -45,7 +45,7 @@ export async function startHq(dependencies: {
   readonly onShutdown: () => void;
 }): Promise<Hq> {
   const { options, bearers, trials, onShutdown } = dependencies;
-  const { dataDir } = options;
+  const { dataDir, relayUrl } = options;
   const startedAt = new Date().toISOString();
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
 
@@ -94,7 +94,7 @@ export async function startHq(dependencies: {
   const { activeRuns } = runner;
   const routes = {
     "GET /events": () => events.open,
-    ...processRoutes({ startedAt, identity, activeRuns, onShutdown }),
+    ...processRoutes({ startedAt, identity, relayUrl, activeRuns, onShutdown }),
     ...agentRoutes(agents, store.renameAgent),
     ...conversationRoutes(conversations),
     ...subagentRoutes(subagents),

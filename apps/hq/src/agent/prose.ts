@@ -44,7 +44,7 @@ export function longText(words: number): string {
 }
 
 function blockOf(number: number): string {
-  if (number % 12 === 0) return `## Part ${number / 12 + 1}`;
+  if (number % 12 === 0) return `## Chapter ${number / 12 + 1}`;
   if (number % 12 === 5) return [1, 2, 3].map((at) => `- ${sentence(number + at)}`).join("\n");
   if (number % 12 === 9) return CODE;
   return paragraph(number, 4);

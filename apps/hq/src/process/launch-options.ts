@@ -13,6 +13,8 @@ export interface LaunchOptions {
   readonly channelPort: number;
   readonly secretsFd: number | null;
   readonly gatewayId: string | null;
+  /** The relay that this HQ should keep a connection to, which a development HQ doesn't. */
+  readonly relayUrl: string | null;
 }
 
 export function readLaunchOptions(args: readonly string[]): LaunchOptions {
@@ -24,8 +26,8 @@ export function readLaunchOptions(args: readonly string[]): LaunchOptions {
       "channel-port": { type: "string", default: "0" },
       "secrets-fd": { type: "string" },
       "gateway-id": { type: "string" },
-      // These mark the command line or belong to a relay, which this HQ doesn't dial.
       "relay-url": { type: "string" },
+      // These two only mark the command line or belong to the relay.
       "hq-instance": { type: "string" },
       "control-plane-url": { type: "string" },
     },
@@ -38,6 +40,7 @@ export function readLaunchOptions(args: readonly string[]): LaunchOptions {
     channelPort: port("--channel-port", values["channel-port"]),
     secretsFd: values["secrets-fd"] === undefined ? null : Number(values["secrets-fd"]),
     gatewayId: values["gateway-id"] ?? null,
+    relayUrl: values["relay-url"] ?? null,
   };
 }
 

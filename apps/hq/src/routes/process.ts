@@ -10,10 +10,11 @@ import type { Routes } from "../http/routes.ts";
 export function processRoutes(hq: {
   readonly startedAt: string;
   readonly identity: HqIdentity;
+  readonly relayUrl: string | null;
   readonly activeRuns: () => number;
   readonly onShutdown: () => void;
 }): Routes {
-  const { startedAt, identity, activeRuns, onShutdown } = hq;
+  const { startedAt, identity, relayUrl, activeRuns, onShutdown } = hq;
   const health: HqHealth = {
     status: "healthy",
     startedAt,
@@ -28,7 +29,7 @@ export function processRoutes(hq: {
     "GET /identity": () => identity,
     "GET /runtime/status": (): RuntimeStatus => ({
       execution: { activeCanonicalTurns: activeRuns(), activeLegacyTurns: 0 },
-      relay: { connection: "disabled" },
+      relay: { connection: relayUrl ? "disconnected" : "disabled" },
     }),
     "POST /lifecycle/shutdown": () => {
       // The answer goes out first.

@@ -12,7 +12,14 @@ const ROUNDS = 100;
 const dataDir = mkdtempSync(join(tmpdir(), "hq-benchmark-"));
 seedFolder({ dataDir, agents: 10, conversations: 1000, messages: 100_000 });
 const hq = await startHq({
-  options: { dataDir, managementPort: 0, channelPort: 0, secretsFd: null, gatewayId: null },
+  options: {
+    dataDir,
+    managementPort: 0,
+    channelPort: 0,
+    secretsFd: null,
+    gatewayId: null,
+    relayUrl: null,
+  },
   bearers: { management: "management", chat: "chat" },
   trials: createTrials(dataDir),
   onShutdown: () => undefined,

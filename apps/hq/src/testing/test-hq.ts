@@ -21,7 +21,14 @@ export async function startTestHq(trial: Trial = {}, given?: string) {
     replaceJson(join(dataDir, "trial.json"), { speed: 50, ...next });
   setTrial(trial);
   const hq = await startHq({
-    options: { dataDir, managementPort: 0, channelPort: 0, secretsFd: null, gatewayId: null },
+    options: {
+      dataDir,
+      managementPort: 0,
+      channelPort: 0,
+      secretsFd: null,
+      gatewayId: null,
+      relayUrl: null,
+    },
     bearers: BEARERS,
     trials: createTrials(dataDir),
     onShutdown: () => undefined,

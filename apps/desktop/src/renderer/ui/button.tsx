@@ -25,9 +25,21 @@ const sizes = {
   large: "h-10 gap-2 px-4 text-body",
 };
 
+/** For a link that looks like a button. */
+export function buttonClass(
+  look: ButtonLook = "secondary",
+  size: keyof typeof sizes = "medium",
+): string {
+  return cx(
+    "inline-flex shrink-0 select-none items-center justify-center whitespace-nowrap rounded-control font-medium transition-colors duration-100 disabled:pointer-events-none disabled:opacity-45",
+    looks[look],
+    sizes[size],
+  );
+}
+
 export function Button({
-  look = "secondary",
-  size = "medium",
+  look,
+  size,
   busy = false,
   disabled,
   className,
@@ -39,12 +51,7 @@ export function Button({
       type="button"
       disabled={disabled || busy}
       aria-busy={busy || undefined}
-      className={cx(
-        "inline-flex shrink-0 select-none items-center justify-center whitespace-nowrap rounded-control font-medium transition-colors duration-100 disabled:pointer-events-none disabled:opacity-45",
-        looks[look],
-        sizes[size],
-        className,
-      )}
+      className={cx(buttonClass(look, size), className)}
       {...rest}
     >
       {busy && <Spinner />}

@@ -1,6 +1,8 @@
+import { X } from "lucide-react";
 import { Dialog as Radix } from "radix-ui";
 import type { ReactNode } from "react";
 import { cx } from "./cx.ts";
+import { IconButton } from "./icon-button.tsx";
 
 interface DialogProps {
   open: boolean;
@@ -11,6 +13,10 @@ interface DialogProps {
   /** The buttons, the safe one first. */
   actions?: ReactNode;
   width?: "narrow" | "wide";
+  /** A picture above the title. */
+  art?: ReactNode;
+  /** A button that closes the dialog, for one that has no others. */
+  closeButton?: boolean;
   /** Where the focus goes on opening instead of the first control. */
   onOpenAutoFocus?: (event: Event) => void;
 }
@@ -24,6 +30,8 @@ export function Dialog({
   children,
   actions,
   width = "narrow",
+  art,
+  closeButton = false,
   onOpenAutoFocus,
 }: DialogProps) {
   return (
@@ -33,13 +41,25 @@ export function Dialog({
         <Radix.Content
           {...(description ? {} : { "aria-describedby": undefined })}
           {...(onOpenAutoFocus ? { onOpenAutoFocus } : {})}
+          // What lies behind has its own use for this key.
+          onEscapeKeyDown={(event) => event.stopPropagation()}
           className={cx(
             "fixed inset-0 z-40 m-auto flex h-fit max-h-[calc(100vh-3rem)] w-[calc(100vw-3rem)] animate-rise flex-col gap-4 overflow-y-auto rounded-sheet bg-raised p-6 shadow-dialog outline-none",
             width === "narrow" ? "max-w-md" : "max-w-2xl",
           )}
         >
+          {art}
           <header className="flex flex-col gap-1.5">
-            <Radix.Title className="font-semibold text-title">{title}</Radix.Title>
+            <div className="flex items-center justify-between gap-4">
+              <Radix.Title className="font-semibold text-title">{title}</Radix.Title>
+              {closeButton && (
+                <Radix.Close asChild>
+                  <IconButton label="Close" tooltip={null} className="-my-1 -mr-2">
+                    <X />
+                  </IconButton>
+                </Radix.Close>
+              )}
+            </div>
             {description && (
               <Radix.Description className="text-body text-ink-muted">
                 {description}

@@ -1,14 +1,16 @@
 import { ContextMenu as RadixContext, DropdownMenu as RadixDropdown } from "radix-ui";
-import type { ReactNode } from "react";
+import type { FocusEvent, ReactNode } from "react";
 import { cx } from "./cx.ts";
 
 export type MenuEntry =
   | {
       readonly label: string;
       readonly icon?: ReactNode;
-      readonly hint?: string;
+      readonly hint?: string | undefined;
       readonly danger?: boolean;
       readonly disabled?: boolean;
+      /** Why it can't be chosen now: it stays readable and leaves the menu open. */
+      readonly unavailable?: string | null;
       readonly checked?: boolean;
       readonly onSelect: () => void;
     }
@@ -16,15 +18,18 @@ export type MenuEntry =
 
 interface MenuProps {
   entries: readonly MenuEntry[];
+  /** The menu's accessible name, where its button doesn't give one. */
+  label?: string;
   /** One element that takes a ref: the button, or the place that is right-clicked. */
   children: ReactNode;
 }
 
 const surface =
-  "z-50 min-w-44 max-w-80 animate-appear rounded-control bg-overlay p-1 shadow-popover";
+  "z-50 min-w-44 max-w-80 animate-appear rounded-control bg-overlay p-1 shadow-popover outline-none";
 
 export function DropdownMenu({
   entries,
+  label,
   children,
   align = "end",
 }: MenuProps & { align?: "start" | "center" | "end" }) {
@@ -33,9 +38,12 @@ export function DropdownMenu({
       <RadixDropdown.Trigger asChild>{children}</RadixDropdown.Trigger>
       <RadixDropdown.Portal>
         <RadixDropdown.Content
+          {...named(label)}
           align={align}
           sideOffset={4}
           collisionPadding={8}
+          loop
+          onFocus={focusFirstItem}
           className={surface}
         >
           <Entries entries={entries} parts={RadixDropdown} />
@@ -45,17 +53,27 @@ export function DropdownMenu({
   );
 }
 
-export function ContextMenu({ entries, children }: MenuProps) {
+export function ContextMenu({ entries, label, children }: MenuProps) {
   return (
     <RadixContext.Root modal={false}>
       <RadixContext.Trigger asChild>{children}</RadixContext.Trigger>
       <RadixContext.Portal>
-        <RadixContext.Content collisionPadding={8} className={surface}>
+        <RadixContext.Content {...named(label)} collisionPadding={8} loop className={surface}>
           <Entries entries={entries} parts={RadixContext} />
         </RadixContext.Content>
       </RadixContext.Portal>
     </RadixContext.Root>
   );
+}
+
+const named = (label: string | undefined) =>
+  label ? { "aria-label": label, "aria-labelledby": undefined } : {};
+
+/** A menu that was opened with the mouse is ready for the keyboard too. */
+function focusFirstItem({ target, currentTarget }: FocusEvent<HTMLElement>) {
+  if (target === currentTarget) {
+    currentTarget.querySelector<HTMLElement>("[role=menuitem]")?.focus();
+  }
 }
 
 function Entries({
@@ -73,14 +91,21 @@ function Entries({
       <Item
         key={entry.label}
         disabled={entry.disabled ?? false}
-        onSelect={entry.onSelect}
+        aria-disabled={entry.disabled || Boolean(entry.unavailable)}
+        onSelect={entry.unavailable ? (event) => event.preventDefault() : entry.onSelect}
         className={cx(
-          "flex h-8 cursor-default select-none items-center gap-2.5 rounded-small px-2 text-ui outline-none data-[disabled]:opacity-45 data-[highlighted]:bg-hover [&_svg]:size-4 [&_svg]:shrink-0",
+          "flex min-h-8 cursor-default select-none items-center gap-2.5 rounded-small px-2 py-1 text-ui outline-none data-[disabled]:opacity-45 data-[highlighted]:bg-hover [&_svg]:size-4 [&_svg]:shrink-0",
           entry.danger ? "text-bad" : "text-ink [&_svg]:text-ink-muted",
+          entry.unavailable && "text-ink-faint",
         )}
       >
         {entry.icon}
-        <span className="min-w-0 flex-1 truncate">{entry.label}</span>
+        <span className="min-w-0 flex-1">
+          <span className="block truncate">{entry.label}</span>
+          {entry.unavailable && (
+            <span className="block text-micro text-warn">{entry.unavailable}</span>
+          )}
+        </span>
         {entry.checked && <span aria-hidden="true">✓</span>}
         {entry.hint && <span className="text-ink-faint text-small">{entry.hint}</span>}
       </Item>

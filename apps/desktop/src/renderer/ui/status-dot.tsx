@@ -13,10 +13,12 @@ export function StatusDot({
   tone,
   label,
   pulsing = false,
+  className,
 }: {
   tone: Tone;
   label: string;
   pulsing?: boolean;
+  className?: string;
 }) {
   return (
     <span
@@ -24,9 +26,10 @@ export function StatusDot({
       aria-label={label}
       title={label}
       className={cx(
-        "inline-block size-2 shrink-0 rounded-full",
+        "inline-block size-1.5 shrink-0 rounded-full",
         tones[tone],
         pulsing && "animate-breathe",
+        className,
       )}
     />
   );

@@ -1,5 +1,5 @@
 import { Tooltip as Radix } from "radix-ui";
-import type { ReactNode } from "react";
+import type { FocusEvent, ReactNode } from "react";
 
 /** Mounted once around a page's content. */
 export function TooltipProvider({ children }: { children: ReactNode }) {
@@ -20,7 +20,9 @@ interface TooltipProps {
 export function Tooltip({ text, side = "bottom", children }: TooltipProps) {
   return (
     <Radix.Root>
-      <Radix.Trigger asChild>{children}</Radix.Trigger>
+      <Radix.Trigger asChild onFocus={onlyForKeyboard}>
+        {children}
+      </Radix.Trigger>
       <Radix.Portal>
         <Radix.Content
           side={side}
@@ -33,4 +35,9 @@ export function Tooltip({ text, side = "bottom", children }: TooltipProps) {
       </Radix.Portal>
     </Radix.Root>
   );
+}
+
+/** A control that gets the focus back after a click has nothing to explain. */
+function onlyForKeyboard(event: FocusEvent) {
+  if (!event.target.matches(":focus-visible")) event.preventDefault();
 }

@@ -1,0 +1,33 @@
+import type { MobileSequencedFrame } from "../../../shared/chat-frames.ts";
+import type { ConversationRef } from "../../../shared/conversations.ts";
+import { ConversationChatSupersededError } from "../../lib/ipc-error.ts";
+import { without } from "../../lib/without.ts";
+import { conversationKey } from "../conversation-keys.ts";
+import type { ChatContext } from "./context.ts";
+
+/**
+ * Takes in the frame by which the HQ acknowledged a command of this window. A command is overtaken
+ * only when its conversation was closed, opened anew or purged: reading it again in the background
+ * changes nothing about the HQ having the command.
+ */
+export async function acknowledge(
+  { get, set, inner }: Pick<ChatContext, "get" | "set" | "inner">,
+  ref: ConversationRef,
+  openGeneration: number,
+  frame: MobileSequencedFrame,
+): Promise<void> {
+  const key = conversationKey(ref);
+  const isOpen = get().projections[key] !== undefined && inner.isHeld(key);
+  if (!isOpen || inner.generationOf(key) !== openGeneration) {
+    throw new ConversationChatSupersededError();
+  }
+  // Should a re-read fail that the frame calls for, the command still isn't to be sent again.
+  await get()
+    .applyFrame(frame)
+    .catch(() => {});
+  set(({ commandIssuesByConversation }) =>
+    commandIssuesByConversation[key]?.commandId === frame.id
+      ? { commandIssuesByConversation: without(commandIssuesByConversation, key) }
+      : {},
+  );
+}

@@ -1,0 +1,132 @@
+import type {
+  ArchiveResult,
+  ConversationRef,
+  ConversationSummary,
+} from "../../../shared/conversations.ts";
+import { compareText } from "../../lib/compare.ts";
+import { archiveRefusalSentence } from "../archive.ts";
+import { conversationKey, keyOrNull, refFor } from "../conversation-keys.ts";
+import type { ChatContext } from "./context.ts";
+import { HQ_OFFLINE_MESSAGE } from "./offline.ts";
+import type { ChatActions } from "./state.ts";
+import { isUnusedConversation } from "./summaries.ts";
+
+type Actions = Pick<
+  ChatActions,
+  | "createConversation"
+  | "renameConversation"
+  | "setConversationEffort"
+  | "deleteConversation"
+  | "archiveConversation"
+  | "restoreConversation"
+>;
+
+/** Nothing changes here before the HQ has answered; then its answer is taken in. */
+export function commands({ chat, get, set, track, randomId, inner }: ChatContext): Actions {
+  /** Every failed change may tell that the HQ is gone, or hold its newer copy. */
+  async function change<T>(ref: ConversationRef, command: () => Promise<T>): Promise<T> {
+    try {
+      return await command();
+    } catch (error) {
+      inner.adoptConflict(ref, error);
+      inner.handleApiError(error);
+      throw error;
+    }
+  }
+
+  async function leaveArchived(archived: ConversationSummary): Promise<void> {
+    const key = conversationKey(archived);
+    const wasSelected = keyOrNull(get().selectedConversationRef) === key;
+    const next = wasSelected && latestOtherChat(get().conversations, archived);
+    get().closeTab(key);
+    // The chat is archived, whether or not the next one opens; that one then shows why.
+    if (next)
+      await get()
+        .selectConversation(refFor(next))
+        .catch(() => {});
+  }
+
+  return {
+    async createConversation(agentId, reservation = get().reserveMainChatSelection()) {
+      await inner.whenFirstPageRead();
+      const { gatewayOnline, conversationAuthority, conversations } = get();
+      if (!gatewayOnline || conversationAuthority === "unresolved") {
+        throw new Error(HQ_OFFLINE_MESSAGE);
+      }
+      const unused = conversations.find(
+        (summary) => summary.agentId === agentId && isUnusedConversation(summary),
+      );
+      const conversation = unused ?? (await chat.chatCreateConversation(agentId, randomId()));
+      if (!unused) {
+        track("conversation_started");
+        inner.upsertConversation(conversation);
+      }
+      set({ conversationError: null });
+      await get().selectConversation(refFor(conversation), reservation);
+      return conversation;
+    },
+
+    async renameConversation(ref, title) {
+      const { revision } = inner.assertMutable(ref);
+      inner.reconcile(await change(ref, () => chat.chatRenameConversation(ref, revision, title)));
+    },
+
+    async setConversationEffort(ref, effort) {
+      const { revision: known } = inner.assertWritable(ref);
+      const send = (revision: number) => chat.chatSetConversationEffort(ref, revision, effort);
+      const summary = await change(ref, () =>
+        send(known).catch((error) => {
+          // The level doesn't depend on what changed meanwhile, so it may be set over it, once.
+          const revision = inner.adoptConflict(ref, error);
+          if (revision === null) throw error;
+          return send(revision);
+        }),
+      );
+      inner.reconcile(summary);
+      track("effort_changed", { level: effort ?? "default" });
+    },
+
+    async deleteConversation(ref) {
+      const { revision } = inner.assertMutable(ref);
+      await change(ref, () => chat.chatDeleteConversation(ref, revision));
+      inner.purgeConversation(ref);
+    },
+
+    async archiveConversation(ref, source) {
+      const answer = await chat.chatArchiveConversation(ref);
+      if (!answer.ok) return refusalSentence(answer);
+      inner.reconcile(answer.conversation);
+      track("chat_archived", { source });
+      await leaveArchived(answer.conversation);
+      return null;
+    },
+
+    async restoreConversation(ref, source) {
+      const answer = await chat.chatRestoreConversation(ref);
+      if (!answer.ok) return refusalSentence(answer);
+      inner.reconcile(answer.conversation);
+      track("chat_restored", { source });
+      // An archived conversation is held without a live link.
+      await inner.reopenForOwners(ref);
+      return null;
+    },
+  };
+}
+
+const refusalSentence = ({ reason, message }: Extract<ArchiveResult, { ok: false }>): string =>
+  archiveRefusalSentence(reason) ?? message;
+
+const latestOtherChat = (
+  conversations: readonly ConversationSummary[],
+  left: ConversationSummary,
+): ConversationSummary | undefined =>
+  conversations
+    .filter(
+      ({ id, agentId, kind = "user", status }) =>
+        id !== left.id &&
+        agentId === left.agentId &&
+        kind === "user" &&
+        status !== "archived" &&
+        status !== "deleted",
+    )
+    .toSorted((a, b) => compareText(b.updatedAt, a.updatedAt))[0];

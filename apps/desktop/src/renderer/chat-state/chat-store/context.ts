@@ -1,0 +1,92 @@
+import type { BridgeApi } from "../../../shared/bridge-api.ts";
+import type { MobileSequencedFrame } from "../../../shared/chat-frames.ts";
+import type {
+  ConnectionIssue,
+  ConversationRef,
+  ConversationSummary,
+} from "../../../shared/conversations.ts";
+import type { Track } from "../../lib/usage.ts";
+import type { ChatApi } from "../chat-api.ts";
+import type { ConversationKey } from "../conversation-keys.ts";
+import type { ChatState, ChatStore, MainChatReservation } from "./state.ts";
+
+export interface ChatDependencies {
+  readonly chat: ChatApi;
+  readonly subagentApi: () => Pick<
+    BridgeApi,
+    "subagentsList" | "subagentStop" | "subagentResume" | "conversationMessages"
+  >;
+  readonly now: () => number;
+  /** Runs something once after a while; the answer calls it off. */
+  readonly after: (delayMs: number, run: () => void) => () => void;
+  /** Runs something before the page is drawn next, or soon when it isn't drawn at all. */
+  readonly beforeNextFrame: (run: () => void) => void;
+  readonly randomId: () => string;
+  readonly track: Track;
+  /** Stores that hold more about a conversation and read it again when it changed. */
+  readonly followers: readonly {
+    refreshAll(): void;
+    refreshForConversation(conversationId: string): void;
+  }[];
+}
+
+/** What the files of the chat store share. */
+export interface ChatContext extends ChatDependencies {
+  readonly get: () => ChatStore;
+  readonly set: (change: Partial<ChatState> | ((state: ChatStore) => Partial<ChatState>)) => void;
+  /** Operations that only the store itself uses. */
+  readonly inner: InnerOperations;
+}
+
+export interface InnerOperations {
+  // Lists
+  whenFirstPageRead(): Promise<void>;
+  upsertConversation(summary: ConversationSummary): void;
+  /** Takes in what the HQ says of a conversation: row, open projection, unread mark, "working". */
+  reconcile(summary: ConversationSummary): void;
+  refreshSummary(ref: ConversationRef): Promise<void>;
+  /** After a revision conflict: takes the HQ's copy in and gives its revision. */
+  adoptConflict(ref: ConversationRef, error: unknown): number | null;
+  handleApiError(error: unknown): void;
+
+  // Opening
+  /** These throw the sentence that says why the conversation can't be changed now. */
+  assertWritable(ref: ConversationRef): ConversationSummary;
+  assertMutable(ref: ConversationRef): ConversationSummary;
+  generationOf(key: ConversationKey): number;
+  isHeld(key: ConversationKey): boolean;
+  refreshProjection(ref: ConversationRef, options?: { resubscribe?: boolean }): Promise<void>;
+  /** Frames that were applied: a read that is under way may not hold them yet. */
+  noteApplied(key: ConversationKey, frames: readonly MobileSequencedFrame[]): void;
+  /** Opens a conversation again that owners hold without a live link. */
+  reopenForOwners(ref: ConversationRef): Promise<void>;
+  purgeConversation(ref: ConversationRef, reservation?: MainChatReservation): void;
+  purgeCountOf(key: ConversationKey): number;
+
+  // Reopening
+  scheduleReopen(issue: ConnectionIssue, delayHintMs?: number): void;
+  cancelReopen(key: ConversationKey): void;
+  hasGivenUp(key: ConversationKey): boolean;
+  clearConnectionIssueFor(key: ConversationKey): void;
+  resumeOpenConversations(): Promise<void>;
+
+  // Selection
+  /** What a selection that begins now is compared with when it ends. */
+  currentReservation(): MainChatReservation;
+  isCurrentReservation(reservation: MainChatReservation): boolean;
+  /** The sub-agents on show belong to the selected conversation. */
+  followSelectionSwitch(previous: ConversationRef | null): void;
+
+  // Frames
+  /** Applies what waits for the next animation frame. */
+  flushFrames(): void;
+
+  // Sub-agents
+  clearSubagents(): void;
+  isKnownSubagent(subagentId: string): boolean;
+  markSubagentLive(subagentId: string): void;
+  applySubagentFrames(subagentId: string, frames: readonly MobileSequencedFrame[]): void;
+}
+
+/** The part of the store that one file provides. */
+export type Provides<Name extends keyof InnerOperations> = Pick<InnerOperations, Name>;

@@ -1,0 +1,336 @@
+import { describe, expect, it } from "vitest";
+import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { accepted, bootstrap, c1, done, summary } from "../fixtures.ts";
+import { apiError, chatHarness, settle } from "./harness.ts";
+import { mergeConversations, reconcileFirstPage } from "./summaries.ts";
+
+const c2 = { id: "c2", origin: "gateway" } as const;
+const row = (id: string, changes: Partial<ConversationSummary> = {}) => summary({ id, ...changes });
+const ids = (rows: readonly ConversationSummary[]) => rows.map(({ id }) => id);
+
+describe("the list", () => {
+  it("shows running chats first, then the latest change", () => {
+    const rows = [
+      row("a", { updatedAt: "2026-01-01" }),
+      row("b", { updatedAt: "2026-01-03" }),
+      row("c", { updatedAt: "2026-01-03" }),
+      row("d", { updatedAt: "2026-01-01", status: "running" }),
+    ];
+    expect(ids(mergeConversations([], rows))).toEqual(["d", "c", "b", "a"]);
+  });
+
+  it("keeps the newer copy, and of two equally new ones the one just read", () => {
+    const held = [row("a", { revision: 3, title: "held" })];
+    const read = (revision: number) => [row("a", { revision, title: "read" })];
+    expect(mergeConversations(held, read(3))[0]?.title).toBe("read");
+    expect(mergeConversations(held, read(2))[0]?.title).toBe("held");
+    expect(reconcileFirstPage([...held, row("gone")], read(2))).toEqual(held);
+  });
+
+  it("drops a first page that a newer one has overtaken, and its failure", async () => {
+    const pages = [Promise.withResolvers<never>(), Promise.withResolvers<never>()] as const;
+    let reads = 0;
+    const chat = chatHarness({ chatListConversations: () => pages[reads++ % 2]?.promise as never });
+    const older = chat.get().loadConversations();
+    const newer = chat.get().loadConversations();
+    const page = {
+      items: [row("new")],
+      nextCursor: "more",
+      authority: "gateway",
+      gatewayOnline: true,
+    };
+    pages[1].resolve(page as never);
+    await newer;
+    pages[0].reject(new Error("Late"));
+    await older;
+    expect(ids(chat.get().conversations)).toEqual(["new"]);
+    expect(chat.get().conversationListGeneration).toBe(1);
+  });
+
+  it("marks a run that ended out of sight as unread, until its chat is selected", async () => {
+    const chat = chatHarness();
+    chat.hq.conversations = [row("c1"), row("c2", { status: "running", activeTurnId: "r1" })];
+    await chat.openChat();
+    chat.hq.conversations = [row("c1"), row("c2", { revision: 2 })];
+    await chat.get().loadConversations();
+    expect([...chat.get().unreadConversations]).toEqual(["gateway:c2"]);
+    await chat.get().selectConversation(c2);
+    expect([...chat.get().unreadConversations]).toEqual([]);
+  });
+
+  it("tells nobody of a frame that changes nothing they see", async () => {
+    const chat = chatHarness();
+    await chat.openChat();
+    await chat.get().applyFrame(accepted("r1", 1));
+    const { conversations, unreadConversations } = chat.get();
+    let changes = 0;
+    chat.store.subscribe(() => changes++);
+    await chat.get().applyFrame(accepted("r1", 1));
+    expect(changes).toBe(0);
+    expect(chat.get().conversations).toBe(conversations);
+    expect(chat.get().unreadConversations).toBe(unreadConversations);
+  });
+});
+
+describe("an HQ that can't be reached", () => {
+  it("makes its chats read-only and is asked for until it is back", async () => {
+    const chat = chatHarness();
+    await chat.openChat();
+    const list = chat.bridge.chatListConversations;
+    chat.bridge.chatListConversations = () => Promise.reject(apiError("gateway_offline"));
+    await expect(chat.get().loadConversations()).rejects.toThrow();
+    expect(chat.get()).toMatchObject({
+      gatewayOnline: false,
+      conversationError: "HQ: gateway_offline",
+      conversations: [{ offline: true, readOnly: true }],
+    });
+    await expect(chat.get().sendMessage(c1, "Hello")).rejects.toThrow("read-only");
+    await expect(chat.get().createConversation("a1")).rejects.toThrow("HQ offline");
+
+    for (const seconds of [1, 2, 4, 8, 16, 30, 30]) {
+      expect(chat.nextWait()).toBe(seconds * 1000);
+      await chat.advance(seconds * 1000);
+    }
+    chat.bridge.chatListConversations = list;
+    await chat.advance(30_000);
+    expect(chat.get()).toMatchObject({ gatewayOnline: true, conversationError: null });
+    expect(chat.nextWait()).toBeNull();
+  });
+});
+
+describe("changes of a conversation", () => {
+  it("uses an untouched chat of the agent instead of a new one", async () => {
+    const chat = chatHarness({ chatCreateConversation: async () => row("new", { revision: 1 }) });
+    chat.hq.conversations = [row("c1"), row("c2", { lastMessagePreview: "Hi", agentId: "a2" })];
+    await chat.get().loadConversations();
+    await expect(chat.get().createConversation("a1")).resolves.toMatchObject({ id: "c1" });
+    expect(chat.callsOf("chatCreateConversation")).toEqual([]);
+    await expect(chat.get().createConversation("a2")).resolves.toMatchObject({ id: "new" });
+    expect(chat.get().selectedConversationRef?.id).toBe("new");
+  });
+
+  it("leaves the selection alone when the user chose another chat meanwhile", async () => {
+    const created = Promise.withResolvers<ConversationSummary>();
+    const chat = chatHarness({ chatCreateConversation: () => created.promise });
+    chat.hq.conversations = [row("c1", { lastSeq: 5 }), row("c2", { lastSeq: 5 })];
+    await chat.get().loadConversations();
+    const creating = chat.get().createConversation("a1");
+    await chat.get().selectConversation(c2);
+    created.resolve(row("new"));
+    await creating;
+    expect(chat.get().selectedConversationRef).toEqual(c2);
+    expect(ids(chat.get().conversations)).toContain("new");
+  });
+
+  it("adopts the HQ's copy after a conflict; only an effort is then sent again", async () => {
+    const current = { ...row("c1"), revision: 7, title: "Theirs" };
+    const conflict = apiError("revision_conflict", { details: { current } });
+    const chat = chatHarness({
+      chatRenameConversation: () => Promise.reject(conflict),
+      chatSetConversationEffort: async (_, revision, effort) => {
+        if (revision < 7) throw conflict;
+        return { ...current, revision: 8, effort };
+      },
+    });
+    await chat.openChat();
+    await expect(chat.get().renameConversation(c1, "Mine")).rejects.toBe(conflict);
+    expect(chat.get().conversations[0]).toMatchObject({ title: "Theirs", revision: 7 });
+    expect(chat.get().projections["gateway:c1"]?.conversation.title).toBe("Theirs");
+
+    chat.hq.conversations = [row("c1")];
+    await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+    await chat.get().setConversationEffort(c1, "high");
+    expect(chat.get().conversations[0]).toMatchObject({ revision: 8, effort: "high" });
+  });
+
+  it("selects the agent's latest other chat when the selected one is archived", async () => {
+    const chat = chatHarness({
+      chatArchiveConversation: async (ref) => ({
+        ok: true,
+        conversation: row(ref.id, { status: "archived", revision: 2 }),
+      }),
+    });
+    chat.hq.conversations = [
+      row("c1"),
+      row("old", { updatedAt: "2025-01-01" }),
+      row("latest", { updatedAt: "2025-02-01" }),
+      row("child", { updatedAt: "2025-03-01", kind: "subagent" }),
+      row("other", { updatedAt: "2025-03-01", agentId: "a2" }),
+    ];
+    await chat.openChat();
+    await expect(chat.get().archiveConversation(c1, "menu")).resolves.toBeNull();
+    expect(chat.get().selectedConversationRef?.id).toBe("latest");
+    expect(chat.get().openTabKeys).toEqual(["gateway:latest"]);
+    expect(chat.tracked).toContainEqual(["chat_archived", { source: "menu" }]);
+
+    chat.bridge.chatArchiveConversation = async () => ({
+      ok: false,
+      reason: "goal",
+      message: "No",
+    });
+    await expect(chat.get().archiveConversation(c2, "menu")).resolves.toBe(
+      "Pause or clear the goal first.",
+    );
+  });
+
+  it("subscribes again when an archived chat is restored here or elsewhere", async () => {
+    for (const isHere of [true, false]) {
+      const restored = row("c1", { revision: 2 });
+      const chat = chatHarness({
+        chatRestoreConversation: async () => ({ ok: true, conversation: restored }),
+      });
+      chat.hq.conversations = [row("c1", { status: "archived" })];
+      await chat.openChat();
+      expect(chat.get().subscribedConversations).toEqual({});
+      chat.hq.conversations = [restored];
+      if (isHere) await chat.get().restoreConversation(c1, "bar");
+      else await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+      expect(Object.keys(chat.get().subscribedConversations)).toEqual(["gateway:c1"]);
+    }
+  });
+});
+
+describe("a conversation that is gone", () => {
+  it.each([
+    [
+      "deleted",
+      (chat: ReturnType<typeof chatHarness>) =>
+        chat.get().invalidateConversation({ type: "deleted", conversation: c2 }),
+    ],
+    [
+      "missing at the HQ",
+      (chat: ReturnType<typeof chatHarness>) =>
+        chat.get().invalidateConversation({ type: "changed", conversation: c2 }),
+    ],
+  ])("gives its place to the next tab when it is %s", async (_, notice) => {
+    const chat = chatHarness();
+    chat.hq.conversations = [row("c1"), row("c2"), row("c3")];
+    await chat.openChat();
+    await chat.get().selectConversation({ id: "c3", origin: "gateway" });
+    chat.get().closeTab("gateway:c3");
+    chat.get().openTab(c2);
+    chat.get().openTab({ id: "c3", origin: "gateway" });
+    await chat.get().selectConversation(c2);
+    chat.hq.conversations = [row("c1"), row("c3")];
+    await notice(chat);
+    await settle();
+    expect(chat.get().selectedConversationRef?.id).toBe("c3");
+    expect(chat.get().openTabKeys).toEqual(["gateway:c1", "gateway:c3"]);
+    expect(chat.get().conversationOwnersByConversation).toEqual({ "gateway:c3": ["main-chat"] });
+    expect(chat.get().projections["gateway:c2"]).toBeUndefined();
+  });
+
+  it("isn't found by a link", async () => {
+    const chat = chatHarness({ chatGetConversation: () => Promise.reject(apiError("not_found")) });
+    await chat.get().loadConversations();
+    await chat.get().selectConversation(c2);
+    expect(chat.get()).toMatchObject({
+      selectedConversationRef: null,
+      conversationError: "Conversation not found",
+    });
+  });
+});
+
+describe("news from the HQ", () => {
+  it("reads the list after a gap, and the open chats too after a reconnect", async () => {
+    const chat = chatHarness();
+    await chat.openChat();
+    const reads = () => chat.callsOf("chatGetInitialState").length;
+    const everything = { id: "*", origin: "gateway" } as const;
+    const before = reads();
+    await chat.get().invalidateConversation({ type: "resynced", conversation: everything });
+    expect([reads(), chat.get().conversationListGeneration]).toEqual([before, 2]);
+    await chat.get().invalidateConversation({ type: "changed", conversation: everything });
+    expect([reads(), chat.get().conversationListGeneration]).toEqual([before + 1, 3]);
+    expect(chat.followed()).toBe(2);
+  });
+
+  it("doesn't undo what the user selects while a change is being read", async () => {
+    const read = Promise.withResolvers<ConversationSummary>();
+    const chat = chatHarness();
+    chat.hq.conversations = [row("c1"), row("c2")];
+    await chat.openChat();
+    chat.bridge.chatGetConversation = () => read.promise;
+    const selecting = chat.get().selectConversation(c2);
+    const invalidated = chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+    await selecting;
+    read.resolve(row("c1", { title: "Renamed", revision: 2 }));
+    await invalidated;
+    expect(chat.get().selectedConversationRef).toEqual(c2);
+    expect(chat.get().conversations.map(({ title }) => title)).toContain("Renamed");
+  });
+});
+
+describe("refused stops and answers", () => {
+  const refusal = (token: string, more = {}) => ({
+    conversation: c1,
+    commandId: "r1",
+    kind: "answer" as const,
+    localDispatchToken: token,
+    ambiguousCorrelation: false,
+    apiError: { code: "invalid" as const, error: "Too late", retryable: false },
+    ...more,
+  });
+  async function askingChat() {
+    const chat = chatHarness();
+    await chat.openChat();
+    await chat
+      .get()
+      .applyFrame(accepted("r1", 1))
+      .catch(() => {});
+    return chat;
+  }
+  const states = (chat: ReturnType<typeof chatHarness>) =>
+    Object.values(chat.get().answerAttemptsByConversation["gateway:c1"] ?? {}).map(
+      ({ state }) => state,
+    );
+
+  it("marks the refused answer, or none where the HQ can't tell which", async () => {
+    const chat = await askingChat();
+    chat.get().answerQuestion(c1, "q1", "Yes");
+    chat.get().answerQuestion(c1, "q2", "No");
+    chat.get().handleCommandIssue(refusal("unknown", { ambiguousCorrelation: true }));
+    expect(states(chat)).toEqual(["pending", "pending"]);
+    chat.get().handleCommandIssue(refusal("id-1"));
+    expect(states(chat)).toEqual(["rejected", "pending"]);
+    expect(chat.get().commandIssuesByConversation["gateway:c1"]?.apiError.error).toBe("Too late");
+
+    await chat.get().applyFrame(done("r1", 2));
+    expect(states(chat)).toEqual(["ended", "ended"]);
+    expect(chat.get().pendingLegacyCommandsByConversation["gateway:c1"]).toEqual({});
+  });
+
+  it("ignores a refusal about a run that is over", async () => {
+    const chat = await askingChat();
+    chat.get().cancelMessage(c1);
+    expect(chat.callsOf("chatCancel")).toEqual([["chatCancel", c1, "r1", "id-1"]]);
+    await chat.get().applyFrame(done("r1", 2, "cancelled"));
+    chat.get().handleCommandIssue(refusal("id-1", { kind: "cancel" }));
+    expect(chat.get().commandIssuesByConversation).toEqual({});
+  });
+});
+
+it("steers only a running reply, and says how a message may be delivered", async () => {
+  const chat = chatHarness({
+    chatEnqueueInput: () =>
+      Promise.reject(apiError("delivery_choice_required", { details: { suggested: "steer" } })),
+  });
+  chat.hq.bootstrap = bootstrap();
+  await chat.openChat();
+  const { enqueueInput } = chat.get();
+  await expect(enqueueInput(c1, { behavior: "steer", text: "x" })).rejects.toThrow(
+    "response ended",
+  );
+  await expect(enqueueInput(c1, { behavior: "auto", text: "x" })).rejects.toThrow();
+  await chat
+    .get()
+    .applyFrame(accepted("r1", 1))
+    .catch(() => {});
+  await expect(enqueueInput(c1, { behavior: "auto", text: "x" })).rejects.toMatchObject({
+    apiError: { details: { suggested: "steer" } },
+  });
+  expect(chat.callsOf("chatEnqueueInput").map(([, , request]) => request)).toMatchObject([
+    { behavior: "followUp" },
+    { behavior: "auto", expectedActiveTurnId: "r1" },
+  ]);
+});

@@ -1,0 +1,186 @@
+import type { EventFrame, MobileSequencedFrame } from "../../../shared/chat-frames.ts";
+import type { ConversationRef } from "../../../shared/conversations.ts";
+import type { TurnTracker } from "../../lib/turn-tracker.ts";
+import {
+  conversationKey,
+  hqConversation,
+  keyOrNull,
+  sameConversation,
+} from "../conversation-keys.ts";
+import { reconcileAccepted } from "../projection/accepted.ts";
+import { applyFrames } from "../projection/frames.ts";
+import type { ConversationProjection } from "../projection/model.ts";
+import { applySubagentProgress } from "../projection/subagent-progress.ts";
+import type { ChatContext, Provides } from "./context.ts";
+import { withCommandsEnded } from "./pending-commands.ts";
+import type { ChatActions, ChatState, ChatStore } from "./state.ts";
+import { mirrorRunState, settled, withRunsEndedUnread } from "./summaries.ts";
+
+type Actions = Pick<
+  ChatActions,
+  "applyFrame" | "applySubagentProgress" | "applyBrowserSession" | "markBrowserSessionClosed"
+>;
+
+interface Batch {
+  readonly frames: EventFrame[];
+  readonly applied: PromiseWithResolvers<void>;
+}
+
+/**
+ * What the HQ streams. The events of a reply come faster than the page can be drawn, so they wait
+ * for its next frame and are applied together; every other frame applies them first, then itself.
+ */
+export function frames(
+  context: ChatContext,
+  turns: TurnTracker,
+): { actions: Actions; inner: Provides<"flushFrames"> } {
+  const { get, set, beforeNextFrame, inner } = context;
+  let batch: Batch | null = null;
+
+  function flushFrames(): void {
+    if (!batch) return;
+    const { frames, applied } = batch;
+    batch = null;
+    const conversations = Map.groupBy(frames, ({ conversationId }) => conversationId);
+    const reads = [...conversations].map(([id, events]) => apply(hqConversation(id), events));
+    applied.resolve(Promise.all(reads).then(() => {}));
+  }
+
+  /** Resolves when the frames are in the projection, after a re-read where they call for one. */
+  async function apply(
+    ref: ConversationRef,
+    frames: readonly MobileSequencedFrame[],
+  ): Promise<void> {
+    const key = conversationKey(ref);
+    const before = get().projections[key];
+    if (!before || !inner.isHeld(key)) return;
+    const isSelected = keyOrNull(get().selectedConversationRef) === key;
+    if (isSelected) readWhatFramesAnnounce(ref, frames);
+
+    const { state, needsBootstrap } = advance(get(), before, frames);
+    if (state !== before) {
+      const applied = frames.filter(
+        ({ seq }) => seq > before.lastAppliedSeq && seq <= state.lastAppliedSeq,
+      );
+      inner.noteApplied(key, applied);
+      for (const frame of applied) turns.frame(key, frame);
+      if (!isSelected) inner.applySubagentFrames(ref.id, applied);
+      set((current) => ({
+        projections: { ...current.projections, [key]: state },
+        ...runState(current, ref, state, frames.at(-1)),
+      }));
+    }
+    if (needsBootstrap) await inner.refreshProjection(ref);
+  }
+
+  function readWhatFramesAnnounce(
+    ref: ConversationRef,
+    frames: readonly MobileSequencedFrame[],
+  ): void {
+    const hasEnded = frames.some(isTerminal);
+    if (hasEnded) void inner.refreshSummary(ref);
+    if (hasEnded || frames.some(tellsOfSubagents)) void get().refreshSubagents();
+  }
+
+  return {
+    actions: {
+      applyFrame(frame) {
+        if (frame.type !== "event") {
+          flushFrames();
+          return apply(hqConversation(frame.conversationId), [frame]);
+        }
+        if (!batch) {
+          batch = { frames: [], applied: Promise.withResolvers() };
+          beforeNextFrame(flushFrames);
+        }
+        batch.frames.push(frame);
+        return batch.applied.promise;
+      },
+
+      applySubagentProgress(frame) {
+        flushFrames();
+        const key = conversationKey(hqConversation(frame.conversationId));
+        const before = get().projections[key];
+        const state = before && applySubagentProgress(before, frame);
+        if (state && state !== before) {
+          set(({ projections }) => ({ projections: { ...projections, [key]: state } }));
+        }
+      },
+
+      applyBrowserSession({ conversationId, state, profile }) {
+        const open = state === "open";
+        const session = { open, ...(open && profile !== undefined && { profile }) };
+        set(({ browserSessions }) => ({
+          browserSessions: {
+            ...browserSessions,
+            [conversationKey(hqConversation(conversationId))]: session,
+          },
+        }));
+      },
+
+      markBrowserSessionClosed(ref) {
+        set(({ browserSessions }) => ({
+          browserSessions: { ...browserSessions, [conversationKey(ref)]: { open: false } },
+        }));
+      },
+    },
+    inner: { flushFrames },
+  };
+}
+
+const isTerminal = ({ type }: MobileSequencedFrame): boolean => type === "done" || type === "error";
+
+const tellsOfSubagents = (frame: MobileSequencedFrame): boolean =>
+  frame.type === "event"
+    ? frame.event.type === "subagent_started" || frame.event.type === "subagent_finished"
+    : frame.type === "accepted" && frame.origin === "notification";
+
+function advance(
+  { ordinarySendIntentsByConversation }: ChatState,
+  projection: ConversationProjection,
+  frames: readonly MobileSequencedFrame[],
+): { state: ConversationProjection; needsBootstrap: boolean } {
+  const [first] = frames;
+  if (first?.type === "accepted") {
+    const intents = ordinarySendIntentsByConversation[conversationKey(projection.conversation)];
+    return reconcileAccepted(projection, first, intents?.[first.runId]);
+  }
+  const { state, gapAfter } = applyFrames(projection, frames);
+  return { state, needsBootstrap: gapAfter !== null };
+}
+
+/** What a frame says about the run, for all that shows or waits for runs. */
+function runState(
+  current: ChatStore,
+  ref: ConversationRef,
+  { conversation }: ConversationProjection,
+  frame: MobileSequencedFrame | undefined,
+): Partial<ChatState> {
+  const { status, activeTurnId, revision } = conversation;
+  const conversations = mirrorRunState(current.conversations, {
+    ...ref,
+    status,
+    activeTurnId,
+    revision,
+  });
+  const key = conversationKey(ref);
+  switch (frame?.type) {
+    case "accepted":
+      return {
+        conversations,
+        ...withCommandsEnded(current, key, (runId) => runId !== frame.runId),
+      };
+    case "done":
+    case "error": {
+      const row = conversations.find((summary) => sameConversation(summary, ref));
+      return {
+        conversations,
+        ...withCommandsEnded(current, key, (runId) => runId === frame.runId),
+        ...(row && { unreadConversations: withRunsEndedUnread(current, [row]) }),
+        ...(current.localTurnIds[key] === frame.runId && settled(current, key)),
+      };
+    }
+    default:
+      return { conversations };
+  }
+}

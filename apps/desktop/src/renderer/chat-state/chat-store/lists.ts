@@ -1,0 +1,181 @@
+import type { ConversationListResult, ConversationSummary } from "../../../shared/conversations.ts";
+import { isRecord } from "../../../shared/records.ts";
+import { mobileError } from "../chat-errors.ts";
+import { conversationKey, sameConversation } from "../conversation-keys.ts";
+import type { ChatContext, Provides } from "./context.ts";
+import { createOfflineMode } from "./offline.ts";
+import type { ChatActions, ChatStore } from "./state.ts";
+import {
+  mergeConversations,
+  reconcileConversationSummary,
+  reconcileFirstPage,
+  withRunsEndedUnread,
+  withRunsSettled,
+} from "./summaries.ts";
+
+type Actions = Pick<
+  ChatActions,
+  "loadConversations" | "loadMoreConversations" | "ensureConversation"
+>;
+type Inner = Provides<
+  | "whenFirstPageRead"
+  | "upsertConversation"
+  | "reconcile"
+  | "refreshSummary"
+  | "adoptConflict"
+  | "handleApiError"
+>;
+
+/** The list of conversations, and what the HQ says of single ones. */
+export function lists(context: ChatContext): { actions: Actions; inner: Inner } {
+  const { chat, get, set, inner } = context;
+  const offline = createOfflineMode(context);
+
+  /** Counts first pages: an answer that belongs to an earlier one is dropped. */
+  let firstPage = 0;
+  let reading: Promise<void> | null = null;
+
+  async function readFirstPage(request: number): Promise<void> {
+    try {
+      const page = await chat.chatListConversations();
+      if (request !== firstPage) return;
+      set((state) => ({
+        conversations: reconcileFirstPage(state.conversations, page.items),
+        unreadConversations: withRunsEndedUnread(state, page.items),
+        conversationListGeneration: state.conversationListGeneration + 1,
+        ...withRunsSettled(state, page.items),
+        ...listingOf(page),
+        conversationError: null,
+        connectionIssue: null,
+      }));
+    } catch (error) {
+      if (request !== firstPage) return;
+      inner.handleApiError(error);
+      throw error;
+    } finally {
+      if (request === firstPage) reading = null;
+    }
+  }
+
+  const actions: Actions = {
+    loadConversations() {
+      firstPage += 1;
+      const done = readFirstPage(firstPage);
+      reading = done.catch(() => {});
+      return done;
+    },
+
+    async loadMoreConversations() {
+      const { nextConversationCursor } = get();
+      if (nextConversationCursor === null || reading) return;
+      const request = firstPage;
+      try {
+        const page = await chat.chatListConversations(nextConversationCursor);
+        if (request !== firstPage) return;
+        set((state) => ({
+          conversations: mergeConversations(state.conversations, page.items),
+          ...withRunsSettled(state, page.items),
+          ...listingOf(page),
+        }));
+      } catch (error) {
+        if (request !== firstPage) return;
+        inner.handleApiError(error);
+        throw error;
+      }
+    },
+
+    async ensureConversation(ref) {
+      const reservation = inner.currentReservation();
+      const row = get().conversations.find((summary) => sameConversation(summary, ref));
+      if (row && row.status !== "deleted") return row;
+      if (row) inner.purgeConversation(ref);
+      try {
+        const summary = await chat.chatGetConversation(ref);
+        if (summary && summary.status !== "deleted") {
+          inner.upsertConversation(summary);
+          return summary;
+        }
+        inner.purgeConversation(ref);
+        return null;
+      } catch (error) {
+        if (mobileError(error)?.code !== "not_found") {
+          inner.handleApiError(error);
+          throw error;
+        }
+        inner.purgeConversation(ref);
+        if (inner.isCurrentReservation(reservation))
+          set({ conversationError: "Conversation not found" });
+        return null;
+      }
+    },
+  };
+
+  return {
+    actions,
+    inner: {
+      async whenFirstPageRead() {
+        while (reading) await reading;
+      },
+
+      upsertConversation(summary) {
+        set(({ conversations }) => ({
+          conversations: mergeConversations(conversations, [summary]),
+        }));
+      },
+
+      reconcile(summary) {
+        set((state) => ({
+          conversations: mergeConversations(state.conversations, [summary]),
+          unreadConversations: withRunsEndedUnread(state, [summary]),
+          ...withRunsSettled(state, [summary]),
+          projections: withSummary(state, summary),
+        }));
+      },
+
+      async refreshSummary(ref) {
+        const key = conversationKey(ref);
+        const purges = inner.purgeCountOf(key);
+        try {
+          const summary = await chat.chatGetConversation(ref);
+          if (!summary || summary.status === "deleted") return;
+          if (inner.purgeCountOf(key) === purges) inner.reconcile(summary);
+        } catch (error) {
+          inner.handleApiError(error);
+        }
+      },
+
+      adoptConflict(ref, error) {
+        const conflict = mobileError(error);
+        const current = conflict?.details?.current;
+        if (conflict?.code !== "revision_conflict" || !isRecord(current)) return null;
+        const row = get().conversations.find((summary) => sameConversation(summary, ref));
+        // The HQ knows nothing of the fields that tell where the page has the row from.
+        if (row) {
+          const { origin, offline, readOnly } = row;
+          inner.reconcile({ ...row, ...current, origin, offline, readOnly });
+        }
+        return typeof current.revision === "number" ? current.revision : null;
+      },
+
+      handleApiError: offline.handleApiError,
+    },
+  };
+}
+
+const listingOf = (page: ConversationListResult) => ({
+  nextConversationCursor: page.nextCursor,
+  conversationAuthority: page.authority,
+  gatewayOnline: page.gatewayOnline,
+});
+
+/** An open conversation takes the summary over unless the frames have told more already. */
+function withSummary(
+  { projections }: ChatStore,
+  summary: ConversationSummary,
+): ChatStore["projections"] {
+  const key = conversationKey(summary);
+  const projection = projections[key];
+  if (!projection || summary.revision < projection.conversation.revision) return projections;
+  const conversation = reconcileConversationSummary(projection.conversation, summary);
+  return { ...projections, [key]: { ...projection, conversation } };
+}

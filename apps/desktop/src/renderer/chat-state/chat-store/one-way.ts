@@ -1,0 +1,88 @@
+import type { ConversationRef } from "../../../shared/conversations.ts";
+import { without } from "../../lib/without.ts";
+import { conversationKey, sameConversation } from "../conversation-keys.ts";
+import type { ChatContext } from "./context.ts";
+import type { ChatActions, LegacyCommand } from "./state.ts";
+import { conversationSourceFor, settled } from "./summaries.ts";
+
+type Actions = Pick<
+  ChatActions,
+  "cancelMessage" | "cancelStep" | "answerQuestion" | "clearCommandIssue"
+>;
+
+/** Stops and answers: the HQ doesn't acknowledge them, only a refusal comes back. */
+export function oneWay({ chat, get, set, randomId, track }: ChatContext): Actions {
+  const activeTurnOf = (ref: ConversationRef) =>
+    conversationSourceFor(get(), ref)?.summary.activeTurnId ?? null;
+  const rowOf = (ref: ConversationRef) =>
+    get().conversations.find((summary) => sameConversation(summary, ref));
+
+  /** Remembers a command for the case that it is refused; the token names this very dispatch. */
+  function remember(
+    ref: ConversationRef,
+    runId: string,
+    command: Pick<LegacyCommand, "kind" | "questionId">,
+  ): string {
+    const key = conversationKey(ref);
+    const token = randomId();
+    set(({ pendingLegacyCommandsByConversation: pending }) => ({
+      pendingLegacyCommandsByConversation: {
+        ...pending,
+        [key]: {
+          ...pending[key],
+          [token]: { localDispatchToken: token, wireCommandId: runId, runId, ...command },
+        },
+      },
+    }));
+    return token;
+  }
+
+  return {
+    cancelMessage(ref) {
+      if (!rowOf(ref)) return;
+      const key = conversationKey(ref);
+      const turnId = activeTurnOf(ref) ?? get().localTurnIds[key];
+      if (turnId === undefined) {
+        set((state) => settled(state, key));
+        return;
+      }
+      chat.chatCancel(ref, turnId, remember(ref, turnId, { kind: "cancel" }));
+      track("turn_stopped");
+    },
+
+    cancelStep(ref) {
+      const turnId = activeTurnOf(ref);
+      if (turnId === null) return false;
+      chat.chatCancelStep(ref, turnId);
+      return true;
+    },
+
+    answerQuestion(ref, questionId, answer) {
+      const row = rowOf(ref);
+      if (!row || row.offline || row.readOnly || !get().gatewayOnline) {
+        throw new Error("This conversation is read-only");
+      }
+      const key = conversationKey(ref);
+      const runId = activeTurnOf(ref) ?? get().localTurnIds[key];
+      if (runId === undefined) throw new Error("Conversation does not have an active turn");
+      const token = remember(ref, runId, { kind: "answer", questionId });
+      set(({ answerAttemptsByConversation: attempts }) => ({
+        answerAttemptsByConversation: {
+          ...attempts,
+          [key]: {
+            ...attempts[key],
+            [questionId]: { runId, questionId, answer, state: "pending" },
+          },
+        },
+      }));
+      chat.chatAnswerQuestion(ref, runId, questionId, answer, token);
+      track("question_answered");
+    },
+
+    clearCommandIssue(ref) {
+      set(({ commandIssuesByConversation: issues }) => ({
+        commandIssuesByConversation: without(issues, conversationKey(ref)),
+      }));
+    },
+  };
+}

@@ -1,0 +1,225 @@
+import { describe, expect, it } from "vitest";
+import type { ConversationBootstrap } from "../../../shared/conversations.ts";
+import { accepted, bootstrap, c1, event, storedRun, summary, word } from "../fixtures.ts";
+import { apiError, chatHarness, settle } from "./harness.ts";
+
+const KEY = "gateway:c1";
+const c2 = { id: "c2", origin: "gateway" } as const;
+const lost = (more = {}) => ({
+  conversation: c1,
+  kind: "server" as const,
+  message: "Connection to this conversation lost. Reconnecting…",
+  retryable: true,
+  ...more,
+});
+
+describe("holding a conversation open", () => {
+  it("reads and subscribes once for all owners and lets go after the last", async () => {
+    const chat = chatHarness();
+    const { openConversation, closeConversation } = chat.get();
+    const opened = openConversation(c1, "main-chat");
+    expect(openConversation(c1, "office")).toBe(opened);
+    await opened;
+    await closeConversation(c1, "main-chat");
+    await closeConversation(c1, "main-chat");
+    expect(chat.calls).toEqual([
+      ["chatGetInitialState", c1],
+      ["chatSubscribeConversation", c1, 0],
+    ]);
+    await closeConversation(c1, "office");
+    expect(chat.calls.at(-1)).toEqual(["chatUnsubscribeConversation", c1]);
+    expect(chat.get().projections[KEY]).toBeDefined();
+  });
+
+  it("doesn't subscribe to an archived chat, nor to one that was closed meanwhile", async () => {
+    const chat = chatHarness();
+    chat.hq.conversations = [summary({ status: "archived" })];
+    await chat.get().openConversation(c1, "main-chat");
+    expect(chat.get().projections[KEY]).toBeDefined();
+
+    const opened = chat.get().openConversation(c2, "main-chat");
+    await chat.get().closeConversation(c2, "main-chat");
+    await opened;
+    expect(chat.get().projections["gateway:c2"]).toBeUndefined();
+    expect(chat.callsOf("chatSubscribeConversation")).toEqual([]);
+  });
+
+  it("keeps why an opening failed until the next one", async () => {
+    const chat = chatHarness({ chatGetInitialState: () => Promise.reject(new Error("No route")) });
+    await expect(chat.get().openConversation(c1, "main-chat")).rejects.toThrow("No route");
+    expect(chat.get().openErrorByConversation).toEqual({ [KEY]: "No route" });
+    chat.bridge.chatGetInitialState = async () => bootstrap();
+    await chat.get().openConversation(c1, "main-chat");
+    expect(chat.get().openErrorByConversation).toEqual({});
+  });
+});
+
+describe("a gap in the stream", () => {
+  it("causes one re-read, and what comes late changes nothing", async () => {
+    const chat = chatHarness();
+    await chat.openChat();
+    await chat.get().applyFrame(accepted("r1", 1));
+    const reads = chat.callsOf("chatGetInitialState").length;
+
+    chat.hq.bootstrap = bootstrap({ messages: storedRun("r1", 1), throughSeq: 6 });
+    const frames = [4, 5].map((seq) => chat.get().applyFrame(event("r1", seq)));
+    await chat.draw();
+    await Promise.all(frames);
+    expect(chat.callsOf("chatGetInitialState")).toHaveLength(reads + 1);
+    expect(chat.callsOf("chatSubscribeConversation").at(-1)).toEqual([
+      "chatSubscribeConversation",
+      c1,
+      6,
+    ]);
+
+    const projection = chat.get().projections[KEY];
+    void chat.get().applyFrame(event("r1", 5));
+    await chat.draw();
+    expect(chat.get().projections[KEY]).toBe(projection);
+  });
+
+  it("shows another device's message though its reply streams on while it is read", async () => {
+    const reads: PromiseWithResolvers<ConversationBootstrap>[] = [];
+    const chat = chatHarness();
+    await chat.openChat();
+    chat.bridge.chatGetInitialState = () => {
+      reads.push(Promise.withResolvers());
+      return reads.at(-1)?.promise ?? Promise.reject();
+    };
+    const invalidated = chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+    await settle();
+    const started = chat.get().applyFrame(accepted("r1", 1));
+    reads[0]?.resolve(bootstrap());
+    await settle();
+    void chat.get().applyFrame(event("r1", 2, word("On ")));
+    void chat.get().applyFrame(event("r1", 3, word("and on")));
+    const [user, reply] = storedRun("r1", 1);
+    const streaming = { ...reply, status: "streaming", content: { type: "assistant", events: [] } };
+    reads[1]?.resolve(bootstrap({ messages: [user, streaming as typeof reply], throughSeq: 1 }));
+    await Promise.all([started, invalidated]);
+
+    const projection = chat.get().projections[KEY];
+    expect(reads).toHaveLength(2);
+    expect(projection?.timeline).toMatchObject([
+      { messageId: "r1-user" },
+      { assistantMessageId: "r1-reply" },
+    ]);
+    expect(projection?.liveSegments.get("r1-reply")?.events).toEqual([word("On "), word("and on")]);
+    expect(projection?.lastAppliedSeq).toBe(3);
+  });
+});
+
+describe("a lost link", () => {
+  async function losingChat() {
+    const chat = chatHarness();
+    await chat.openChat();
+    chat.bridge.chatGetInitialState = () => Promise.reject(new Error("Lost"));
+    return chat;
+  }
+  const tries = (chat: ReturnType<typeof chatHarness>) =>
+    chat.callsOf("chatGetInitialState").length;
+
+  it("is tried after 1, 2, 4, 8, 16, 30, 30 and 30 seconds, then given up until asked", async () => {
+    const chat = await losingChat();
+    const before = tries(chat);
+    chat.get().handleConnectionIssue(lost());
+    for (const [index, seconds] of [1, 2, 4, 8, 16, 30, 30, 30].entries()) {
+      await chat.advance(seconds * 1000 - 1);
+      expect(tries(chat)).toBe(before + index);
+      await chat.advance(1);
+      expect(tries(chat)).toBe(before + index + 1);
+    }
+    expect(chat.nextWait()).toBeNull();
+    const gaveUp = "Could not reconnect to this conversation.";
+    expect(chat.get().connectionIssue).toMatchObject({ message: gaveUp, retryable: false });
+
+    chat.get().handleConnectionIssue(lost());
+    expect(chat.get().connectionIssue?.message).toBe(gaveUp);
+
+    chat.bridge.chatGetInitialState = async () => bootstrap();
+    chat.get().retryReconnect(c1);
+    expect(chat.get().conversationError).toBe(lost().message);
+    await chat.advance(0);
+    expect(chat.get().connectionIssue).toBeNull();
+    expect(KEY in chat.get().subscribedConversations).toBe(true);
+  });
+
+  it("is tried again when the HQ says, at once too", async () => {
+    const chat = await losingChat();
+    chat.get().handleConnectionIssue(lost({ retryAfterMs: 2500 }));
+    expect(chat.nextWait()).toBe(2500);
+    chat.get().handleConnectionIssue(lost());
+    expect(chat.nextWait()).toBe(2500);
+    chat.get().handleConnectionIssue(lost({ retryAfterMs: 0 }));
+    expect(chat.nextWait()).toBe(0);
+  });
+
+  it.each([
+    ["unauthorized", {}, "HQ authorization failed. Reconnect this HQ to continue."],
+    ["invalid", { retryable: false }, "HQ: invalid"],
+  ])("isn't tried again after %s", async (code, more, message) => {
+    const chat = await losingChat();
+    chat.bridge.chatGetInitialState = () => Promise.reject(apiError(code, more));
+    chat.get().handleConnectionIssue(lost());
+    await chat.advance(1000);
+    expect(chat.get().connectionIssue).toMatchObject({ message, retryable: false });
+    expect(chat.nextWait()).toBeNull();
+  });
+
+  it("is forgotten when the conversation is closed", async () => {
+    const chat = await losingChat();
+    chat.get().handleConnectionIssue(lost());
+    await chat.get().closeConversation(c1, "main-chat");
+    expect(chat.nextWait()).toBeNull();
+  });
+});
+
+describe("older messages", () => {
+  const page = { items: storedRun("r0", 1), nextCursor: null };
+  const opened = () => {
+    const chat = chatHarness({ chatGetOlderMessages: async () => page });
+    chat.hq.bootstrap = bootstrap({ messages: storedRun("r1", 3), nextCursor: "older" });
+    return chat;
+  };
+  const ids = (chat: ReturnType<typeof chatHarness>) => [
+    ...(chat.get().projections[KEY]?.messages.keys() ?? []),
+  ];
+
+  it("are kept when the conversation is read again, the gap after a long absence first", async () => {
+    const chat = opened();
+    await chat.openChat();
+    await expect(chat.get().loadOlderMessages(c1)).resolves.toBe("loaded");
+    expect(ids(chat)).toHaveLength(4);
+
+    await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+    expect(ids(chat)).toHaveLength(4);
+    expect(chat.get().projections[KEY]?.nextCursor).toBeNull();
+
+    chat.hq.bootstrap = bootstrap({ messages: storedRun("r9", 90), nextCursor: "gap" });
+    await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+    expect(ids(chat)).toHaveLength(6);
+    expect(chat.get().projections[KEY]?.nextCursor).toBe("gap");
+  });
+
+  it.each([
+    [
+      "superseded",
+      (chat: ReturnType<typeof chatHarness>) =>
+        chat.get().invalidateConversation({ type: "changed", conversation: c1 }),
+    ],
+    [
+      "stale",
+      (chat: ReturnType<typeof chatHarness>) => chat.get().closeConversation(c1, "main-chat"),
+    ],
+  ])("are dropped as %s when the conversation moved on", async (answer, moveOn) => {
+    const chat = opened();
+    await chat.openChat();
+    const read = Promise.withResolvers<typeof page>();
+    chat.bridge.chatGetOlderMessages = () => read.promise;
+    const loaded = chat.get().loadOlderMessages(c1);
+    await moveOn(chat);
+    read.resolve(page);
+    await expect(loaded).resolves.toBe(answer);
+    expect(ids(chat)).toHaveLength(2);
+  });
+});

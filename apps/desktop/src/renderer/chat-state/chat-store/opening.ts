@@ -1,0 +1,352 @@
+import type { MobileSequencedFrame } from "../../../shared/chat-frames.ts";
+import type {
+  ConversationBootstrap,
+  ConversationMessage,
+  ConversationRef,
+} from "../../../shared/conversations.ts";
+import { without } from "../../lib/without.ts";
+import { errorMessage } from "../chat-errors.ts";
+import { type ConversationKey, conversationKey, sameConversation } from "../conversation-keys.ts";
+import { projectionFromBootstrap } from "../projection/bootstrap.ts";
+import { applyFrames } from "../projection/frames.ts";
+import { prependMessagePage } from "../projection/history.ts";
+import type { ConversationProjection } from "../projection/model.ts";
+import { keepOptimisticMessages } from "../projection/optimistic.ts";
+import { reuseUnchanged } from "../projection/reuse.ts";
+import type { ChatContext, Provides } from "./context.ts";
+import { withCommandsEnded } from "./pending-commands.ts";
+import type { ChatActions } from "./state.ts";
+import { conversationSourceFor, isIdle, isUnacceptedSend, withRunsSettled } from "./summaries.ts";
+
+type Actions = Pick<ChatActions, "openConversation" | "closeConversation" | "loadOlderMessages">;
+type Inner = Provides<
+  | "assertWritable"
+  | "assertMutable"
+  | "generationOf"
+  | "isHeld"
+  | "refreshProjection"
+  | "noteApplied"
+  | "reopenForOwners"
+>;
+
+interface Refresh {
+  readonly generation: number;
+  readonly epoch: number;
+  readonly done: Promise<void>;
+}
+
+/**
+ * A conversation is live while somebody holds it open. The open generation tells one holding from
+ * the next, the projection epoch one reading from the next; what belongs to an earlier one is dropped.
+ */
+export function opening(context: ChatContext): { actions: Actions; inner: Inner } {
+  const { chat, get, set, inner } = context;
+  const refreshes = new Map<ConversationKey, Refresh>();
+  /** The frames applied while a conversation is being read again. */
+  const appliedSince = new Map<ConversationKey, MobileSequencedFrame[]>();
+
+  const generationOf = (key: ConversationKey) => get().openGenerationByConversation[key] ?? 0;
+  const epochOf = (key: ConversationKey) => get().projectionEpochByConversation[key] ?? 0;
+  const ownersOf = (key: ConversationKey) => get().conversationOwnersByConversation[key] ?? [];
+  const isHeld = (key: ConversationKey) => ownersOf(key).length > 0;
+  const isSubscribed = (key: ConversationKey) => key in get().subscribedConversations;
+  const lastSeqOf = (key: ConversationKey) => get().projections[key]?.lastAppliedSeq ?? 0;
+
+  async function establish(ref: ConversationRef, generation: number): Promise<void> {
+    const key = conversationKey(ref);
+    const isCurrent = () => generationOf(key) === generation && isHeld(key);
+    try {
+      const bootstrap = await chat.chatGetInitialState(ref);
+      if (!isCurrent()) return;
+      installBootstrap(ref, bootstrap);
+      if (bootstrap.conversation.status === "archived") return;
+      await chat.chatSubscribeConversation(ref, bootstrap.throughSeq);
+      if (!isCurrent()) return;
+      set(({ subscribedConversations }) => ({
+        subscribedConversations: { ...subscribedConversations, [key]: ref },
+      }));
+      inner.cancelReopen(key);
+      inner.clearConnectionIssueFor(key);
+    } catch (error) {
+      if (!isCurrent()) return;
+      inner.handleApiError(error);
+      set(({ openErrorByConversation }) => ({
+        openErrorByConversation: { ...openErrorByConversation, [key]: errorMessage(error) },
+      }));
+      throw error;
+    }
+  }
+
+  function installBootstrap(
+    ref: ConversationRef,
+    bootstrap: ConversationBootstrap,
+    preserveOlder = false,
+    newerFrames: readonly MobileSequencedFrame[] = [],
+  ): void {
+    const key = conversationKey(ref);
+    set((state) => {
+      const intents = state.ordinarySendIntentsByConversation[key];
+      const isOnItsWay = (turnId: string) => isUnacceptedSend(intents?.[turnId]);
+      const previous = state.projections[key];
+      const read = applyFrames(
+        preserveOlder && previous
+          ? withOlderMessages(previous, bootstrap)
+          : projectionFromBootstrap(bootstrap),
+        newerFrames,
+      ).state;
+      const { status, activeTurnId, revision } = read.conversation;
+      return {
+        projections: {
+          ...state.projections,
+          [key]: previous
+            ? reuseUnchanged(previous, keepOptimisticMessages(previous, read, isOnItsWay))
+            : read,
+        },
+        projectionEpochByConversation: {
+          ...state.projectionEpochByConversation,
+          [key]: epochOf(key) + 1,
+        },
+        ...withRunsSettled(state, [{ ...ref, status, activeTurnId, revision }]),
+        ...withCommandsEnded(state, key, (runId) => runId !== activeTurnId),
+      };
+    });
+  }
+
+  async function reread(
+    ref: ConversationRef,
+    resubscribe: boolean,
+    isCurrent: () => boolean,
+  ): Promise<void> {
+    const key = conversationKey(ref);
+    if (!isSubscribed(key)) await get().openingPromiseByConversation[key];
+    if (!isCurrent() || !isSubscribed(key)) return;
+    inner.flushFrames();
+    const seqBefore = lastSeqOf(key);
+    const newer: MobileSequencedFrame[] = [];
+    appliedSince.set(key, newer);
+    const bootstrap = await chat.chatGetInitialState(ref);
+    inner.flushFrames();
+    if (!isCurrent() || !isSubscribed(key)) return;
+
+    const { throughSeq } = bootstrap;
+    if (throughSeq < seqBefore) {
+      if (resubscribe) await chat.chatSubscribeConversation(ref, lastSeqOf(key));
+      return;
+    }
+    // A reply goes on while its conversation is read. What came since is applied on top, but for a
+    // new run: its message can only be read.
+    const missing = newer.filter(({ seq }) => seq > throughSeq);
+    if (missing.some(({ type }) => type === "accepted")) {
+      return reread(ref, resubscribe, isCurrent);
+    }
+    installBootstrap(ref, bootstrap, true, missing);
+    await chat.chatSubscribeConversation(ref, lastSeqOf(key));
+  }
+
+  const actions: Actions = {
+    openConversation(ref, owner) {
+      const key = conversationKey(ref);
+      const owners = ownersOf(key);
+      if (!owners.includes(owner)) {
+        set(({ conversationOwnersByConversation }) => ({
+          conversationOwnersByConversation: {
+            ...conversationOwnersByConversation,
+            [key]: [...owners, owner],
+          },
+        }));
+      }
+      const running = get().openingPromiseByConversation[key];
+      if (running) return running;
+      if (isSubscribed(key)) return Promise.resolve();
+
+      const generation = generationOf(key) + 1;
+      set((state) => ({
+        openGenerationByConversation: { ...state.openGenerationByConversation, [key]: generation },
+        openErrorByConversation: without(state.openErrorByConversation, key),
+      }));
+      const done = establish(ref, generation).finally(() => {
+        set(({ openingPromiseByConversation }) =>
+          openingPromiseByConversation[key] === done
+            ? { openingPromiseByConversation: without(openingPromiseByConversation, key) }
+            : {},
+        );
+      });
+      set(({ openingPromiseByConversation }) => ({
+        openingPromiseByConversation: { ...openingPromiseByConversation, [key]: done },
+      }));
+      return done;
+    },
+
+    async closeConversation(ref, owner) {
+      const key = conversationKey(ref);
+      const owners = ownersOf(key);
+      if (!owners.includes(owner)) return;
+      const others = owners.filter((other) => other !== owner);
+      if (others.length > 0) {
+        set(({ conversationOwnersByConversation }) => ({
+          conversationOwnersByConversation: { ...conversationOwnersByConversation, [key]: others },
+        }));
+        return;
+      }
+
+      const state = get();
+      const row = state.conversations.find((summary) => sameConversation(summary, ref));
+      const projection = state.projections[key];
+      const intents = state.ordinarySendIntentsByConversation[key];
+      const isWorking =
+        row?.status === "running" ||
+        Boolean(projection?.conversation.activeTurnId) ||
+        isUnacceptedSend(intents?.[state.localTurnIds[key] ?? ""]);
+      const isLinked = projection !== undefined || key in state.openingPromiseByConversation;
+
+      inner.cancelReopen(key);
+      set({
+        conversationOwnersByConversation: without(state.conversationOwnersByConversation, key),
+        openGenerationByConversation: {
+          ...state.openGenerationByConversation,
+          [key]: generationOf(key) + 1,
+        },
+        openingPromiseByConversation: without(state.openingPromiseByConversation, key),
+        subscribedConversations: without(state.subscribedConversations, key),
+        pendingLegacyCommandsByConversation: without(
+          state.pendingLegacyCommandsByConversation,
+          key,
+        ),
+        commandIssuesByConversation: without(state.commandIssuesByConversation, key),
+        answerAttemptsByConversation: without(state.answerAttemptsByConversation, key),
+        openErrorByConversation: without(state.openErrorByConversation, key),
+        ...(!isWorking && {
+          sending: without(state.sending, key),
+          localTurnIds: without(state.localTurnIds, key),
+        }),
+      });
+      if (isLinked) await chat.chatUnsubscribeConversation(ref);
+    },
+
+    async loadOlderMessages(ref) {
+      const key = conversationKey(ref);
+      const cursor = get().projections[key]?.nextCursor;
+      if (!cursor) return "stale";
+      const generation = generationOf(key);
+      const epoch = epochOf(key);
+      const overtaken = () => {
+        if (generationOf(key) !== generation || !get().projections[key] || !isHeld(key)) {
+          return "stale";
+        }
+        return epochOf(key) === epoch ? null : "superseded";
+      };
+      try {
+        const page = await chat.chatGetOlderMessages(ref, cursor);
+        const projection = get().projections[key];
+        const reason = overtaken();
+        if (reason || !projection) return reason ?? "stale";
+        set(({ projections }) => ({
+          projections: { ...projections, [key]: prependMessagePage(projection, page) },
+        }));
+        return "loaded";
+      } catch (error) {
+        const reason = overtaken();
+        if (reason) return reason;
+        inner.handleApiError(error);
+        throw error;
+      }
+    },
+  };
+
+  const assertWritable: Inner["assertWritable"] = (ref) => {
+    const state = get();
+    const source = conversationSourceFor(state, ref);
+    const row = state.conversations.find((summary) => sameConversation(summary, ref));
+    if (!source || !row) throw new Error("Conversation not found");
+    const { summary } = source;
+    if (
+      !state.gatewayOnline ||
+      row.offline ||
+      row.readOnly ||
+      summary.status === "archived" ||
+      summary.status === "deleted"
+    ) {
+      throw new Error("This conversation is read-only");
+    }
+    return summary;
+  };
+
+  return {
+    actions,
+    inner: {
+      assertWritable,
+
+      assertMutable(ref) {
+        const summary = assertWritable(ref);
+        if (!isIdle(summary)) throw new Error("This conversation is read-only");
+        return summary;
+      },
+
+      generationOf,
+      isHeld,
+
+      refreshProjection(ref, { resubscribe = false } = {}) {
+        const key = conversationKey(ref);
+        const generation = generationOf(key);
+        const epoch = epochOf(key);
+        const running = refreshes.get(key);
+        if (!resubscribe && running?.generation === generation && running.epoch === epoch) {
+          return running.done;
+        }
+        const isCurrent = () =>
+          generationOf(key) === generation &&
+          epochOf(key) === epoch &&
+          key in get().projections &&
+          isHeld(key);
+        const isLinked = isSubscribed(key) || key in get().openingPromiseByConversation;
+        if (!isCurrent() || !isLinked) return Promise.resolve();
+        const done = reread(ref, resubscribe, isCurrent).finally(() => {
+          if (refreshes.get(key)?.done !== done) return;
+          refreshes.delete(key);
+          appliedSince.delete(key);
+        });
+        refreshes.set(key, { generation, epoch, done });
+        return done;
+      },
+
+      noteApplied(key, frames) {
+        appliedSince.get(key)?.push(...frames);
+      },
+
+      async reopenForOwners(ref) {
+        const key = conversationKey(ref);
+        const [owner] = ownersOf(key);
+        if (owner && !isSubscribed(key)) {
+          await actions.openConversation(ref, owner).catch(() => {});
+        }
+      },
+    },
+  };
+}
+
+/** The fresh read with the older messages that the page has loaded already. */
+function withOlderMessages(
+  previous: ConversationProjection,
+  bootstrap: ConversationBootstrap,
+): ConversationProjection {
+  const fresh = projectionFromBootstrap(bootstrap);
+  const items = bootstrap.nextCursor === null ? [] : olderThan(previous, bootstrap);
+  if (items.length === 0) return fresh;
+  const isConnected = bootstrap.messages.some(
+    ({ id, ordinal }) => previous.messages.get(id)?.ordinal === ordinal,
+  );
+  // After a long absence the gap between both windows is read first.
+  const nextCursor = isConnected ? previous.nextCursor : bootstrap.nextCursor;
+  return prependMessagePage(fresh, { items, nextCursor });
+}
+
+function olderThan(
+  { messages }: ConversationProjection,
+  bootstrap: ConversationBootstrap,
+): ConversationMessage[] {
+  // Infinity for an empty window: then nothing of what was there can be placed.
+  const first = Math.min(...bootstrap.messages.map(({ ordinal }) => ordinal));
+  return Number.isFinite(first)
+    ? [...messages.values()].filter(({ ordinal }) => ordinal < first)
+    : [];
+}

@@ -1,0 +1,144 @@
+import type { CommandIssue, ConversationRef } from "../../../shared/conversations.ts";
+import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
+import { without } from "../../lib/without.ts";
+import { conversationKey } from "../conversation-keys.ts";
+import type { ChatContext } from "./context.ts";
+import { CONVERSATION_RECONNECT_GAVE_UP_MESSAGE } from "./reopening.ts";
+import type { AnswerAttempt, ChatActions, MainChatReservation } from "./state.ts";
+
+type Actions = Pick<
+  ChatActions,
+  "handleCommandIssue" | "handleConnectionIssue" | "invalidateConversation"
+>;
+
+/** Refused commands, lost links and changes from elsewhere, as the main process pushes them. */
+export function pushes({ chat, get, set, followers, inner }: ChatContext): Actions {
+  const isEvery = ({ id }: ConversationRef) => id === EVERY_CONVERSATION.id;
+
+  async function everythingChanged(areHeldOnesStale: boolean): Promise<void> {
+    for (const follower of followers) follower.refreshAll();
+    await get().loadConversations();
+    if (areHeldOnesStale && get().gatewayOnline) await inner.resumeOpenConversations();
+  }
+
+  /** What the user chooses meanwhile goes before all that the change would do to the selection. */
+  async function changed(ref: ConversationRef, reservation: MainChatReservation): Promise<void> {
+    const key = conversationKey(ref);
+    const purges = inner.purgeCountOf(key);
+    const wasArchived = get().projections[key]?.conversation.status === "archived";
+    const summary = await chat.chatGetConversation(ref);
+    if (inner.purgeCountOf(key) !== purges) return;
+    const isThere = summary !== null && summary.status !== "deleted";
+    if (isThere) inner.reconcile(summary);
+    if (!inner.isCurrentReservation(reservation)) return;
+    if (!isThere) {
+      inner.purgeConversation(ref, reservation);
+      return;
+    }
+    // Restored on another device: until now it was held without a live link.
+    if (wasArchived && summary.status !== "archived") await inner.reopenForOwners(ref);
+    else await inner.refreshProjection(ref);
+  }
+
+  return {
+    handleCommandIssue(pushed) {
+      const key = conversationKey(pushed.conversation);
+      const isLost = pushed.apiError.details?.reason === "not_subscribed" && inner.hasGivenUp(key);
+      const issue: CommandIssue = isLost
+        ? {
+            ...pushed,
+            apiError: {
+              ...pushed.apiError,
+              error: CONVERSATION_RECONNECT_GAVE_UP_MESSAGE,
+              retryable: false,
+            },
+          }
+        : pushed;
+
+      const state = get();
+      const projection = state.projections[key];
+      if (!projection || !inner.isHeld(key)) return;
+      const command = state.pendingLegacyCommandsByConversation[key]?.[issue.localDispatchToken];
+      const isOwn =
+        command?.wireCommandId === issue.commandId &&
+        command.kind === issue.kind &&
+        (command.questionId === undefined || command.questionId === issue.questionId);
+      const isActiveRun =
+        key in state.subscribedConversations &&
+        projection.conversation.activeTurnId === issue.commandId;
+      if (!isOwn && !isActiveRun) return;
+
+      const attempts = state.answerAttemptsByConversation[key] ?? {};
+      const refused =
+        issue.kind === "answer"
+          ? refusedAttempt(attempts, issue, issue.questionId ?? command?.questionId)
+          : undefined;
+      set({
+        commandIssuesByConversation: { ...state.commandIssuesByConversation, [key]: issue },
+        ...(refused && {
+          answerAttemptsByConversation: {
+            ...state.answerAttemptsByConversation,
+            [key]: { ...attempts, [refused.questionId]: { ...refused, state: "rejected" } },
+          },
+        }),
+      });
+    },
+
+    handleConnectionIssue(issue) {
+      const { conversation, message, retryable, retryAfterMs } = issue;
+      const show = () => set({ connectionIssue: issue, conversationError: message });
+      if (isEvery(conversation)) {
+        show();
+        return;
+      }
+      const key = conversationKey(conversation);
+      set(({ subscribedConversations }) => ({
+        subscribedConversations: without(subscribedConversations, key),
+      }));
+      if (inner.isKnownSubagent(conversation.id)) {
+        get().markSubagentWatchLost(conversation.id);
+        return;
+      }
+      if (!retryable) inner.cancelReopen(key);
+      // Its own notice says more: that trying again is up to the user now.
+      else if (inner.hasGivenUp(key)) return;
+      show();
+      if (retryable && inner.isHeld(key)) inner.scheduleReopen(issue, retryAfterMs);
+    },
+
+    async invalidateConversation({ type, conversation: ref }) {
+      if (type === "resynced" || isEvery(ref)) {
+        await everythingChanged(type !== "resynced");
+        return;
+      }
+      if (type === "changed") {
+        for (const follower of followers) follower.refreshForConversation(ref.id);
+      }
+      if (type === "deleted") {
+        inner.purgeConversation(ref);
+        return;
+      }
+      const reservation = inner.currentReservation();
+      try {
+        await changed(ref, reservation);
+      } catch (error) {
+        if (!inner.isCurrentReservation(reservation)) return;
+        inner.handleApiError(error);
+        throw error;
+      }
+    },
+  };
+}
+
+/** The answer that the refusal is about; where the HQ can't tell, only one that is unmistakable. */
+function refusedAttempt(
+  attempts: Readonly<Record<string, AnswerAttempt>>,
+  { commandId, ambiguousCorrelation }: CommandIssue,
+  questionId: string | undefined,
+): AnswerAttempt | undefined {
+  const waiting = Object.values(attempts).filter(
+    ({ runId, state }) => runId === commandId && state === "pending",
+  );
+  const named = waiting.find((attempt) => attempt.questionId === questionId);
+  return named ?? (ambiguousCorrelation && waiting.length === 1 ? waiting[0] : undefined);
+}

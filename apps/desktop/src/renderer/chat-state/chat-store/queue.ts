@@ -1,0 +1,91 @@
+import type { MobileImage, MobileSequencedFrame } from "../../../shared/chat-frames.ts";
+import type { ConversationRef } from "../../../shared/conversations.ts";
+import { isRevisionConflict } from "../chat-errors.ts";
+import { conversationKey } from "../conversation-keys.ts";
+import type { ConversationProjection } from "../projection/model.ts";
+import { acknowledge } from "./acknowledge.ts";
+import type { ChatContext } from "./context.ts";
+import { trackSent } from "./sending.ts";
+import type { ChatActions } from "./state.ts";
+
+type Actions = Pick<
+  ChatActions,
+  "enqueueInput" | "editFollowUp" | "removeFollowUp" | "resumeFollowUps"
+>;
+
+/** Messages that steer a running reply or wait for its end. */
+export function queue(context: ChatContext): Actions {
+  const { chat, get, randomId, track, inner } = context;
+
+  function queueOf(ref: ConversationRef): ConversationProjection {
+    const projection = get().projections[conversationKey(ref)];
+    if (!projection) throw new Error("Conversation input queue unavailable");
+    return projection;
+  }
+
+  async function command<Frame extends MobileSequencedFrame>(
+    ref: ConversationRef,
+    send: () => Promise<Frame>,
+    onTaken?: () => void,
+  ): Promise<Frame> {
+    const generation = inner.generationOf(conversationKey(ref));
+    try {
+      const frame = await send();
+      onTaken?.();
+      await acknowledge(context, ref, generation, frame);
+      return frame;
+    } catch (error) {
+      // The next try has to start from the queue as it is now.
+      if (isRevisionConflict(error)) await inner.refreshProjection(ref).catch(() => {});
+      throw error;
+    }
+  }
+
+  return {
+    async enqueueInput(ref, { behavior, text, images }) {
+      const { activeTurnId } = queueOf(ref).conversation;
+      if (behavior === "steer" && activeTurnId === null) {
+        throw new Error("The response ended before this Steer could be sent");
+      }
+      const request = {
+        commandId: randomId(),
+        inputId: randomId(),
+        text,
+        ...withImages(images),
+        ...(behavior === "followUp" || activeTurnId === null
+          ? { behavior: "followUp" as const }
+          : { behavior, expectedActiveTurnId: activeTurnId }),
+      };
+      const { input } = await command(
+        ref,
+        () => chat.chatEnqueueInput(ref, request),
+        () => trackSent(track, images?.length),
+      );
+      return input;
+    },
+
+    async editFollowUp(ref, inputId, expectedRevision, text, images) {
+      queueOf(ref);
+      const request = {
+        commandId: randomId(),
+        inputId,
+        expectedRevision,
+        text,
+        ...withImages(images),
+      };
+      return (await command(ref, () => chat.chatEditFollowUp(ref, request))).input;
+    },
+
+    async removeFollowUp(ref, inputId, expectedRevision) {
+      queueOf(ref);
+      await command(ref, () => chat.chatRemoveFollowUp(ref, randomId(), inputId, expectedRevision));
+    },
+
+    async resumeFollowUps(ref) {
+      const { queueRevision } = queueOf(ref);
+      await command(ref, () => chat.chatResumeFollowUps(ref, randomId(), queueRevision));
+    },
+  };
+}
+
+const withImages = (images: readonly MobileImage[] | undefined) => images?.length && { images };

@@ -1,0 +1,192 @@
+import type { ConnectionIssue, ConversationRef } from "../../../shared/conversations.ts";
+import { without } from "../../lib/without.ts";
+import { errorMessage, mobileError } from "../chat-errors.ts";
+import {
+  type ConversationKey,
+  conversationKey,
+  conversationRefFromKey,
+} from "../conversation-keys.ts";
+import type { ChatContext, Provides } from "./context.ts";
+import { retryDelayMs } from "./retry-delay.ts";
+import type { ChatActions } from "./state.ts";
+
+const MAX_ATTEMPTS = 8;
+
+export const CONVERSATION_RECONNECT_GAVE_UP_MESSAGE = "Could not reconnect to this conversation.";
+const RECONNECTING_MESSAGE = "Connection to this conversation lost. Reconnecting…";
+const AUTHORIZATION_FAILED_MESSAGE = "HQ authorization failed. Reconnect this HQ to continue.";
+
+interface Reopen {
+  attempt: number;
+  /** The latest issue that the reopening is to end. */
+  issue: ConnectionIssue;
+  cancelWait: (() => void) | null;
+  inFlight: boolean;
+  /** A hint that came while an attempt was running; 0 is one too. */
+  nextDelayMs?: number | undefined;
+}
+
+type Actions = Pick<ChatActions, "retryReconnect">;
+type Inner = Provides<
+  | "scheduleReopen"
+  | "cancelReopen"
+  | "hasGivenUp"
+  | "clearConnectionIssueFor"
+  | "resumeOpenConversations"
+>;
+
+/** Brings a conversation back whose live link was lost while somebody holds it open. */
+export function reopening(context: ChatContext): { actions: Actions; inner: Inner } {
+  const { get, set, after, inner } = context;
+  const reopens = new Map<ConversationKey, Reopen>();
+  const gaveUp = new Set<ConversationKey>();
+
+  const isSubscribed = (key: ConversationKey) => key in get().subscribedConversations;
+  const firstOwner = (key: ConversationKey) => get().conversationOwnersByConversation[key]?.[0];
+
+  const show = (issue: ConnectionIssue) =>
+    set({ connectionIssue: issue, conversationError: issue.message });
+
+  function wait(key: ConversationKey, reopen: Reopen, delayMs: number): void {
+    reopen.cancelWait?.();
+    reopen.cancelWait = after(delayMs, () => void attempt(key, reopen));
+  }
+
+  function scheduleReopen(issue: ConnectionIssue, delayHintMs?: number): void {
+    const key = conversationKey(issue.conversation);
+    const reopen = reopens.get(key) ?? { attempt: 0, issue, cancelWait: null, inFlight: false };
+    reopens.set(key, reopen);
+    reopen.issue = issue;
+    if (reopen.inFlight) {
+      reopen.nextDelayMs = delayHintMs;
+    } else if (reopen.cancelWait) {
+      if (delayHintMs !== undefined) wait(key, reopen, delayHintMs);
+    } else if (reopen.attempt === MAX_ATTEMPTS) {
+      reopens.delete(key);
+      gaveUp.add(key);
+      show({ ...issue, retryable: false, message: CONVERSATION_RECONNECT_GAVE_UP_MESSAGE });
+    } else {
+      wait(key, reopen, delayHintMs ?? retryDelayMs(reopen.attempt));
+      reopen.attempt += 1;
+    }
+  }
+
+  async function attempt(key: ConversationKey, reopen: Reopen): Promise<void> {
+    const isCurrent = () => reopens.get(key) === reopen;
+    if (!isCurrent()) return;
+    reopen.cancelWait = null;
+    const owner = firstOwner(key);
+    if (!owner || isSubscribed(key)) {
+      reopens.delete(key);
+      return;
+    }
+    const ref = conversationRefFromKey(key);
+    reopen.inFlight = true;
+    try {
+      await get().openConversation(ref, owner);
+      if (isCurrent()) reopens.delete(key);
+    } catch (error) {
+      if (!isCurrent()) return;
+      reopen.inFlight = false;
+      const final = finalIssue(error, ref);
+      if (final) {
+        cancelReopen(key);
+        show(final);
+        return;
+      }
+      const { issue, nextDelayMs } = reopen;
+      reopen.nextDelayMs = undefined;
+      scheduleReopen(issue, nextDelayMs);
+    }
+  }
+
+  function cancelReopen(key: ConversationKey): void {
+    reopens.get(key)?.cancelWait?.();
+    reopens.delete(key);
+    gaveUp.delete(key);
+  }
+
+  function retryGaveUp(keys: readonly ConversationKey[]): void {
+    for (const key of keys) {
+      if (!firstOwner(key) || !gaveUp.delete(key)) continue;
+      const issue: ConnectionIssue = {
+        conversation: conversationRefFromKey(key),
+        kind: "server",
+        message: RECONNECTING_MESSAGE,
+        retryable: true,
+      };
+      show(issue);
+      scheduleReopen(issue, 0);
+    }
+  }
+
+  async function resume(key: ConversationKey): Promise<void> {
+    const ref = conversationRefFromKey(key);
+    try {
+      await get().openingPromiseByConversation[key]?.catch(() => {});
+      const owner = firstOwner(key);
+      if (!owner) return;
+      if (isSubscribed(key)) {
+        await inner.refreshProjection(ref, { resubscribe: true });
+      } else {
+        await get().openConversation(ref, owner);
+        if (isSubscribed(key)) inner.markSubagentLive(ref.id);
+      }
+    } catch (error) {
+      if (!firstOwner(key)) return;
+      set(({ subscribedConversations }) => ({
+        subscribedConversations: without(subscribedConversations, key),
+      }));
+      scheduleReopen({
+        conversation: ref,
+        kind: "gateway_offline",
+        message: errorMessage(error),
+        retryable: true,
+      });
+    }
+  }
+
+  return {
+    actions: {
+      retryReconnect(ref) {
+        if (ref) retryGaveUp([conversationKey(ref)]);
+        else if (get().gatewayOnline) retryGaveUp([...gaveUp]);
+      },
+    },
+    inner: {
+      scheduleReopen,
+      cancelReopen,
+      hasGivenUp: (key) => gaveUp.has(key),
+
+      clearConnectionIssueFor(key) {
+        const { connectionIssue } = get();
+        if (connectionIssue && conversationKey(connectionIssue.conversation) === key) {
+          set({ connectionIssue: null, conversationError: null });
+        }
+      },
+
+      async resumeOpenConversations() {
+        const held = Object.keys(get().conversationOwnersByConversation);
+        const lost = held.filter((key) => gaveUp.has(key));
+        retryGaveUp(lost);
+        await Promise.all(held.filter((key) => !lost.includes(key)).map(resume));
+      },
+    },
+  };
+}
+
+/** Trying again can't help against these. */
+function finalIssue(error: unknown, conversation: ConversationRef): ConnectionIssue | null {
+  const failure = mobileError(error);
+  if (failure?.code === "unauthorized") {
+    return {
+      conversation,
+      kind: "repair_required",
+      message: AUTHORIZATION_FAILED_MESSAGE,
+      retryable: false,
+    };
+  }
+  return failure?.retryable === false
+    ? { conversation, kind: "server", message: failure.error, retryable: false }
+    : null;
+}

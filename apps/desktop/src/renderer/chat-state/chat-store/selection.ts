@@ -1,0 +1,210 @@
+import type { ConversationRef } from "../../../shared/conversations.ts";
+import { without } from "../../lib/without.ts";
+import {
+  type ConversationKey,
+  conversationKey,
+  conversationRefFromKey,
+  keyOrNull,
+  sameConversation,
+} from "../conversation-keys.ts";
+import type { ChatContext, Provides } from "./context.ts";
+import type { ChatActions, ChatState, MainChatReservation } from "./state.ts";
+
+type Actions = Pick<
+  ChatActions,
+  | "reserveMainChatSelection"
+  | "selectConversation"
+  | "retainMainChatSurface"
+  | "openTab"
+  | "closeTab"
+>;
+type Inner = Provides<
+  | "purgeConversation"
+  | "purgeCountOf"
+  | "currentReservation"
+  | "isCurrentReservation"
+  | "followSelectionSwitch"
+>;
+
+/** Which conversation the chat screen shows, its tabs, and what takes the place of one that goes. */
+export function selection(context: ChatContext): { actions: Actions; inner: Inner } {
+  const { chat, get, set, inner } = context;
+  const purgeCounts = new Map<ConversationKey, number>();
+
+  const hold = (ref: ConversationRef) => get().openConversation(ref, "main-chat");
+  const release = (ref: ConversationRef) => get().closeConversation(ref, "main-chat");
+  const ignoreFailure = () => {};
+
+  const currentReservation = (): MainChatReservation => ({
+    surfaceGeneration: get().mainChatSurfaceGeneration,
+    selectionGeneration: get().mainChatSelectionGeneration,
+  });
+  const isCurrentReservation = (reservation: MainChatReservation) =>
+    reservation.surfaceGeneration === get().mainChatSurfaceGeneration &&
+    reservation.selectionGeneration === get().mainChatSelectionGeneration;
+
+  /** A new generation for the screen, and with it for every selection that is under way. */
+  function changeSurface(mainChatSurfaceActive: boolean): number {
+    const generation = get().mainChatSurfaceGeneration + 1;
+    set((state) => ({
+      mainChatSurfaceActive,
+      mainChatSurfaceGeneration: generation,
+      mainChatSelectionGeneration: state.mainChatSelectionGeneration + 1,
+    }));
+    return generation;
+  }
+
+  const withTab = (tabs: readonly ConversationKey[], key: ConversationKey) =>
+    tabs.includes(key) ? tabs : [...tabs, key];
+
+  const actions: Actions = {
+    reserveMainChatSelection() {
+      set(({ mainChatSelectionGeneration }) => ({
+        mainChatSelectionGeneration: mainChatSelectionGeneration + 1,
+      }));
+      return currentReservation();
+    },
+
+    async selectConversation(ref, reservation = actions.reserveMainChatSelection()) {
+      const conversation = await get().ensureConversation(ref);
+      if (!isCurrentReservation(reservation)) return;
+      if (!conversation) {
+        set({ conversationError: "Conversation not found" });
+        return;
+      }
+      inner.clearSubagents();
+      const key = conversationKey(ref);
+      const previous = get().selectedConversationRef;
+      set((state) => ({
+        selectedConversationRef: ref,
+        openTabKeys: withTab(state.openTabKeys, key),
+        unreadConversations: withoutMember(state.unreadConversations, key),
+        conversationError: null,
+      }));
+      const isSwitch = previous !== null && conversationKey(previous) !== key;
+      await Promise.all([
+        get().refreshSubagents(),
+        ...(get().mainChatSurfaceActive ? [hold(ref), isSwitch && release(previous)] : []),
+      ]);
+    },
+
+    retainMainChatSurface() {
+      const generation = changeSurface(true);
+      const selected = get().selectedConversationRef;
+      if (selected) hold(selected).catch(ignoreFailure);
+      return () => {
+        if (get().mainChatSurfaceGeneration !== generation) return;
+        changeSurface(false);
+        const last = get().selectedConversationRef;
+        if (last) release(last).catch(ignoreFailure);
+      };
+    },
+
+    openTab(ref) {
+      set(({ openTabKeys }) => ({ openTabKeys: withTab(openTabKeys, conversationKey(ref)) }));
+    },
+
+    closeTab(key) {
+      const before = get();
+      const openTabKeys = before.openTabKeys.filter((tab) => tab !== key);
+      if (keyOrNull(before.selectedConversationRef) !== key) {
+        set({ openTabKeys });
+        return;
+      }
+      const reservation = actions.reserveMainChatSelection();
+      const next = selectedAfterRemoval(before, key, openTabKeys);
+      set({ openTabKeys, selectedConversationRef: next });
+      inner.followSelectionSwitch(before.selectedConversationRef);
+      if (!get().mainChatSurfaceActive) return;
+      release(conversationRefFromKey(key)).catch(ignoreFailure);
+      if (next && isCurrentReservation(reservation)) hold(next).catch(ignoreFailure);
+    },
+  };
+
+  return {
+    actions,
+    inner: {
+      purgeConversation(ref, given) {
+        const key = conversationKey(ref);
+        const before = get();
+        const wasSelected = keyOrNull(before.selectedConversationRef) === key;
+        if (wasSelected && given && !isCurrentReservation(given)) return;
+        const openTabKeys = before.openTabKeys.filter((tab) => tab !== key);
+        const next = selectedAfterRemoval(before, key, openTabKeys);
+        const reservation = wasSelected ? (given ?? actions.reserveMainChatSelection()) : null;
+        const isLinked = key in before.projections && inner.isHeld(key);
+
+        purgeCounts.set(key, (purgeCounts.get(key) ?? 0) + 1);
+        inner.cancelReopen(key);
+        set((state) => ({
+          conversations: state.conversations.filter((summary) => !sameConversation(summary, ref)),
+          selectedConversationRef: next,
+          openTabKeys,
+          unreadConversations: withoutMember(state.unreadConversations, key),
+          openGenerationByConversation: {
+            ...state.openGenerationByConversation,
+            [key]: inner.generationOf(key) + 1,
+          },
+          ...withoutConversation(state, key),
+        }));
+        inner.followSelectionSwitch(before.selectedConversationRef);
+        if (isLinked) chat.chatUnsubscribeConversation(ref).catch(ignoreFailure);
+        if (
+          next &&
+          reservation &&
+          before.mainChatSurfaceActive &&
+          isCurrentReservation(reservation)
+        ) {
+          hold(next).catch(ignoreFailure);
+        }
+      },
+
+      purgeCountOf: (key) => purgeCounts.get(key) ?? 0,
+      currentReservation,
+      isCurrentReservation,
+
+      followSelectionSwitch(previous) {
+        if (keyOrNull(previous) === keyOrNull(get().selectedConversationRef)) return;
+        inner.clearSubagents();
+        get().refreshSubagents().catch(ignoreFailure);
+      },
+    },
+  };
+}
+
+/** The tab that moves into the place of the removed one, or the new last tab. */
+function selectedAfterRemoval(
+  {
+    selectedConversationRef,
+    openTabKeys,
+  }: Pick<ChatState, "selectedConversationRef" | "openTabKeys">,
+  removed: ConversationKey,
+  remaining: readonly ConversationKey[],
+): ConversationRef | null {
+  if (keyOrNull(selectedConversationRef) !== removed) return selectedConversationRef;
+  const place = openTabKeys.indexOf(removed);
+  const next = place < 0 ? undefined : remaining[Math.min(place, remaining.length - 1)];
+  return next === undefined ? null : conversationRefFromKey(next);
+}
+
+const withoutMember = <T>(set: ReadonlySet<T>, member: T): ReadonlySet<T> =>
+  set.has(member) ? set.difference(new Set([member])) : set;
+
+/** Everything that the store keeps by conversation, but for the open generation: it only grows. */
+function withoutConversation(state: ChatState, key: ConversationKey): Partial<ChatState> {
+  return {
+    localTurnIds: without(state.localTurnIds, key),
+    sending: without(state.sending, key),
+    browserSessions: without(state.browserSessions, key),
+    openErrorByConversation: without(state.openErrorByConversation, key),
+    projections: without(state.projections, key),
+    subscribedConversations: without(state.subscribedConversations, key),
+    openingPromiseByConversation: without(state.openingPromiseByConversation, key),
+    projectionEpochByConversation: without(state.projectionEpochByConversation, key),
+    conversationOwnersByConversation: without(state.conversationOwnersByConversation, key),
+    ordinarySendIntentsByConversation: without(state.ordinarySendIntentsByConversation, key),
+    pendingLegacyCommandsByConversation: without(state.pendingLegacyCommandsByConversation, key),
+    commandIssuesByConversation: without(state.commandIssuesByConversation, key),
+    answerAttemptsByConversation: without(state.answerAttemptsByConversation, key),
+  };
+}

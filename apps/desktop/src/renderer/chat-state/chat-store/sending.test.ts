@@ -1,0 +1,162 @@
+import { expect, it } from "vitest";
+import type { AcceptedFrame } from "../../../shared/chat-frames.ts";
+import { ConversationChatSupersededError } from "../../lib/ipc-error.ts";
+import { accepted, bootstrap, c1, done, event, storedRun, summary } from "../fixtures.ts";
+import { apiError, chatHarness, settle } from "./harness.ts";
+
+const KEY = "gateway:c1";
+
+/** The texts of the user's bubbles and the replies, from top to bottom. */
+function shown({ get }: ReturnType<typeof chatHarness>): string[] {
+  const projection = get().projections[KEY];
+  return (projection?.timeline ?? []).map((entry) => {
+    if (entry.kind === "assistant_segment") {
+      const events = projection?.liveSegments.get(entry.assistantMessageId)?.events ?? [];
+      return `reply ${events.map(({ text }) => text).join("")}`.trim();
+    }
+    const id = entry.kind === "message" ? entry.messageId : entry.inputId;
+    const content = projection?.messages.get(id)?.content;
+    return content?.type === "user" ? content.text : id;
+  });
+}
+
+function sendingChat() {
+  const answer = Promise.withResolvers<AcceptedFrame>();
+  return { chat: chatHarness({ chatSend: () => answer.promise }), answer };
+}
+
+it("shows a message at once and streams its reply under it", async () => {
+  const { chat, answer } = sendingChat();
+  await chat.openChat();
+  const sent = chat.get().sendMessage(c1, "Hello");
+  expect(shown(chat)).toEqual(["Hello"]);
+  expect(chat.get().sending[KEY]).toBe(true);
+
+  // The frame on the stream and the answer to the send are the same; either may be first.
+  await chat.get().applyFrame(accepted("id-1", 1));
+  answer.resolve(accepted("id-1", 1));
+  await sent;
+  expect(shown(chat)).toEqual(["Hello", "reply"]);
+  expect(chat.get().sending[KEY]).toBe(true);
+  expect(chat.get().conversations[0]?.status).toBe("running");
+
+  void chat.get().applyFrame(event("id-1", 2, { type: "text_delta", text: "Hi " }));
+  void chat.get().applyFrame(event("id-1", 3, { type: "text_delta", text: "there" }));
+  expect(shown(chat)).toEqual(["Hello", "reply"]);
+  await chat.draw();
+  expect(shown(chat)).toEqual(["Hello", "reply Hi there"]);
+
+  await chat.get().applyFrame(done("id-1", 4));
+  expect(chat.get().sending[KEY]).toBe(false);
+  expect(chat.get().localTurnIds).toEqual({});
+  expect(chat.get().ordinarySendIntentsByConversation[KEY]).toEqual({});
+  expect(chat.tracked.map(([name]) => name)).toEqual(["message_sent", "turn_finished"]);
+});
+
+it("counts a message as sent when the conversation was read again before its answer", async () => {
+  const { chat, answer } = sendingChat();
+  await chat.openChat();
+  const sent = chat.get().sendMessage(c1, "Hello");
+
+  chat.hq.conversations = [summary({ title: "Greetings", revision: 2 })];
+  await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+  expect(chat.callsOf("chatGetInitialState")).toHaveLength(2);
+  expect(shown(chat)).toEqual(["Hello"]);
+
+  answer.resolve(accepted("id-1", 1));
+  await sent;
+  expect(shown(chat)).toEqual(["Hello", "reply"]);
+  expect(chat.callsOf("chatSend")).toHaveLength(1);
+});
+
+it("shows a message once when the re-read brought it before its answer", async () => {
+  const { chat, answer } = sendingChat();
+  await chat.openChat();
+  const sent = chat.get().sendMessage(c1, "Hello");
+  chat.hq.bootstrap = bootstrap({ messages: storedRun("id-1", 1, "Hello"), throughSeq: 3 });
+  await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+  answer.resolve(accepted("id-1", 1));
+  await sent;
+  expect(shown(chat)).toEqual(["Hello", "reply reply to Hello"]);
+});
+
+it.each([
+  ["refused", apiError("conversation_busy"), { intentStays: false, online: true }],
+  ["offline", apiError("gateway_offline"), { intentStays: true, online: false }],
+  ["broken", new Error("Socket closed"), { intentStays: true, online: true }],
+])("takes a %s message back and leaves nothing working", async (_, error, expected) => {
+  const { chat, answer } = sendingChat();
+  await chat.openChat();
+  const sent = chat.get().sendMessage(c1, "Hello");
+  answer.reject(error);
+  await expect(sent).rejects.toBe(error);
+  const state = chat.get();
+  expect(shown(chat)).toEqual([]);
+  expect(state.sending[KEY]).toBe(false);
+  expect(state.localTurnIds).toEqual({});
+  expect("id-1" in (state.ordinarySendIntentsByConversation[KEY] ?? {})).toBe(expected.intentStays);
+  expect(state.gatewayOnline).toBe(expected.online);
+
+  if (!expected.intentStays) return;
+  await chat.get().applyFrame(accepted("id-1", 1));
+  expect(shown(chat)).toEqual(["Hello", "reply"]);
+});
+
+it("ends a refused goal command without an error", async () => {
+  const { chat, answer } = sendingChat();
+  await chat.openChat();
+  const sent = chat.get().sendMessage(c1, "/goal");
+  answer.reject(apiError("validation_failed", { details: { goalCommand: true } }));
+  await sent;
+  expect(shown(chat)).toEqual([]);
+});
+
+it("reports a message as overtaken when its conversation was closed", async () => {
+  const { chat, answer } = sendingChat();
+  await chat.openChat();
+  const sent = chat.get().sendMessage(c1, "Hello");
+  await chat.get().closeConversation(c1, "main-chat");
+  answer.resolve(accepted("id-1", 1));
+  await expect(sent).rejects.toBeInstanceOf(ConversationChatSupersededError);
+  expect(chat.get().sending[KEY]).toBe(true);
+  expect(shown(chat)).toEqual(["Hello"]);
+
+  chat.hq.bootstrap = bootstrap({ messages: storedRun("id-1", 1, "Hello"), throughSeq: 3 });
+  await chat.get().openConversation(c1, "main-chat");
+  expect(shown(chat)).toEqual(["Hello", "reply reply to Hello"]);
+  expect(chat.get().sending[KEY]).toBe(false);
+});
+
+it("resolves a send that the HQ took although the re-read that it calls for fails", async () => {
+  const { chat, answer } = sendingChat();
+  await chat.openChat();
+  const sent = chat.get().sendMessage(c1, "Hello");
+  chat.bridge.chatGetInitialState = () => Promise.reject(new Error("Lost"));
+  answer.resolve(accepted("id-1", 7));
+  await sent;
+});
+
+it.each([
+  [
+    "while a reply runs",
+    { status: "running", activeTurnId: "r1" },
+    {},
+    "This conversation is read-only",
+  ],
+  ["to an archived chat", { status: "archived" }, {}, "This conversation is read-only"],
+  [
+    "into a paused queue",
+    {},
+    { queuePaused: true },
+    "Follow Ups paused. Resume or remove them before sending.",
+  ],
+] as const)("sends nothing %s", async (_, conversation, queue, message) => {
+  const chat = chatHarness();
+  chat.hq.conversations = [summary(conversation)];
+  chat.hq.bootstrap = bootstrap(queue);
+  await chat.openChat();
+  await expect(chat.get().sendMessage(c1, "Hello")).rejects.toThrow(message);
+  await settle();
+  expect(chat.callsOf("chatSend")).toEqual([]);
+  expect(shown(chat)).toEqual([]);
+});

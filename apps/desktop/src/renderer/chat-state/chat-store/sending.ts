@@ -1,0 +1,124 @@
+import type { TurnTracker } from "../../lib/turn-tracker.ts";
+import { clampAttachmentCount, type Track } from "../../lib/usage.ts";
+import { without } from "../../lib/without.ts";
+import { mobileError } from "../chat-errors.ts";
+import { type ConversationKey, conversationKey } from "../conversation-keys.ts";
+import type { ConversationProjection } from "../projection/model.ts";
+import { withOptimisticMessage, withoutOptimisticMessage } from "../projection/optimistic.ts";
+import { acknowledge } from "./acknowledge.ts";
+import type { ChatContext } from "./context.ts";
+import type { ChatActions, SendIntent } from "./state.ts";
+import { queuePauseNotice } from "./summaries.ts";
+
+/** The ordinary message: shown at once, then confirmed or taken back as the HQ answers. */
+export function sending(
+  context: ChatContext,
+  turns: TurnTracker,
+): Pick<ChatActions, "sendMessage"> {
+  const { chat, get, set, now, randomId, track, inner } = context;
+
+  function begin(
+    key: ConversationKey,
+    projection: ConversationProjection,
+    intent: SendIntent,
+  ): void {
+    const { turnId } = intent;
+    set((state) => ({
+      projections: { ...state.projections, [key]: withOptimisticMessage(projection, intent) },
+      ordinarySendIntentsByConversation: withIntent(state, key, turnId, intent),
+      localTurnIds: { ...state.localTurnIds, [key]: turnId },
+      sending: { ...state.sending, [key]: true },
+    }));
+    turns.started(key, turnId);
+  }
+
+  function takeBack(key: ConversationKey, turnId: string, isRefused: boolean): void {
+    turns.failed(key, turnId);
+    set((state) => {
+      const projection = state.projections[key];
+      return {
+        ...(projection && {
+          projections: {
+            ...state.projections,
+            [key]: withoutOptimisticMessage(projection, turnId),
+          },
+        }),
+        // What broke on the way may have arrived all the same, and then its text is needed.
+        ...(isRefused && {
+          ordinarySendIntentsByConversation: withIntent(state, key, turnId, undefined),
+        }),
+        ...(state.localTurnIds[key] === turnId && {
+          localTurnIds: without(state.localTurnIds, key),
+          sending: { ...state.sending, [key]: false },
+        }),
+      };
+    });
+  }
+
+  return {
+    async sendMessage(ref, text, images, draftRevision = 0, questionAnswers, retryOf) {
+      inner.assertMutable(ref);
+      const key = conversationKey(ref);
+      const projection = get().projections[key];
+      if (!projection) throw new Error("Conversation projection is unavailable");
+      const notice = queuePauseNotice(projection);
+      if (notice) throw new Error(notice);
+
+      const turnId = randomId();
+      const intent: SendIntent = {
+        turnId,
+        text,
+        ...(images?.length && { images }),
+        ...(questionAnswers && { questionAnswers }),
+        submittedAt: new Date(now()).toISOString(),
+        draftRevision,
+      };
+      const generation = inner.generationOf(key);
+      begin(key, projection, intent);
+
+      const frame = await chat
+        .chatSend(ref, turnId, text, images, questionAnswers, retryOf)
+        .catch((error) => {
+          inner.handleApiError(error);
+          const refusal = mobileError(error);
+          takeBack(key, turnId, refusal !== null && refusal.code !== "gateway_offline");
+          // The HQ tells in the conversation itself why it didn't take a command of a goal.
+          if (refusal?.code === "validation_failed" && refusal.details?.goalCommand === true) {
+            return null;
+          }
+          throw error;
+        });
+      if (!frame) return;
+
+      trackSent(track, images?.length);
+      if (questionAnswers) track("question_answered");
+      try {
+        await acknowledge(context, ref, generation, frame);
+        set((state) => ({
+          ordinarySendIntentsByConversation: withIntent(state, key, turnId, undefined),
+        }));
+      } catch (error) {
+        set((state) => ({
+          ordinarySendIntentsByConversation: withIntent(state, key, turnId, {
+            ...intent,
+            acceptedByHq: true,
+          }),
+        }));
+        throw error;
+      }
+    },
+  };
+}
+
+export const trackSent = (track: Track, imageCount: number | undefined): void =>
+  track("message_sent", { input: "text", attachment_count: clampAttachmentCount(imageCount) });
+
+function withIntent(
+  { ordinarySendIntentsByConversation: intents }: ReturnType<ChatContext["get"]>,
+  key: ConversationKey,
+  turnId: string,
+  intent: SendIntent | undefined,
+) {
+  const { [turnId]: _, ...others } = intents[key] ?? {};
+  return { ...intents, [key]: intent ? { ...others, [turnId]: intent } : others };
+}

@@ -1,0 +1,70 @@
+import { create } from "zustand";
+import { createTurnTracker } from "../../lib/turn-tracker.ts";
+import { commands } from "./commands.ts";
+import type { ChatContext, ChatDependencies, InnerOperations } from "./context.ts";
+import { frames } from "./frames.ts";
+import { lists } from "./lists.ts";
+import { oneWay } from "./one-way.ts";
+import { opening } from "./opening.ts";
+import { pushes } from "./pushes.ts";
+import { queue } from "./queue.ts";
+import { reopening } from "./reopening.ts";
+import { selection } from "./selection.ts";
+import { sending } from "./sending.ts";
+import { type ChatState, type ChatStore, initialChatState } from "./state.ts";
+import { createLivePoll, subagents } from "./subagents.ts";
+
+/** One store, with one file for each of its concerns; they reach each other through the context. */
+export function createChatStore(dependencies: ChatDependencies) {
+  const store = create<ChatStore>()((setState, get) => {
+    // Its operations call each other in circles: it is filled once all of them exist.
+    const inner = {} as InnerOperations;
+    const context: ChatContext = { ...dependencies, get, set, inner };
+    const turns = createTurnTracker(dependencies.track, dependencies.now);
+
+    /** Whoever watches the whole store is told only when something has changed. */
+    function set(change: Parameters<ChatContext["set"]>[0]): void {
+      const state = get();
+      const changes = typeof change === "function" ? change(state) : change;
+      const fields = Object.keys(changes) as (keyof ChatState)[];
+      if (fields.some((field) => changes[field] !== state[field])) setState(changes);
+    }
+
+    const list = lists(context);
+    const open = opening(context);
+    const reopen = reopening(context);
+    const select = selection(context);
+    const stream = frames(context, turns);
+    const children = subagents(context);
+    const operations: InnerOperations = {
+      ...list.inner,
+      ...open.inner,
+      ...reopen.inner,
+      ...select.inner,
+      ...stream.inner,
+      ...children.inner,
+    };
+    Object.assign(inner, operations);
+
+    return {
+      ...initialChatState,
+      ...list.actions,
+      ...open.actions,
+      ...reopen.actions,
+      ...select.actions,
+      ...commands(context),
+      ...sending(context, turns),
+      ...queue(context),
+      ...oneWay(context),
+      ...stream.actions,
+      ...pushes(context),
+      ...children.actions,
+    };
+  });
+
+  const poll = createLivePoll({ get: store.getState, after: dependencies.after });
+  store.subscribe((state, previous) => {
+    if (state.subagents !== previous.subagents) poll(state.subagents);
+  });
+  return store;
+}

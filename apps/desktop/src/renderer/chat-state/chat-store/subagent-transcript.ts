@@ -1,0 +1,94 @@
+import type { AcceptedFrame, MobileSequencedFrame } from "../../../shared/chat-frames.ts";
+import type { MessageStatus } from "../../../shared/conversations.ts";
+import type { SubagentMessage } from "./state.ts";
+
+export type Transcript = readonly SubagentMessage[];
+
+/** The user's message to a sub-agent until the HQ has named it. */
+export const pendingRowId = (requestId: string): string => `pending:${requestId}`;
+
+export const appendRow = (
+  transcript: Transcript,
+  row: Omit<SubagentMessage, "ordinal">,
+): Transcript => {
+  const last = Math.max(0, ...transcript.map(({ ordinal }) => ordinal));
+  return [...transcript, { ...row, ordinal: last + 1 }];
+};
+
+/** A sub-agent's conversation goes on while its card is open. */
+export function applyChildFrame(
+  transcript: Transcript,
+  frame: MobileSequencedFrame,
+  at: string,
+): Transcript {
+  switch (frame.type) {
+    case "accepted":
+      return appendRow(renamePending(transcript, frame), {
+        id: frame.assistantMessageId,
+        conversationId: frame.conversationId,
+        turnId: frame.runId,
+        role: "assistant",
+        status: "streaming",
+        content: { type: "assistant", events: [] },
+        createdAt: at,
+        updatedAt: at,
+      });
+    case "event":
+      return changeStreaming(transcript, frame.runId, (row) =>
+        row.content.type === "assistant"
+          ? {
+              ...row,
+              content: { type: "assistant", events: [...row.content.events, frame.event] },
+            }
+          : row,
+      );
+    case "done":
+    case "error": {
+      const status: MessageStatus = frame.type === "error" ? "failed" : frame.outcome;
+      return changeStreaming(transcript, frame.runId, (row) => ({ ...row, status }));
+    }
+    default:
+      return transcript;
+  }
+}
+
+const renamePending = (transcript: Transcript, frame: AcceptedFrame): Transcript =>
+  frame.requestId === undefined
+    ? transcript
+    : transcript.map((row) =>
+        row.id === pendingRowId(frame.requestId ?? "")
+          ? { ...row, id: frame.userMessageId, turnId: frame.runId }
+          : row,
+      );
+
+const changeStreaming = (
+  transcript: Transcript,
+  runId: string,
+  change: (row: SubagentMessage) => SubagentMessage,
+): Transcript =>
+  transcript.map((row) => (row.turnId === runId && row.status === "streaming" ? change(row) : row));
+
+/**
+ * The HQ's rows with those that only the page has yet: what it sent and the HQ doesn't list, and the
+ * replies that are still streaming, of which the page knows more.
+ */
+export function mergeTranscript(
+  current: Transcript,
+  stored: Transcript,
+  isLocal: (id: string) => boolean,
+): { transcript: Transcript; local: Transcript } {
+  const statuses = new Map(stored.map(({ id, status }) => [id, status]));
+  const turns = new Set(stored.map(({ turnId }) => turnId));
+  const isStreaming = ({ id, status }: SubagentMessage) =>
+    status === "streaming" && (statuses.get(id) ?? "streaming") === "streaming";
+
+  const local = current.filter(
+    (row) =>
+      isLocal(row.id) && (isStreaming(row) || !(statuses.has(row.id) || turns.has(row.turnId))),
+  );
+  const localIds = new Set(local.map(({ id }) => id));
+  const transcript = [...stored.filter(({ id }) => !localIds.has(id)), ...local].toSorted(
+    (a, b) => a.ordinal - b.ordinal,
+  );
+  return { transcript, local };
+}

@@ -1,0 +1,145 @@
+import { expect, it } from "vitest";
+import type { ConversationMessage, SubagentSummary } from "../../../shared/conversations.ts";
+import { accepted, c1, done, event, storedRun, summary, word } from "../fixtures.ts";
+import { chatHarness, settle } from "./harness.ts";
+
+const child = (changes: Partial<SubagentSummary> = {}): SubagentSummary => ({
+  id: "s1",
+  status: "running",
+  type: "researcher",
+  name: "Ada's helper",
+  description: "Looks things up",
+  toolCallCount: 0,
+  startedAt: "2026-01-05T12:00:00Z",
+  ...changes,
+});
+const inChild = { conversationId: "s1" };
+
+async function watchingChat(changes: Parameters<typeof chatHarness>[0] = {}) {
+  const chat = chatHarness({ subagentsList: async () => [child()], ...changes });
+  await chat.openChat();
+  chat.get().subscribeSubagent("s1");
+  await settle();
+  return chat;
+}
+const rows = ({ get }: Awaited<ReturnType<typeof watchingChat>>) =>
+  get().subagentUi.s1?.transcript?.map(({ id, status }) => `${id} ${status}`);
+
+it("reads the list every 20 seconds while a sub-agent runs", async () => {
+  const chat = await watchingChat();
+  const reads = () => chat.callsOf("subagentsList").length;
+  const before = reads();
+  await chat.advance(40_000);
+  expect(reads()).toBe(before + 2);
+  chat.bridge.subagentsList = async () => [child({ status: "done" })];
+  await chat.advance(20_000);
+  expect(chat.nextWait()).toBeNull();
+});
+
+it("drops an older answer, and one for a chat that isn't selected any more", async () => {
+  const chat = await watchingChat();
+  const answers: PromiseWithResolvers<SubagentSummary[]>[] = [];
+  chat.bridge.subagentsList = () => {
+    answers.push(Promise.withResolvers());
+    return answers.at(-1)?.promise ?? Promise.resolve([]);
+  };
+  void chat.get().refreshSubagents();
+  void chat.get().refreshSubagents();
+  answers[1]?.resolve([child({ id: "newer" })]);
+  await settle();
+  answers[0]?.resolve([child({ id: "older" })]);
+  await settle();
+  expect(chat.get().subagents.map(({ id }) => id)).toEqual(["newer"]);
+
+  void chat.get().refreshSubagents();
+  chat.get().closeTab("gateway:c1");
+  answers[2]?.resolve([child()]);
+  await settle();
+  expect(chat.get().subagents).toEqual([]);
+});
+
+it("keeps a card's sub-agent subscribed while the page is redrawn", async () => {
+  const chat = await watchingChat();
+  expect(chat.get().isSubagentSubscribed("s1")).toBe(true);
+  chat.get().unsubscribeSubagent("s1");
+  chat.get().subscribeSubagent("s1");
+  await settle();
+  expect(chat.callsOf("chatUnsubscribeConversation")).toEqual([]);
+  chat.get().unsubscribeSubagent("s1");
+  await settle();
+  expect(chat.callsOf("chatUnsubscribeConversation")).toHaveLength(1);
+});
+
+it("shows no banner for a sub-agent's lost link, and revives it with the next card", async () => {
+  const chat = await watchingChat();
+  chat.get().handleConnectionIssue({
+    conversation: { id: "s1", origin: "gateway" },
+    kind: "server",
+    message: "Lost",
+    retryable: true,
+  });
+  expect(chat.get().connectionIssue).toBeNull();
+  expect(chat.get().isSubagentSubscribed("s1")).toBe(false);
+  chat.get().subscribeSubagent("s1");
+  await settle();
+  expect(chat.get().isSubagentSubscribed("s1")).toBe(true);
+});
+
+it("shows a message at once and follows the turn that it starts", async () => {
+  const stored: ConversationMessage[] = [];
+  const answer = Promise.withResolvers<{ ok: true }>();
+  const chat = await watchingChat({
+    subagentResume: () => answer.promise,
+    conversationMessages: async () => ({ items: stored, nextCursor: null }),
+  });
+  await chat.get().loadSubagentTranscript("s1");
+  chat.get().setSubagentDraft("s1", "Go on ");
+  const resumed = chat.get().resumeSubagent("s1", "Go on");
+  expect(rows(chat)).toEqual(["pending:id-1 completed"]);
+
+  await chat.get().applyFrame(accepted("r1", 1, { ...inChild, requestId: "id-1" }));
+  void chat.get().applyFrame({ ...event("r1", 2, word("On it")), ...inChild });
+  await chat.draw();
+  expect(rows(chat)).toEqual(["r1-user completed", "r1-reply streaming"]);
+  expect(chat.get().subagentUi.s1?.transcript?.[1]?.content).toMatchObject({
+    events: [{ text: "On it" }],
+  });
+
+  answer.resolve({ ok: true });
+  await expect(resumed).resolves.toBe(true);
+  expect(chat.get().subagentUi.s1).toMatchObject({ draft: "", sending: false });
+  expect(rows(chat)).toEqual(["r1-user completed", "r1-reply streaming"]);
+
+  stored.push(...storedRun("r1", 1));
+  await chat.get().applyFrame({ ...done("r1", 3), ...inChild });
+  await settle();
+  expect(rows(chat)).toEqual(["r1-user completed", "r1-reply completed"]);
+});
+
+it.each([
+  ["refused", async () => ({ ok: false as const, reason: "It has finished" }), "It has finished"],
+  [
+    "failed",
+    () =>
+      Promise.reject(new Error("Error invoking remote method 'subagents:resume': Error: Offline")),
+    "Offline",
+  ],
+])("takes back a message that %s and says why", async (_, subagentResume, notice) => {
+  const chat = await watchingChat({ subagentResume });
+  await expect(chat.get().resumeSubagent("s1", "Go on")).resolves.toBe(false);
+  expect(rows(chat)).toEqual([]);
+  expect(chat.get().subagentUi.s1).toMatchObject({ notice, sending: false });
+});
+
+it("forgets a chat's sub-agents when another is selected, late answers included", async () => {
+  const page = Promise.withResolvers<{ items: ConversationMessage[]; nextCursor: null }>();
+  const chat = await watchingChat({ conversationMessages: () => page.promise });
+  const loading = chat.get().loadSubagentTranscript("s1");
+  chat.hq.conversations = [summary(), summary({ id: "c2" })];
+  await chat.get().selectConversation({ id: "c2", origin: "gateway" });
+  page.resolve({ items: storedRun("r1", 1), nextCursor: null });
+  await loading;
+  expect(chat.get().subagentUi).toEqual({});
+  expect(chat.get().conversationOwnersByConversation).toEqual({ "gateway:c2": ["main-chat"] });
+  expect(chat.get().selectedConversationRef).not.toEqual(c1);
+});

@@ -1,0 +1,317 @@
+import type { AcceptedFrame, MobileSequencedFrame } from "../../../shared/chat-frames.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import {
+  conversationKey,
+  hqConversation,
+  keyOrNull,
+  sameConversation,
+} from "../conversation-keys.ts";
+import { isTerminalSubagentStatus, rowStatusOf } from "../subagent-groups.ts";
+import type { ChatContext, Provides } from "./context.ts";
+import {
+  type ChatActions,
+  type ChatState,
+  type ConversationOwnerId,
+  initialChatState,
+  type SubagentUiState,
+} from "./state.ts";
+import {
+  appendRow,
+  applyChildFrame,
+  mergeTranscript,
+  pendingRowId,
+  type Transcript,
+} from "./subagent-transcript.ts";
+
+type Actions = Pick<
+  ChatActions,
+  | "refreshSubagents"
+  | "subscribeSubagent"
+  | "unsubscribeSubagent"
+  | "isSubagentSubscribed"
+  | "markSubagentWatchLost"
+  | "loadSubagentTranscript"
+  | "stopSubagent"
+  | "resumeSubagent"
+  | "toggleSubagent"
+  | "toggleSubagentGroup"
+  | "setSubagentDraft"
+  | "dismissSubagentNotice"
+>;
+type Inner = Provides<
+  "clearSubagents" | "isKnownSubagent" | "markSubagentLive" | "applySubagentFrames"
+>;
+
+/** The cards and panels that show a sub-agent live. */
+interface Hold {
+  holders: number;
+  /** Its conversation is known to be subscribed. */
+  live: boolean;
+}
+
+const CLOSED_CARD: SubagentUiState = {
+  expanded: false,
+  groupCollapsed: false,
+  transcriptLoaded: false,
+  draft: "",
+  notice: null,
+  sending: false,
+};
+
+const ownerId = (subagentId: string): ConversationOwnerId => `subagent-live:${subagentId}`;
+
+/** The selected conversation's sub-agents; a sub-agent's id is also that of its own conversation. */
+export function subagents(context: ChatContext): { actions: Actions; inner: Inner } {
+  const { subagentApi, get, set, now, randomId, inner } = context;
+  const holds = new Map<string, Hold>();
+  const known = new Set<string>();
+  /** The rows that the page added to a transcript itself and the HQ hasn't listed yet. */
+  const localRows = new Map<string, Set<string>>();
+  /** Reads of the list by number: an answer older than the one on show is dropped. */
+  let lastRead = 0;
+  let shownRead = 0;
+  /** Grows when everything here is reset. */
+  let generation = 0;
+
+  const cardOf = (id: string) => get().subagentUi[id] ?? CLOSED_CARD;
+  const isSubscribed = (id: string) =>
+    conversationKey(hqConversation(id)) in get().subscribedConversations;
+  const at = () => new Date(now()).toISOString();
+
+  const change = (id: string, changes: Partial<SubagentUiState>) =>
+    set(({ subagentUi }) => ({
+      subagentUi: { ...subagentUi, [id]: { ...CLOSED_CARD, ...subagentUi[id], ...changes } },
+    }));
+
+  const localRowsOf = (id: string): Set<string> => {
+    const rows = localRows.get(id) ?? new Set();
+    localRows.set(id, rows);
+    return rows;
+  };
+
+  /** Resolves with true once the sub-agent's conversation is live for this hold. */
+  async function open(id: string, hold: Hold): Promise<boolean> {
+    await get()
+      .openConversation(hqConversation(id), ownerId(id))
+      .catch(() => {});
+    hold.live = holds.get(id) === hold && isSubscribed(id);
+    return hold.live;
+  }
+
+  const close = (id: string) =>
+    void get()
+      .closeConversation(hqConversation(id), ownerId(id))
+      .catch(() => {});
+
+  async function reload(id: string): Promise<void> {
+    const list = get().refreshSubagents();
+    if (cardOf(id).transcriptLoaded) await get().loadSubagentTranscript(id, true);
+    await list;
+  }
+
+  const actions: Actions = {
+    async refreshSubagents() {
+      const selected = get().selectedConversationRef;
+      if (!selected) {
+        set({ subagents: initialChatState.subagents });
+        return;
+      }
+      lastRead += 1;
+      const read = lastRead;
+      try {
+        const list = await subagentApi().subagentsList(selected.id);
+        const isSelected = keyOrNull(get().selectedConversationRef) === conversationKey(selected);
+        if (!isSelected || read <= shownRead) return;
+        shownRead = read;
+        set({ subagents: list });
+      } catch (error) {
+        inner.handleApiError(error);
+      }
+    },
+
+    subscribeSubagent(id) {
+      const held = holds.get(id);
+      if (held) {
+        held.holders += 1;
+        if (!held.live) void open(id, held).then((live) => (live ? reload(id) : undefined));
+        return;
+      }
+      const { selectedConversationRef, conversations } = get();
+      const isParentListed =
+        selectedConversationRef !== null &&
+        conversations.some((summary) => sameConversation(summary, selectedConversationRef));
+      if (!isParentListed) return;
+      const hold = { holders: 1, live: false };
+      holds.set(id, hold);
+      known.add(id);
+      void open(id, hold);
+    },
+
+    unsubscribeSubagent(id) {
+      const hold = holds.get(id);
+      if (!hold || hold.holders === 0) return;
+      hold.holders -= 1;
+      // A card that is put down and up again while the page is drawn must not lose its frames.
+      queueMicrotask(() => {
+        if (holds.get(id) !== hold || hold.holders > 0) return;
+        holds.delete(id);
+        close(id);
+        change(id, { transcriptLoaded: false });
+      });
+    },
+
+    isSubagentSubscribed(id) {
+      const hold = holds.get(id);
+      return hold !== undefined && hold.holders > 0 && hold.live;
+    },
+
+    markSubagentWatchLost(id) {
+      const hold = holds.get(id);
+      if (hold) hold.live = false;
+    },
+
+    async loadSubagentTranscript(id, force = false) {
+      if (cardOf(id).transcriptLoaded && !force) return;
+      const started = generation;
+      try {
+        const page = await subagentApi().conversationMessages(id);
+        if (generation !== started) return;
+        const rows = localRowsOf(id);
+        const merged = mergeTranscript(cardOf(id).transcript ?? [], page.items, (row) =>
+          rows.has(row),
+        );
+        localRows.set(id, new Set(merged.local.map((row) => row.id)));
+        change(id, { transcript: merged.transcript, transcriptLoaded: true });
+      } catch (error) {
+        if (generation === started) change(id, { notice: ipcErrorMessage(error) });
+      }
+    },
+
+    async stopSubagent(id) {
+      change(id, { notice: null });
+      try {
+        const answer = await subagentApi().subagentStop(id);
+        if (!answer.ok) change(id, { notice: answer.reason });
+      } catch (error) {
+        change(id, { notice: ipcErrorMessage(error) });
+      }
+      await get().refreshSubagents();
+    },
+
+    async resumeSubagent(id, message, { answering = false } = {}) {
+      const requestId = randomId();
+      const rowId = pendingRowId(requestId);
+      const entry = get().subagents.find((subagent) => subagent.id === id);
+      // A sub-agent that waits for an answer takes it into its running turn.
+      const isParked = answering || entry?.status === "waiting_input";
+      const isShownAtOnce = !isParked && actions.isSubagentSubscribed(id);
+      change(id, { sending: true, notice: null });
+      if (isShownAtOnce) {
+        localRowsOf(id).add(rowId);
+        change(id, {
+          transcript: appendRow(cardOf(id).transcript ?? [], {
+            id: rowId,
+            conversationId: id,
+            turnId: requestId,
+            role: "user",
+            status: "completed",
+            content: { type: "user", text: message },
+            createdAt: at(),
+            updatedAt: at(),
+          }),
+        });
+      }
+
+      const notice = await subagentApi()
+        .subagentResume(id, message, requestId)
+        .then((answer) => (answer.ok ? null : answer.reason), ipcErrorMessage);
+      if (notice !== null) {
+        localRowsOf(id).delete(rowId);
+        change(id, {
+          sending: false,
+          notice,
+          ...(isShownAtOnce && {
+            transcript: cardOf(id).transcript?.filter((row) => row.id !== rowId),
+          }),
+        });
+        return false;
+      }
+      const { draft } = cardOf(id);
+      change(id, { sending: false, draft: draft.trim() === message ? "" : draft });
+      await reload(id);
+      return true;
+    },
+
+    toggleSubagent: (id) => change(id, { expanded: !cardOf(id).expanded }),
+    toggleSubagentGroup: (id) => change(id, { groupCollapsed: !cardOf(id).groupCollapsed }),
+    setSubagentDraft: (id, draft) => change(id, { draft }),
+    dismissSubagentNotice: (id) => change(id, { notice: null }),
+  };
+
+  function rememberAccepted(id: string, frame: AcceptedFrame): void {
+    const rows = localRowsOf(id);
+    if (frame.requestId !== undefined && rows.delete(pendingRowId(frame.requestId))) {
+      rows.add(frame.userMessageId);
+    }
+    rows.add(frame.assistantMessageId);
+  }
+
+  return {
+    actions,
+    inner: {
+      clearSubagents() {
+        generation += 1;
+        lastRead += 1;
+        shownRead = lastRead;
+        const held = [...holds.keys()];
+        holds.clear();
+        known.clear();
+        localRows.clear();
+        held.forEach(close);
+        set({ subagents: initialChatState.subagents, subagentUi: initialChatState.subagentUi });
+      },
+
+      isKnownSubagent: (id) => known.has(id),
+
+      markSubagentLive(id) {
+        const hold = holds.get(id);
+        if (hold) hold.live = true;
+      },
+
+      applySubagentFrames(id, frames: readonly MobileSequencedFrame[]) {
+        if (!holds.has(id) || frames.length === 0) return;
+        for (const frame of frames) if (frame.type === "accepted") rememberAccepted(id, frame);
+        const transcript = frames.reduce<Transcript>(
+          (rows, frame) => applyChildFrame(rows, frame, at()),
+          cardOf(id).transcript ?? [],
+        );
+        change(id, { transcript });
+        if (frames.some(({ type }) => type === "done" || type === "error")) void reload(id);
+      },
+    },
+  };
+}
+
+const LIVE_SUBAGENT_POLL_MS = 20_000;
+
+/** Reads the list again and again while one of its sub-agents hasn't finished. */
+export function createLivePoll({
+  get,
+  after,
+}: Pick<ChatContext, "get" | "after">): (list: ChatState["subagents"]) => void {
+  let cancel: (() => void) | null = null;
+  const wait = () => {
+    cancel = after(LIVE_SUBAGENT_POLL_MS, () => {
+      wait();
+      void get().refreshSubagents();
+    });
+  };
+  return (list) => {
+    const isLive = list.some(({ status }) => !isTerminalSubagentStatus(rowStatusOf(status)));
+    if (isLive && !cancel) wait();
+    if (!isLive) {
+      cancel?.();
+      cancel = null;
+    }
+  };
+}

@@ -1,0 +1,176 @@
+import type { ConversationRef, ConversationSummary } from "../../../shared/conversations.ts";
+import { compareText } from "../../lib/compare.ts";
+import { without } from "../../lib/without.ts";
+import {
+  type ConversationKey,
+  conversationKey,
+  keyOrNull,
+  sameConversation,
+} from "../conversation-keys.ts";
+import type { ConversationProjection, ProjectedConversation } from "../projection/model.ts";
+import type { ChatState, SendIntent } from "./state.ts";
+
+type Summaries = readonly ConversationSummary[];
+
+/** Running ones first, then the latest change first. */
+export const sortConversations = (conversations: Summaries): Summaries =>
+  conversations.toSorted(
+    (a, b) =>
+      Number(b.status === "running") - Number(a.status === "running") ||
+      compareText(b.updatedAt, a.updatedAt) ||
+      compareText(b.id, a.id),
+  );
+
+const byKey = (summaries: Summaries): Map<ConversationKey, ConversationSummary> =>
+  new Map(summaries.map((summary) => [conversationKey(summary), summary]));
+
+/** Of two copies the newer one stays; of two equally new ones, the one that has just been read. */
+export function mergeConversations(current: Summaries, incoming: Summaries): Summaries {
+  const merged = byKey(current);
+  for (const summary of incoming) {
+    const known = merged.get(conversationKey(summary));
+    if (!known || summary.revision >= known.revision) merged.set(conversationKey(summary), summary);
+  }
+  return sortConversations([...merged.values()]);
+}
+
+/** A first page replaces the whole list; a row that has changed since keeps its change. */
+export function reconcileFirstPage(current: Summaries, incoming: Summaries): Summaries {
+  const known = byKey(current);
+  return sortConversations(
+    incoming.map((summary) => {
+      const held = known.get(conversationKey(summary));
+      return held && held.revision > summary.revision ? held : summary;
+    }),
+  );
+}
+
+export const isIdle = ({ status, activeTurnId }: RunState): boolean =>
+  status !== "running" && activeTurnId === null;
+
+/** What tells whether a conversation's run has ended. */
+export type RunState = ConversationRef &
+  Pick<ConversationSummary, "status" | "activeTurnId" | "revision">;
+
+/** The unread set with the conversations whose run has just ended out of sight. */
+export function withRunsEndedUnread(
+  state: Pick<ChatState, "conversations" | "selectedConversationRef" | "unreadConversations">,
+  incoming: readonly RunState[],
+): ReadonlySet<ConversationKey> {
+  const { conversations, selectedConversationRef, unreadConversations } = state;
+  const selected = keyOrNull(selectedConversationRef);
+  const ended = incoming
+    .filter((summary) => {
+      const row = conversations.find((known) => sameConversation(known, summary));
+      return row && !isIdle(row) && isIdle(summary) && summary.revision >= row.revision;
+    })
+    .map(conversationKey)
+    .filter((key) => key !== selected && !unreadConversations.has(key));
+  return ended.length > 0 ? new Set([...unreadConversations, ...ended]) : unreadConversations;
+}
+
+type Working = Pick<ChatState, "sending" | "localTurnIds">;
+
+/** Ends "working" where a summary shows that this window's last run is over. */
+export function withRunsSettled(
+  state: Working &
+    Pick<ChatState, "conversations" | "projections" | "ordinarySendIntentsByConversation">,
+  incoming: readonly RunState[],
+): Working {
+  return incoming.reduce<Working>(
+    (working, summary) => {
+      const key = conversationKey(summary);
+      const turnId = state.localTurnIds[key];
+      if (!state.sending[key] && turnId === undefined) return working;
+      const row = state.conversations.find((known) => sameConversation(known, summary));
+      const knownRevision = Math.max(
+        row?.revision ?? 0,
+        state.projections[key]?.conversation.revision ?? 0,
+      );
+      const isOver =
+        isIdle(summary) &&
+        summary.revision >= knownRevision &&
+        !isUnacceptedSend(state.ordinarySendIntentsByConversation[key]?.[turnId ?? ""]);
+      return isOver ? settled(working, key) : working;
+    },
+    { sending: state.sending, localTurnIds: state.localTurnIds },
+  );
+}
+
+export const settled = ({ sending, localTurnIds }: Working, key: ConversationKey): Working => ({
+  sending: { ...sending, [key]: false },
+  localTurnIds: without(localTurnIds, key),
+});
+
+export const isUnacceptedSend = (intent: SendIntent | undefined): boolean =>
+  intent !== undefined && !intent.acceptedByHq;
+
+/** A conversation's summary: that of its projection, which is newer, or else its row. */
+export type ConversationSource =
+  | { readonly source: "projection"; readonly summary: ProjectedConversation }
+  | { readonly source: "list"; readonly summary: ConversationSummary };
+
+export function conversationSourceFor(
+  state: Pick<ChatState, "conversations" | "projections">,
+  ref: ConversationRef,
+): ConversationSource | null {
+  const projection = state.projections[conversationKey(ref)];
+  if (projection) return { source: "projection", summary: projection.conversation };
+  const row = state.conversations.find((summary) => sameConversation(summary, ref));
+  return row ? { source: "list", summary: row } : null;
+}
+
+/** The open conversation with what the HQ now says of it; its queue is the frames' business. */
+export function reconcileConversationSummary(
+  current: ProjectedConversation,
+  authoritative: ConversationSummary,
+): ProjectedConversation {
+  const { pendingCount, pendingScheduling, queueRevision } = current;
+  return {
+    ...current,
+    ...authoritative,
+    // The HQ leaves out what isn't set, and an earlier value must not outlive that.
+    effort: authoritative.effort ?? null,
+    goal: authoritative.goal ?? null,
+    pendingCount,
+    pendingScheduling,
+    queueRevision,
+  };
+}
+
+/** A row follows what the frames tell of the run; the very same list when it does already. */
+export function mirrorRunState(conversations: Summaries, run: RunState): Summaries {
+  const { status, activeTurnId, revision } = run;
+  const place = conversations.findIndex((summary) => sameConversation(summary, run));
+  const row = conversations[place];
+  if (
+    !row ||
+    (row.status === status && row.activeTurnId === activeTurnId && row.revision >= revision)
+  ) {
+    return conversations;
+  }
+  const mirrored = { ...row, status, activeTurnId, revision: Math.max(row.revision, revision) };
+  return sortConversations(conversations.with(place, mirrored));
+}
+
+/** Untouched since it was created: it is used in place of a new one, and lists leave it out. */
+export const isUnusedConversation = (summary: ConversationSummary): boolean =>
+  (summary.kind ?? "user") === "user" &&
+  summary.status === "idle" &&
+  summary.activeTurnId === null &&
+  summary.lastSeq === 0 &&
+  summary.lastMessagePreview === null &&
+  !summary.pendingCount &&
+  !summary.offline &&
+  !summary.readOnly;
+
+/** Why nothing can be sent while the follow-ups are held back. */
+export function queuePauseNotice(projection: ConversationProjection | undefined): string | null {
+  if (!projection?.queuePaused) return null;
+  const reply = projection.timeline.findLast((entry) => entry.kind === "assistant_segment");
+  const cancelled =
+    reply && projection.liveSegments.get(reply.assistantMessageId)?.status === "cancelled";
+  return cancelled
+    ? "Response cancelled. Your Follow Ups wait. Resume or remove them before sending."
+    : "Follow Ups paused. Resume or remove them before sending.";
+}

@@ -1,0 +1,23 @@
+import type { ConversationRef, ConversationSummary } from "../../shared/conversations.ts";
+
+/** Names a conversation in every record that the page keeps by conversation. */
+export type ConversationKey = string;
+
+export const conversationKey = ({ origin, id }: ConversationRef): ConversationKey =>
+  `${origin}:${id}`;
+
+export function conversationRefFromKey(key: ConversationKey): ConversationRef {
+  const colon = key.indexOf(":");
+  return { id: key.slice(colon + 1), origin: key.slice(0, colon) as ConversationRef["origin"] };
+}
+
+export const keyOrNull = (ref: ConversationRef | null): ConversationKey | null =>
+  ref && conversationKey(ref);
+
+export const refFor = ({ id, origin }: ConversationSummary): ConversationRef => ({ id, origin });
+
+export const sameConversation = (summary: ConversationSummary, ref: ConversationRef): boolean =>
+  summary.id === ref.id && summary.origin === ref.origin;
+
+/** The conversation that a frame of the HQ belongs to. */
+export const hqConversation = (id: string): ConversationRef => ({ id, origin: "gateway" });

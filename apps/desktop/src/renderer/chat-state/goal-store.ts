@@ -1,0 +1,127 @@
+import { create } from "zustand";
+import type { GoalOperation, GoalSnapshot } from "../../shared/work.ts";
+import { api } from "../lib/bridge.ts";
+import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { createKeyedReads } from "../lib/keyed-reads.ts";
+import { without } from "../lib/without.ts";
+import { goalErrorSentence } from "./goal-words.ts";
+
+type PerConversation<T> = Readonly<Record<string, T>>;
+
+export interface GoalStore {
+  readonly snapshots: PerConversation<GoalSnapshot>;
+  /** The HQ answered that the conversation has no goal. */
+  readonly missing: PerConversation<true>;
+  readonly errors: PerConversation<string | null>;
+  readonly pending: PerConversation<GoalOperation["type"] | undefined>;
+  readonly expanded: PerConversation<boolean>;
+  /** The goal whose band the user has put away. */
+  readonly dismissed: PerConversation<string>;
+  load(conversationId: string): Promise<void>;
+  command(conversationId: string, operation: GoalOperation): Promise<void>;
+  refreshForConversation(conversationId: string): void;
+  refreshAll(): void;
+  toggleExpanded(conversationId: string): void;
+  dismiss(conversationId: string, goalId: string): void;
+}
+
+/** Neither `load` nor `command` rejects: what went wrong stands in `errors`. */
+export const createGoalStore = () =>
+  create<GoalStore>()((set, get) => {
+    const reads = createKeyedReads();
+    const readErrors = new Set<string>();
+
+    const setError = (id: string, error: string | null) =>
+      set(({ errors }) => ({ errors: { ...errors, [id]: error } }));
+
+    const apply = (id: string, snapshot: GoalSnapshot) =>
+      set(({ snapshots, missing }) => {
+        const held = snapshots[id];
+        if (held && held.cursor > snapshot.cursor) return {};
+        return { snapshots: { ...snapshots, [id]: snapshot }, missing: without(missing, id) };
+      });
+
+    const markMissing = (id: string) =>
+      set(({ snapshots, missing }) => ({
+        snapshots: without(snapshots, id),
+        missing: { ...missing, [id]: true },
+      }));
+
+    return {
+      snapshots: {},
+      missing: {},
+      errors: {},
+      pending: {},
+      expanded: {},
+      dismissed: {},
+
+      load: (id) =>
+        reads.join(id, async (isCurrent) => {
+          try {
+            const snapshot = await api().goalGet(id);
+            if (!isCurrent()) return;
+            if (snapshot) apply(id, snapshot);
+            else markMissing(id);
+            // What a command was refused for stays until the next command.
+            if (readErrors.delete(id)) setError(id, null);
+          } catch (error) {
+            if (!isCurrent()) return;
+            readErrors.add(id);
+            setError(id, ipcErrorMessage(error));
+          }
+        }),
+
+      async command(id, operation) {
+        if (!get().snapshots[id]) await get().load(id);
+        if (get().pending[id]) return;
+        const snapshot = get().snapshots[id];
+        if (!snapshot) {
+          setError(id, "Goals are not available on this HQ.");
+          return;
+        }
+        reads.supersede(id);
+        readErrors.delete(id);
+        set(({ pending }) => ({ pending: { ...pending, [id]: operation.type } }));
+        setError(id, null);
+        const goal = operation.type === "create" ? null : snapshot.goal;
+        try {
+          const answer = await api().goalCommand(id, {
+            agentId: snapshot.agentId,
+            requestId: crypto.randomUUID(),
+            goalId: goal?.id ?? null,
+            expectedControlRevision: goal?.controlRevision ?? null,
+            operation,
+          });
+          reads.supersede(id);
+          if (answer.ok) {
+            apply(id, answer.result.snapshot);
+            return;
+          }
+          const { error: refusal, message } = answer;
+          if (refusal?.snapshot) apply(id, refusal.snapshot);
+          setError(id, refusal ? goalErrorSentence(refusal.reason, refusal.message) : message);
+          if (refusal?.reason === "revision_conflict" && !refusal.snapshot) await get().load(id);
+        } catch (error) {
+          reads.supersede(id);
+          setError(id, ipcErrorMessage(error));
+        } finally {
+          set(({ pending }) => ({ pending: without(pending, id) }));
+        }
+      },
+
+      refreshForConversation(id) {
+        if (get().snapshots[id]) void get().load(id);
+      },
+      refreshAll() {
+        for (const id of Object.keys(get().snapshots)) void get().load(id);
+      },
+      toggleExpanded(id) {
+        set(({ expanded }) => ({ expanded: { ...expanded, [id]: !expanded[id] } }));
+      },
+      dismiss(id, goalId) {
+        set(({ dismissed }) => ({ dismissed: { ...dismissed, [id]: goalId } }));
+      },
+    };
+  });
+
+export const useGoalStore = createGoalStore();

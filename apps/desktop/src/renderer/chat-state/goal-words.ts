@@ -1,0 +1,170 @@
+import type { GoalSummary } from "../../shared/conversations.ts";
+import type { GoalRecord, GoalStatus } from "../../shared/work.ts";
+import { clockInWords, localTimeZone } from "../lib/clock.ts";
+
+export const VERIFIED_FROM_REPLY = "Verified from the reply text";
+
+export interface GoalState {
+  readonly label: string;
+  readonly glyph:
+    | "checking"
+    | "working"
+    | "waiting"
+    | "paused"
+    | "blocked"
+    | "limit"
+    | "done"
+    | "cancelled"
+    | "unknown";
+}
+
+export function goalStateLabel(
+  status: string,
+  activity?: string,
+  reasonCode?: string,
+  wakeAt?: string,
+): GoalState {
+  switch (status) {
+    case "active":
+      if (activity === "verifying") return { label: "Checking result", glyph: "checking" };
+      return { label: activity === "stopping" ? "Stopping" : "Working", glyph: "working" };
+    case "waiting":
+      return { label: waitingLabel(reasonCode, localClock(wakeAt)), glyph: "waiting" };
+    case "paused":
+      return { label: "Paused", glyph: "paused" };
+    case "blocked":
+      return { label: "Blocked", glyph: "blocked" };
+    case "limit_reached":
+      return { label: "Limit reached", glyph: "limit" };
+    case "completed":
+      return { label: "Completed", glyph: "done" };
+    case "cancelled":
+      return { label: "Cleared", glyph: "cancelled" };
+    default:
+      return { label: "Goal", glyph: "unknown" };
+  }
+}
+
+function waitingLabel(reasonCode: string | undefined, time: string | null): string {
+  switch (reasonCode) {
+    case "daily_limit":
+      return time
+        ? `Waiting · daily limit reached · continues at ${time}`
+        : "Waiting · daily limit reached";
+    case "retry_delay":
+      return time ? `Waiting · retrying at ${time}` : "Waiting to retry";
+    default:
+      return "Waiting for input";
+  }
+}
+
+const localClock = (instant: string | undefined): string | null =>
+  Number.isNaN(Date.parse(instant ?? "")) || !instant
+    ? null
+    : clockInWords(instant, localTimeZone());
+
+const UNFINISHED: readonly GoalStatus[] = [
+  "active",
+  "waiting",
+  "paused",
+  "blocked",
+  "limit_reached",
+];
+
+/** Still the agent's to pursue, whether it works on it now or not. */
+export const isUnfinishedGoal = ({ status }: Pick<GoalSummary, "status">): boolean =>
+  UNFINISHED.includes(status);
+
+/** Where the goal band stands: in place of the pinned strips, above them, or nowhere. */
+export function goalBandMode(
+  goal: Pick<GoalSummary, "id" | "status"> | null | undefined,
+  dismissedGoalId?: string,
+): "none" | "absorb" | "above" {
+  if (!goal) return "none";
+  if (isUnfinishedGoal(goal)) return "absorb";
+  return goal.status === "cancelled" || goal.id === dismissedGoalId ? "none" : "above";
+}
+
+export function goalMetaLine(
+  summary: Pick<GoalSummary, "checksVerified" | "checksTotal" | "iteration">,
+  record: Pick<GoalRecord, "pursuingDurationMs" | "usage"> | null | undefined,
+  { compact = false }: { readonly compact?: boolean } = {},
+): string {
+  const checks = `${summary.checksVerified} of ${summary.checksTotal}`;
+  if (compact) return checks;
+  const parts = [`${checks} checks`, `iteration ${summary.iteration}`];
+  if (record) {
+    parts.push(formatDuration(record.pursuingDurationMs));
+    const { usdEstimate } = record.usage;
+    if (usdEstimate !== null) parts.push(`USD ${usdEstimate.toFixed(2)}`);
+  }
+  return parts.join(" · ");
+}
+
+export function limitsLine(limits: GoalRecord["limits"]): string {
+  const { maxIterations, maxDurationMs, maxProviderRequests, maxTokens } = limits;
+  const parts = [
+    `${maxIterations} iterations`,
+    formatDuration(maxDurationMs),
+    `${maxProviderRequests} requests`,
+  ];
+  if (maxTokens !== null) parts.push(`${maxTokens.toLocaleString("en-US")} tokens`);
+  return parts.join(" · ");
+}
+
+/** "1 h 5 m", "3 m", "59 s" */
+export function formatDuration(ms: number): string {
+  const seconds = Math.max(0, Math.floor(ms / 1000));
+  const hours = Math.floor(seconds / 3600);
+  const minutes = Math.floor((seconds % 3600) / 60);
+  if (hours > 0) return minutes > 0 ? `${hours} h ${minutes} m` : `${hours} h`;
+  return minutes > 0 ? `${minutes} m` : `${seconds} s`;
+}
+
+export const startedBy = ({ createdBy }: Pick<GoalRecord, "createdBy">, agentName: string) =>
+  createdBy === "agent" ? `Started by ${agentName}` : "Started by you";
+
+export function goalErrorSentence(reason: string, hqMessage: string): string {
+  if (reason === "revision_conflict") return "The goal changed. Try again.";
+  if (reason === "goal_busy") return "The goal is busy. Try again in a moment.";
+  return hqMessage;
+}
+
+export interface VisibleCheck {
+  readonly id: string;
+  readonly text: string;
+  readonly verified: boolean;
+  readonly fromReply: boolean;
+}
+
+/** Agents note a check's id behind its text. */
+const INTERNAL_ID =
+  /\s*\((?:id\s*[:=]?\s*)?[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}\)/gi;
+
+/** The checks as people read them: without ids, and each once. */
+export function visibleChecks(
+  criteria: readonly Pick<
+    GoalRecord["criteria"][number],
+    "id" | "description" | "status" | "verifiedBy"
+  >[],
+): VisibleCheck[] {
+  const checks = new Map<string, VisibleCheck>();
+  for (const { id, description, status, verifiedBy } of criteria) {
+    const text = description.replace(INTERNAL_ID, "").replace(/\s+/g, " ").trim();
+    if (text === "") continue;
+    const key = text.toLowerCase();
+    const known = checks.get(key) ?? { id, text, verified: false, fromReply: false };
+    const verified = status === "verified";
+    checks.set(
+      key,
+      verified
+        ? {
+            ...known,
+            verified,
+            fromReply: verifiedBy === "reply" && (known.fromReply || !known.verified),
+          }
+        : known,
+    );
+  }
+  return [...checks.values()];
+}

@@ -1,0 +1,51 @@
+import type { ConversationBootstrap } from "../../../shared/conversations.ts";
+import { draftBridges, registerInput, registerMessage } from "./identity.ts";
+import type { ConversationProjection, TimelineEntry } from "./model.ts";
+import { byEnqueueOrder, byOrdinal, queueOrderOf } from "./order.ts";
+import { segmentFromMessage } from "./segments.ts";
+import {
+  assistantEntry,
+  inputEntry,
+  isVisibleInput,
+  messageEntry,
+  upsertInput,
+} from "./timeline.ts";
+
+/** The projection of a conversation as the HQ's one atomic read of it shows it. */
+export function projectionFromBootstrap(bootstrap: ConversationBootstrap): ConversationProjection {
+  const { messages, pendingInputs, queuePaused, queueRevision, throughSeq } = bootstrap;
+  const identityBridges = draftBridges();
+  for (const message of messages) registerMessage(identityBridges, message);
+  for (const input of pendingInputs) registerInput(identityBridges, input);
+
+  const queueOrder = queueOrderOf(pendingInputs);
+  const queue = { queuePaused, queueRevision, pendingFollowUpCount: queueOrder.length };
+  return {
+    conversation: { ...bootstrap.conversation, ...queue, lastSeq: throughSeq },
+    messages: new Map(messages.map((message) => [message.id, message])),
+    nextCursor: bootstrap.nextCursor,
+    inputs: new Map(pendingInputs.map((input) => [input.inputId, input])),
+    queueOrder,
+    timeline: timelineOf(bootstrap),
+    liveSegments: new Map(
+      messages
+        .filter(({ role }) => role === "assistant")
+        .map((message) => [message.id, segmentFromMessage(message)]),
+    ),
+    ...queue,
+    lastAppliedSeq: throughSeq,
+    identityBridges,
+  };
+}
+
+function timelineOf({ messages, pendingInputs }: ConversationBootstrap): readonly TimelineEntry[] {
+  const history = messages.toSorted(byOrdinal).map(({ id, role, runId, turnId }) => {
+    if (role === "assistant") return assistantEntry(id, runId, turnId);
+    const input = pendingInputs.find(({ userMessageId }) => userMessageId === id);
+    return input ? inputEntry(input) : messageEntry(id);
+  });
+  return pendingInputs
+    .toSorted(byEnqueueOrder)
+    .filter(isVisibleInput)
+    .reduce<readonly TimelineEntry[]>(upsertInput, history);
+}

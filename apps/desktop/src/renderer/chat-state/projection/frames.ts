@@ -1,0 +1,139 @@
+import type {
+  DoneFrame,
+  ErrorFrame,
+  EventFrame,
+  MobileAgentEvent,
+  MobileSequencedFrame,
+  QueueTransitionFrame,
+} from "../../../shared/chat-frames.ts";
+import { reconcileAccepted } from "./accepted.ts";
+import { applyItemFrame } from "./inputs.ts";
+import {
+  type ConversationProjection,
+  optimisticReplyId,
+  type ProjectedConversation,
+  type SegmentStatus,
+} from "./model.ts";
+import { newSegment, withSegment } from "./segments.ts";
+import { withSequence } from "./sequence.ts";
+import { assistantEntry, upsertAssistant } from "./timeline.ts";
+
+export interface Applied {
+  /** The very same projection when the frames change nothing. */
+  readonly state: ConversationProjection;
+  /** The last frame before a gap; nothing after it is applied. */
+  readonly gapAfter: number | null;
+}
+
+/** Applies frames in their order; the events of one reply are added to it together. */
+export function applyFrames(
+  projection: ConversationProjection,
+  frames: readonly MobileSequencedFrame[],
+): Applied {
+  let state = projection;
+  let words: EventFrame[] = [];
+  const addWords = () => {
+    state = appendEvents(state, words);
+    words = [];
+  };
+
+  for (const frame of frames) {
+    const lastSeq = words.at(-1)?.seq ?? state.lastAppliedSeq;
+    if (frame.seq <= lastSeq) continue;
+    if (frame.seq !== lastSeq + 1) {
+      addWords();
+      return { state, gapAfter: lastSeq };
+    }
+    if (frame.type !== "event" || frame.segmentTurnId !== words[0]?.segmentTurnId) addWords();
+    if (frame.type === "event") words.push(frame);
+    else state = withSequence(applyNext(state, frame), frame.seq);
+  }
+  addWords();
+  return { state, gapAfter: null };
+}
+
+function applyNext(
+  projection: ConversationProjection,
+  frame: Exclude<MobileSequencedFrame, EventFrame>,
+): ConversationProjection {
+  switch (frame.type) {
+    case "accepted":
+      return reconcileAccepted(projection, frame).state;
+    case "done":
+    case "error":
+      return endRun(projection, frame);
+    case "queue_paused":
+    case "queue_resumed":
+      return applyQueueFrame(projection, frame);
+    default:
+      return applyItemFrame(projection, frame);
+  }
+}
+
+function appendEvents(
+  projection: ConversationProjection,
+  frames: readonly EventFrame[],
+): ConversationProjection {
+  const last = frames.at(-1);
+  if (!last) return projection;
+  const events = frames.map(({ event }) => event);
+  return withSequence(extendReply(projection, last, events, "streaming"), last.seq);
+}
+
+function endRun(
+  projection: ConversationProjection,
+  frame: DoneFrame | ErrorFrame,
+): ConversationProjection {
+  const ended = extendReply(projection, frame, closingEvents(frame), terminalStatus(frame));
+  const { conversation } = ended;
+  // The end of another run says nothing about the one that is active now.
+  if (conversation.activeTurnId !== frame.runId) return ended;
+  const status: ProjectedConversation["status"] =
+    frame.type === "done" && frame.outcome === "interrupted" ? "interrupted" : "idle";
+  return { ...ended, conversation: { ...conversation, activeTurnId: null, status } };
+}
+
+const terminalStatus = (frame: DoneFrame | ErrorFrame): SegmentStatus =>
+  frame.type === "error" ? "failed" : frame.outcome;
+
+const closingEvents = (frame: DoneFrame | ErrorFrame): MobileAgentEvent[] =>
+  frame.type === "error"
+    ? [
+        {
+          type: "error",
+          error: frame.error,
+          ...(frame.providerFailure && { providerFailure: frame.providerFailure }),
+        },
+      ]
+    : [];
+
+/** A reply whose message isn't known yet is shown all the same, under an id of the page's own. */
+function extendReply(
+  projection: ConversationProjection,
+  { runId, segmentTurnId }: EventFrame | DoneFrame | ErrorFrame,
+  newEvents: readonly MobileAgentEvent[],
+  status: SegmentStatus,
+): ConversationProjection {
+  const id =
+    projection.identityBridges.assistantMessageIdBySegmentTurnId.get(segmentTurnId) ??
+    optimisticReplyId(segmentTurnId);
+  const known = projection.liveSegments.get(id);
+  const segment = known ?? newSegment(id, runId, segmentTurnId);
+  const events = newEvents.length > 0 ? [...segment.events, ...newEvents] : segment.events;
+  const extended = withSegment(projection, { ...segment, events, status });
+  // A known reply has its place, and looking for it would cost more than the frame itself.
+  return known
+    ? extended
+    : {
+        ...extended,
+        timeline: upsertAssistant(projection.timeline, assistantEntry(id, runId, segmentTurnId)),
+      };
+}
+
+function applyQueueFrame(
+  projection: ConversationProjection,
+  { queuePaused, queueRevision, pendingFollowUpCount }: QueueTransitionFrame,
+): ConversationProjection {
+  const queue = { queuePaused, queueRevision, pendingFollowUpCount };
+  return { ...projection, ...queue, conversation: { ...projection.conversation, ...queue } };
+}

@@ -1,0 +1,122 @@
+import type { ConversationMessage, MessagePage } from "../../../shared/conversations.ts";
+import { type BridgeDraft, draftBridges, isReply, registerMessage } from "./identity.ts";
+import {
+  type ConversationProjection,
+  type LiveSegment,
+  type TimelineEntry,
+  UNPLACED_ORDINAL,
+} from "./model.ts";
+import { byOrdinal } from "./order.ts";
+import { segmentFromMessage } from "./segments.ts";
+import { assistantEntry, messageEntry } from "./timeline.ts";
+
+/** Adds a page of older messages; what the page shows already stays as it is. */
+export function prependMessagePage(
+  projection: ConversationProjection,
+  page: Pick<MessagePage, "items" | "nextCursor">,
+): ConversationProjection {
+  const identityBridges = draftBridges(projection.identityBridges);
+  const messages = new Map(projection.messages);
+  const liveSegments = new Map(projection.liveSegments);
+  const entries = new Map(projection.timeline.map((entry) => [entryId(entry), entry]));
+  const place = (entry: TimelineEntry) => entries.set(entryId(entry), entry);
+  const inputIds = new Map(
+    [...identityBridges.userMessageIdByInputId].map(([inputId, messageId]) => [messageId, inputId]),
+  );
+
+  for (const item of page.items.toSorted(byOrdinal)) {
+    const id = canonicalId(messages, identityBridges, item);
+    const message = merge(messages.get(id), { ...item, id });
+    messages.set(id, message);
+    registerMessage(identityBridges, message);
+
+    const inputId = inputIds.get(id);
+    if (message.role === "assistant") {
+      liveSegments.set(id, mergeSegment(liveSegments.get(id), segmentFromMessage(message)));
+      place(assistantEntry(id, message.runId, message.turnId));
+    } else if (inputId) {
+      entries.delete(entryId(messageEntry(id)));
+      place({ kind: "input", inputId, userMessageId: id });
+    } else {
+      place(messageEntry(id));
+    }
+  }
+
+  return {
+    ...projection,
+    messages,
+    liveSegments,
+    identityBridges,
+    timeline: historyFirst([...entries.values()], messages),
+    nextCursor: page.nextCursor,
+  };
+}
+
+/** The id under which the page already knows the message. */
+function canonicalId(
+  messages: ReadonlyMap<string, ConversationMessage>,
+  bridges: BridgeDraft,
+  message: ConversationMessage,
+): string {
+  const { id, role, runId, turnId, deliveryKind } = message;
+  if (role === "assistant") {
+    return (isReply(message) && bridges.assistantMessageIdBySegmentTurnId.get(turnId)) || id;
+  }
+  if (deliveryKind === "steer" || messages.has(id)) return id;
+  // Only a message that the HQ had not placed yet can turn out to be this one.
+  const started = bridges.userMessageIdByRunId.get(runId);
+  return started && messages.get(started)?.ordinal === UNPLACED_ORDINAL ? started : id;
+}
+
+function merge(
+  stored: ConversationMessage | undefined,
+  item: ConversationMessage,
+): ConversationMessage {
+  if (!stored) return item;
+  const place = stored.ordinal === UNPLACED_ORDINAL ? item : stored;
+  return { ...item, ...stored, ordinal: place.ordinal, createdAt: place.createdAt };
+}
+
+const mergeSegment = (live: LiveSegment | undefined, history: LiveSegment): LiveSegment => ({
+  ...history,
+  ...live,
+  events: live?.events.length ? live.events : history.events,
+});
+
+/** What the HQ has placed, in its order; then what it hasn't, as it stood. */
+function historyFirst(
+  timeline: readonly TimelineEntry[],
+  messages: ReadonlyMap<string, ConversationMessage>,
+): TimelineEntry[] {
+  const placed: { entry: TimelineEntry; message: ConversationMessage }[] = [];
+  const rest: TimelineEntry[] = [];
+  for (const entry of timeline) {
+    const message = messages.get(messageIdOf(entry) ?? "");
+    if (message && message.ordinal !== UNPLACED_ORDINAL) placed.push({ entry, message });
+    else rest.push(entry);
+  }
+  placed.sort((a, b) => byOrdinal(a.message, b.message));
+  return [...placed.map(({ entry }) => entry), ...rest];
+}
+
+function messageIdOf(entry: TimelineEntry): string | undefined {
+  switch (entry.kind) {
+    case "message":
+      return entry.messageId;
+    case "input":
+      return entry.userMessageId;
+    case "assistant_segment":
+      return entry.assistantMessageId;
+  }
+}
+
+function entryId(entry: TimelineEntry): string {
+  switch (entry.kind) {
+    case "message":
+      return `message:${entry.messageId}`;
+    case "input":
+      return `input:${entry.inputId}`;
+    case "assistant_segment":
+      return `reply:${entry.assistantMessageId}`;
+  }
+}

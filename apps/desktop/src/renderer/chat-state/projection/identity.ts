@@ -1,0 +1,48 @@
+import type { AcceptedFrame, PendingInput } from "../../../shared/chat-frames.ts";
+import type { ConversationMessage } from "../../../shared/conversations.ts";
+import type { IdentityBridges } from "./model.ts";
+
+/** A copy to add to; it becomes part of a projection once all is registered. */
+export type BridgeDraft = { readonly [Name in keyof IdentityBridges]: Map<string, string> };
+
+export const draftBridges = (from?: IdentityBridges): BridgeDraft => ({
+  userMessageIdByRunId: new Map(from?.userMessageIdByRunId),
+  userMessageIdByInputId: new Map(from?.userMessageIdByInputId),
+  assistantMessageIdBySegmentTurnId: new Map(from?.assistantMessageIdBySegmentTurnId),
+  assistantMessageIdByInputId: new Map(from?.assistantMessageIdByInputId),
+});
+
+export function registerMessage(bridges: BridgeDraft, message: ConversationMessage): void {
+  if (message.role === "user") {
+    // A run belongs to the message that started it, not to one that steered it.
+    if (message.deliveryKind !== "steer") {
+      bridges.userMessageIdByRunId.set(message.runId, message.id);
+    }
+  } else if (isReply(message)) {
+    bridges.assistantMessageIdBySegmentTurnId.set(message.turnId, message.id);
+  }
+}
+
+/** A notice can share the turn of a reply and must not take its events. */
+export const isReply = ({ role, content }: ConversationMessage): boolean =>
+  role === "assistant" && content.type === "assistant";
+
+type RunIds = Pick<
+  AcceptedFrame,
+  "runId" | "segmentTurnId" | "userMessageId" | "assistantMessageId"
+>;
+
+export function registerRun(bridges: BridgeDraft, run: Partial<RunIds>): void {
+  const { runId, segmentTurnId, userMessageId, assistantMessageId } = run;
+  if (runId && userMessageId) bridges.userMessageIdByRunId.set(runId, userMessageId);
+  if (segmentTurnId && assistantMessageId) {
+    bridges.assistantMessageIdBySegmentTurnId.set(segmentTurnId, assistantMessageId);
+  }
+}
+
+export function registerInput(bridges: BridgeDraft, input: PendingInput): void {
+  registerRun(bridges, input);
+  const { inputId, userMessageId, assistantMessageId } = input;
+  if (userMessageId) bridges.userMessageIdByInputId.set(inputId, userMessageId);
+  if (assistantMessageId) bridges.assistantMessageIdByInputId.set(inputId, assistantMessageId);
+}

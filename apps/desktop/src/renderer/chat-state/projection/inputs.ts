@@ -1,0 +1,83 @@
+import type {
+  InputDeliveredFrame,
+  InputTransitionFrame,
+  PendingInput,
+} from "../../../shared/chat-frames.ts";
+import { withEntry } from "./hot-map.ts";
+import { draftBridges, registerInput } from "./identity.ts";
+import type { ConversationProjection, TimelineEntry } from "./model.ts";
+import { queueOrderOf } from "./order.ts";
+import { newSegment } from "./segments.ts";
+import {
+  assistantEntry,
+  isVisibleInput,
+  upsertAssistant,
+  upsertInput,
+  withoutInput,
+} from "./timeline.ts";
+
+/** A steer or follow-up was queued, changed, removed, delivered or failed. */
+export function applyItemFrame(
+  projection: ConversationProjection,
+  frame: InputTransitionFrame | InputDeliveredFrame,
+): ConversationProjection {
+  if (frame.type === "input_delivered") return deliver(projection, frame);
+  return withInput(
+    projection,
+    frame.input,
+    frame.queueRevision,
+    placed(projection.timeline, frame.input),
+  );
+}
+
+function placed(timeline: readonly TimelineEntry[], input: PendingInput): readonly TimelineEntry[] {
+  if (isVisibleInput(input)) return upsertInput(timeline, input);
+  return input.state === "removed" ? withoutInput(timeline, input.inputId) : timeline;
+}
+
+function deliver(
+  projection: ConversationProjection,
+  {
+    input,
+    queueRevision,
+    runId,
+    segmentTurnId,
+    userMessageId,
+    assistantMessageId,
+  }: InputDeliveredFrame,
+): ConversationProjection {
+  const delivered = { ...input, runId, segmentTurnId, userMessageId, assistantMessageId };
+  const identityBridges = draftBridges(projection.identityBridges);
+  registerInput(identityBridges, delivered);
+  const segment =
+    projection.liveSegments.get(assistantMessageId) ??
+    newSegment(assistantMessageId, runId, segmentTurnId);
+  const timeline = upsertAssistant(
+    upsertInput(projection.timeline, delivered),
+    assistantEntry(assistantMessageId, runId, segmentTurnId),
+  );
+  return {
+    ...withInput(projection, delivered, queueRevision, timeline),
+    identityBridges,
+    liveSegments: withEntry(projection.liveSegments, assistantMessageId, segment),
+  };
+}
+
+function withInput(
+  projection: ConversationProjection,
+  input: PendingInput,
+  queueRevision: number,
+  timeline: readonly TimelineEntry[],
+): ConversationProjection {
+  const inputs = new Map(projection.inputs).set(input.inputId, input);
+  const queueOrder = queueOrderOf(inputs.values());
+  const queue = { queueRevision, pendingFollowUpCount: queueOrder.length };
+  return {
+    ...projection,
+    inputs,
+    queueOrder,
+    timeline,
+    ...queue,
+    conversation: { ...projection.conversation, ...queue },
+  };
+}

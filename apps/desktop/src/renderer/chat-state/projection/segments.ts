@@ -1,0 +1,42 @@
+import type { ConversationMessage, MessageStatus } from "../../../shared/conversations.ts";
+import { withEntry } from "./hot-map.ts";
+import { isReply } from "./identity.ts";
+import type { ConversationProjection, LiveSegment, SegmentStatus } from "./model.ts";
+
+export const newSegment = (
+  assistantMessageId: string,
+  runId: string,
+  segmentTurnId: string,
+): LiveSegment => ({ assistantMessageId, runId, segmentTurnId, events: [], status: "streaming" });
+
+export const segmentFromMessage = (message: ConversationMessage): LiveSegment => ({
+  assistantMessageId: message.id,
+  runId: message.runId,
+  segmentTurnId: message.turnId,
+  events: message.content.type === "assistant" ? message.content.events : [],
+  status: segmentStatus(message.status),
+});
+
+const segmentStatus = (status: MessageStatus): SegmentStatus =>
+  status === "accepted" ? "streaming" : status;
+
+/** A reply and, once the HQ has stored it, its message always tell the same. */
+export function withSegment(
+  projection: ConversationProjection,
+  segment: LiveSegment,
+): ConversationProjection {
+  const { assistantMessageId: id, events, status } = segment;
+  const message = projection.messages.get(id);
+  return {
+    ...projection,
+    liveSegments: withEntry(projection.liveSegments, id, segment),
+    ...(message &&
+      isReply(message) && {
+        messages: withEntry(projection.messages, id, {
+          ...message,
+          status,
+          content: { type: "assistant", events },
+        }),
+      }),
+  };
+}

@@ -1,0 +1,65 @@
+import type { SubagentGroup, SubagentStatus } from "./subagent-groups.ts";
+
+export const SUBAGENT_STATUS_LABEL: Readonly<Record<SubagentStatus, string>> = {
+  running: "Running",
+  waiting: "Waiting for input",
+  done: "Done",
+  failed: "Failed",
+  cancelled: "Cancelled",
+  interrupted: "Interrupted",
+  max_turns: "Max turns reached",
+};
+
+const STATUS_ORDER = Object.keys(SUBAGENT_STATUS_LABEL) as SubagentStatus[];
+
+/** "3 agents · 2 running · 1 done" */
+export function formatClusterSummary(groups: readonly Pick<SubagentGroup, "status">[]): string {
+  const counts = STATUS_ORDER.map((status) => {
+    const count = groups.filter((group) => group.status === status).length;
+    return count > 0 && `${count} ${status.replace("_", " ")}`;
+  });
+  const agents = `${groups.length} ${groups.length === 1 ? "agent" : "agents"}`;
+  return [agents, ...counts.filter(Boolean)].join(" · ");
+}
+
+/** The first line of a report that says something, without its Markdown marks. */
+export function subagentReportSummary(report: string, limit = 120): string {
+  for (const line of report.split("\n")) {
+    const words = line
+      .replace(/^[\s>#*|-]+/, "")
+      .replace(/\s+/g, " ")
+      .trim();
+    if (words) {
+      return words.length > limit ? `${words.slice(0, limit - 1).trimEnd()}…` : words;
+    }
+  }
+  return "";
+}
+
+export function subagentElapsedMs(
+  startedAt: string,
+  endedAt: string | undefined,
+  running: boolean,
+  now: number,
+): number | null {
+  const start = Date.parse(startedAt);
+  if (Number.isNaN(start)) return null;
+  const end = Date.parse(endedAt ?? "");
+  if (!Number.isNaN(end)) return Math.max(0, end - start);
+  return running ? Math.max(0, now - start) : null;
+}
+
+/** "12s", "1m 01s", "1h 00m" */
+export function formatElapsed(ms: number): string {
+  const seconds = Number.isFinite(ms) && ms > 0 ? Math.floor(ms / 1000) : 0;
+  const minutes = Math.floor(seconds / 60);
+  if (minutes === 0) return `${seconds}s`;
+  const hours = Math.floor(minutes / 60);
+  return hours === 0
+    ? `${minutes}m ${twoDigits(seconds % 60)}s`
+    : `${hours}h ${twoDigits(minutes % 60)}m`;
+}
+
+const twoDigits = (n: number): string => String(n).padStart(2, "0");
+
+export const formatToolCount = (n: number): string => (n === 1 ? "1 tool use" : `${n} tool uses`);

@@ -1,0 +1,107 @@
+import { create } from "zustand";
+import type { ThreadAction, ThreadDetail } from "../../shared/work.ts";
+import { api } from "../lib/bridge.ts";
+import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { createKeyedReads } from "../lib/keyed-reads.ts";
+import { without } from "../lib/without.ts";
+
+type PerThread<T> = Readonly<Record<string, T>>;
+
+export interface ThreadStore {
+  readonly details: PerThread<ThreadDetail>;
+  /** The HQ doesn't have the thread, or has no threads at all. */
+  readonly missing: PerThread<true>;
+  readonly errors: PerThread<string | null>;
+  readonly pending: PerThread<ThreadAction | undefined>;
+  readonly panelThreadId: string | null;
+  openPanel(threadId: string): void;
+  closePanel(): void;
+  load(threadId: string): Promise<void>;
+  act(threadId: string, action: ThreadAction): Promise<void>;
+  refreshAll(): void;
+  refreshForConversation(conversationId: string): void;
+}
+
+/** Neither `load` nor `act` rejects: what went wrong stands in `errors`. */
+export const createThreadStore = () =>
+  create<ThreadStore>()((set, get) => {
+    const reads = createKeyedReads();
+    const readErrors = new Set<string>();
+    let panelOpener: HTMLElement | null = null;
+
+    const setError = (id: string, error: string | null) =>
+      set(({ errors }) => ({ errors: { ...errors, [id]: error } }));
+
+    return {
+      details: {},
+      missing: {},
+      errors: {},
+      pending: {},
+      panelThreadId: null,
+
+      openPanel(panelThreadId) {
+        const { activeElement } = document;
+        panelOpener = activeElement instanceof HTMLElement ? activeElement : null;
+        set({ panelThreadId });
+      },
+      closePanel() {
+        if (get().panelThreadId === null) return;
+        set({ panelThreadId: null });
+        if (panelOpener?.isConnected) panelOpener.focus();
+        panelOpener = null;
+      },
+
+      load: (id) =>
+        reads.join(id, async (isCurrent) => {
+          try {
+            const detail = await api().threadGet(id);
+            if (!isCurrent()) return;
+            set(({ details, missing }) =>
+              detail
+                ? { details: { ...details, [id]: detail }, missing: without(missing, id) }
+                : { details: without(details, id), missing: { ...missing, [id]: true } },
+            );
+            // What an action failed for stays until the next action.
+            if (readErrors.delete(id)) setError(id, null);
+          } catch (error) {
+            if (!isCurrent()) return;
+            readErrors.add(id);
+            setError(id, ipcErrorMessage(error));
+          }
+        }),
+
+      async act(id, action) {
+        reads.supersede(id);
+        readErrors.delete(id);
+        set(({ pending }) => ({ pending: { ...pending, [id]: action } }));
+        setError(id, null);
+        try {
+          const thread = await api().threadAction(id, action);
+          reads.supersede(id);
+          set(({ details }) => {
+            const detail = details[id];
+            return detail ? { details: { ...details, [id]: { ...detail, thread } } } : {};
+          });
+        } catch (error) {
+          setError(id, ipcErrorMessage(error));
+        }
+        set(({ pending }) => ({ pending: without(pending, id) }));
+        await get().load(id);
+      },
+
+      refreshAll() {
+        for (const id of Object.keys(get().details)) void get().load(id);
+      },
+      refreshForConversation(conversationId) {
+        for (const [id, { thread }] of Object.entries(get().details)) {
+          if (
+            thread.participants.some((participant) => participant.conversationId === conversationId)
+          ) {
+            void get().load(id);
+          }
+        }
+      },
+    };
+  });
+
+export const useThreadStore = createThreadStore();

@@ -1,0 +1,43 @@
+import type { AgentRecord } from "../../shared/agents.ts";
+import type { ThreadRecord } from "../../shared/work.ts";
+
+type Agents = readonly Pick<AgentRecord, "id" | "name">[];
+
+/** Why a thread is paused, and between whom it runs. */
+export function threadSentence(
+  { participants, pausedReason }: ThreadRecord,
+  agentNames: ReadonlyMap<string, string>,
+): string {
+  const [first, second] = participants.map(({ agentId, agentName }) =>
+    agentNames.has(agentId) ? agentName : `${agentName} (removed)`,
+  );
+  const pair = first && second ? `between ${first} and ${second}` : "between the agents";
+  switch (pausedReason) {
+    case "hop_limit":
+      return `Paused after 6 replies back and forth ${pair}.`;
+    case "message_limit":
+      return `Paused after 12 messages ${pair}.`;
+    case "user":
+      return "Paused by you.";
+    default:
+      return "Paused. Open the thread for details.";
+  }
+}
+
+/** What resuming a paused thread allows. */
+export function threadResumeNote({ pausedReason }: ThreadRecord): string | null {
+  if (pausedReason === "hop_limit") return "Resume allows 6 more replies.";
+  if (pausedReason === "message_limit") return "Resume allows 12 more messages.";
+  return null;
+}
+
+/** Names by agent id. While the list loads, a thread's own agents count as present. */
+export function agentNamesFor(
+  agents: Agents,
+  loading: boolean,
+  thread?: Pick<ThreadRecord, "participants"> | null,
+): ReadonlyMap<string, string> {
+  return loading && thread
+    ? new Map(thread.participants.map(({ agentId, agentName }) => [agentId, agentName]))
+    : new Map(agents.map(({ id, name }) => [id, name]));
+}

@@ -1,0 +1,132 @@
+import { isRecord } from "../../shared/records.ts";
+import { parseJson } from "../lib/parse-json.ts";
+import { parseSendMessageResult, sendMessageRecipient } from "./send-message-result.ts";
+import { isTodoWrite, isUnknownTool, normalizeTool } from "./tool-names.ts";
+
+export interface ToolDetailLine {
+  readonly key: string;
+  readonly value: string;
+}
+
+export interface TodoItem {
+  readonly content: string;
+  readonly status?: "pending" | "in_progress" | "completed";
+  readonly id?: string;
+}
+
+/** The fields that say most about a call, in the order in which they are tried. */
+const PRIMARY_KEYS = new Map([
+  ["bash", ["command"]],
+  ["write", ["path"]],
+  ["edit", ["path"]],
+  ["read", ["path"]],
+  ["find", ["pattern"]],
+  ["grep", ["pattern", "query"]],
+  ["ls", ["path", "directory"]],
+  ["web_search", ["query"]],
+  ["web_fetch", ["url"]],
+  ["load_skill", ["name"]],
+  ["create_skill", ["name"]],
+  ["browser_open", ["url"]],
+  ["browser_navigate", ["url", "action"]],
+  ["browser_snapshot", ["mode"]],
+  ["browser_tabs", ["action"]],
+  ["browser_profiles", ["action"]],
+]);
+
+/** What the summary or the result shows already. */
+const HIDDEN_KEYS = new Map([
+  ["read", ["path", "offset", "limit"]],
+  ["write", ["content"]],
+  ["bash", ["command"]],
+  ["browser_act", ["action", "ref"]],
+]);
+
+/** A call in one line; empty when its input says nothing. */
+export function summarize(name: string, input?: string, result?: string): string {
+  const fields = parseJson(input);
+  if (typeof fields !== "object" || fields === null) return "";
+  const values = fields as Readonly<Record<string, unknown>>;
+
+  const todos = isTodoWrite(name) && todosOf(fields);
+  if (todos && todos.length > 0) {
+    return `${todos.filter(({ status }) => status === "completed").length}/${todos.length} done`;
+  }
+  if (name === "send_message" && (result === undefined || parseSendMessageResult(result))) {
+    const recipient = sendMessageRecipient(input);
+    return recipient && `Sent to ${recipient}`;
+  }
+  const tool = normalizeTool(name);
+  if (tool === "browser_act") {
+    return truncate([values.action, values.ref].filter(isText).join(" "));
+  }
+  const primary = PRIMARY_KEYS.get(tool)
+    ?.map((key) => values[key])
+    .find(isText);
+  if (primary !== undefined) return truncate(tool === "bash" ? shortenCommand(primary) : primary);
+  return truncate(Object.values(fields).find(isText) ?? "");
+}
+
+/** The input's fields that the summary doesn't show; nested values only where the tool is unknown. */
+export function formatVisibleDetails(name: string, input: string): ToolDetailLine[] {
+  const hidden = HIDDEN_KEYS.get(normalizeTool(name)) ?? [];
+  const summary = summarize(name, input);
+  return formatDetails(input, isUnknownTool(name)).filter(
+    ({ key, value }) =>
+      !hidden.includes(key) && !(summary && value === summary) && !PLACEHOLDER_VALUE.test(value),
+  );
+}
+
+const PLACEHOLDER_VALUE = /^(?:\{object\}|\[\d+ items?\])$/;
+
+function formatDetails(input: string, keepNested: boolean): ToolDetailLine[] {
+  const fields = parseJson(input);
+  if (!isRecord(fields)) return [{ key: "input", value: input }];
+  return Object.entries(fields).map(([key, value]) => ({
+    key,
+    value: formatValue(value, keepNested),
+  }));
+}
+
+const MAX_DETAIL = 80;
+
+function formatValue(value: unknown, keepNested: boolean): string {
+  if (typeof value === "string") {
+    return value.length > MAX_DETAIL
+      ? `"${value.slice(0, MAX_DETAIL)}…" (${value.length} chars)`
+      : value;
+  }
+  const json = JSON.stringify(value);
+  if (typeof value !== "object" || value === null) return json;
+  if (keepNested) return json.length > MAX_DETAIL ? `${json.slice(0, MAX_DETAIL)}…` : json;
+  return Array.isArray(value) ? `[${value.length} items]` : "{object}";
+}
+
+/** Null when the input holds no to-do list. */
+export const parseTodos = (input: string): TodoItem[] | null => todosOf(parseJson(input));
+
+function todosOf(fields: unknown): TodoItem[] | null {
+  const todos = isRecord(fields) ? fields.todos : null;
+  if (!Array.isArray(todos)) return null;
+  const items = todos.filter(
+    (item): item is TodoItem => isRecord(item) && typeof item.content === "string",
+  );
+  return items.length > 0 || todos.length === 0 ? items : null;
+}
+
+/** Cuts a text; of a path the file's name stays whole. */
+export function truncate(text: string, max = 60): string {
+  if (text.length <= max) return text;
+  if (text.includes("/") && !/\s/.test(text)) {
+    const file = text.slice(text.lastIndexOf("/"));
+    const kept = max - file.length - 1;
+    if (kept >= 4) return `${text.slice(0, kept)}…${file}`;
+  }
+  return `${text.slice(0, max)}…`;
+}
+
+/** "/usr/bin/git status" reads "git status". */
+export const shortenCommand = (command: string): string =>
+  command.replace(/^(?:~|\.{1,2})?\/(?:\S*\/)?([^\s/]+)(?=\s|$)/, "$1");
+
+const isText = (value: unknown): value is string => typeof value === "string" && value !== "";

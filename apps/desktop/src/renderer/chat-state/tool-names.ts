@@ -1,0 +1,54 @@
+const ALIASES = new Map([
+  ["read_file", "read"],
+  ["write_file", "write"],
+  ["list_directory", "ls"],
+  ["execute_command", "bash"],
+  ["TodoWrite", "todowrite"],
+]);
+
+const LABELS = new Map([
+  ["bash", "Bash"],
+  ["read", "Read"],
+  ["write", "Write"],
+  ["edit", "Edit"],
+  ["find", "Find"],
+  ["grep", "Grep"],
+  ["ls", "List Directory"],
+  ["web_search", "Web Search"],
+  ["web_fetch", "Web Fetch"],
+  ["task", "Task"],
+  ["load_skill", "Load Skill"],
+  ["create_skill", "Create Skill"],
+  ["browser_open", "Open Browser"],
+  ["browser_navigate", "Navigate"],
+  ["browser_snapshot", "Page Snapshot"],
+  ["browser_act", "Page Action"],
+  ["browser_screenshot", "Screenshot"],
+  ["browser_tabs", "Tabs"],
+  ["browser_profiles", "Browser Profiles"],
+  ["browser_close", "Close Browser"],
+]);
+
+/** One name for each tool, whichever HQ release named it. */
+export const normalizeTool = (name: string): string => ALIASES.get(name) ?? name;
+
+export const isTodoWrite = (name: string): boolean =>
+  ["task", "todowrite"].includes(normalizeTool(name));
+
+/** A connector's or plugin's tool: the page knows nothing about its input. */
+export const isUnknownTool = (name: string): boolean => !LABELS.has(normalizeTool(name));
+
+export function toolLabel(name: string): string {
+  const label = LABELS.get(normalizeTool(name));
+  if (label) return label;
+  const words = name.split("__").at(-1)?.split("_").filter(Boolean) ?? [];
+  return words.map(capitalize).join(" ") || name;
+}
+
+/** The connector in front of a tool's name: "Github" for "github__create_issue". */
+export function toolNamespace(name: string): string {
+  const [namespace = "", ...tool] = name.split("__");
+  return tool.length > 0 ? capitalize(namespace) : "";
+}
+
+const capitalize = (word: string): string => word.slice(0, 1).toUpperCase() + word.slice(1);

@@ -1,0 +1,86 @@
+import { isRecord } from "../../shared/records.ts";
+import {
+  parseSendMessageResult,
+  sendMessageOutcome,
+  sendMessageRecipient,
+} from "./send-message-result.ts";
+import { truncate } from "./tool-input.ts";
+import { isTodoWrite, normalizeTool } from "./tool-names.ts";
+
+const MAX_ERROR = 40;
+const MAX_INLINE_WORDS = 40;
+
+/** A few words on what a call gave, for its collapsed line. */
+export function resultSummary(
+  name: string,
+  content: string | undefined,
+  isError = false,
+  details?: unknown,
+  input?: string,
+): string {
+  if (content === undefined) return "";
+  const sent = name === "send_message" && !isError ? parseSendMessageResult(content) : null;
+  if (sent) return sendMessageOutcome(sent, sendMessageRecipient(input));
+  if (isError) return truncate(firstLine(content), MAX_ERROR) || "failed";
+  if (isTodoWrite(name)) return "";
+
+  const body = withoutMarkup(content);
+  const lines = countLines(body);
+  switch (normalizeTool(name)) {
+    case "edit":
+      return diffStat(details);
+    case "read":
+      return count(lines, "line", "lines");
+    case "ls": {
+      if (body === "(empty directory)") return "empty";
+      const declared = /\((\d+) entr(?:y|ies)\)/.exec(content)?.[1];
+      return count(declared ? Number(declared) : lines, "entry", "entries");
+    }
+    case "grep":
+    case "find":
+      return lines === 0 ? "no matches" : count(lines, "match", "matches");
+    case "web_search": {
+      const results = body.split("\n").filter((line) => /^\d+\. \[/.test(line)).length;
+      return results === 0 ? "no results" : count(results, "result", "results");
+    }
+    case "web_fetch":
+      return formatBytes(new TextEncoder().encode(body).length);
+    default:
+      if (lines === 0) return "no output";
+      return lines === 1 && body.length <= MAX_INLINE_WORDS ? body : count(lines, "line", "lines");
+  }
+}
+
+/** The added and removed lines of an edit, as "+3 -1". */
+export function diffStat(details: unknown): string {
+  const diff = isRecord(details) && typeof details.diff === "string" ? details.diff : "";
+  const lines = diff.split("\n");
+  const added = lines.filter((line) => /^\+(?!\+\+)/.test(line)).length;
+  const removed = lines.filter((line) => /^-(?!--)/.test(line)).length;
+  return added || removed ? `+${added} -${removed}` : "";
+}
+
+/** Short enough to stand in the tool's block itself. */
+export const fitsInline = (body: string): boolean => countLines(body) <= 3 && body.length <= 200;
+
+/** The HQ wraps what its tools give in a little markup for the model. */
+const withoutMarkup = (content: string): string =>
+  content
+    .replace(/<(path|type)>[\s\S]*?<\/\1>\n?/g, "")
+    .replace(/<\/?(?:entries|content|results)>\n?/g, "")
+    .replace(/^FilePath:.*\n?/m, "")
+    .replace(/^\(\d+ entr(?:y|ies)\)\n?/m, "")
+    .trim();
+
+const countLines = (text: string): number =>
+  text.trim() === "" ? 0 : text.trim().split("\n").length;
+
+const firstLine = (text: string): string => text.trim().split("\n", 1)[0]?.trim() ?? "";
+
+const count = (n: number, one: string, many: string): string => `${n} ${n === 1 ? one : many}`;
+
+function formatBytes(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`;
+  const kilobytes = bytes / 1024;
+  return kilobytes < 1024 ? `${kilobytes.toFixed(1)} KB` : `${(kilobytes / 1024).toFixed(1)} MB`;
+}

@@ -1,0 +1,58 @@
+import type { MobileAgentEvent } from "../../shared/chat-frames.ts";
+import { formatElapsed } from "./subagent-words.ts";
+import { summarize } from "./tool-input.ts";
+import { toolLabel } from "./tool-names.ts";
+
+/** The tool call that a reply is waiting for. */
+export interface ToolStep {
+  readonly id: string;
+  readonly name: string;
+  readonly input: unknown;
+}
+
+export interface SteerWait {
+  readonly tool: string;
+  readonly command: string;
+  readonly elapsed: string;
+}
+
+/** Of the calls still open, the one that was opened last. */
+export function currentStep(events: readonly MobileAgentEvent[]): ToolStep | null {
+  const open = new Map<string, ToolStep>();
+  for (const { type, id, name, input } of events) {
+    if (typeof id !== "string") continue;
+    if (type === "tool_use_start" && typeof name === "string") open.set(id, { id, name, input });
+    if (type === "tool_result") open.delete(id);
+  }
+  return [...open.values()].at(-1) ?? null;
+}
+
+const MAX_COMMAND = 40;
+
+/** Why a steer hasn't reached the agent yet: the step that it waits for. */
+export function steerWait(step: ToolStep | null, elapsedMs: number | null): SteerWait | null {
+  if (!step) return null;
+  const input = step.input === undefined ? undefined : JSON.stringify(step.input);
+  const command = [...summarize(step.name, input)];
+  return {
+    tool: toolLabel(step.name),
+    command:
+      command.length > MAX_COMMAND
+        ? `${command
+            .slice(0, MAX_COMMAND - 1)
+            .join("")
+            .trimEnd()}…`
+        : command.join(""),
+    elapsed: elapsedMs !== null && elapsedMs >= 1000 ? formatElapsed(elapsedMs) : "",
+  };
+}
+
+/** The agent has a browser whose live view can be offered. */
+export const usedBrowserTool = (events: readonly MobileAgentEvent[]): boolean =>
+  events.some(
+    ({ type, name }) =>
+      (type === "tool_use_start" || type === "tool_result") &&
+      typeof name === "string" &&
+      name.startsWith("browser_") &&
+      name !== "browser_profiles",
+  );

@@ -1,0 +1,22 @@
+import { api } from "../lib/bridge.ts";
+import { beforeNextFrame } from "../lib/next-frame.ts";
+import { track } from "../lib/usage.ts";
+import { chatApi } from "./chat-api.ts";
+import { createChatStore } from "./chat-store/store.ts";
+import { useGoalStore } from "./goal-store.ts";
+import { useThreadStore } from "./thread-store.ts";
+
+/** The page's one chat store. */
+export const useChatStore = createChatStore({
+  chat: chatApi,
+  subagentApi: api,
+  now: Date.now,
+  after(delayMs, run) {
+    const timer = setTimeout(run, delayMs);
+    return () => clearTimeout(timer);
+  },
+  beforeNextFrame,
+  randomId: () => crypto.randomUUID(),
+  track,
+  followers: [useThreadStore.getState(), useGoalStore.getState()],
+});

@@ -1,0 +1,60 @@
+import { useNavigate } from "@tanstack/react-router";
+import type { StoreLockReason } from "../../shared/setup.ts";
+import { GatewayFailedScreen } from "../setup/gateway-failed-screen.tsx";
+import { SetupWizard } from "../setup/setup-wizard.tsx";
+import { TestWindowBanner } from "./banners/test-window-banner.tsx";
+import { type Update, useUpdate } from "./banners/use-update.ts";
+import { CloseSheet } from "./close-sheet.tsx";
+import { LaunchStatus } from "./launch/launch-status.tsx";
+import { type Launch, useLaunch } from "./launch/use-launch.ts";
+import { splitHref } from "./routes/split-href.ts";
+import { Shell } from "./shell.tsx";
+import { useReadyApp } from "./use-ready-app.ts";
+
+/** Around everything that the window shows; what that is depends on how far the start has come. */
+export function RootLayout() {
+  const launch = useLaunch();
+  const update = useUpdate();
+  useReadyApp(launch.ready);
+
+  return (
+    <div className="flex h-full flex-col">
+      <TestWindowBanner />
+      <div className="min-h-0 flex-1">
+        <Screen launch={launch} update={update} />
+      </div>
+      <CloseSheet />
+    </div>
+  );
+}
+
+function Screen({ launch, update }: { launch: Launch; update: Update | null }) {
+  const navigate = useNavigate();
+  const { status, accountChecked, askAgain, becomeReady } = launch;
+  const openApp = (path?: string) => {
+    if (path) navigate(splitHref(path));
+    becomeReady();
+  };
+
+  switch (status?.state) {
+    case undefined:
+      return <LaunchStatus />;
+    case "waiting-secure-storage":
+      return <LaunchStatus waiting />;
+    case "store-locked":
+      return <GatewayFailedScreen error={lockCause[status.reason]} onRecovered={askAgain} />;
+    case "gateway-failed":
+      return <GatewayFailedScreen error={status.error} onRecovered={becomeReady} />;
+    case "needs-setup":
+      return <SetupWizard onComplete={openApp} />;
+    case "ready":
+      return accountChecked ? <Shell update={update} /> : <LaunchStatus />;
+  }
+}
+
+const lockCause: Record<StoreLockReason, string> = {
+  damaged: "orvanta cannot read its secure storage on this Mac. The file is damaged.",
+  key_missing: "orvanta cannot find the key to its secure storage on this Mac.",
+  store_missing: "orvanta cannot find its secure storage on this Mac.",
+  setup_incomplete: "The secure storage of orvanta on this Mac is not set up.",
+};

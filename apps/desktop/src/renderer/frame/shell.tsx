@@ -1,0 +1,30 @@
+import { Outlet } from "@tanstack/react-router";
+import { useState } from "react";
+import { ChatTokenNotice } from "./banners/chat-token-notice.tsx";
+import { UpdateBanner } from "./banners/update-banner.tsx";
+import type { Update } from "./banners/use-update.ts";
+import { ShortcutsSheet } from "./shortcuts/shortcuts-sheet.tsx";
+import { useShortcuts } from "./shortcuts/use-shortcuts.ts";
+import { Sidebar } from "./sidebar/sidebar.tsx";
+import { useCompanion } from "./use-companion.ts";
+
+/** The application itself: the sidebar and the screen of the current route. */
+export function Shell({ update }: { update: Update | null }) {
+  const [shortcutsOpen, setShortcutsOpen] = useState(false);
+  useShortcuts(() => setShortcutsOpen((open) => !open));
+  useCompanion();
+
+  return (
+    <div className="flex h-full flex-col">
+      {update && <UpdateBanner {...update} />}
+      <ChatTokenNotice />
+      <div className="flex min-h-0 flex-1">
+        <Sidebar />
+        <main className="flex min-w-0 flex-1 flex-col">
+          <Outlet />
+        </main>
+      </div>
+      <ShortcutsSheet open={shortcutsOpen} onClose={() => setShortcutsOpen(false)} />
+    </div>
+  );
+}

@@ -1,0 +1,111 @@
+import type { ReactNode } from "react";
+import type { AgentRecord } from "../../../shared/agents.ts";
+import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { type ConversationKey, conversationKey } from "../../chat-state/conversation-keys.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { toggleAgentView, useAgentView } from "./agent-views.ts";
+import { ChatRow } from "./chat-row.tsx";
+import { hasMoreThanRecent, recentChats } from "./chats-by-agent.ts";
+import { Chevron } from "./chevron.tsx";
+
+interface AgentChatsProps {
+  agent: AgentRecord;
+  active: readonly ConversationSummary[];
+  archived: readonly ConversationSummary[];
+  selectedKey: ConversationKey | null;
+  archiveSupported: boolean;
+  /** None while no chat can be started with the agent. */
+  onStart: (() => void) | undefined;
+}
+
+export function AgentChats({
+  agent,
+  active,
+  archived,
+  selectedKey,
+  archiveSupported,
+  onStart,
+}: AgentChatsProps) {
+  const { showsAll, showsArchived } = useAgentView(agent.id);
+  const hasOlder = useChatStore((state) => state.nextConversationCursor !== null);
+  const loadMore = useChatStore((state) => state.loadMoreConversations);
+  const shortened = hasMoreThanRecent(active) && !showsAll;
+
+  const rows = (chats: readonly ConversationSummary[]) =>
+    chats.map((chat) => {
+      const key = conversationKey(chat);
+      return (
+        <ChatRow
+          key={key}
+          chat={chat}
+          selected={key === selectedKey}
+          archiveSupported={archiveSupported}
+        />
+      );
+    });
+
+  return (
+    <div className="mb-2 ml-3 border-line border-l pl-2">
+      {active.length === 0 && (
+        <p className="flex h-8 items-center gap-2 px-2 text-ink-faint text-small">
+          {hasOlder ? "No recent chats." : "No chats yet."}
+          {!hasOlder && onStart && (
+            <button
+              type="button"
+              onClick={onStart}
+              className="rounded-small text-accent hover:underline"
+            >
+              New chat
+            </button>
+          )}
+        </p>
+      )}
+      <ul aria-label={`Chats with ${agent.name}`}>
+        {rows(shortened ? recentChats(active, selectedKey) : active)}
+      </ul>
+      {hasMoreThanRecent(active) && (
+        <QuietRow onClick={() => toggleAgentView(agent.id, "showsAll")}>
+          {showsAll ? "Show fewer" : `Show all (${active.length})`}
+        </QuietRow>
+      )}
+      {hasOlder && !shortened && (
+        <QuietRow onClick={() => loadMore().catch(() => {})}>Load older chats</QuietRow>
+      )}
+      {archived.length > 0 && (
+        <>
+          <QuietRow
+            expanded={showsArchived}
+            onClick={() => toggleAgentView(agent.id, "showsArchived")}
+          >
+            <Chevron open={showsArchived} />
+            Archived ({archived.length})
+          </QuietRow>
+          {showsArchived && (
+            <ul aria-label={`Archived chats with ${agent.name}`}>{rows(archived)}</ul>
+          )}
+        </>
+      )}
+    </div>
+  );
+}
+
+function QuietRow({
+  expanded,
+  onClick,
+  children,
+}: {
+  expanded?: boolean;
+  onClick: () => void;
+  children: ReactNode;
+}) {
+  return (
+    <button
+      type="button"
+      aria-expanded={expanded}
+      onClick={onClick}
+      className="flex h-7 w-full items-center gap-1.5 rounded-control px-2 text-left text-ink-faint text-small hover:bg-hover hover:text-ink"
+    >
+      {children}
+    </button>
+  );
+}

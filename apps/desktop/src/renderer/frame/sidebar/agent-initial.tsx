@@ -1,0 +1,38 @@
+import type { AgentRecord } from "../../../shared/agents.ts";
+import { useUIStore } from "../../lib/ui-store.ts";
+import { cx } from "../../ui/cx.ts";
+import { Tooltip } from "../../ui/tooltip.tsx";
+import { focusAgent } from "./agent-views.ts";
+import { useScrollIntoView } from "./use-scroll-into-view.ts";
+
+/** An agent in the narrow sidebar; it opens the wide one at its own place. */
+export function AgentInitial({ agent, selected }: { agent: AgentRecord; selected: boolean }) {
+  const expandSidebar = useUIStore((state) => state.expandSidebar);
+  const item = useScrollIntoView<HTMLLIElement>(selected);
+  const open = () => {
+    focusAgent(agent.id);
+    expandSidebar();
+  };
+  return (
+    <li ref={item}>
+      <Tooltip text={agent.name} side="right">
+        <button
+          type="button"
+          aria-label={agent.name}
+          aria-current={selected ? "true" : undefined}
+          onClick={open}
+          className={cx(
+            "flex size-9 items-center justify-center rounded-control font-semibold transition-colors duration-100",
+            selected
+              ? "bg-accent-soft text-accent"
+              : "text-ink-muted hover:bg-hover hover:text-ink",
+          )}
+        >
+          {initial(agent.name)}
+        </button>
+      </Tooltip>
+    </li>
+  );
+}
+
+const initial = (name: string): string => [...name.trim()][0]?.toUpperCase() ?? "?";

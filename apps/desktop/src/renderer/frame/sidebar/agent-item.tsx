@@ -1,0 +1,128 @@
+import { SquarePen } from "lucide-react";
+import { memo, useEffect, useRef } from "react";
+import type { AgentRecord } from "../../../shared/agents.ts";
+import type { ConversationSummary } from "../../../shared/conversations.ts";
+import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { useWorkStore } from "../../chat-state/work-store.ts";
+import { cx } from "../../ui/cx.ts";
+import { IconButton } from "../../ui/icon-button.tsx";
+import { AgentChats } from "./agent-chats.tsx";
+import { toggleAgentView, useAgentView, useAgentViews } from "./agent-views.ts";
+import { agentWorkLine } from "./agent-work-line.ts";
+import { isRunning, splitArchived } from "./chats-by-agent.ts";
+import { Chevron } from "./chevron.tsx";
+import { useOpenChat } from "./use-open-chat.ts";
+
+interface AgentItemProps {
+  agent: AgentRecord;
+  chats: readonly ConversationSummary[];
+  /** None unless the selected chat is one of this agent's. */
+  selectedKey: ConversationKey | null;
+  archiveSupported: boolean;
+  now: number;
+}
+
+export const AgentItem = memo(function AgentItem({
+  agent,
+  chats,
+  selectedKey,
+  archiveSupported,
+  now,
+}: AgentItemProps) {
+  const { open } = useAgentView(agent.id);
+  const work = useWorkStore((state) => state.byAgent[agent.id]);
+  const canStart = useCanStartChat(agent);
+  const { start } = useOpenChat();
+  const row = useFocusWhenAsked(agent.id);
+
+  const { active, archived } = splitArchived(chats);
+  const line = agentWorkLine(active, work, now);
+  const showsWorking = active.some(isRunning) && !line?.startsWith("Working");
+
+  return (
+    <li>
+      <div data-row className="relative">
+        <button
+          ref={row}
+          type="button"
+          aria-expanded={open}
+          onClick={() => toggleAgentView(agent.id, "open")}
+          className={cx(
+            "flex min-h-9 w-full items-center gap-2 rounded-control py-1.5 pr-2 pl-1.5 text-left hover:bg-hover",
+            canStart && "row-active:pr-9",
+            selectedKey && !open && "bg-accent-soft",
+          )}
+        >
+          <Chevron open={open} />
+          <AgentDot agent={agent} />
+          <span className="min-w-0 flex-1">
+            <span className="block truncate font-medium" title={agent.name}>
+              {agent.name}
+            </span>
+            {line && <span className="block truncate text-ink-faint text-small">{line}</span>}
+          </span>
+          {showsWorking && (
+            <span
+              className={cx("shrink-0 text-accent text-small", canStart && "row-active:hidden")}
+            >
+              Working
+            </span>
+          )}
+        </button>
+        {canStart && (
+          <IconButton
+            label={`New chat with ${agent.name}`}
+            tooltip="New chat"
+            size="small"
+            onClick={() => start(agent.id)}
+            className="absolute top-1.5 right-1 opacity-0 row-active:opacity-100"
+          >
+            <SquarePen />
+          </IconButton>
+        )}
+      </div>
+      {open && (
+        <AgentChats
+          agent={agent}
+          active={active}
+          archived={archived}
+          selectedKey={selectedKey}
+          archiveSupported={archiveSupported}
+          onStart={canStart ? () => start(agent.id) : undefined}
+        />
+      )}
+    </li>
+  );
+});
+
+export const isActiveAgent = ({ status }: AgentRecord): boolean =>
+  status === "active" || status === "registered";
+
+function AgentDot({ agent }: { agent: AgentRecord }) {
+  const active = isActiveAgent(agent);
+  return (
+    <span className={cx("size-1.5 shrink-0 rounded-full", active ? "bg-good" : "bg-bad")}>
+      {!active && <span className="sr-only">(disabled)</span>}
+    </span>
+  );
+}
+
+function useCanStartChat(agent: AgentRecord): boolean {
+  const hqTakesChats = useChatStore(
+    ({ gatewayOnline, conversationAuthority }) =>
+      gatewayOnline && conversationAuthority !== "unresolved",
+  );
+  return hqTakesChats && isActiveAgent(agent);
+}
+
+/** An agent chosen in the narrow sidebar keeps the focus when the wide one appears. */
+function useFocusWhenAsked(agentId: string) {
+  const row = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    if (useAgentViews.getState().focusNext !== agentId) return;
+    row.current?.focus();
+    useAgentViews.setState({ focusNext: null });
+  }, [agentId]);
+  return row;
+}

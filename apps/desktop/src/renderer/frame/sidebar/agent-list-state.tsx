@@ -1,0 +1,55 @@
+import { Link } from "@tanstack/react-router";
+import { agentListStatus, useAgentsStore } from "../../chat-state/agents-store.ts";
+import { Button, buttonClass } from "../../ui/button.tsx";
+import { Notice } from "../../ui/notice.tsx";
+import { useHasScreen } from "../routes/has-screen.ts";
+
+/** What there is to say about the list of agents besides the list. */
+export function AgentListState() {
+  const status = useAgentsStore(agentListStatus);
+  const retry = useAgentsStore((state) => state.loadAgents);
+  const canCreate = useHasScreen("/deploy");
+
+  switch (status) {
+    case "failed":
+      return <AgentListNotice message="Agents did not load." onRetry={retry} />;
+    case "stale":
+      return (
+        <AgentListNotice
+          message="The agent list did not update. It can be out of date."
+          onRetry={retry}
+        />
+      );
+    case "empty":
+      return (
+        <div className="flex flex-col items-start gap-2 px-4 py-1">
+          <p className="text-ink-faint">No agents yet.</p>
+          {canCreate && (
+            <Link to="/deploy" className={buttonClass("secondary", "small")}>
+              Create agent
+            </Link>
+          )}
+        </div>
+      );
+    case "loading":
+    case "ready":
+      return null;
+  }
+}
+
+function AgentListNotice({ message, onRetry }: { message: string; onRetry: () => void }) {
+  return (
+    <Notice
+      tone="warn"
+      role="status"
+      className="mx-2 mb-2 shrink-0 flex-wrap"
+      action={
+        <Button size="small" onClick={onRetry}>
+          Try again
+        </Button>
+      }
+    >
+      {message}
+    </Notice>
+  );
+}

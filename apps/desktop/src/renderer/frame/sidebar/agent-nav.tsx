@@ -1,0 +1,98 @@
+import { useEffect, useMemo, useRef } from "react";
+import { useAgentsStore } from "../../chat-state/agents-store.ts";
+import { keyOrNull, sameConversation } from "../../chat-state/conversation-keys.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { CHAT_ARCHIVE_CAPABILITY } from "../../lib/hq-capabilities.ts";
+import { OVERFLOW_FADE, useOverflowFade } from "../../lib/overflow-fade.ts";
+import { useHqCapability } from "../../lib/use-hq-capability.ts";
+import { cx } from "../../ui/cx.ts";
+import { AgentInitial } from "./agent-initial.tsx";
+import { AgentItem } from "./agent-item.tsx";
+import { AgentListState } from "./agent-list-state.tsx";
+import { AgentNavHeader } from "./agent-nav-header.tsx";
+import { openAgent, resetAgentViews } from "./agent-views.ts";
+import { resetChatRows } from "./chat-rows.ts";
+import { chatsByAgent } from "./chats-by-agent.ts";
+import { UndoToast } from "./undo-toast.tsx";
+import { useAgentWork } from "./use-agent-work.ts";
+
+/** The agents with their chats; in the narrow sidebar one initial for each agent. */
+export function AgentNav({ collapsed }: { collapsed: boolean }) {
+  const agents = useAgentsStore((state) => state.agents);
+  const conversations = useChatStore((state) => state.conversations);
+  const selectedRef = useChatStore((state) => state.selectedConversationRef);
+  const selectedKey = keyOrNull(selectedRef);
+  const selectedAgent = selectedRef
+    ? conversations.find((chat) => sameConversation(chat, selectedRef))?.agentId
+    : undefined;
+  const chats = useMemo(
+    () => chatsByAgent(conversations, selectedKey),
+    [conversations, selectedKey],
+  );
+  const archiveSupported = useHqCapability(CHAT_ARCHIVE_CAPABILITY);
+  const now = useAgentWork(agents);
+  const list = useRef<HTMLUListElement>(null);
+  const overflows = useOverflowFade(list);
+
+  useOpenAgentOfSelectedChat(selectedAgent);
+  useEffect(() => {
+    useChatStore
+      .getState()
+      .loadConversations()
+      .catch(() => {});
+    return () => {
+      resetAgentViews();
+      resetChatRows();
+    };
+  }, []);
+
+  return (
+    <>
+      {!collapsed && (
+        <>
+          <AgentNavHeader />
+          <AgentListState />
+        </>
+      )}
+      <ul
+        ref={list}
+        aria-label="Agents"
+        data-overflow={overflows ? "more" : "end"}
+        style={overflows ? OVERFLOW_FADE : undefined}
+        className={cx(
+          "shrink scroll-pb-5 overflow-y-auto",
+          collapsed ? "flex flex-col items-center gap-1 py-1" : "px-2",
+          agents.length > 0 && "min-h-24",
+        )}
+      >
+        {agents.map((agent) =>
+          collapsed ? (
+            <AgentInitial key={agent.id} agent={agent} selected={agent.id === selectedAgent} />
+          ) : (
+            <AgentItem
+              key={agent.id}
+              agent={agent}
+              chats={chats.get(agent.id) ?? noChats}
+              selectedKey={agent.id === selectedAgent ? selectedKey : null}
+              archiveSupported={archiveSupported}
+              now={now}
+            />
+          ),
+        )}
+      </ul>
+      <UndoToast />
+    </>
+  );
+}
+
+const noChats = [] as const;
+
+/** Once for each agent that the selection comes to: a list that the user closes stays closed. */
+function useOpenAgentOfSelectedChat(agentId: string | undefined) {
+  const last = useRef<string>(undefined);
+  useEffect(() => {
+    if (!agentId || agentId === last.current) return;
+    last.current = agentId;
+    openAgent(agentId);
+  }, [agentId]);
+}

@@ -1,0 +1,64 @@
+import type { ConversationSummary, GoalSummary } from "../../../shared/conversations.ts";
+import { isUnfinishedGoal } from "../../chat-state/goal-words.ts";
+import type { AgentWork } from "../../chat-state/work-store.ts";
+import { clockInWords, localTimeZone } from "../../lib/clock.ts";
+
+const DAY_MS = 86_400_000;
+
+/** What an agent does on its own, in one line; null when there is nothing to tell. */
+export function agentWorkLine(
+  chats: readonly ConversationSummary[],
+  work?: AgentWork,
+  now: number = Date.now(),
+  timeZone: string = localTimeZone(),
+): string | null {
+  const goals = chats.flatMap(({ goal }) => (goal && isUnfinishedGoal(goal) ? [goal] : []));
+  const [first, ...others] = goals;
+  if (first) {
+    return goalLine(
+      others.reduce((latest, goal) => (goal.updatedAt > latest.updatedAt ? goal : latest), first),
+      work,
+    );
+  }
+  if (!work) return null;
+  if (work.autonomy?.limitReached) return "Limit reached";
+
+  const [next] = work.routines
+    .flatMap(({ purpose, state, nextRunAt }) =>
+      purpose === "routine" && state === "active" && nextRunAt ? [nextRunAt] : [],
+    )
+    .filter((runAt) => Date.parse(runAt) >= now && Date.parse(runAt) <= now + DAY_MS)
+    .toSorted((a, b) => Date.parse(a) - Date.parse(b));
+  return next ? `Next routine ${clockInWords(next, timeZone)}` : null;
+}
+
+function goalLine(goal: GoalSummary, work: AgentWork | undefined): string | null {
+  switch (goal.status) {
+    case "active":
+      return `Working on goal · ${goal.checksVerified} of ${goal.checksTotal}`;
+    case "waiting":
+      return waitingLine(goal, work);
+    case "paused":
+      return "Goal paused";
+    case "blocked":
+      return "Goal blocked";
+    case "limit_reached":
+      return "Goal limit reached";
+    case "completed":
+    case "cancelled":
+      return null;
+  }
+}
+
+function waitingLine({ id }: GoalSummary, work: AgentWork | undefined): string {
+  const record = work?.goals.find((goal) => goal.id === id);
+  if (!record) return work?.autonomy?.limitReached ? "Limit reached" : "Goal waiting";
+  switch (record.reason?.code) {
+    case "daily_limit":
+      return "Limit reached";
+    case "retry_delay":
+      return "Goal waiting to retry";
+    default:
+      return "Goal waiting for input";
+  }
+}

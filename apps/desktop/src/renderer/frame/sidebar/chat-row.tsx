@@ -1,0 +1,96 @@
+import { Target } from "lucide-react";
+import { memo, useState } from "react";
+import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { conversationKey } from "../../chat-state/conversation-keys.ts";
+import { isUnfinishedGoal } from "../../chat-state/goal-words.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { cx } from "../../ui/cx.ts";
+import { ChatRowActions } from "./chat-row-actions.tsx";
+import { useChatRows } from "./chat-rows.ts";
+import { archivedLine, isRunning } from "./chats-by-agent.ts";
+import { RenameField } from "./rename-field.tsx";
+import { RowStrips } from "./row-strips.tsx";
+import { useOpenChat } from "./use-open-chat.ts";
+import { useScrollIntoView } from "./use-scroll-into-view.ts";
+
+interface ChatRowProps {
+  chat: ConversationSummary;
+  selected: boolean;
+  archiveSupported: boolean;
+}
+
+export const ChatRow = memo(function ChatRow({ chat, selected, archiveSupported }: ChatRowProps) {
+  const key = conversationKey(chat);
+  const archived = chat.status === "archived";
+  const { open } = useOpenChat();
+  const renaming = useChatRows((rows) => rows.renaming === key);
+  const unread = useChatStore((state) => !archived && state.unreadConversations.has(key));
+  const row = useScrollIntoView<HTMLLIElement>(selected);
+  // Hundreds of rows with buttons that nobody sees yet would make the list slow to open.
+  const [visited, setVisited] = useState(false);
+  const visit = () => setVisited(true);
+
+  return (
+    <li ref={row}>
+      {renaming ? (
+        <RenameField chat={chat} />
+      ) : (
+        <div data-row className="relative">
+          <button
+            type="button"
+            title={chat.title}
+            aria-current={selected ? "page" : undefined}
+            onClick={() => open(chat)}
+            onPointerEnter={visit}
+            onFocus={visit}
+            className={cx(
+              "flex min-h-8 w-full items-center gap-2 rounded-control px-2 py-1 text-left transition-colors duration-100 hover:bg-hover hover:text-ink aria-[current=page]:bg-accent-soft aria-[current=page]:text-ink row-active:pr-15",
+              archived ? "text-ink-faint" : "text-ink-muted",
+            )}
+          >
+            <ChatTitle chat={chat} unread={unread} />
+            {!archived && <ChatMarks chat={chat} unread={unread} />}
+          </button>
+          {visited && <ChatRowActions chat={chat} archiveSupported={archiveSupported} />}
+        </div>
+      )}
+      <RowStrips chat={chat} />
+    </li>
+  );
+});
+
+function ChatTitle({ chat, unread }: { chat: ConversationSummary; unread: boolean }) {
+  const detail =
+    chat.status === "archived" ? archivedLine(chat.archivedAt) : unread && chat.lastMessagePreview;
+  return (
+    <span className="min-w-0 flex-1">
+      <span className={cx("block truncate", unread && "font-semibold text-ink")}>{chat.title}</span>
+      {detail && <span className="block truncate text-ink-faint text-small">{detail}</span>}
+    </span>
+  );
+}
+
+/** A goal's target, and one dot: a chat that works may be unread as well. */
+function ChatMarks({ chat, unread }: { chat: ConversationSummary; unread: boolean }) {
+  return (
+    <span className="flex shrink-0 items-center gap-2 row-active:hidden">
+      {chat.goal && isUnfinishedGoal(chat.goal) && (
+        <span title="Has a goal">
+          <Target aria-hidden="true" className="size-3.5 text-ink-faint" />
+          <span className="sr-only">Has a goal</span>
+        </span>
+      )}
+      {isRunning(chat) ? (
+        <span className="size-1.5 animate-breathe rounded-full bg-accent">
+          <span className="sr-only">Working</span>
+        </span>
+      ) : (
+        unread && (
+          <span className="size-1.5 rounded-full bg-ink">
+            <span className="sr-only">Unread</span>
+          </span>
+        )
+      )}
+    </span>
+  );
+}

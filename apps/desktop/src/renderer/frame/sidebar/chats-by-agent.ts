@@ -1,0 +1,49 @@
+import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { isUnusedConversation } from "../../chat-state/chat-store/summaries.ts";
+import { type ConversationKey, conversationKey } from "../../chat-state/conversation-keys.ts";
+
+type Chats = readonly ConversationSummary[];
+
+/** The chats that the sidebar lists, by agent, the latest change first. */
+export function chatsByAgent(
+  conversations: Chats,
+  selectedKey: ConversationKey | null,
+): ReadonlyMap<string, Chats> {
+  const listed = conversations.filter(
+    (chat) =>
+      (chat.kind ?? "user") === "user" &&
+      chat.status !== "deleted" &&
+      (!isUnusedConversation(chat) || conversationKey(chat) === selectedKey),
+  );
+  const latestFirst = listed.toSorted((a, b) =>
+    a.updatedAt === b.updatedAt ? 0 : a.updatedAt < b.updatedAt ? 1 : -1,
+  );
+  return Map.groupBy(latestFirst, ({ agentId }) => agentId);
+}
+
+export function splitArchived(chats: Chats): { active: Chats; archived: Chats } {
+  return {
+    active: chats.filter(({ status }) => status !== "archived"),
+    archived: chats.filter(({ status }) => status === "archived"),
+  };
+}
+
+export const isRunning = ({ status, activeTurnId }: ConversationSummary): boolean =>
+  status === "running" || activeTurnId !== null;
+
+const RECENT_CHATS = 5;
+
+/** The latest few; a selected chat further down follows them, so that it is never out of sight. */
+export function recentChats(chats: Chats, selectedKey: ConversationKey | null): Chats {
+  return chats.filter(
+    (chat, index) => index < RECENT_CHATS || conversationKey(chat) === selectedKey,
+  );
+}
+
+export const hasMoreThanRecent = (chats: Chats): boolean => chats.length > RECENT_CHATS;
+
+export function archivedLine(archivedAt: string | null | undefined): string {
+  const time = new Date(archivedAt ?? "");
+  if (Number.isNaN(time.getTime())) return "Archived";
+  return `Archived ${time.toLocaleDateString("en-GB", { day: "numeric", month: "short" })}`;
+}

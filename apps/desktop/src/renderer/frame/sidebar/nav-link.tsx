@@ -1,0 +1,35 @@
+import { Link } from "@tanstack/react-router";
+import type { ReactNode } from "react";
+import { useUIStore } from "../../lib/ui-store.ts";
+import { Tooltip } from "../../ui/tooltip.tsx";
+import { useHasScreen } from "../routes/has-screen.ts";
+import { navRowClass } from "./nav-row.ts";
+
+interface NavLinkProps {
+  to: "/office" | "/settings";
+  label: string;
+  icon: ReactNode;
+  collapsed: boolean;
+  beta?: boolean;
+}
+
+export function NavLink({ to, label, icon, collapsed, beta = false }: NavLinkProps) {
+  const expandSidebar = useUIStore((state) => state.expandSidebar);
+  if (!useHasScreen(to)) return null;
+
+  const link = (
+    <Link to={to} onClick={expandSidebar} className={navRowClass(collapsed)}>
+      {icon}
+      <span className={collapsed ? "sr-only" : undefined}>
+        {label}
+        {beta && <span className="text-ink-faint text-small"> Beta</span>}
+      </span>
+    </Link>
+  );
+  if (!collapsed) return link;
+  return (
+    <Tooltip text={beta ? `${label} (Beta)` : label} side="right">
+      {link}
+    </Tooltip>
+  );
+}

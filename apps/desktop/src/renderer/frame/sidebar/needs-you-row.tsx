@@ -1,0 +1,82 @@
+import { useNavigate, useRouterState } from "@tanstack/react-router";
+import { Bell } from "lucide-react";
+import { useEffect, useEffectEvent } from "react";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { useNeedsYouStore, visibleNeedsYou } from "../../lib/needs-you-store.ts";
+import { useUIStore } from "../../lib/ui-store.ts";
+import { cx } from "../../ui/cx.ts";
+import { Tooltip } from "../../ui/tooltip.tsx";
+import { navRowClass } from "./nav-row.ts";
+
+const NEEDS_YOU_POLL_MS = 30_000;
+
+/** How many things wait for the user, and the way to them. */
+export function NeedsYouRow({ collapsed }: { collapsed: boolean }) {
+  const { items, snoozedUntil, available, requestFocusNext } = useNeedsYouStore();
+  const navigate = useNavigate();
+  const current = useRouterState({ select: ({ location }) => location.pathname === "/needs-you" });
+  const count = available ? visibleNeedsYou(items, snoozedUntil).length : 0;
+  useFreshNeedsYou();
+
+  const open = () => {
+    useUIStore.getState().expandSidebar();
+    navigate({ to: "/needs-you" });
+  };
+
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    const { key, metaKey, ctrlKey, shiftKey, altKey } = event;
+    if (key.toLowerCase() !== "j" || !(metaKey || ctrlKey) || shiftKey || altKey) return;
+    if (count === 0) return;
+    event.preventDefault();
+    requestFocusNext();
+    if (!current) navigate({ to: "/needs-you" });
+  });
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => onKeyDown(event);
+    window.addEventListener("keydown", listener);
+    return () => window.removeEventListener("keydown", listener);
+  }, []);
+
+  if (count === 0) return null;
+  const number = `, ${count} ${count === 1 ? "item" : "items"}`;
+  return (
+    <Tooltip text={collapsed ? `Needs you${number}` : "Needs you (⌘J)"} side="right">
+      <button
+        type="button"
+        aria-current={current ? "page" : undefined}
+        onClick={open}
+        className={navRowClass(collapsed)}
+      >
+        <Bell />
+        <span className={collapsed ? "sr-only" : "flex-1 truncate text-left"}>
+          Needs you<span className="sr-only">{number}</span>
+        </span>
+        <span
+          aria-hidden="true"
+          className={cx(
+            "min-w-4 rounded-full bg-accent px-1 text-center font-semibold text-micro text-on-accent tabular-nums",
+            collapsed && "absolute top-0.5 right-0.5",
+          )}
+        >
+          {count}
+        </span>
+      </button>
+    </Tooltip>
+  );
+}
+
+/** A chat that moves on can ask something, or have got its answer. */
+function useFreshNeedsYou() {
+  const conversations = useChatStore((state) => state.conversations);
+  const load = useNeedsYouStore((state) => state.load);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a changed list is the reason to ask
+  useEffect(() => {
+    load();
+  }, [load, conversations]);
+
+  useEffect(() => {
+    const timer = setInterval(load, NEEDS_YOU_POLL_MS);
+    return () => clearInterval(timer);
+  }, [load]);
+}

@@ -1,0 +1,38 @@
+import { type KeyboardEvent, useRef } from "react";
+import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { inputClass } from "../../ui/field.tsx";
+import { closeNameField, renameChat } from "./chat-rows.ts";
+
+export function RenameField({ chat }: { chat: ConversationSummary }) {
+  // Closing the field takes it away under the focus, and that blur would save once more.
+  const closed = useRef(false);
+  const close = (then: () => void) => {
+    if (closed.current) return;
+    closed.current = true;
+    then();
+  };
+
+  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    if (event.nativeEvent.isComposing) return;
+    const { value } = event.currentTarget;
+    if (event.key === "Enter") close(() => renameChat(chat, value));
+    if (event.key === "Escape") close(closeNameField);
+  };
+
+  return (
+    <input
+      aria-label="Chat name"
+      defaultValue={chat.title}
+      // biome-ignore lint/a11y/noAutofocus: the user has just asked for this field
+      autoFocus
+      onFocus={({ currentTarget: field }) => {
+        field.select();
+        // A long name shows its beginning.
+        field.scrollLeft = 0;
+      }}
+      onKeyDown={onKeyDown}
+      onBlur={({ currentTarget: { value } }) => close(() => renameChat(chat, value))}
+      className={`${inputClass} h-8 text-ui`}
+    />
+  );
+}

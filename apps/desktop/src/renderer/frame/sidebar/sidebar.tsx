@@ -1,0 +1,75 @@
+import { Building2, PanelLeftClose, PanelLeftOpen, Settings } from "lucide-react";
+import { useRef } from "react";
+import { sidebarMaxWidth, useUIStore } from "../../lib/ui-store.ts";
+import { OrvantaLogo, OrvantaMark } from "../../ui/brand-mark.tsx";
+import { cx } from "../../ui/cx.ts";
+import { HealthDot } from "../../ui/health-dot.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
+import { useHasScreen } from "../routes/has-screen.ts";
+import { AgentNav } from "./agent-nav.tsx";
+import { NavLink } from "./nav-link.tsx";
+import { NeedsYouRow } from "./needs-you-row.tsx";
+import { ResizeHandle } from "./resize-handle.tsx";
+import { useHqHealth } from "./use-hq-health.ts";
+import { useWindowWidth } from "./use-window-width.ts";
+
+const RAIL_WIDTH = 56;
+
+export function Sidebar() {
+  const collapsed = useUIStore((state) => state.sidebarCollapsed);
+  const chosenWidth = useUIStore((state) => state.sidebarWidth);
+  const maxWidth = sidebarMaxWidth(useWindowWidth());
+  const width = Math.min(chosenWidth, maxWidth);
+  const health = useHqHealth();
+  const column = useRef<HTMLDivElement>(null);
+  const hasNeedsYou = useHasScreen("/needs-you");
+
+  return (
+    <section
+      ref={column}
+      aria-label="Sidebar"
+      style={{ width: collapsed ? RAIL_WIDTH : width }}
+      className="relative flex shrink-0 flex-col border-line border-r bg-panel transition-[width] duration-200 ease-calm data-dragging:transition-none"
+    >
+      {collapsed ? (
+        <header className="flex shrink-0 flex-col items-center gap-2 pt-3 pb-1">
+          <OrvantaMark size={24} />
+          <CollapseButton />
+        </header>
+      ) : (
+        <header className="flex h-12 shrink-0 items-center gap-2 pr-2 pl-4">
+          <OrvantaLogo />
+          <HealthDot health={health} className="ml-auto" />
+          <CollapseButton />
+        </header>
+      )}
+      <nav aria-label="Main" className="flex min-h-0 flex-1 flex-col overflow-y-auto pb-2">
+        {hasNeedsYou && <NeedsYouRow collapsed={collapsed} />}
+        <AgentNav collapsed={collapsed} />
+        <div className="mx-3 my-2 h-px shrink-0 bg-line" />
+        <NavLink to="/office" label="Office" icon={<Building2 />} collapsed={collapsed} beta />
+      </nav>
+      <footer
+        className={cx(
+          "flex shrink-0 items-center border-line border-t py-2",
+          collapsed ? "flex-col gap-1" : "justify-between pr-2",
+        )}
+      >
+        <NavLink to="/settings" label="Settings" icon={<Settings />} collapsed={collapsed} />
+        <CollapseButton />
+      </footer>
+      {!collapsed && <ResizeHandle column={column} width={width} maxWidth={maxWidth} />}
+    </section>
+  );
+}
+
+function CollapseButton() {
+  const collapsed = useUIStore((state) => state.sidebarCollapsed);
+  const toggle = useUIStore((state) => state.toggleSidebar);
+  const label = collapsed ? "Expand sidebar" : "Collapse sidebar";
+  return (
+    <IconButton label={label} tooltip={`${label} (⌘B)`} onClick={toggle}>
+      {collapsed ? <PanelLeftOpen /> : <PanelLeftClose />}
+    </IconButton>
+  );
+}

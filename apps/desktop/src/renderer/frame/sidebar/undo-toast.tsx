@@ -1,0 +1,45 @@
+import { useEffect } from "react";
+import { useUIStore } from "../../lib/ui-store.ts";
+import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
+import { Button } from "../../ui/button.tsx";
+import { cx } from "../../ui/cx.ts";
+
+const UNDO_TOAST_MS = 8_000;
+
+export function UndoToast() {
+  const collapsed = useUIStore((state) => state.sidebarCollapsed);
+  const toast = useUndoToastStore((state) => state.toast);
+  const dismiss = useUndoToastStore((state) => state.dismiss);
+
+  useEffect(() => {
+    if (!toast) return;
+    const timer = setTimeout(() => dismiss(toast.id), UNDO_TOAST_MS);
+    return () => clearTimeout(timer);
+  }, [toast, dismiss]);
+
+  const undo = () => {
+    dismiss(toast?.id);
+    toast?.onUndo?.();
+  };
+
+  return (
+    <div
+      aria-live="polite"
+      className={cx("fixed bottom-14 z-30", collapsed ? "left-17 max-w-96" : "left-3 max-w-54")}
+    >
+      {toast && (
+        <div
+          key={toast.id}
+          className="flex animate-rise items-center gap-2 rounded-control bg-overlay py-2 pr-2 pl-3 text-small shadow-popover"
+        >
+          <p className="line-clamp-3 min-w-0 flex-1 break-words">{toast.message}</p>
+          {toast.onUndo && (
+            <Button look="quiet" size="small" className="text-accent" onClick={undo}>
+              Undo
+            </Button>
+          )}
+        </div>
+      )}
+    </div>
+  );
+}

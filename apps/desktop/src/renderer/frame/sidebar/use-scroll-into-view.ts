@@ -1,0 +1,13 @@
+import { type RefObject, useEffect, useRef } from "react";
+import { prefersReducedMotion } from "../../lib/reduced-motion.ts";
+
+/** Brings a row into sight whenever it becomes the selected one. */
+export function useScrollIntoView<T extends Element>(selected: boolean): RefObject<T | null> {
+  const row = useRef<T>(null);
+  useEffect(() => {
+    if (!selected) return;
+    const behavior = prefersReducedMotion() ? "instant" : "smooth";
+    row.current?.scrollIntoView({ block: "nearest", behavior });
+  }, [selected]);
+  return row;
+}

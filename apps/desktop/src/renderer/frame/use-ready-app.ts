@@ -1,0 +1,28 @@
+import { useRouterState } from "@tanstack/react-router";
+import { useEffect } from "react";
+import { useAgentsStore } from "../chat-state/agents-store.ts";
+import { initChatListeners } from "../chat-state/chat-listeners.ts";
+import { api } from "../lib/bridge.ts";
+import { screenForPath, track } from "../lib/usage.ts";
+
+const AGENT_EVENTS = ["agent:config-changed", "agent:registered", "agent:removed"];
+
+/** What runs in the page from the moment when there is an HQ to work with. */
+export function useReadyApp(ready: boolean): void {
+  const path = useRouterState({ select: ({ location }) => location.pathname });
+
+  useEffect(() => {
+    if (!ready) return;
+    const { loadAgents } = useAgentsStore.getState();
+    initChatListeners();
+    loadAgents();
+    return api().onGatewayEvent((type) => {
+      if (AGENT_EVENTS.includes(type)) loadAgents();
+    });
+  }, [ready]);
+
+  useEffect(() => {
+    const screen = ready && screenForPath(path);
+    if (screen) track("screen_viewed", { screen });
+  }, [ready, path]);
+}

@@ -1,0 +1,66 @@
+import type { RendererErrorReport } from "../../shared/account.ts";
+
+type Send = (report: RendererErrorReport) => Promise<unknown>;
+
+/** Reports what nobody caught in this window. */
+export function installErrorReports(target: EventTarget, send: Send): void {
+  target.addEventListener("error", (event) => {
+    const { error } = event as ErrorEvent;
+    // A failed image and a script of another origin raise events without an error.
+    if (error != null) submit(report("uncaught_exception", error), send);
+  });
+  target.addEventListener("unhandledrejection", (event) => {
+    submit(report("unhandled_rejection", (event as PromiseRejectionEvent).reason), send);
+  });
+}
+
+const reported = new WeakSet<object>();
+
+/** Reports an error that a screen caught, once however often the screen draws it. */
+export function reportCaughtError(error: unknown, send: Send): void {
+  if (typeof error === "object" && error !== null) {
+    if (reported.has(error)) return;
+    reported.add(error);
+  }
+  submit(report("uncaught_exception", error), send);
+}
+
+export function report(kind: RendererErrorReport["kind"], value: unknown): RendererErrorReport {
+  const stack = value instanceof Error ? framesOf(value) : undefined;
+  return { kind, error_type: errorType(value), ...(stack !== undefined && { stack }) };
+}
+
+const ERROR_TYPE = /^[A-Za-z_$][\w$.:]{0,63}$/;
+
+function errorType(value: unknown): string {
+  if (!(value instanceof Error)) return "NonError";
+  return ERROR_TYPE.test(value.name) ? value.name : "Error";
+}
+
+const MAX_REASON = 160;
+
+/** One line for the screen that says what went wrong. */
+export function shortReason(error: unknown): string {
+  const message = error instanceof Error ? error.message : "";
+  const line = (message.split("\n", 1)[0] ?? "").trim();
+  if (line === "") return "Unknown error.";
+  return line.length > MAX_REASON ? `${line.slice(0, MAX_REASON - 1)}…` : line;
+}
+
+/** A stack begins with the error's message, which may quote what a user or an agent wrote. */
+function framesOf({ stack, message }: Error): string | undefined {
+  if (typeof stack !== "string") return undefined;
+  const start = stack.indexOf(message);
+  const frames = start < 0 ? stack : stack.slice(start + message.length);
+  return frames
+    .split("\n")
+    .filter((line) => /^\s*at /.test(line))
+    .join("\n");
+}
+
+function submit(errorReport: RendererErrorReport, send: Send): void {
+  // A report that can't be sent must not become the next error.
+  try {
+    send(errorReport).catch(() => {});
+  } catch {}
+}

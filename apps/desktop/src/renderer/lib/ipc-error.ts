@@ -1,0 +1,39 @@
+import type { ChatIpcFailure } from "../../shared/conversations.ts";
+import { isMobileApiError } from "../../shared/hq-error.ts";
+import { isRecord } from "../../shared/records.ts";
+
+const BRIDGE_PREFIX = /^Error invoking remote method '[^']*': (?:\w*Error: )?/;
+
+/** The sentence to show for a failed bridge call. */
+export function ipcErrorMessage(error: unknown, fallback?: string): string {
+  if (!(error instanceof Error)) return fallback ?? String(error);
+  return error.message.replace(BRIDGE_PREFIX, "");
+}
+
+/** A command outlived the subscription it was sent under; nobody knows yet what became of it. */
+export class ConversationChatSupersededError extends Error {
+  override readonly name = "ConversationChatSupersededError";
+
+  constructor() {
+    super("Conversation subscription changed before the command was acknowledged");
+  }
+}
+
+export function isChatIpcFailure(value: unknown): value is ChatIpcFailure {
+  return (
+    isRecord(value) &&
+    value.orvantaChatIpcFailure === true &&
+    isRecord(value.error) &&
+    typeof value.error.message === "string"
+  );
+}
+
+/** Throws the error that a failed chat call stands for: own fields of an error don't cross the bridge. */
+export function unwrapChatIpcResult({ error }: ChatIpcFailure): never {
+  if (error.kind === "superseded") throw new ConversationChatSupersededError();
+  const { apiError } = error;
+  throw Object.assign(
+    new Error(error.message),
+    isMobileApiError(apiError, { allowBlankError: true }) && { apiError },
+  );
+}

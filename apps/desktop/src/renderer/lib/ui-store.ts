@@ -1,0 +1,48 @@
+import { create } from "zustand";
+import { persist } from "zustand/middleware";
+
+interface UIStore {
+  readonly sidebarCollapsed: boolean;
+  /** As the user chose it; a narrow window shows less and gives the rest back when it grows. */
+  readonly sidebarWidth: number;
+  readonly companionVisible: boolean;
+  /** The crewlet whose character the companion shows. */
+  readonly companionSelection: string;
+  readonly composerReturnKeySends: boolean;
+  toggleSidebar(): void;
+  expandSidebar(): void;
+  setSidebarWidth(width: number): void;
+  setCompanionVisible(visible: boolean): void;
+  setCompanionSelection(selection: string): void;
+  setComposerReturnKeySends(value: boolean): void;
+}
+
+/** Wide enough for the undo toast, which lies over the sidebar's lower end. */
+export const SIDEBAR_MIN_WIDTH = 240;
+export const SIDEBAR_DEFAULT_WIDTH = 272;
+
+export const sidebarMaxWidth = (windowWidth: number): number =>
+  Math.max(SIDEBAR_MIN_WIDTH, Math.min(480, Math.round(windowWidth * 0.4)));
+
+export const clampSidebarWidth = (width: number, maximum: number): number =>
+  Math.min(Math.max(width, SIDEBAR_MIN_WIDTH), maximum);
+
+/** What the user prefers, kept from one start of the page to the next. */
+export const useUIStore = create<UIStore>()(
+  persist(
+    (set) => ({
+      sidebarCollapsed: false,
+      sidebarWidth: SIDEBAR_DEFAULT_WIDTH,
+      companionVisible: false,
+      companionSelection: "office",
+      composerReturnKeySends: true,
+      toggleSidebar: () => set((state) => ({ sidebarCollapsed: !state.sidebarCollapsed })),
+      expandSidebar: () => set({ sidebarCollapsed: false }),
+      setSidebarWidth: (sidebarWidth) => set({ sidebarWidth }),
+      setCompanionVisible: (companionVisible) => set({ companionVisible }),
+      setCompanionSelection: (companionSelection) => set({ companionSelection }),
+      setComposerReturnKeySends: (composerReturnKeySends) => set({ composerReturnKeySends }),
+    }),
+    { name: "orvanta.ui" },
+  ),
+);

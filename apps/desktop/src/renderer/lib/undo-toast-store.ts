@@ -1,0 +1,28 @@
+import { create } from "zustand";
+
+interface UndoToast {
+  readonly id: number;
+  readonly message: string;
+  readonly onUndo: (() => void) | null;
+}
+
+interface UndoToastStore {
+  readonly toast: UndoToast | null;
+  show(message: string, onUndo?: () => void): void;
+  /** With the id of a toast that has been replaced, it does nothing. */
+  dismiss(id?: number): void;
+}
+
+let lastId = 0;
+
+export const useUndoToastStore = create<UndoToastStore>()((set, get) => ({
+  toast: null,
+  show(message, onUndo) {
+    lastId += 1;
+    set({ toast: { id: lastId, message, onUndo: onUndo ?? null } });
+  },
+  dismiss(id) {
+    const { toast } = get();
+    if (toast && (id === undefined || id === toast.id)) set({ toast: null });
+  },
+}));

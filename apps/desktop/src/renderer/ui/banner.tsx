@@ -1,0 +1,37 @@
+import type { ReactNode } from "react";
+import { cx } from "./cx.ts";
+import type { Tone } from "./notice.tsx";
+
+const tones: Record<Tone, string> = {
+  neutral: "bg-raised text-ink-muted",
+  good: "bg-good-soft text-good",
+  warn: "bg-warn-soft text-warn",
+  bad: "bg-bad-soft text-bad",
+};
+
+/** One line across a whole area, for what concerns all of it. */
+export function Banner({
+  tone = "neutral",
+  icon,
+  children,
+  action,
+}: {
+  tone?: Tone;
+  icon?: ReactNode;
+  children: ReactNode;
+  action?: ReactNode;
+}) {
+  return (
+    <div
+      role="status"
+      className={cx(
+        "flex min-h-9 shrink-0 items-center gap-2.5 border-line border-b px-4 py-1 text-ui [&>svg]:size-4 [&>svg]:shrink-0",
+        tones[tone],
+      )}
+    >
+      {icon}
+      <p className="min-w-0 flex-1">{children}</p>
+      {action}
+    </div>
+  );
+}
