@@ -20,6 +20,7 @@ import { describeHqStartError } from "./start-error.ts";
 
 let stopKeyring: () => Promise<void>;
 beforeAll(async () => {
+  vi.spyOn(console, "warn").mockReturnValue();
   stopKeyring = await startKeyringSession();
 });
 afterAll(() => stopKeyring());
