@@ -14,6 +14,7 @@ import { DeliveryChooser } from "./delivery-chooser.tsx";
 import { addImages, type DraftStore, isComplete, removeImage, writeText } from "./draft.ts";
 import { Thumbnails } from "./thumbnails.tsx";
 import { useDelivery } from "./use-delivery.ts";
+import { useMaxImages } from "./use-max-images.ts";
 
 interface ComposerProps {
   conversationKey: ConversationKey;
@@ -23,7 +24,6 @@ interface ComposerProps {
   /** Why nothing can be sent while the follow-ups wait. */
   pauseNotice: string | null;
   placeholder: string;
-  maxImages: number;
   onStop: () => void;
   fieldRef: RefObject<HTMLTextAreaElement | null>;
 }
@@ -35,10 +35,10 @@ export function Composer({
   isEditable,
   pauseNotice,
   placeholder,
-  maxImages,
   onStop,
   fieldRef,
 }: ComposerProps) {
+  const maxImages = useMaxImages();
   const draftStore = draftFor(conversationKey);
   const draft = useStore(draftStore);
   const { choice, ask, deliver } = useDelivery(conversationKey, draftStore);

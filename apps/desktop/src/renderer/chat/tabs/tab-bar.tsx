@@ -2,7 +2,11 @@ import { MessagesSquare, Plus } from "lucide-react";
 import { useState } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { takesNewConversations } from "../../chat-state/chat-store/summaries.ts";
-import { type ConversationKey, conversationKey, keyOrNull } from "../../chat-state/conversation-keys.ts";
+import {
+  type ConversationKey,
+  conversationKey,
+  keyOrNull,
+} from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Tab } from "./tab.tsx";
@@ -47,7 +51,11 @@ export function TabBar({ onBrowse, onNewChat }: TabBarProps) {
           );
         })}
       </div>
-      <IconButton label="Browse conversations" tooltip="Browse conversations (⌘O)" onClick={onBrowse}>
+      <IconButton
+        label="Browse conversations"
+        tooltip="Browse conversations (⌘O)"
+        onClick={onBrowse}
+      >
         <MessagesSquare />
       </IconButton>
       <IconButton
