@@ -62,8 +62,8 @@ export function Chat() {
         <ChatStrip key={chat?.key} />
         <Banners messageBox={messageBox} />
         {chat ? <Transcript chat={chat} /> : <EmptyChat agents={agents} onStart={start} />}
-        <div className="shrink-0 px-4 pb-4">
-          <div className={`${CHAT_COLUMN_CLASS} flex flex-col gap-2`}>
+        <div className="flex min-h-0 flex-col px-4 pb-4">
+          <div className={`${CHAT_COLUMN_CLASS} flex min-h-0 flex-col gap-2`}>
             {chat?.isOpen && <FollowUpQueue key={chat.key} chat={chat} messageBox={messageBox} />}
             <MessageBox fieldRef={messageBox} />
           </div>

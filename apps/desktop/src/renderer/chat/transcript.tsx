@@ -63,7 +63,7 @@ function OpenTranscript({ chat, projection }: OpenTranscriptProps) {
   const stopStep = useCallback(() => useChatStore.getState().cancelStep(ref), [ref]);
 
   return (
-    <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto px-4">
+    <div ref={scroller} className="min-h-24 flex-1 overflow-y-auto px-4">
       <div ref={content} className={`${CHAT_COLUMN_CLASS} pb-6`}>
         <ChatHistory
           nextCursor={projection.nextCursor}

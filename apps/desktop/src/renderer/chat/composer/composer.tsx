@@ -81,7 +81,7 @@ export function Composer({
   };
 
   return (
-    <div className="flex flex-col gap-2">
+    <div className="flex shrink-0 flex-col gap-2">
       <Thumbnails
         images={draft.images}
         name="Attachment"
@@ -126,7 +126,7 @@ export function Composer({
         />
         {isReplying && (
           <IconButton label="Cancel response" onClick={onStop}>
-            <Square className="fill-current" />
+            <Square className="size-3! rounded-small fill-current" />
           </IconButton>
         )}
         {(isEditable || !isReplying) && (

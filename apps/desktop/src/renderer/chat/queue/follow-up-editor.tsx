@@ -35,7 +35,7 @@ export function FollowUpEditor({ draft, position, onSave, onCancel }: FollowUpEd
         autoFocus
         value={text}
         onChange={({ currentTarget }) => writeText(draft, currentTarget.value)}
-        className={`${inputClass} field-sizing-content max-h-40 resize-none py-2`}
+        className={`${inputClass} field-sizing-content max-h-40 min-h-16 resize-none py-2`}
       />
       <Thumbnails
         images={images}

@@ -34,7 +34,7 @@ export function TabBar({ onBrowse, onNewChat }: TabBarProps) {
     <div className="flex h-12 shrink-0 items-center gap-1 border-line border-b pr-2 pl-3">
       {/* The tabs belong to the list, the buttons that close them don't. */}
       <div role="tablist" aria-label="Open chats" aria-owns={chats.map(tabId).join(" ")} />
-      <div className="scrollbar-none flex min-w-0 flex-1 gap-1 overflow-x-auto">
+      <div className="[scrollbar-width:none] flex min-w-0 flex-1 gap-1 overflow-x-auto">
         {chats.map((chat) => {
           const key = conversationKey(chat);
           return (
