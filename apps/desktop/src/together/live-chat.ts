@@ -43,6 +43,7 @@ export async function startLiveChat() {
   const calls: string[] = [];
   const api: BridgeApi = {
     testLabel: null,
+    accountKey: "",
     ...buildBridge(bridge, {
       async invoke(channel, ...args) {
         calls.push(channel);
