@@ -15,6 +15,7 @@ export default defineConfig({
         test: {
           name: "flows",
           include: ["apps/desktop/flows/**/*.flow.ts"],
+          globalSetup: "apps/desktop/flows/support/desktop-session.ts",
           testTimeout: 60_000,
           hookTimeout: 90_000,
           maxWorkers: 3,

@@ -1,20 +1,61 @@
+import { join } from "node:path";
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { defineConfig } from "electron-vite";
+import type { Plugin } from "vite";
+import manifest from "./package.json" with { type: "json" };
+
+const source = (path: string) => join(import.meta.dirname, "src", path);
+
+const environment = process.env.ORVANTA_DESKTOP_ENV || "production";
+const channel = process.env.ORVANTA_DESKTOP_CHANNEL || "production";
+const scheme = process.env.ORVANTA_RENDERER_SCHEME || (channel === "production" ? "orvanta" : "");
+
+/** Tells a started build, before its own code runs, which environment it was made for. */
+const environmentFile: Plugin = {
+  name: "desktop-environment-file",
+  generateBundle() {
+    this.emitFile({
+      type: "asset",
+      fileName: "desktop-environment.json",
+      source: JSON.stringify({ environment }),
+    });
+  },
+};
 
 export default defineConfig({
-  main: { build: { outDir: "out/main", lib: { entry: "src/main/index.ts" } } },
+  main: {
+    root: import.meta.dirname,
+    build: {
+      outDir: "out/main",
+      lib: { entry: source("main/index.ts") },
+      externalizeDeps: { include: Object.keys(manifest.dependencies) },
+    },
+    // A build keeps its identity, whatever the environment says when it runs.
+    define: {
+      "process.env.ORVANTA_DESKTOP_ENV": JSON.stringify(environment),
+      "process.env.ORVANTA_DESKTOP_CHANNEL": JSON.stringify(channel),
+      "process.env.ORVANTA_RENDERER_SCHEME": JSON.stringify(scheme),
+    },
+    plugins: [environmentFile],
+  },
   preload: {
+    root: import.meta.dirname,
     build: {
       outDir: "out/bridge",
-      lib: { entry: "src/bridge/index.ts" },
+      lib: { entry: source("bridge/index.ts") },
       // A sandboxed preload script can only be one CommonJS file.
+      externalizeDeps: { exclude: ["@clerk/electron"] },
       rollupOptions: { output: { format: "cjs", entryFileNames: "index.cjs" } },
     },
   },
   renderer: {
-    root: "src/renderer",
-    build: { outDir: "out/renderer", rollupOptions: { input: "src/renderer/index.html" } },
+    root: source("renderer"),
+    build: { outDir: "out/renderer", rollupOptions: { input: source("renderer/index.html") } },
+    define: {
+      "import.meta.env.ORVANTA_DESKTOP_CHANNEL": JSON.stringify(channel),
+      "import.meta.env.ORVANTA_RENDERER_SCHEME": JSON.stringify(scheme),
+    },
     plugins: [react(), tailwindcss()],
   },
 });

@@ -49,7 +49,7 @@ async function start(): Promise<number> {
         ...shell.env,
         ...services.env,
         ...(display ? { DISPLAY: display.name } : {}),
-        ORVANTA_SHELL_CONTROL: controlSocket(),
+        CHROMIUM_SHELL_CONTROL: controlSocket(),
       },
     });
     for (const signal of ["SIGINT", "SIGTERM"] as const) {

@@ -3,6 +3,8 @@ import { packaged, run } from "../lib/commands.ts";
 const projects = [
   "apps/desktop/tsconfig.main.json",
   "apps/desktop/tsconfig.renderer.json",
+  "apps/desktop/tsconfig.together.json",
+  "apps/desktop/tsconfig.flows.json",
   "apps/hq/tsconfig.json",
   "packages/chromium-shell/tsconfig.json",
   "tools/cloud/tsconfig.json",

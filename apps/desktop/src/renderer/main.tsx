@@ -1,15 +1,18 @@
 import { RouterProvider } from "@tanstack/react-router";
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
+import { allowLoopbackAccountService } from "./account/loopback-account-service.ts";
 import { AppProviders } from "./frame/app-providers.tsx";
-import { createAppRouter } from "./frame/router.tsx";
+import { createAppRouter } from "./frame/routes/router.tsx";
 import { api } from "./lib/bridge.ts";
 import { installErrorReports } from "./lib/error-reports.ts";
 import { TooltipProvider } from "./ui/tooltip.tsx";
 import "./ui/tokens.css";
 
+const { accountKey, reportError } = api();
 const router = createAppRouter();
-installErrorReports(window, api().reportError);
+installErrorReports(window, reportError);
+allowLoopbackAccountService(accountKey);
 
 // A file that is dropped beside the message box must not replace the page.
 for (const type of ["dragover", "drop"]) {

@@ -7,8 +7,10 @@ export interface AgentConfig {
   readonly systemPrompt: string;
   readonly tools: readonly string[];
   readonly mcpServers: readonly string[];
-  readonly plugins: readonly string[];
-  readonly providers: Readonly<Record<string, unknown>>;
+  /** Null: every loaded plugin. */
+  readonly plugins: readonly string[] | null;
+  /** Null: every provider. */
+  readonly providers: readonly string[] | null;
   readonly swarm: Readonly<Record<string, unknown>>;
   readonly subagents: { readonly enabled: boolean };
   readonly messaging: { readonly send: boolean; readonly receive: boolean };

@@ -18,3 +18,4 @@ export interface UpdateInfo {
 /** Page arguments by which the main process tells a window's bridge script who it serves. */
 export const COMPANION_WINDOW_ARG = "--orvanta-companion";
 export const TEST_LABEL_ARG = "--orvanta-test-label=";
+export const ACCOUNT_KEY_ARG = "--orvanta-account-key=";

@@ -471,7 +471,7 @@ export const bridge = {
   onHqStopping: event<[]>("app:hq-stopping"),
 
   // Logs
-  logsRead: request<[source: "km" | "gateway", tailLines?: number], string[]>("logs:read"),
+  logsRead: request<[source: "km" | "gateway", tailLines?: number], string>("logs:read"),
   logsPaths: request<[], LogPaths>("logs:paths"),
   logsReveal: request<[which: "km" | "gateway"], void>("logs:reveal"),
 

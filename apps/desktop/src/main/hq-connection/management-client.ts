@@ -31,10 +31,14 @@ import type {
   ThreadRecord,
 } from "../../shared/work.ts";
 import { pathSegment } from "../lib/path-segment.ts";
+import { hqHeaders, sendable } from "./hq-headers.ts";
 import { gatewayHttpError, goalCommandError } from "./management-errors.ts";
 
 /** How long a frozen HQ may hold up a start, a health check or a picker. */
 export const HOT_PATH_TIMEOUT_MS = 2000;
+
+/** After this the conversations of a frozen HQ are shown from the cache. */
+const CONVERSATION_READ_TIMEOUT_MS = 5000;
 
 export interface HqHealth {
   readonly status: string;
@@ -75,7 +79,7 @@ type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
 interface RequestOptions {
   readonly body?: unknown;
   readonly headers?: Readonly<Record<string, string>>;
-  readonly hot?: boolean;
+  readonly timeoutMs?: number;
 }
 
 /** The typed client of one HQ's management interface. */
@@ -102,20 +106,23 @@ export class GatewayManagementClient {
   /** Without the bearer: this must work before anyone knows whose HQ answers. */
   async health(): Promise<HqHealth> {
     const answer = await fetch(`${this.baseUrl}/health`, {
-      headers: this.#extraHeaders,
+      headers: sendable(this.#extraHeaders),
       signal: AbortSignal.timeout(HOT_PATH_TIMEOUT_MS),
     });
     return decoded(answer, "health");
   }
 
   runtimeStatus = () =>
-    this.#json<RuntimeStatus>("runtimeStatus", "GET", "/runtime/status", { hot: true });
+    this.#json<RuntimeStatus>("runtimeStatus", "GET", "/runtime/status", {
+      timeoutMs: HOT_PATH_TIMEOUT_MS,
+    });
 
-  getIdentity = () => this.#json<HqIdentity>("getIdentity", "GET", "/identity", { hot: true });
+  getIdentity = () =>
+    this.#json<HqIdentity>("getIdentity", "GET", "/identity", { timeoutMs: HOT_PATH_TIMEOUT_MS });
 
   async getRelayIdentity(): Promise<{ publicKey: string }> {
     const { publicKey } = await this.#json<HqIdentity>("getRelayIdentity", "GET", "/identity", {
-      hot: true,
+      timeoutMs: HOT_PATH_TIMEOUT_MS,
     });
     return { publicKey };
   }
@@ -125,7 +132,8 @@ export class GatewayManagementClient {
   createAgent = (config: NewAgent) =>
     this.#json<AgentRecord>("createAgent", "POST", "/agents", { body: config });
 
-  listAgents = () => this.#json<AgentRecord[]>("listAgents", "GET", "/agents", { hot: true });
+  listAgents = () =>
+    this.#json<AgentRecord[]>("listAgents", "GET", "/agents", { timeoutMs: HOT_PATH_TIMEOUT_MS });
 
   getAgent = (id: string) =>
     this.#json<AgentRecord>("getAgent", "GET", `/agents/${pathSegment(id)}`);
@@ -183,7 +191,9 @@ export class GatewayManagementClient {
   // The runtime's catalogue
 
   listMcpServers = () =>
-    this.#json<ConnectorRecord[]>("listMcpServers", "GET", "/runtime/mcp/servers", { hot: true });
+    this.#json<ConnectorRecord[]>("listMcpServers", "GET", "/runtime/mcp/servers", {
+      timeoutMs: HOT_PATH_TIMEOUT_MS,
+    });
 
   runtimePlugins = () => this.#json<RuntimePlugins>("runtimePlugins", "GET", "/runtime/plugins");
 
@@ -309,19 +319,18 @@ export class GatewayManagementClient {
         limit: params.limit,
         cursor: params.cursor,
       })}`,
+      { timeoutMs: CONVERSATION_READ_TIMEOUT_MS },
     );
 
-  createConversation = (
-    agentId: string,
-    requestId: string,
-    metadata: Readonly<Record<string, unknown>> = {},
-  ) =>
+  createConversation = (agentId: string, requestId: string) =>
     this.#json<HqConversationSummary>("createConversation", "POST", "/conversations", {
-      body: { agentId, requestId, ...metadata },
+      body: { agentId, requestId },
     });
 
   getConversation = (id: string) =>
-    this.#json<HqConversationSummary>("getConversation", "GET", conversationPath(id));
+    this.#json<HqConversationSummary>("getConversation", "GET", conversationPath(id), {
+      timeoutMs: CONVERSATION_READ_TIMEOUT_MS,
+    });
 
   patchConversation = (
     id: string,
@@ -368,12 +377,15 @@ export class GatewayManagementClient {
 
   // Models
 
-  listModels = () => this.#json<ModelCatalog>("listModels", "GET", "/models", { hot: true });
+  listModels = () =>
+    this.#json<ModelCatalog>("listModels", "GET", "/models", { timeoutMs: HOT_PATH_TIMEOUT_MS });
 
   refreshModels = () => this.#json<ModelCatalog>("refreshModels", "POST", "/models/refresh");
 
   debugModels = () =>
-    this.#json<Record<string, unknown>>("debugModels", "GET", "/models?debug=true", { hot: true });
+    this.#json<Record<string, unknown>>("debugModels", "GET", "/models?debug=true", {
+      timeoutMs: HOT_PATH_TIMEOUT_MS,
+    });
 
   // One request
 
@@ -381,13 +393,12 @@ export class GatewayManagementClient {
     return fetch(`${this.baseUrl}${path}`, {
       method,
       headers: {
-        ...this.#extraHeaders,
-        Authorization: `Bearer ${this.#token}`,
+        ...hqHeaders(this.#token, this.#extraHeaders),
         "Content-Type": "application/json",
         ...options.headers,
       },
       ...(options.body === undefined ? {} : { body: JSON.stringify(options.body) }),
-      ...(options.hot ? { signal: AbortSignal.timeout(HOT_PATH_TIMEOUT_MS) } : {}),
+      ...(options.timeoutMs ? { signal: AbortSignal.timeout(options.timeoutMs) } : {}),
     });
   }
 

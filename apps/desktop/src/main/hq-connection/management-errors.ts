@@ -1,6 +1,7 @@
 import { isMobileApiError, type MobileApiError } from "../../shared/hq-error.ts";
 import { isRecord } from "../../shared/records.ts";
 import type { GoalRefusal, GoalSnapshot } from "../../shared/work.ts";
+import { parseJson } from "../lib/json.ts";
 
 /** An answer of the HQ that isn't a success. */
 export class GatewayHttpError extends Error {
@@ -8,16 +9,23 @@ export class GatewayHttpError extends Error {
   readonly status: number;
   readonly label: string;
   readonly body: string;
-  readonly apiError?: MobileApiError;
+  readonly apiError: MobileApiError | undefined;
 
   constructor(status: number, label: string, body: string, apiError?: MobileApiError) {
     super(`HQ ${label} failed: ${status} ${body}`.trimEnd());
     this.status = status;
     this.label = label;
     this.body = body;
-    if (apiError) this.apiError = apiError;
+    this.apiError = apiError;
   }
 }
+
+/** By name, so that other clients of the HQ can raise the same failure. */
+export const isGatewayHttpError = (error: unknown): error is GatewayHttpError =>
+  error instanceof Error &&
+  error.name === "GatewayHttpError" &&
+  "status" in error &&
+  typeof error.status === "number";
 
 export class GoalCommandError extends Error {
   override readonly name = "GoalCommandError";
@@ -61,12 +69,4 @@ function goalRefusal(value: unknown): GoalRefusal | null {
   };
 }
 
-export const bodyText = (answer: Response): Promise<string> => answer.text().catch(() => "");
-
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
+const bodyText = (answer: Response): Promise<string> => answer.text().catch(() => "");

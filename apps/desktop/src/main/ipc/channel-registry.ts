@@ -18,8 +18,8 @@ export interface ChannelCall {
 
 /** The part of the shell's own registry that the application uses. */
 export interface RawChannels {
-  handle(channel: string, handler: (call: ChannelCall, ...args: never[]) => unknown): void;
-  on(channel: string, listener: (call: ChannelCall, ...args: never[]) => void): void;
+  handle(channel: string, handler: (call: ChannelCall, ...args: unknown[]) => unknown): void;
+  on(channel: string, listener: (call: ChannelCall, ...args: unknown[]) => void): void;
 }
 
 type Answer<Method> =

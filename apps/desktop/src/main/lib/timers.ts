@@ -19,3 +19,10 @@ export function quietInterval(run: () => void, milliseconds: number): () => void
   timer.unref();
   return () => clearInterval(timer);
 }
+
+/** A later step that never keeps the application alive; the answer cancels it. */
+export function quietTimeout(run: () => void, milliseconds: number): () => void {
+  const timer = setTimeout(run, milliseconds);
+  timer.unref();
+  return () => clearTimeout(timer);
+}

@@ -31,6 +31,7 @@ beforeEach(() => {
   sdk.email = "ada@x.test";
   sdk.getToken = async () => "token";
   vi.stubGlobal("api", {
+    accountKey: "pk_live_key",
     onAccountTokenRequest: (callback: typeof askForToken) => {
       askForToken = callback;
       return () => {};

@@ -26,7 +26,7 @@ export function AccountSessionReporter() {
       clearUserSignOut();
       return;
     }
-    if (!email || !sessionId || !orgId || reportedUser.current === userId) return;
+    if (!userId || !email || !sessionId || !orgId || reportedUser.current === userId) return;
     reportedUser.current = userId;
     clearUserSignOut();
     const identity = { sessionId, organizationId: orgId };

@@ -1,4 +1,6 @@
+import type { BridgeApi } from "../../shared/bridge-api.ts";
 import { api } from "../lib/bridge.ts";
+import type { ChatStore } from "./chat-store/state.ts";
 import { useChatStore } from "./use-chat-store.ts";
 
 let isListening = false;
@@ -7,9 +9,11 @@ let isListening = false;
 export function initChatListeners(): void {
   if (isListening) return;
   isListening = true;
+  listenToChat(api(), useChatStore.getState);
+  window.addEventListener("online", () => useChatStore.getState().retryReconnect());
+}
 
-  const bridge = api();
-  const store = useChatStore.getState;
+export function listenToChat(bridge: BridgeApi, store: () => ChatStore): void {
   // What a frame or an invalidation fails for, the store has noted itself by then.
   const ignoreFailure = () => {};
   bridge.onChatFrame((frame) => void store().applyFrame(frame).catch(ignoreFailure));
@@ -21,5 +25,4 @@ export function initChatListeners(): void {
   bridge.onChatConversationInvalidated(
     (invalidation) => void store().invalidateConversation(invalidation).catch(ignoreFailure),
   );
-  window.addEventListener("online", () => store().retryReconnect());
 }

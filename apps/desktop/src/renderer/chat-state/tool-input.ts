@@ -79,7 +79,7 @@ export function formatVisibleDetails(name: string, input: string): ToolDetailLin
 
 const PLACEHOLDER_VALUE = /^(?:\{object\}|\[\d+ items?\])$/;
 
-export function formatDetails(input: string, keepNested = false): ToolDetailLine[] {
+function formatDetails(input: string, keepNested: boolean): ToolDetailLine[] {
   const fields = parseJson(input);
   if (!isRecord(fields)) return [{ key: "input", value: input }];
   return Object.entries(fields).map(([key, value]) => ({

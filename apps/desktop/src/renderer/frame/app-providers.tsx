@@ -1,18 +1,36 @@
+import { ClerkProvider } from "@clerk/electron/react";
 import type { ReactNode } from "react";
-import type { AppRouter } from "./router.tsx";
+import { resolveRendererChannel } from "../../shared/renderer-channel.ts";
+import { AccountSessionReporter } from "../account/account-session-reporter.tsx";
+import { AccountTokenResponder } from "../account/account-token-responder.tsx";
+import { api } from "../lib/bridge.ts";
+import type { AppRouter } from "./routes/router.tsx";
+import { splitHref } from "./routes/split-href.ts";
 
-export interface AccountAuth {
-  readonly isLoaded: boolean;
-  readonly isSignedIn: boolean;
-  readonly userId: string | null;
-  readonly orgId: string | null;
-}
+const { scheme } = resolveRendererChannel(
+  import.meta.env.ORVANTA_DESKTOP_CHANNEL,
+  import.meta.env.ORVANTA_RENDERER_SCHEME,
+);
 
 /** The account's session lives around everything that the page shows. */
-export function AppProviders({ children }: { router: AppRouter; children: ReactNode }) {
-  return children;
+export function AppProviders({ router, children }: { router: AppRouter; children: ReactNode }) {
+  const { accountKey } = api();
+  // Without an account service everything works as signed out.
+  if (!accountKey) return children;
+  return (
+    <ClerkProvider
+      publishableKey={accountKey}
+      allowedRedirectProtocols={[`${scheme}:`]}
+      signInUrl="/account"
+      signUpUrl="/account"
+      afterSignOutUrl="/"
+      routerPush={(link) => router.navigate(splitHref(link))}
+      routerReplace={(link) => router.navigate(splitHref(link, true))}
+      telemetry={false}
+    >
+      <AccountTokenResponder />
+      <AccountSessionReporter />
+      {children}
+    </ClerkProvider>
+  );
 }
-
-export const useAccountAuth = (): AccountAuth => signedOut;
-
-const signedOut: AccountAuth = { isLoaded: true, isSignedIn: false, userId: null, orgId: null };

@@ -2,14 +2,14 @@ import { useNavigate } from "@tanstack/react-router";
 import type { StoreLockReason } from "../../shared/setup.ts";
 import { GatewayFailedScreen } from "../setup/gateway-failed-screen.tsx";
 import { SetupWizard } from "../setup/setup-wizard.tsx";
+import { TestWindowBanner } from "./banners/test-window-banner.tsx";
+import { type Update, useUpdate } from "./banners/use-update.ts";
 import { CloseSheet } from "./close-sheet.tsx";
-import { LaunchStatus } from "./launch-status.tsx";
+import { LaunchStatus } from "./launch/launch-status.tsx";
+import { type Launch, useLaunch } from "./launch/use-launch.ts";
+import { splitHref } from "./routes/split-href.ts";
 import { Shell } from "./shell.tsx";
-import { splitHref } from "./split-href.ts";
-import { TestWindowBanner } from "./test-window-banner.tsx";
-import { type Launch, useLaunch } from "./use-launch.ts";
 import { useReadyApp } from "./use-ready-app.ts";
-import { type Update, useUpdate } from "./use-update.ts";
 
 /** Around everything that the window shows; what that is depends on how far the start has come. */
 export function RootLayout() {

@@ -1,12 +1,12 @@
 import { Outlet } from "@tanstack/react-router";
 import { useState } from "react";
-import { ChatTokenNotice } from "./chat-token-notice.tsx";
-import { ShortcutsSheet } from "./shortcuts-sheet.tsx";
+import { ChatTokenNotice } from "./banners/chat-token-notice.tsx";
+import { UpdateBanner } from "./banners/update-banner.tsx";
+import type { Update } from "./banners/use-update.ts";
+import { ShortcutsSheet } from "./shortcuts/shortcuts-sheet.tsx";
+import { useShortcuts } from "./shortcuts/use-shortcuts.ts";
 import { Sidebar } from "./sidebar/sidebar.tsx";
-import { UpdateBanner } from "./update-banner.tsx";
 import { useCompanion } from "./use-companion.ts";
-import { useShortcuts } from "./use-shortcuts.ts";
-import type { Update } from "./use-update.ts";
 
 /** The application itself: the sidebar and the screen of the current route. */
 export function Shell({ update }: { update: Update | null }) {

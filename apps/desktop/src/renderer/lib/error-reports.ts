@@ -32,7 +32,7 @@ export function report(kind: RendererErrorReport["kind"], value: unknown): Rende
 
 const ERROR_TYPE = /^[A-Za-z_$][\w$.:]{0,63}$/;
 
-export function errorType(value: unknown): string {
+function errorType(value: unknown): string {
   if (!(value instanceof Error)) return "NonError";
   return ERROR_TYPE.test(value.name) ? value.name : "Error";
 }

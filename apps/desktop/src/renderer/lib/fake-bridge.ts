@@ -55,7 +55,7 @@ export function fakeBridge(answers: Partial<BridgeApi> = {}): FakeBridge {
     );
 
   return {
-    api: { testLabel: null, ...fakeTable(bridge, answers) } as BridgeApi,
+    api: { testLabel: null, accountKey: "", ...fakeTable(bridge, answers) } as BridgeApi,
     calls,
     emit(event, ...payload) {
       for (const callback of listeners.get(event) ?? []) callback(...payload);

@@ -67,16 +67,15 @@ export function commands({ chat, get, set, track, randomId, inner }: ChatContext
     },
 
     async renameConversation(ref, title) {
-      const { source } = inner.assertMutable(ref);
-      const { revision } = source.summary;
+      const { revision } = inner.assertMutable(ref);
       inner.reconcile(await change(ref, () => chat.chatRenameConversation(ref, revision, title)));
     },
 
     async setConversationEffort(ref, effort) {
-      const { source } = inner.assertWritable(ref);
+      const { revision: known } = inner.assertWritable(ref);
       const send = (revision: number) => chat.chatSetConversationEffort(ref, revision, effort);
       const summary = await change(ref, () =>
-        send(source.summary.revision).catch((error) => {
+        send(known).catch((error) => {
           // The level doesn't depend on what changed meanwhile, so it may be set over it, once.
           const revision = inner.adoptConflict(ref, error);
           if (revision === null) throw error;
@@ -88,8 +87,7 @@ export function commands({ chat, get, set, track, randomId, inner }: ChatContext
     },
 
     async deleteConversation(ref) {
-      const { source } = inner.assertMutable(ref);
-      const { revision } = source.summary;
+      const { revision } = inner.assertMutable(ref);
       await change(ref, () => chat.chatDeleteConversation(ref, revision));
       inner.purgeConversation(ref);
     },

@@ -2,7 +2,6 @@ import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { MobileSequencedFrame } from "../../../shared/chat-frames.ts";
 import type {
   ConnectionIssue,
-  ConversationBootstrap,
   ConversationRef,
   ConversationSummary,
 } from "../../../shared/conversations.ts";
@@ -10,7 +9,6 @@ import type { Track } from "../../lib/usage.ts";
 import type { ChatApi } from "../chat-api.ts";
 import type { ConversationKey } from "../conversation-keys.ts";
 import type { ChatState, ChatStore, MainChatReservation } from "./state.ts";
-import type { ConversationSource } from "./summaries.ts";
 
 export interface ChatDependencies {
   readonly chat: ChatApi;
@@ -52,16 +50,14 @@ export interface InnerOperations {
   handleApiError(error: unknown): void;
 
   // Opening
-  assertWritable(ref: ConversationRef): WritableConversation;
-  assertMutable(ref: ConversationRef): WritableConversation;
+  /** These throw the sentence that says why the conversation can't be changed now. */
+  assertWritable(ref: ConversationRef): ConversationSummary;
+  assertMutable(ref: ConversationRef): ConversationSummary;
   generationOf(key: ConversationKey): number;
   isHeld(key: ConversationKey): boolean;
   refreshProjection(ref: ConversationRef, options?: { resubscribe?: boolean }): Promise<void>;
-  installBootstrap(
-    ref: ConversationRef,
-    bootstrap: ConversationBootstrap,
-    preserveOlder?: boolean,
-  ): void;
+  /** Frames that were applied: a read that is under way may not hold them yet. */
+  noteApplied(key: ConversationKey, frames: readonly MobileSequencedFrame[]): void;
   /** Opens a conversation again that owners hold without a live link. */
   reopenForOwners(ref: ConversationRef): Promise<void>;
   purgeConversation(ref: ConversationRef, reservation?: MainChatReservation): void;
@@ -75,6 +71,8 @@ export interface InnerOperations {
   resumeOpenConversations(): Promise<void>;
 
   // Selection
+  /** What a selection that begins now is compared with when it ends. */
+  currentReservation(): MainChatReservation;
   isCurrentReservation(reservation: MainChatReservation): boolean;
   /** The sub-agents on show belong to the selected conversation. */
   followSelectionSwitch(previous: ConversationRef | null): void;
@@ -88,11 +86,6 @@ export interface InnerOperations {
   isKnownSubagent(subagentId: string): boolean;
   markSubagentLive(subagentId: string): void;
   applySubagentFrames(subagentId: string, frames: readonly MobileSequencedFrame[]): void;
-}
-
-export interface WritableConversation {
-  readonly row: ConversationSummary;
-  readonly source: ConversationSource;
 }
 
 /** The part of the store that one file provides. */

@@ -161,7 +161,7 @@ describe("changes of a conversation", () => {
     await expect(chat.get().archiveConversation(c1, "menu")).resolves.toBeNull();
     expect(chat.get().selectedConversationRef?.id).toBe("latest");
     expect(chat.get().openTabKeys).toEqual(["gateway:latest"]);
-    expect(chat.track).toHaveBeenCalledWith("chat_archived", { source: "menu" });
+    expect(chat.tracked).toContainEqual(["chat_archived", { source: "menu" }]);
 
     chat.bridge.chatArchiveConversation = async () => ({
       ok: false,
@@ -242,7 +242,7 @@ describe("news from the HQ", () => {
     expect([reads(), chat.get().conversationListGeneration]).toEqual([before, 2]);
     await chat.get().invalidateConversation({ type: "changed", conversation: everything });
     expect([reads(), chat.get().conversationListGeneration]).toEqual([before + 1, 3]);
-    expect(chat.follower.refreshAll).toHaveBeenCalledTimes(2);
+    expect(chat.followed()).toBe(2);
   });
 
   it("doesn't undo what the user selects while a change is being read", async () => {

@@ -62,6 +62,7 @@ export function frames(
       const applied = frames.filter(
         ({ seq }) => seq > before.lastAppliedSeq && seq <= state.lastAppliedSeq,
       );
+      inner.noteApplied(key, applied);
       for (const frame of applied) turns.frame(key, frame);
       if (!isSelected) inner.applySubagentFrames(ref.id, applied);
       set((current) => ({

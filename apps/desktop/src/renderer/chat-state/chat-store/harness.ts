@@ -1,4 +1,3 @@
-import { vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { ConversationBootstrap, ConversationSummary } from "../../../shared/conversations.ts";
 import type { ChatApi } from "../chat-api.ts";
@@ -55,8 +54,8 @@ export function chatHarness(changes: Partial<Bridge> = {}) {
   let time = Date.parse("2026-01-05T12:00:00.000Z");
   let draws: (() => void)[] = [];
   let ids = 0;
-  const track = vi.fn<ChatDependencies["track"]>();
-  const follower = { refreshAll: vi.fn(), refreshForConversation: vi.fn() };
+  const tracked: Parameters<ChatDependencies["track"]>[] = [];
+  let followed = 0;
 
   const store = createChatStore({
     chat: spied,
@@ -69,24 +68,31 @@ export function chatHarness(changes: Partial<Bridge> = {}) {
     },
     beforeNextFrame: (run) => void draws.push(run),
     randomId: () => `id-${++ids}`,
-    track,
-    followers: [follower],
+    track: (...event) => void tracked.push(event),
+    followers: [{ refreshAll: () => void followed++, refreshForConversation: () => {} }],
   });
+
+  function drawNow(): void {
+    const due = draws;
+    draws = [];
+    for (const run of due) run();
+  }
 
   return {
     hq,
     bridge,
     calls,
     callsOf: (method: keyof Bridge) => calls.filter(([name]) => name === method),
-    track,
-    follower,
+    /** Usage events, newest last. */
+    tracked,
+    /** How often the other stores were asked to read everything again. */
+    followed: () => followed,
     store,
     get: store.getState,
-    /** The next animation frame. */
+    drawNow,
+    /** The next animation frame, and all that follows from it. */
     async draw() {
-      const due = draws;
-      draws = [];
-      for (const run of due) run();
+      drawNow();
       await settle();
     },
     /** Milliseconds until the next timer fires, or null when none waits. */

@@ -85,12 +85,8 @@ export function lists(context: ChatContext): { actions: Actions; inner: Inner } 
     },
 
     async ensureConversation(ref) {
-      const { mainChatSurfaceGeneration, mainChatSelectionGeneration, conversations } = get();
-      const reservation = {
-        surfaceGeneration: mainChatSurfaceGeneration,
-        selectionGeneration: mainChatSelectionGeneration,
-      };
-      const row = conversations.find((summary) => sameConversation(summary, ref));
+      const reservation = inner.currentReservation();
+      const row = get().conversations.find((summary) => sameConversation(summary, ref));
       if (row && row.status !== "deleted") return row;
       if (row) inner.purgeConversation(ref);
       try {

@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
-import { accepted, bootstrap, c1, event, storedRun, summary } from "../fixtures.ts";
+import type { ConversationBootstrap } from "../../../shared/conversations.ts";
+import { accepted, bootstrap, c1, event, storedRun, summary, word } from "../fixtures.ts";
 import { apiError, chatHarness, settle } from "./harness.ts";
 
 const KEY = "gateway:c1";
@@ -77,22 +78,34 @@ describe("a gap in the stream", () => {
     expect(chat.get().projections[KEY]).toBe(projection);
   });
 
-  it("reads again what another device has sent while an older read was under way", async () => {
+  it("shows another device's message though its reply streams on while it is read", async () => {
+    const reads: PromiseWithResolvers<ConversationBootstrap>[] = [];
     const chat = chatHarness();
     await chat.openChat();
-    const reads = [bootstrap(), bootstrap({ messages: storedRun("r1", 1), throughSeq: 1 })];
-    chat.bridge.chatGetInitialState = async () => {
-      await settle();
-      return reads.shift() ?? bootstrap();
+    chat.bridge.chatGetInitialState = () => {
+      reads.push(Promise.withResolvers());
+      return reads.at(-1)?.promise ?? Promise.reject();
     };
     const invalidated = chat.get().invalidateConversation({ type: "changed", conversation: c1 });
-    await chat.get().applyFrame(accepted("r1", 1));
-    await invalidated;
-    expect(reads).toEqual([]);
-    expect(chat.get().projections[KEY]?.timeline).toMatchObject([
+    await settle();
+    const started = chat.get().applyFrame(accepted("r1", 1));
+    reads[0]?.resolve(bootstrap());
+    await settle();
+    void chat.get().applyFrame(event("r1", 2, word("On ")));
+    void chat.get().applyFrame(event("r1", 3, word("and on")));
+    const [user, reply] = storedRun("r1", 1);
+    const streaming = { ...reply, status: "streaming", content: { type: "assistant", events: [] } };
+    reads[1]?.resolve(bootstrap({ messages: [user, streaming as typeof reply], throughSeq: 1 }));
+    await Promise.all([started, invalidated]);
+
+    const projection = chat.get().projections[KEY];
+    expect(reads).toHaveLength(2);
+    expect(projection?.timeline).toMatchObject([
       { messageId: "r1-user" },
       { assistantMessageId: "r1-reply" },
     ]);
+    expect(projection?.liveSegments.get("r1-reply")?.events).toEqual([word("On "), word("and on")]);
+    expect(projection?.lastAppliedSeq).toBe(3);
   });
 });
 

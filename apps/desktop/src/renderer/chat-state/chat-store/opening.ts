@@ -1,3 +1,4 @@
+import type { MobileSequencedFrame } from "../../../shared/chat-frames.ts";
 import type {
   ConversationBootstrap,
   ConversationMessage,
@@ -7,6 +8,7 @@ import { without } from "../../lib/without.ts";
 import { errorMessage } from "../chat-errors.ts";
 import { type ConversationKey, conversationKey, sameConversation } from "../conversation-keys.ts";
 import { projectionFromBootstrap } from "../projection/bootstrap.ts";
+import { applyFrames } from "../projection/frames.ts";
 import { prependMessagePage } from "../projection/history.ts";
 import type { ConversationProjection } from "../projection/model.ts";
 import { keepOptimisticMessages } from "../projection/optimistic.ts";
@@ -14,7 +16,7 @@ import { reuseUnchanged } from "../projection/reuse.ts";
 import type { ChatContext, Provides } from "./context.ts";
 import { withCommandsEnded } from "./pending-commands.ts";
 import type { ChatActions } from "./state.ts";
-import { conversationSourceFor, isUnacceptedSend, withRunsSettled } from "./summaries.ts";
+import { conversationSourceFor, isIdle, isUnacceptedSend, withRunsSettled } from "./summaries.ts";
 
 type Actions = Pick<ChatActions, "openConversation" | "closeConversation" | "loadOlderMessages">;
 type Inner = Provides<
@@ -23,16 +25,14 @@ type Inner = Provides<
   | "generationOf"
   | "isHeld"
   | "refreshProjection"
-  | "installBootstrap"
+  | "noteApplied"
   | "reopenForOwners"
 >;
 
 interface Refresh {
   readonly generation: number;
   readonly epoch: number;
-  done: Promise<void>;
-  /** Somebody has learnt since the read began that there is more to read. */
-  isOutdated: boolean;
+  readonly done: Promise<void>;
 }
 
 /**
@@ -42,12 +42,15 @@ interface Refresh {
 export function opening(context: ChatContext): { actions: Actions; inner: Inner } {
   const { chat, get, set, inner } = context;
   const refreshes = new Map<ConversationKey, Refresh>();
+  /** The frames applied while a conversation is being read again. */
+  const appliedSince = new Map<ConversationKey, MobileSequencedFrame[]>();
 
   const generationOf = (key: ConversationKey) => get().openGenerationByConversation[key] ?? 0;
   const epochOf = (key: ConversationKey) => get().projectionEpochByConversation[key] ?? 0;
   const ownersOf = (key: ConversationKey) => get().conversationOwnersByConversation[key] ?? [];
   const isHeld = (key: ConversationKey) => ownersOf(key).length > 0;
   const isSubscribed = (key: ConversationKey) => key in get().subscribedConversations;
+  const lastSeqOf = (key: ConversationKey) => get().projections[key]?.lastAppliedSeq ?? 0;
 
   async function establish(ref: ConversationRef, generation: number): Promise<void> {
     const key = conversationKey(ref);
@@ -78,19 +81,26 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
     ref: ConversationRef,
     bootstrap: ConversationBootstrap,
     preserveOlder = false,
+    newerFrames: readonly MobileSequencedFrame[] = [],
   ): void {
     const key = conversationKey(ref);
-    const { status, activeTurnId, revision } = bootstrap.conversation;
     set((state) => {
       const intents = state.ordinarySendIntentsByConversation[key];
       const isOnItsWay = (turnId: string) => isUnacceptedSend(intents?.[turnId]);
       const previous = state.projections[key];
+      const read = applyFrames(
+        preserveOlder && previous
+          ? withOlderMessages(previous, bootstrap)
+          : projectionFromBootstrap(bootstrap),
+        newerFrames,
+      ).state;
+      const { status, activeTurnId, revision } = read.conversation;
       return {
         projections: {
           ...state.projections,
           [key]: previous
-            ? succeed(previous, bootstrap, preserveOlder, isOnItsWay)
-            : projectionFromBootstrap(bootstrap),
+            ? reuseUnchanged(previous, keepOptimisticMessages(previous, read, isOnItsWay))
+            : read,
         },
         projectionEpochByConversation: {
           ...state.projectionEpochByConversation,
@@ -104,30 +114,33 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
 
   async function reread(
     ref: ConversationRef,
-    refresh: Refresh,
     resubscribe: boolean,
+    isCurrent: () => boolean,
   ): Promise<void> {
     const key = conversationKey(ref);
-    const isCurrent = () =>
-      generationOf(key) === refresh.generation &&
-      epochOf(key) === refresh.epoch &&
-      isHeld(key) &&
-      isSubscribed(key);
-
     if (!isSubscribed(key)) await get().openingPromiseByConversation[key];
-    if (!isCurrent()) return;
-    refresh.isOutdated = false;
+    if (!isCurrent() || !isSubscribed(key)) return;
+    inner.flushFrames();
+    const seqBefore = lastSeqOf(key);
+    const newer: MobileSequencedFrame[] = [];
+    appliedSince.set(key, newer);
     const bootstrap = await chat.chatGetInitialState(ref);
     inner.flushFrames();
-    const projection = get().projections[key];
-    if (!projection || !isCurrent()) return;
-    if (bootstrap.throughSeq < projection.lastAppliedSeq) {
-      if (refresh.isOutdated) return reread(ref, refresh, resubscribe);
-      if (resubscribe) await chat.chatSubscribeConversation(ref, projection.lastAppliedSeq);
+    if (!isCurrent() || !isSubscribed(key)) return;
+
+    const { throughSeq } = bootstrap;
+    if (throughSeq < seqBefore) {
+      if (resubscribe) await chat.chatSubscribeConversation(ref, lastSeqOf(key));
       return;
     }
-    installBootstrap(ref, bootstrap, true);
-    await chat.chatSubscribeConversation(ref, bootstrap.throughSeq);
+    // A reply goes on while its conversation is read. What came since is applied on top, but for a
+    // new run: its message can only be read.
+    const missing = newer.filter(({ seq }) => seq > throughSeq);
+    if (missing.some(({ type }) => type === "accepted")) {
+      return reread(ref, resubscribe, isCurrent);
+    }
+    installBootstrap(ref, bootstrap, true, missing);
+    await chat.chatSubscribeConversation(ref, lastSeqOf(key));
   }
 
   const actions: Actions = {
@@ -245,17 +258,17 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
     const source = conversationSourceFor(state, ref);
     const row = state.conversations.find((summary) => sameConversation(summary, ref));
     if (!source || !row) throw new Error("Conversation not found");
-    const { status } = source.summary;
+    const { summary } = source;
     if (
       !state.gatewayOnline ||
       row.offline ||
       row.readOnly ||
-      status === "archived" ||
-      status === "deleted"
+      summary.status === "archived" ||
+      summary.status === "deleted"
     ) {
       throw new Error("This conversation is read-only");
     }
-    return { row, source };
+    return summary;
   };
 
   return {
@@ -264,12 +277,9 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
       assertWritable,
 
       assertMutable(ref) {
-        const writable = assertWritable(ref);
-        const { status, activeTurnId } = writable.source.summary;
-        if (status === "running" || activeTurnId !== null) {
-          throw new Error("This conversation is read-only");
-        }
-        return writable;
+        const summary = assertWritable(ref);
+        if (!isIdle(summary)) throw new Error("This conversation is read-only");
+        return summary;
       },
 
       generationOf,
@@ -281,21 +291,27 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
         const epoch = epochOf(key);
         const running = refreshes.get(key);
         if (!resubscribe && running?.generation === generation && running.epoch === epoch) {
-          running.isOutdated = true;
           return running.done;
         }
+        const isCurrent = () =>
+          generationOf(key) === generation &&
+          epochOf(key) === epoch &&
+          key in get().projections &&
+          isHeld(key);
         const isLinked = isSubscribed(key) || key in get().openingPromiseByConversation;
-        if (!(key in get().projections) || !isHeld(key) || !isLinked) return Promise.resolve();
-
-        const refresh = { generation, epoch, isOutdated: false, done: Promise.resolve() };
-        refreshes.set(key, refresh);
-        refresh.done = reread(ref, refresh, resubscribe).finally(() => {
-          if (refreshes.get(key) === refresh) refreshes.delete(key);
+        if (!isCurrent() || !isLinked) return Promise.resolve();
+        const done = reread(ref, resubscribe, isCurrent).finally(() => {
+          if (refreshes.get(key)?.done !== done) return;
+          refreshes.delete(key);
+          appliedSince.delete(key);
         });
-        return refresh.done;
+        refreshes.set(key, { generation, epoch, done });
+        return done;
       },
 
-      installBootstrap,
+      noteApplied(key, frames) {
+        appliedSince.get(key)?.push(...frames);
+      },
 
       async reopenForOwners(ref) {
         const key = conversationKey(ref);
@@ -308,27 +324,20 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
   };
 }
 
-/** The projection after a conversation was read again: nothing on screen goes or changes without need. */
-function succeed(
+/** The fresh read with the older messages that the page has loaded already. */
+function withOlderMessages(
   previous: ConversationProjection,
   bootstrap: ConversationBootstrap,
-  preserveOlder: boolean,
-  isOnItsWay: (turnId: string) => boolean,
 ): ConversationProjection {
   const fresh = projectionFromBootstrap(bootstrap);
-  const older = preserveOlder && bootstrap.nextCursor ? olderThan(previous, bootstrap) : [];
+  const items = bootstrap.nextCursor === null ? [] : olderThan(previous, bootstrap);
+  if (items.length === 0) return fresh;
   const isConnected = bootstrap.messages.some(
     ({ id, ordinal }) => previous.messages.get(id)?.ordinal === ordinal,
   );
-  const complete =
-    older.length > 0
-      ? prependMessagePage(fresh, {
-          items: older,
-          // After a long absence the gap between both windows is read first.
-          nextCursor: isConnected ? previous.nextCursor : bootstrap.nextCursor,
-        })
-      : fresh;
-  return reuseUnchanged(previous, keepOptimisticMessages(previous, complete, isOnItsWay));
+  // After a long absence the gap between both windows is read first.
+  const nextCursor = isConnected ? previous.nextCursor : bootstrap.nextCursor;
+  return prependMessagePage(fresh, { items, nextCursor });
 }
 
 function olderThan(

@@ -118,11 +118,7 @@ export function pushes({ chat, get, set, followers, inner }: ChatContext): Actio
         inner.purgeConversation(ref);
         return;
       }
-      const { mainChatSurfaceGeneration, mainChatSelectionGeneration } = get();
-      const reservation = {
-        surfaceGeneration: mainChatSurfaceGeneration,
-        selectionGeneration: mainChatSelectionGeneration,
-      };
+      const reservation = inner.currentReservation();
       try {
         await changed(ref, reservation);
       } catch (error) {

@@ -19,7 +19,11 @@ type Actions = Pick<
   | "closeTab"
 >;
 type Inner = Provides<
-  "purgeConversation" | "purgeCountOf" | "isCurrentReservation" | "followSelectionSwitch"
+  | "purgeConversation"
+  | "purgeCountOf"
+  | "currentReservation"
+  | "isCurrentReservation"
+  | "followSelectionSwitch"
 >;
 
 /** Which conversation the chat screen shows, its tabs, and what takes the place of one that goes. */
@@ -31,6 +35,10 @@ export function selection(context: ChatContext): { actions: Actions; inner: Inne
   const release = (ref: ConversationRef) => get().closeConversation(ref, "main-chat");
   const ignoreFailure = () => {};
 
+  const currentReservation = (): MainChatReservation => ({
+    surfaceGeneration: get().mainChatSurfaceGeneration,
+    selectionGeneration: get().mainChatSelectionGeneration,
+  });
   const isCurrentReservation = (reservation: MainChatReservation) =>
     reservation.surfaceGeneration === get().mainChatSurfaceGeneration &&
     reservation.selectionGeneration === get().mainChatSelectionGeneration;
@@ -51,9 +59,10 @@ export function selection(context: ChatContext): { actions: Actions; inner: Inne
 
   const actions: Actions = {
     reserveMainChatSelection() {
-      const selectionGeneration = get().mainChatSelectionGeneration + 1;
-      set({ mainChatSelectionGeneration: selectionGeneration });
-      return { surfaceGeneration: get().mainChatSurfaceGeneration, selectionGeneration };
+      set(({ mainChatSelectionGeneration }) => ({
+        mainChatSelectionGeneration: mainChatSelectionGeneration + 1,
+      }));
+      return currentReservation();
     },
 
     async selectConversation(ref, reservation = actions.reserveMainChatSelection()) {
@@ -151,6 +160,7 @@ export function selection(context: ChatContext): { actions: Actions; inner: Inne
       },
 
       purgeCountOf: (key) => purgeCounts.get(key) ?? 0,
+      currentReservation,
       isCurrentReservation,
 
       followSelectionSwitch(previous) {
@@ -163,7 +173,7 @@ export function selection(context: ChatContext): { actions: Actions; inner: Inne
 }
 
 /** The tab that moves into the place of the removed one, or the new last tab. */
-export function selectedAfterRemoval(
+function selectedAfterRemoval(
   {
     selectedConversationRef,
     openTabKeys,

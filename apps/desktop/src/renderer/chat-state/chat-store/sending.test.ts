@@ -50,7 +50,7 @@ it("shows a message at once and streams its reply under it", async () => {
   expect(chat.get().sending[KEY]).toBe(false);
   expect(chat.get().localTurnIds).toEqual({});
   expect(chat.get().ordinarySendIntentsByConversation[KEY]).toEqual({});
-  expect(chat.track.mock.calls.map(([name]) => name)).toEqual(["message_sent", "turn_finished"]);
+  expect(chat.tracked.map(([name]) => name)).toEqual(["message_sent", "turn_finished"]);
 });
 
 it("counts a message as sent when the conversation was read again before its answer", async () => {

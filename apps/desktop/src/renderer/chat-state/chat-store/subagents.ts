@@ -292,7 +292,7 @@ export function subagents(context: ChatContext): { actions: Actions; inner: Inne
   };
 }
 
-export const LIVE_SUBAGENT_POLL_MS = 20_000;
+const LIVE_SUBAGENT_POLL_MS = 20_000;
 
 /** Reads the list again and again while one of its sub-agents hasn't finished. */
 export function createLivePoll({

@@ -1,12 +1,10 @@
-import {
-  type DoneFrame,
-  type ErrorFrame,
-  type EventFrame,
-  MOBILE_SEQUENCED_FRAME_TYPES,
-  type MobileAgentEvent,
-  type MobileSequencedFrame,
-  type MobileServerFrame,
-  type QueueTransitionFrame,
+import type {
+  DoneFrame,
+  ErrorFrame,
+  EventFrame,
+  MobileAgentEvent,
+  MobileSequencedFrame,
+  QueueTransitionFrame,
 } from "../../../shared/chat-frames.ts";
 import { reconcileAccepted } from "./accepted.ts";
 import { applyItemFrame } from "./inputs.ts";
@@ -27,13 +25,10 @@ export interface Applied {
   readonly gapAfter: number | null;
 }
 
-export const applyFrame = (projection: ConversationProjection, frame: MobileServerFrame): Applied =>
-  applyFrames(projection, [frame]);
-
 /** Applies frames in their order; the events of one reply are added to it together. */
 export function applyFrames(
   projection: ConversationProjection,
-  frames: readonly MobileServerFrame[],
+  frames: readonly MobileSequencedFrame[],
 ): Applied {
   let state = projection;
   let words: EventFrame[] = [];
@@ -43,7 +38,6 @@ export function applyFrames(
   };
 
   for (const frame of frames) {
-    if (!isSequencedFrame(frame)) continue;
     const lastSeq = words.at(-1)?.seq ?? state.lastAppliedSeq;
     if (frame.seq <= lastSeq) continue;
     if (frame.seq !== lastSeq + 1) {
@@ -57,11 +51,6 @@ export function applyFrames(
   addWords();
   return { state, gapAfter: null };
 }
-
-const SEQUENCED_TYPES: ReadonlySet<string> = new Set(MOBILE_SEQUENCED_FRAME_TYPES);
-
-export const isSequencedFrame = (frame: MobileServerFrame): frame is MobileSequencedFrame =>
-  SEQUENCED_TYPES.has(frame.type) && "seq" in frame;
 
 function applyNext(
   projection: ConversationProjection,

@@ -8,7 +8,7 @@ export const byOrdinal = (a: ConversationMessage, b: ConversationMessage): numbe
 export const byEnqueueOrder = (a: PendingInput, b: PendingInput): number =>
   a.enqueueOrder - b.enqueueOrder || compareText(a.inputId, b.inputId);
 
-export const isQueuedFollowUp = ({ kind, state }: PendingInput): boolean =>
+const isQueuedFollowUp = ({ kind, state }: PendingInput): boolean =>
   kind === "follow_up" && (state === "queued" || state === "delivering");
 
 /** The follow-ups that wait, in the order of their delivery. */

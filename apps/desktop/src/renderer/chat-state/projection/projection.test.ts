@@ -15,7 +15,7 @@ import {
 } from "../fixtures.ts";
 import { reconcileAccepted } from "./accepted.ts";
 import { projectionFromBootstrap } from "./bootstrap.ts";
-import { applyFrame, applyFrames } from "./frames.ts";
+import { applyFrames } from "./frames.ts";
 import { prependMessagePage } from "./history.ts";
 import type { ConversationProjection } from "./model.ts";
 import { keepOptimisticMessages, withOptimisticMessage } from "./optimistic.ts";
@@ -53,8 +53,9 @@ describe("the order of frames", () => {
     ["an old frame", accepted("r1", 1), null],
     ["a frame after a gap", event("r1", 5), 3],
   ])("leaves the very same projection after %s", (_, frame, gapAfter) => {
-    expect(applyFrame(atThree, frame)).toEqual({ state: atThree, gapAfter });
-    expect(applyFrame(atThree, frame).state).toBe(atThree);
+    const applied = applyFrames(atThree, [frame]);
+    expect(applied.state).toBe(atThree);
+    expect(applied.gapAfter).toBe(gapAfter);
   });
 
   it("applies what comes before a gap and nothing after it", () => {

@@ -2,7 +2,7 @@ import { Link } from "@tanstack/react-router";
 import { agentListStatus, useAgentsStore } from "../../chat-state/agents-store.ts";
 import { Button, buttonClass } from "../../ui/button.tsx";
 import { Notice } from "../../ui/notice.tsx";
-import { useHasScreen } from "../has-screen.ts";
+import { useHasScreen } from "../routes/has-screen.ts";
 
 /** What there is to say about the list of agents besides the list. */
 export function AgentListState() {

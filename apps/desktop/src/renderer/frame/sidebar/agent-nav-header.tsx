@@ -2,7 +2,7 @@ import { Link } from "@tanstack/react-router";
 import { Plus } from "lucide-react";
 import { buttonClass } from "../../ui/button.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
-import { useHasScreen } from "../has-screen.ts";
+import { useHasScreen } from "../routes/has-screen.ts";
 
 export function AgentNavHeader() {
   const canManage = useHasScreen("/agents/");

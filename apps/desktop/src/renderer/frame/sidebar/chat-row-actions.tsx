@@ -1,68 +1,89 @@
 import { Archive, ArchiveRestore, Ellipsis, Pencil, Trash2 } from "lucide-react";
-import type { ArchiveSource } from "../../chat-state/chat-store/state.ts";
+import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { archiveBlockReason, canRestore } from "../../chat-state/archive.ts";
+import { useWorkStore } from "../../chat-state/work-store.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { DropdownMenu, type MenuEntry } from "../../ui/menu.tsx";
+import { archiveChat, askToDelete, openNameField, restoreChat } from "./chat-rows.ts";
 
 interface ChatRowActionsProps {
-  title: string;
-  /** None when the HQ can't archive, or when this chat can't come back. */
-  archive?: { blocked: string | null; run: (source: ArchiveSource) => void } | undefined;
-  restore?: ((source: "sidebar_button" | "menu") => void) | undefined;
-  /** None for an archived chat. */
-  onRename?: (() => void) | undefined;
-  onDelete: () => void;
+  chat: ConversationSummary;
+  archiveSupported: boolean;
 }
 
-export function ChatRowActions({
-  title,
-  archive,
-  restore,
-  onRename,
-  onDelete,
-}: ChatRowActionsProps) {
-  const entries: MenuEntry[] = [
-    ...(archive
-      ? [
-          {
-            label: "Archive chat",
-            icon: <Archive />,
-            hint: "⌘⇧A",
-            unavailable: archive.blocked,
-            onSelect: () => archive.run("menu"),
-          },
-        ]
-      : []),
-    ...(restore
-      ? [{ label: "Restore chat", icon: <ArchiveRestore />, onSelect: () => restore("menu") }]
-      : []),
-    ...(onRename ? [{ label: "Rename", icon: <Pencil />, onSelect: onRename }] : []),
-    { label: "Delete…", icon: <Trash2 />, danger: true, onSelect: onDelete },
+export function ChatRowActions({ chat, archiveSupported }: ChatRowActionsProps) {
+  const blocked = archiveBlockReason(chat, { hasPendingWakeUp: useHasPendingWakeUp(chat) });
+  const archived = chat.status === "archived";
+  const canArchive = archiveSupported && !archived;
+  const canComeBack = archiveSupported && canRestore(chat);
+
+  const archive: MenuEntry = {
+    label: "Archive chat",
+    icon: <Archive />,
+    hint: "⌘⇧A",
+    unavailable: blocked,
+    onSelect: () => archiveChat(chat, "menu"),
+  };
+  const restore: MenuEntry = {
+    label: "Restore chat",
+    icon: <ArchiveRestore />,
+    onSelect: () => restoreChat(chat, "menu"),
+  };
+  const rename: MenuEntry = {
+    label: "Rename",
+    icon: <Pencil />,
+    onSelect: () => openNameField(chat),
+  };
+  const remove: MenuEntry = {
+    label: "Delete…",
+    icon: <Trash2 />,
+    danger: true,
+    onSelect: () => askToDelete(chat),
+  };
+  const entries = [
+    ...(canArchive ? [archive] : []),
+    ...(canComeBack ? [restore] : []),
+    ...(archived ? [] : [rename]),
+    remove,
   ];
 
   return (
     <div className="absolute inset-y-0 right-1 flex items-center opacity-0 row-active:opacity-100">
-      {archive && (
+      {canArchive && (
         <IconButton
           label="Archive chat"
+          tooltip={blocked ?? "Archive chat"}
+          aria-description={blocked ?? undefined}
+          aria-disabled={blocked !== null}
           size="small"
-          tooltip={archive.blocked ?? "Archive chat"}
-          aria-disabled={archive.blocked !== null}
-          {...(archive.blocked ? { "aria-description": archive.blocked } : {})}
-          onClick={() => archive.blocked === null && archive.run("sidebar_button")}
+          onClick={() => blocked === null && archiveChat(chat, "sidebar_button")}
         >
           <Archive />
         </IconButton>
       )}
-      {restore && (
-        <IconButton label="Restore chat" size="small" onClick={() => restore("sidebar_button")}>
+      {canComeBack && (
+        <IconButton
+          label="Restore chat"
+          size="small"
+          onClick={() => restoreChat(chat, "sidebar_button")}
+        >
           <ArchiveRestore />
         </IconButton>
       )}
-      <DropdownMenu entries={entries} label={`${title} actions`}>
-        <IconButton label={`More for ${title}`} tooltip="More" size="small">
+      <DropdownMenu entries={entries} label={`${chat.title} actions`}>
+        <IconButton label={`More for ${chat.title}`} tooltip="More" size="small">
           <Ellipsis />
         </IconButton>
       </DropdownMenu>
     </div>
+  );
+}
+
+function useHasPendingWakeUp({ id, agentId }: ConversationSummary): boolean {
+  return useWorkStore(({ byAgent }) =>
+    (byAgent[agentId]?.routines ?? []).some(
+      ({ purpose, state, conversationId }) =>
+        purpose === "wake" && state === "active" && conversationId === id,
+    ),
   );
 }

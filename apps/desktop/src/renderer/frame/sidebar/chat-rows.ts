@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
-import type { ArchiveSource, RestoreSource } from "../../chat-state/chat-store/state.ts";
+import type { ArchiveSource, ChatStore, RestoreSource } from "../../chat-state/chat-store/state.ts";
 import {
   type ConversationKey,
   conversationKey,
@@ -15,7 +15,7 @@ interface ChatRows {
   readonly renaming: ConversationKey | null;
   /** The one row that asks whether to delete its chat. */
   readonly deleting: ConversationKey | null;
-  /** Why the last archive or restore of a chat failed; it moves with the chat between the lists. */
+  /** Why a chat's last archive or restore failed; it moves with the chat between the lists. */
   readonly errors: Readonly<Record<ConversationKey, string | null>>;
 }
 
@@ -25,28 +25,51 @@ export const useChatRows = create<ChatRows>()(() => initial);
 
 export const resetChatRows = (): void => useChatRows.setState(initial);
 
+export const openNameField = (chat: ConversationSummary): void =>
+  useChatRows.setState({ renaming: conversationKey(chat) });
+export const closeNameField = (): void => useChatRows.setState({ renaming: null });
+
+export const askToDelete = (chat: ConversationSummary): void =>
+  useChatRows.setState({ deleting: conversationKey(chat) });
+export const keepChat = (): void => useChatRows.setState({ deleting: null });
+
+export function renameChat(chat: ConversationSummary, typed: string): void {
+  closeNameField();
+  const title = typed.trim();
+  if (!title || title === chat.title) return;
+  // What a refusal brings along, the store adopts by itself.
+  useChatStore
+    .getState()
+    .renameConversation(refFor(chat), title)
+    .catch(() => {});
+}
+
+export function deleteChat(chat: ConversationSummary): void {
+  keepChat();
+  useChatStore
+    .getState()
+    .deleteConversation(refFor(chat))
+    .catch(() => {});
+}
+
 export async function archiveChat(chat: ConversationSummary, source: ArchiveSource): Promise<void> {
-  const failure = await attempt(chat, ({ archiveConversation }) =>
-    archiveConversation(refFor(chat), source),
-  );
-  if (failure !== null) return;
+  const archived = await attempt(chat, (store) => store.archiveConversation(refFor(chat), source));
+  if (!archived) return;
   const undo = () => restoreChat(chat, "undo");
   useUndoToastStore.getState().show(`Archived "${chat.title}".`, undo);
 }
 
 export async function restoreChat(chat: ConversationSummary, source: RestoreSource): Promise<void> {
-  await attempt(chat, ({ restoreConversation }) => restoreConversation(refFor(chat), source));
+  await attempt(chat, (store) => store.restoreConversation(refFor(chat), source));
 }
-
-type Store = ReturnType<typeof useChatStore.getState>;
 
 async function attempt(
   chat: ConversationSummary,
-  run: (store: Store) => Promise<string | null>,
-): Promise<string | null> {
+  run: (store: ChatStore) => Promise<string | null>,
+): Promise<boolean> {
   const failure = await run(useChatStore.getState()).catch((error) => ipcErrorMessage(error));
   useChatRows.setState(({ errors }) => ({
     errors: { ...errors, [conversationKey(chat)]: failure },
   }));
-  return failure;
+  return failure === null;
 }

@@ -2,7 +2,7 @@ import { Link } from "@tanstack/react-router";
 import type { ReactNode } from "react";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { Tooltip } from "../../ui/tooltip.tsx";
-import { useHasScreen } from "../has-screen.ts";
+import { useHasScreen } from "../routes/has-screen.ts";
 import { navRowClass } from "./nav-row.ts";
 
 interface NavLinkProps {
@@ -18,15 +18,12 @@ export function NavLink({ to, label, icon, collapsed, beta = false }: NavLinkPro
   if (!useHasScreen(to)) return null;
 
   const link = (
-    <Link
-      to={to}
-      onClick={expandSidebar}
-      aria-label={beta ? `${label} Beta` : label}
-      className={navRowClass(collapsed)}
-    >
+    <Link to={to} onClick={expandSidebar} className={navRowClass(collapsed)}>
       {icon}
-      {!collapsed && label}
-      {!collapsed && beta && <span className="text-ink-faint text-small">Beta</span>}
+      <span className={collapsed ? "sr-only" : undefined}>
+        {label}
+        {beta && <span className="text-ink-faint text-small"> Beta</span>}
+      </span>
     </Link>
   );
   if (!collapsed) return link;

@@ -38,19 +38,21 @@ export function NeedsYouRow({ collapsed }: { collapsed: boolean }) {
   }, []);
 
   if (count === 0) return null;
-  const name = `Needs you, ${count} ${count === 1 ? "item" : "items"}`;
+  const number = `, ${count} ${count === 1 ? "item" : "items"}`;
   return (
-    <Tooltip text={collapsed ? name : "Needs you (⌘J)"} side="right">
+    <Tooltip text={collapsed ? `Needs you${number}` : "Needs you (⌘J)"} side="right">
       <button
         type="button"
-        aria-label={name}
         aria-current={current ? "page" : undefined}
         onClick={open}
         className={navRowClass(collapsed)}
       >
         <Bell />
-        {!collapsed && <span className="flex-1 truncate text-left">Needs you</span>}
+        <span className={collapsed ? "sr-only" : "flex-1 truncate text-left"}>
+          Needs you<span className="sr-only">{number}</span>
+        </span>
         <span
+          aria-hidden="true"
           className={cx(
             "min-w-4 rounded-full bg-accent px-1 text-center font-semibold text-micro text-on-accent tabular-nums",
             collapsed && "absolute top-0.5 right-0.5",

@@ -1,13 +1,9 @@
 import { type KeyboardEvent, useRef } from "react";
+import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { inputClass } from "../../ui/field.tsx";
+import { closeNameField, renameChat } from "./chat-rows.ts";
 
-interface RenameFieldProps {
-  title: string;
-  onSave: (title: string) => void;
-  onCancel: () => void;
-}
-
-export function RenameField({ title, onSave, onCancel }: RenameFieldProps) {
+export function RenameField({ chat }: { chat: ConversationSummary }) {
   // Closing the field takes it away under the focus, and that blur would save once more.
   const closed = useRef(false);
   const close = (then: () => void) => {
@@ -19,22 +15,23 @@ export function RenameField({ title, onSave, onCancel }: RenameFieldProps) {
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.nativeEvent.isComposing) return;
     const { value } = event.currentTarget;
-    if (event.key === "Enter") close(() => onSave(value));
-    if (event.key === "Escape") close(onCancel);
+    if (event.key === "Enter") close(() => renameChat(chat, value));
+    if (event.key === "Escape") close(closeNameField);
   };
 
   return (
     <input
       aria-label="Chat name"
-      defaultValue={title}
+      defaultValue={chat.title}
       // biome-ignore lint/a11y/noAutofocus: the user has just asked for this field
       autoFocus
-      // Backward: a long name shows its beginning.
-      onFocus={({ currentTarget: field }) =>
-        field.setSelectionRange(0, field.value.length, "backward")
-      }
+      onFocus={({ currentTarget: field }) => {
+        field.select();
+        // A long name shows its beginning.
+        field.scrollLeft = 0;
+      }}
       onKeyDown={onKeyDown}
-      onBlur={({ currentTarget: { value } }) => close(() => onSave(value))}
+      onBlur={({ currentTarget: { value } }) => close(() => renameChat(chat, value))}
       className={`${inputClass} h-8 text-ui`}
     />
   );

@@ -5,7 +5,7 @@ import { OrvantaLogo, OrvantaMark } from "../../ui/brand-mark.tsx";
 import { cx } from "../../ui/cx.ts";
 import { HealthDot } from "../../ui/health-dot.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
-import { useHasScreen } from "../has-screen.ts";
+import { useHasScreen } from "../routes/has-screen.ts";
 import { AgentNav } from "./agent-nav.tsx";
 import { NavLink } from "./nav-link.tsx";
 import { NeedsYouRow } from "./needs-you-row.tsx";
@@ -25,8 +25,9 @@ export function Sidebar() {
   const hasNeedsYou = useHasScreen("/needs-you");
 
   return (
-    <div
+    <section
       ref={column}
+      aria-label="Sidebar"
       style={{ width: collapsed ? RAIL_WIDTH : width }}
       className="relative flex shrink-0 flex-col border-line border-r bg-panel transition-[width] duration-200 ease-calm data-dragging:transition-none"
     >
@@ -58,7 +59,7 @@ export function Sidebar() {
         <CollapseButton />
       </footer>
       {!collapsed && <ResizeHandle column={column} width={width} maxWidth={maxWidth} />}
-    </div>
+    </section>
   );
 }
 

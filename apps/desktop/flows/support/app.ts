@@ -1,0 +1,124 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import { once } from "node:events";
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { delimiter, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { type Control, connectControl } from "@orvanta/chromium-shell/client";
+import { chromium, type Page } from "playwright-core";
+import { onTestFinished } from "vitest";
+import type { DesktopSettings } from "../../src/shared/settings.ts";
+import { endHqs } from "./hq-processes.ts";
+import { bridgeOf, type PageBridge } from "./page-bridge.ts";
+
+const repository = join(import.meta.dirname, "../../../..");
+const shell = join(repository, "packages/chromium-shell/bin/electron");
+
+export interface AppOptions {
+  /** The home of an earlier start, to start it once more. Without it the application is new. */
+  readonly home?: AppHome;
+  /** Its settings file. `{ setupCompletedAt: ... }` makes it start an HQ. */
+  readonly settings?: DesktopSettings;
+  readonly env?: Readonly<Record<string, string>>;
+  readonly args?: readonly string[];
+  /** As users get it: private scheme, policy and launch guards. */
+  readonly packaged?: boolean;
+}
+
+export interface AppHome {
+  /** The user's home folder, which belongs to this test alone. */
+  readonly folder: string;
+  /** Settings, caches and, in "orvanta", one folder for each HQ. */
+  readonly data: string;
+  readonly keychainService: string;
+}
+
+export interface RunningApp {
+  /** The page of the main window. */
+  readonly page: Page;
+  /** `await app.api.setupStatus()`: any bridge method, called from the page. */
+  readonly api: PageBridge;
+  /** Does what a hand would do at the desktop: tray, menus, boxes, notifications, sleep. */
+  readonly control: Control;
+  readonly home: AppHome;
+  /** What it wrote to its console so far. */
+  output(): string;
+  /** The exit code, once it has ended. */
+  readonly exited: Promise<number | null>;
+}
+
+/** Starts the built application for one test, and ends it and its HQ with the test. */
+export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
+  const started = await startAppProcess(options);
+  const control = await connectControl(started.controlSocket);
+  onTestFinished(() => control.disconnect());
+  while ((await control.windows()).length === 0) await sleep(50);
+  const browser = await chromium.connectOverCDP(await control.devtools());
+  const page = browser.contexts()[0]?.pages()[0];
+  if (!page) throw new Error(`The application has no page.\n${started.output()}`);
+  // A new window shows an empty page for a moment.
+  await page.waitForURL(({ protocol }) => protocol !== "about:" && protocol !== "data:");
+  return { ...started, control, page, api: bridgeOf(page) };
+}
+
+export type AppProcess = Pick<RunningApp, "home" | "output" | "exited"> & {
+  readonly controlSocket: string;
+};
+
+/** For a start that may end before it opens a window. */
+export async function startAppProcess(options: AppOptions = {}): Promise<AppProcess> {
+  const home = options.home ?? (await newHome());
+  if (options.settings) {
+    await writeFile(join(home.data, "settings.json"), JSON.stringify(options.settings));
+  }
+  const controlSocket = join(home.folder, `control-${randomUUID().slice(0, 8)}`);
+  const app = spawn(shell, [repository, ...(options.args ?? [])], {
+    cwd: home.folder,
+    // A group of its own, so that its browser ends with it.
+    detached: true,
+    stdio: ["ignore", "pipe", "pipe"],
+    env: {
+      ...process.env,
+      // The HQ runs on the "node" that it finds there.
+      PATH: `${join(repository, "node_modules/.bin")}${delimiter}${process.env.PATH}`,
+      HOME: home.folder,
+      KM_DATA_DIR: home.data,
+      KM_KEYCHAIN_SERVICE: home.keychainService,
+      CHROMIUM_SHELL_CONTROL: controlSocket,
+      ...(options.packaged ? { CHROMIUM_SHELL_PACKAGED: repository } : {}),
+      ...options.env,
+    },
+  });
+  const exited = once(app, "exit").then(([code]) => code as number | null);
+  onTestFinished(async () => {
+    endGroup(app);
+    await exited;
+    await endHqs(home.data);
+  });
+
+  let output = "";
+  for (const stream of [app.stdout, app.stderr]) {
+    stream.on("data", (text: Buffer) => {
+      output += text;
+    });
+  }
+  return { home, controlSocket, exited, output: () => output };
+}
+
+async function newHome(): Promise<AppHome> {
+  const folder = await mkdtemp(join(tmpdir(), "orvanta-flow-"));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  const data = join(folder, "data");
+  await mkdir(data);
+  return { folder, data, keychainService: `orvanta-flow-${randomUUID()}` };
+}
+
+function endGroup({ pid }: ChildProcess): void {
+  if (pid === undefined) return;
+  try {
+    process.kill(-pid, "SIGKILL");
+  } catch {
+    // It has ended already.
+  }
+}

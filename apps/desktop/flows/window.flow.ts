@@ -1,0 +1,100 @@
+import { expect, test } from "vitest";
+import { startApp, startAppProcess } from "./support/app.ts";
+
+test("the window opens and can be minimised, restored and closed", async () => {
+  const { api, control } = await startApp({ env: { ORVANTA_TEST_LABEL: "first  window" } });
+  expect(await api.getBuildInfo()).toEqual({ version: await api.getVersion(), channel: "dev" });
+  const window = async () => (await control.windows())[0];
+  expect(await window()).toMatchObject({
+    title: "orvanta (test) (TEST: first window)",
+    visible: true,
+    bounds: { width: 1200, height: 800 },
+  });
+  await control.minimizeWindow();
+  expect(await window()).toMatchObject({ minimized: true });
+  await control.restoreWindow();
+  expect(await window()).toMatchObject({ minimized: false });
+});
+
+test("a web link opens in the system's browser and the page stays", async () => {
+  const { page, control } = await startApp();
+  const address = page.url();
+  await page.evaluate(() => {
+    window.open("https://example.com/new");
+    window.open("ftp://example.com/");
+    location.href = "https://example.com/instead";
+  });
+  await expect
+    .poll(() => control.opened())
+    .toEqual(
+      ["https://example.com/new", "https://example.com/instead"].map((target) => ({
+        kind: "address",
+        target,
+      })),
+    );
+  expect(page.url()).toBe(address);
+  expect(await control.windows()).toHaveLength(1);
+});
+
+test("a lost page comes back three times, then orvanta asks", async () => {
+  const { page, control } = await startApp();
+  const comesBackAfter = async (loss: () => Promise<unknown>) => {
+    const loaded = new Promise((resolve) => page.once("load", resolve));
+    await loss();
+    await loaded;
+  };
+  for (let loss = 1; loss <= 3; loss += 1) await comesBackAfter(control.killPage);
+  expect(await control.boxes()).toEqual([]);
+
+  await control.killPage();
+  await expect
+    .poll(() => control.boxes())
+    .toMatchObject([
+      {
+        title: "The orvanta window stopped working",
+        buttons: ["Reload window", "Quit orvanta…"],
+      },
+    ]);
+  await comesBackAfter(() => control.answerBox("Reload window"));
+});
+
+test("a second start ends by itself and brings back the window", async () => {
+  const first = await startApp();
+  await first.control.minimizeWindow();
+  const second = await startAppProcess({ home: first.home });
+  expect(await second.exited).toBe(0);
+  await expect.poll(() => first.control.windows()).toMatchObject([{ minimized: false }]);
+});
+
+test("a package serves its pages from its own scheme, under one policy", async () => {
+  const { page } = await startApp({ packaged: true, args: ["-psn_0_123"] });
+  const ask = (path: string) =>
+    page.evaluate(async (path) => {
+      const answer = await fetch(path);
+      return [answer.status, answer.headers.get("content-security-policy")?.split("; ")[0]];
+    }, path);
+  const reloaded = await page.reload();
+  const policies = (await reloaded?.headersArray())?.filter(
+    ({ name }) => name.toLowerCase() === "content-security-policy",
+  );
+  expect(policies).toHaveLength(1);
+  expect(await ask("/settings/agents")).toEqual([200, "default-src 'self'"]);
+  expect(await ask("/assets/gone.css")).toEqual([404, undefined]);
+  expect(await ask("/..%2f..%2fpackage.json")).toEqual([403, undefined]);
+  expect(await ask("/%ZZ")).toEqual([400, undefined]);
+  const ranInlineScript = await page.evaluate(() => {
+    const script = Object.assign(document.createElement("script"), { text: "window.ran = true" });
+    document.body.append(script);
+    return "ran" in window;
+  });
+  expect(ranInlineScript).toBe(false);
+});
+
+test.each([
+  { args: ["--port=1"], names: "--port" },
+  { env: { SSLKEYLOGFILE: "" }, names: "SSLKEYLOGFILE" },
+])("a package refuses to start with $names", async ({ names, ...input }) => {
+  const refused = await startAppProcess({ packaged: true, ...input });
+  expect(await refused.exited).toBe(1);
+  expect(refused.output()).toContain(`unsupported launch input ${names}\n`);
+});

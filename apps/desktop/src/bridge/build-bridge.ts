@@ -1,0 +1,52 @@
+import type { ApiOf, BridgeMethod, BridgeTable } from "../shared/bridge-kinds.ts";
+import type { ChatIpcFailure, ChatIpcResult } from "../shared/conversations.ts";
+
+/** The part of the shell's page side that the bridge stands on. */
+export interface PageChannels {
+  invoke(channel: string, ...args: unknown[]): Promise<unknown>;
+  send(channel: string, ...args: unknown[]): void;
+  on(channel: string, listener: (event: unknown, ...args: unknown[]) => void): unknown;
+  removeListener(channel: string, listener: (event: unknown, ...args: unknown[]) => void): unknown;
+}
+
+/** Makes the object that a page gets from the table of its methods. */
+export function buildBridge<Table extends BridgeTable>(
+  table: Table,
+  channels: PageChannels,
+): ApiOf<Table> {
+  const members = Object.entries(table).map(([name, entry]) => [
+    name,
+    isMethod(entry) ? buildMethod(entry, channels) : buildBridge(entry, channels),
+  ]);
+  return Object.fromEntries(members);
+}
+
+// A group of methods has no kind of its own; a method of that name would itself be a record.
+const isMethod = (entry: BridgeMethod | BridgeTable): entry is BridgeMethod =>
+  typeof entry.kind === "string";
+
+function buildMethod({ kind, channel }: BridgeMethod, channels: PageChannels) {
+  switch (kind) {
+    case "request":
+      return (...args: unknown[]) => channels.invoke(channel, ...args);
+    case "chatRequest":
+      return async (...args: unknown[]) =>
+        settleChatResult((await channels.invoke(channel, ...args)) as ChatIpcResult<unknown>);
+    case "oneWay":
+      return (...args: unknown[]) => channels.send(channel, ...args);
+    case "event":
+      return (callback: (...args: unknown[]) => void) => {
+        const listener = (_event: unknown, ...args: unknown[]) => callback(...args);
+        channels.on(channel, listener);
+        return () => {
+          channels.removeListener(channel, listener);
+        };
+      };
+  }
+}
+
+/** A failed chat request rejects with a plain record, which keeps its typed error on the way. */
+function settleChatResult(result: ChatIpcResult<unknown>): unknown {
+  if (result.ok) return result.value;
+  throw { orvantaChatIpcFailure: true, error: result.error } satisfies ChatIpcFailure;
+}

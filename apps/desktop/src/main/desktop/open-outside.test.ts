@@ -1,0 +1,36 @@
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { mayOpenAddress, openFolder } from "./open-outside.ts";
+
+test.each([
+  ["https://example.com/a?b", true],
+  ["mailto:ada@example.com", true],
+  ["file:///home/ada/My%20HQ/logs", true],
+  ["file:///home/ada/My%20HQ/logs/", true],
+  ["file:///home/ada/My%20HQ/logs/../data", false],
+  ["file:///home/ada/My%20HQ/logs%2Fx", false],
+  ["javascript:alert(1)", false],
+  ["example.com", false],
+])("%s may be opened: %s", (address, allowed) => {
+  expect(mayOpenAddress(address, "/home/ada/My HQ/logs")).toBe(allowed);
+});
+
+test("only folders are opened, and a program is only shown", async () => {
+  const home = await mkdtemp(join(tmpdir(), "open-folder-"));
+  onTestFinished(() => rm(home, { recursive: true }));
+  const shell = { openPath: vi.fn(async () => ""), showItemInFolder: vi.fn() };
+  const missing = join(home, "work/new");
+  await openFolder(missing, shell, "darwin");
+  expect(shell.openPath.mock.calls).toEqual([[missing]]);
+
+  const program = join(home, "Tool.app");
+  await mkdir(join(program, "Contents"), { recursive: true });
+  await openFolder(program, shell, "darwin");
+  expect(shell.showItemInFolder.mock.calls).toEqual([[program]]);
+
+  await writeFile(join(home, "run.sh"), "");
+  await expect(openFolder(join(home, "run.sh"), shell, "linux")).rejects.toThrow(/only folders/);
+  expect(shell.openPath).toHaveBeenCalledOnce();
+});

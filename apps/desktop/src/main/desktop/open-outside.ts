@@ -1,0 +1,48 @@
+import { existsSync } from "node:fs";
+import { mkdir, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+/** Whether a page may have an address opened by the system; of files only the HQ's logs folder. */
+export function mayOpenAddress(address: string, logsFolder: string): boolean {
+  const url = URL.parse(address);
+  switch (url?.protocol) {
+    case "http:":
+    case "https:":
+    case "mailto:":
+      return true;
+    case "file:":
+      return pathOf(url)?.replace(/\/$/, "") === logsFolder;
+    default:
+      return false;
+  }
+}
+
+function pathOf(url: URL): string | undefined {
+  try {
+    return fileURLToPath(url);
+  } catch {
+    return undefined;
+  }
+}
+
+/**
+ * Opens a folder, made first when it is missing. The path may come from an agent's configuration,
+ * and the system starts programs that way: only a plain folder is opened.
+ */
+export async function openFolder(
+  path: string,
+  shell: {
+    openPath: (path: string) => Promise<unknown>;
+    showItemInFolder: (path: string) => void;
+  },
+  platform = process.platform,
+): Promise<void> {
+  if (!existsSync(path)) await mkdir(path, { recursive: true });
+  if (!(await stat(path)).isDirectory()) {
+    throw new Error("orvanta opens only folders here, and this is a file.");
+  }
+  const isProgram = platform === "darwin" && existsSync(join(path, "Contents"));
+  if (isProgram) shell.showItemInFolder(path);
+  else await shell.openPath(path);
+}

@@ -1,0 +1,191 @@
+import { bridge } from "../../shared/bridge-contract.ts";
+import { EVERY_CONVERSATION } from "../../shared/conversations.ts";
+import type { PushToPage } from "../ipc/channel-registry.ts";
+import { createEpoch } from "../lib/epoch.ts";
+import { HqUnreachableError } from "../lib/transport-failure.ts";
+import { type ActiveHq, type ConnectionSettings, clientFor } from "./active-hq.ts";
+import type { ChatService } from "./chat-service.ts";
+import type { ChatConnection } from "./chat-socket.ts";
+import type { ConversationCache } from "./conversation-cache.ts";
+import type { ConversationController } from "./conversation-controller.ts";
+import {
+  type ConversationClient,
+  type ConversationRepository,
+  createConversationRepository,
+} from "./conversation-repository.ts";
+import { chatConnection, type GatewayEndpoint, withCapabilities } from "./endpoint.ts";
+import { classifyHqFailure, verifyHq } from "./hq-check.ts";
+import { createHqEvents } from "./hq-events.ts";
+
+/**
+ * Points conversations and chat at the active HQ: online once the HQ is verified, otherwise
+ * read-only. Only the newest refresh, loss or end of the application may change anything.
+ */
+export interface ChatRuntime {
+  /** Verifies the HQ and goes online with it; false when that failed or something newer began. */
+  refresh(): Promise<boolean>;
+  /**
+   * A refresh that also follows the HQ's events and lets the pages begin anew. Null when something
+   * newer began, so that nobody tries again for this one.
+   */
+  connect(): Promise<boolean | null>;
+  /** The HQ stopped answering: cached conversations stay, read-only. */
+  goOffline(): Promise<void>;
+  /** Where a live view of an agent's browser is opened. */
+  liveViewConnection(): ChatConnection | null;
+  dispose(): void;
+}
+
+interface KnownHq {
+  readonly gatewayId: string;
+  readonly repository: ConversationRepository;
+}
+
+export function createChatRuntime(deps: {
+  activeHq: ActiveHq;
+  settings: ConnectionSettings;
+  conversations: ConversationController;
+  chat: ChatService;
+  cacheOf(gatewayId: string): ConversationCache;
+  push: PushToPage;
+}): ChatRuntime {
+  const { activeHq, conversations, chat, push } = deps;
+  const epoch = createEpoch();
+  let installed: KnownHq | null = null;
+  let liveView: GatewayEndpoint | null = null;
+  let disposed = false;
+
+  const events = createHqEvents({
+    getEndpoint: activeHq.endpoint,
+    push,
+    forgetConversation: async (id) => installed?.repository.forget(id),
+  });
+
+  /** The pages list conversations again and subscribe to the open ones. */
+  function announceChange(): void {
+    const conversation = EVERY_CONVERSATION;
+    push(bridge.onChatConversationInvalidated, { type: "changed", conversation });
+  }
+
+  function begin(): () => boolean {
+    const isNewest = epoch.begin();
+    return () => !disposed && isNewest();
+  }
+
+  const activeEndpoint = () => activeHq.endpoint().catch(() => null);
+
+  /** An HQ that doesn't say who it is has no conversations that could be kept apart. */
+  const known = (gatewayId: string | undefined, client: ConversationClient): KnownHq | null =>
+    gatewayId
+      ? {
+          gatewayId,
+          repository: createConversationRepository({
+            client,
+            cache: deps.cacheOf(gatewayId),
+            onDeleted: (conversation) =>
+              push(bridge.onChatConversationInvalidated, { type: "deleted", conversation }),
+          }),
+        }
+      : null;
+
+  function install(online: boolean, next: KnownHq | null): void {
+    installed = next;
+    conversations.configure({ online, repository: next?.repository ?? null });
+  }
+
+  /** Whether it was applied: something newer may have begun meanwhile. */
+  async function installOffline(isCurrent: () => boolean): Promise<boolean> {
+    const { gatewayId } = await activeHq.profile();
+    const endpoint = await activeEndpoint();
+    if (!isCurrent()) return false;
+    const kept = installed?.gatewayId === gatewayId ? installed : null;
+    install(false, kept ?? known(gatewayId, endpoint ? clientFor(endpoint) : unreachableClient));
+    chat.disconnect();
+    return true;
+  }
+
+  async function refresh(isCurrent: () => boolean): Promise<boolean> {
+    const endpoint = await activeEndpoint();
+    if (!isCurrent()) return false;
+    if (!endpoint) {
+      await installOffline(isCurrent);
+      return false;
+    }
+    try {
+      return await goOnline(endpoint, isCurrent);
+    } catch (error) {
+      await installOffline(isCurrent);
+      if (isCurrent()) {
+        const conversation = EVERY_CONVERSATION;
+        push(bridge.onChatConnectionError, { conversation, ...classifyHqFailure(error) });
+      }
+      return false;
+    }
+  }
+
+  async function goOnline(endpoint: GatewayEndpoint, isCurrent: () => boolean): Promise<boolean> {
+    liveView = endpoint;
+    const { identity, apiVersion, capabilities } = await verifyHq(clientFor(endpoint));
+    if (!isCurrent()) return false;
+    const { gatewayId } = identity;
+    liveView = withCapabilities(endpoint, capabilities);
+    const profile = await activeHq.profile();
+    // Switching back to the local HQ takes as long as that needs to start.
+    const isSwitched = (profile.mode === "local") !== (endpoint.mode === "local");
+    if (!isCurrent() || isSwitched) return false;
+    await deps.settings.set({
+      gatewayConnection: { ...profile, gatewayId, apiVersion, capabilities },
+    });
+    if (!isCurrent()) return false;
+    install(true, known(gatewayId, clientFor(liveView)));
+    if (installed) chat.connect(liveView);
+    else chat.disconnect();
+    return true;
+  }
+
+  return {
+    refresh: () => refresh(begin()),
+
+    async connect() {
+      events.stop();
+      const isCurrent = begin();
+      const online = await refresh(isCurrent);
+      if (!isCurrent()) return null;
+      if (online) {
+        events.restart();
+        announceChange();
+      }
+      return online;
+    },
+
+    async goOffline() {
+      events.stop();
+      const isCurrent = begin();
+      if ((await installOffline(isCurrent)) && isCurrent()) announceChange();
+    },
+
+    liveViewConnection: () => liveView && chatConnection(liveView),
+
+    dispose() {
+      disposed = true;
+      events.stop();
+      installed = null;
+      chat.disconnect();
+    },
+  };
+}
+
+const unreachable = () => Promise.reject(new HqUnreachableError("HQ connection unavailable"));
+
+/** Lets a repository answer from its cache while there is no HQ to ask. */
+const unreachableClient: ConversationClient = {
+  listConversations: unreachable,
+  getConversation: unreachable,
+  createConversation: unreachable,
+  getConversationBootstrap: unreachable,
+  getConversationMessages: unreachable,
+  patchConversation: unreachable,
+  deleteConversation: unreachable,
+  archiveConversation: unreachable,
+  restoreConversation: unreachable,
+};

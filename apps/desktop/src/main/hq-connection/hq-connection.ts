@@ -1,0 +1,73 @@
+import type { PushToPage } from "../ipc/channel-registry.ts";
+import {
+  type ActiveHq,
+  type ConnectionSettings,
+  createActiveHq,
+  type LocalHq,
+} from "./active-hq.ts";
+import { type BrowserView, createBrowserView } from "./browser-view.ts";
+import { type ChatRuntime, createChatRuntime } from "./chat-runtime.ts";
+import { type ChatService, createChatService } from "./chat-service.ts";
+import { readCoarseLocation } from "./coarse-location.ts";
+import { createConversationCaches } from "./conversation-cache.ts";
+import {
+  type ConversationController,
+  createConversationController,
+} from "./conversation-controller.ts";
+import type { RemoteHqSecrets } from "./endpoint.ts";
+import { createHqCall, type HqCall } from "./hq-call.ts";
+
+export interface HqConnection {
+  readonly activeHq: ActiveHq;
+  readonly runtime: ChatRuntime;
+  readonly chat: ChatService;
+  readonly conversations: ConversationController;
+  readonly browserView: BrowserView;
+  readonly hqCall: HqCall;
+  /** The main window's page begins anew (it keeps its identity) or, without one, is gone. */
+  releasePage(pageId?: number): void;
+  /** For the end of the application; the HQ runs on. */
+  close(): Promise<void>;
+}
+
+/** Everything between the application and its HQ, for the application's whole life. */
+export function createHqConnection(deps: {
+  local: LocalHq;
+  settings: ConnectionSettings;
+  remoteSecrets(): Promise<RemoteHqSecrets | undefined>;
+  /** The application's data folder; the conversation cache lies in it. */
+  dataDir: string;
+  system: { getLocale(): string; getLocaleCountryCode(): string };
+  push: PushToPage;
+}): HqConnection {
+  const { settings, push } = deps;
+  const activeHq = createActiveHq(deps);
+  const conversations = createConversationController();
+  const readLocation = () => readCoarseLocation(deps.system);
+  const chat = createChatService({ conversations, push, readLocation });
+  const cacheOf = createConversationCaches(deps.dataDir);
+  const runtime = createChatRuntime({ activeHq, settings, conversations, chat, cacheOf, push });
+  const browserView = createBrowserView({
+    connection: runtime.liveViewConnection,
+    findConversation: conversations.find,
+    push,
+  });
+  return {
+    activeHq,
+    runtime,
+    chat,
+    conversations,
+    browserView,
+    hqCall: createHqCall(activeHq.client),
+    releasePage(pageId) {
+      browserView.stop();
+      if (pageId === undefined) chat.releaseAllConversationWatches();
+      else chat.releaseConversationWatches(pageId);
+    },
+    close() {
+      runtime.dispose();
+      browserView.stop();
+      return chat.drainBackgroundTasks();
+    },
+  };
+}

@@ -1,0 +1,11 @@
+type Headers = Readonly<Record<string, string>>;
+
+/** The headers of a request to the HQ; `extra` holds the relay's credential and the capabilities. */
+export const hqHeaders = (token: string, extra: Headers): Headers =>
+  sendable({ ...extra, Authorization: `Bearer ${token}` });
+
+/** `fetch` would repeat a value that it can't send in its error text, and these are secrets. */
+export function sendable(headers: Headers): Headers {
+  if (Object.values(headers).every((value) => /^[\x20-\x7e]*$/.test(value))) return headers;
+  throw new Error("The HQ key holds a character that can't be sent");
+}

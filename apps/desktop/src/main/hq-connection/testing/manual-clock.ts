@@ -1,0 +1,36 @@
+import { expect, vi } from "vitest";
+
+interface Wait {
+  readonly milliseconds: number;
+  readonly run: () => void;
+}
+
+const waits: Wait[] = [];
+
+/** Stands in for the timers: `vi.mock("../lib/timers.ts", () => import("./testing/manual-clock.ts"))`. */
+export function quietTimeout(run: () => void, milliseconds: number): () => void {
+  const wait = { milliseconds, run };
+  waits.push(wait);
+  return () => {
+    if (waits.includes(wait)) waits.splice(waits.indexOf(wait), 1);
+  };
+}
+
+export const quietDelay = (milliseconds: number, signal?: AbortSignal): Promise<void> =>
+  new Promise((resolve) => {
+    if (signal?.aborted) return resolve();
+    const cancel = quietTimeout(resolve, milliseconds);
+    signal?.addEventListener("abort", cancel);
+  });
+
+export const pendingWaits = (): number[] => waits.map(({ milliseconds }) => milliseconds);
+
+/** Lets the one pending wait, which must have this length, come to its end. */
+export async function elapse(milliseconds: number): Promise<void> {
+  await vi.waitFor(() => expect(pendingWaits()).toEqual([milliseconds]), { interval: 1 });
+  waits.shift()?.run();
+}
+
+export function resetClock(): void {
+  waits.length = 0;
+}

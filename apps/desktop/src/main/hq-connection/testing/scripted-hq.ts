@@ -1,0 +1,90 @@
+import { once } from "node:events";
+import type { IncomingMessage } from "node:http";
+import type { AddressInfo } from "node:net";
+import { type WebSocket, WebSocketServer } from "ws";
+import type { ChatConnection } from "../chat-socket.ts";
+
+export type Frame = Readonly<Record<string, unknown>> & { readonly type: string };
+
+/** The HQ's side of one chat socket, moved by the test step by step. */
+export interface ScriptedSocket {
+  readonly request: IncomingMessage;
+  /** The next frame that the client wrote. */
+  next(): Promise<Frame>;
+  send(...frames: readonly Frame[]): void;
+  /** Sends anything, JSON or not. */
+  sendText(text: string): void;
+  /** Answers the hello and the subscription; gives the client's frame. */
+  subscribe(): Promise<Frame>;
+  close(code?: number, reason?: string): void;
+  /** Resolves when the client has left. */
+  readonly closed: Promise<unknown>;
+}
+
+export interface ScriptedHq {
+  readonly connection: ChatConnection;
+  /** The next socket that the client opens. */
+  socket(): Promise<ScriptedSocket>;
+  close(): void;
+}
+
+/** A chat socket server on loopback for what a sound HQ never does: gaps, strays, sudden closes. */
+export async function startScriptedHq(): Promise<ScriptedHq> {
+  const server = new WebSocketServer({ host: "127.0.0.1", port: 0 });
+  const sockets = createQueue<ScriptedSocket>();
+  server.on("connection", (socket, request) => sockets.push(scripted(socket, request)));
+  await once(server, "listening");
+  const { port } = server.address() as AddressInfo;
+  return {
+    connection: {
+      url: `ws://127.0.0.1:${port}/ws/chat?token=chat%20token`,
+      headers: { "X-Orvanta-Capabilities": "cancel-step-v1" },
+      capabilities: ["cancel-step-v1"],
+    },
+    socket: sockets.next,
+    close() {
+      for (const client of server.clients) client.terminate();
+      server.close();
+    },
+  };
+}
+
+function scripted(socket: WebSocket, request: IncomingMessage): ScriptedSocket {
+  const frames = createQueue<Frame>();
+  socket.on("message", (data) => frames.push(JSON.parse(String(data))));
+  const send = (...sent: readonly Frame[]) => {
+    for (const frame of sent) socket.send(JSON.stringify(frame));
+  };
+  return {
+    request,
+    next: frames.next,
+    send,
+    sendText: (text) => socket.send(text),
+    async subscribe() {
+      await frames.next();
+      send({ type: "hello_ack", contractVersion: 1 });
+      const frame = await frames.next();
+      const { id, conversationId, sinceSeq } = frame;
+      send({ type: "conversation_subscribed", id, conversationId, throughSeq: sinceSeq });
+      return frame;
+    },
+    close: (code, reason) => (code === undefined ? socket.terminate() : socket.close(code, reason)),
+    closed: once(socket, "close"),
+  };
+}
+
+function createQueue<T>() {
+  const values: T[] = [];
+  const waiting: ((value: T) => void)[] = [];
+  return {
+    push(value: T) {
+      const take = waiting.shift();
+      if (take) take(value);
+      else values.push(value);
+    },
+    next: (): Promise<T> =>
+      values.length > 0
+        ? Promise.resolve(values.shift() as T)
+        : new Promise((resolve) => waiting.push(resolve)),
+  };
+}

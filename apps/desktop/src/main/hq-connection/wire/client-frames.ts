@@ -1,0 +1,79 @@
+import {
+  type HelloFrame,
+  MOBILE_CONTRACT_VERSION,
+  type MobileClientFrame,
+  type PromiseCommandFrame,
+} from "../../../shared/chat-frames.ts";
+import { isRecord } from "../../../shared/records.ts";
+import {
+  allOf,
+  type Check,
+  having,
+  isCount,
+  isRunId,
+  nonemptyText,
+  oneOf,
+  text,
+  uuid,
+} from "./checks.ts";
+import { clientLocation, images } from "./records.ts";
+
+/** The first frame of every socket. */
+export const clientHello = (capabilities: readonly string[]): HelloFrame => ({
+  type: "hello",
+  contractVersion: MOBILE_CONTRACT_VERSION,
+  capabilities,
+});
+
+/** Commands are built from what a page passed in, so they are checked before they are written. */
+export function isValidPromiseCommandFrame(frame: MobileClientFrame): frame is PromiseCommandFrame {
+  return Object.hasOwn(commands, frame.type) && commands[frame.type as CommandType](frame);
+}
+
+type CommandType = PromiseCommandFrame["type"];
+
+/** A steer names the turn that the user saw running; a follow-up waits for none. */
+const behavior: Check = (frame) =>
+  isRecord(frame) &&
+  (frame.behavior === "followUp"
+    ? frame.expectedActiveTurnId === undefined
+    : oneOf(["steer", "auto"])(frame.behavior) && isRunId(frame.expectedActiveTurnId));
+
+const commands: Readonly<Record<CommandType, Check>> = {
+  message: having(
+    {
+      id: isRunId,
+      agentId: nonemptyText,
+      channelId: nonemptyText,
+      conversationId: uuid,
+      text,
+      resumable: oneOf([true]),
+    },
+    { location: clientLocation, images },
+  ),
+  enqueue_input: allOf(
+    having(
+      {
+        id: uuid,
+        inputId: uuid,
+        agentId: nonemptyText,
+        channelId: nonemptyText,
+        conversationId: uuid,
+        text,
+      },
+      { images },
+    ),
+    behavior,
+  ),
+  edit_follow_up: having(
+    { id: uuid, conversationId: uuid, inputId: uuid, expectedRevision: isCount, text },
+    { images },
+  ),
+  remove_follow_up: having({
+    id: uuid,
+    conversationId: uuid,
+    inputId: uuid,
+    expectedRevision: isCount,
+  }),
+  resume_follow_ups: having({ id: uuid, conversationId: uuid, expectedQueueRevision: isCount }),
+};

@@ -1,0 +1,57 @@
+import { hostname } from "node:os";
+import { bounded } from "../../lib/bounded.ts";
+import { type RunTool, runTool } from "../../lib/system-tool.ts";
+import { readHqMeta } from "./hq-meta.ts";
+
+interface Computer {
+  readonly platform: NodeJS.Platform;
+  readonly run: RunTool;
+  readonly hostname: () => string;
+}
+
+const thisComputer: Computer = { platform: process.platform, run: runTool, hostname };
+
+/** How the user knows this computer: its own name on macOS, elsewhere a readable host name. */
+export async function macHqLabel({ platform, run, hostname } = thisComputer): Promise<string> {
+  const askName = () => run("scutil", ["--get", "ComputerName"], { timeout: 2000 });
+  const name = platform === "darwin" ? (await bounded(askName, "", 2500)).trim() : "";
+  return name || readable(hostname()) || "My Mac";
+}
+
+let label: Promise<string> | undefined;
+
+/** Asked once for the life of the process; it names new HQ folders. */
+export function thisMacHqLabel(): Promise<string> {
+  label ??= macHqLabel();
+  return label;
+}
+
+export const defaultHqLabel = (host = hostname()): string =>
+  readable(host).slice(0, 64).trim() || "My Mac";
+
+/** "Studio-MacBook-Pro.local" reads "Studio MacBook Pro". */
+const readable = (host: string): string =>
+  host
+    .replace(/\.local$/i, "")
+    .replace(/[-_]+/g, " ")
+    .trim();
+
+/** What the HQ in this folder is called on this computer. */
+export const localHqLabel = async (dir: string): Promise<string> =>
+  (await readHqMeta(dir))?.displayName || defaultHqLabel();
+
+/** The name that the account gave this HQ, else the local one. */
+export async function readHqLabel<Local>(deps: {
+  getIssuedGateway(): Promise<{ readonly gatewayId: string } | null>;
+  getToken(): Promise<string | null>;
+  listGateways(): Promise<
+    readonly { readonly gatewayId: string; readonly displayName: string | null }[]
+  >;
+  readLocalLabel(): Promise<Local>;
+}): Promise<string | Local> {
+  const issued = await deps.getIssuedGateway();
+  if (!issued || !(await deps.getToken())) return deps.readLocalLabel();
+  const listed = await deps.listGateways().catch(() => []);
+  const named = listed.find(({ gatewayId }) => gatewayId === issued.gatewayId)?.displayName;
+  return named || deps.readLocalLabel();
+}

@@ -1,0 +1,49 @@
+import { mkdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { isRecord } from "../../../shared/records.ts";
+import { replaceFile } from "../../lib/atomic-file.ts";
+import { parseJson } from "../../lib/json.ts";
+
+/** What the application knows about an HQ folder: "hq.json". */
+export interface HqMeta {
+  readonly hqId: string;
+  readonly displayName: string;
+  readonly createdAt: string;
+  /** The identity that an older version kept for its only HQ was offered to this one. */
+  readonly legacyIssuedChecked?: true;
+  /** This HQ never takes over the bearers that an older version kept for its only HQ. */
+  readonly skipLegacyBearers?: true;
+}
+
+export async function readHqMeta(dir: string): Promise<HqMeta | null> {
+  const text = await readFile(join(dir, "hq.json"), "utf8").catch(() => "");
+  const value = parseJson(text);
+  if (!isRecord(value)) return null;
+  const { hqId, displayName, createdAt } = value;
+  if (typeof hqId !== "string" || typeof displayName !== "string") return null;
+  return {
+    hqId,
+    displayName,
+    createdAt: typeof createdAt === "string" ? createdAt : "",
+    ...(value.legacyIssuedChecked === true ? { legacyIssuedChecked: true } : {}),
+    ...(value.skipLegacyBearers === true ? { skipLegacyBearers: true } : {}),
+  };
+}
+
+export async function writeHqMeta(dir: string, meta: HqMeta): Promise<void> {
+  await replaceFile(join(dir, "hq.json"), `${JSON.stringify(meta, null, 2)}\n`, { mode: 0o600 });
+}
+
+export async function createHqFolder(
+  dir: string,
+  hqId: string,
+  displayName: string,
+): Promise<void> {
+  await mkdir(dir, { recursive: true });
+  const createdAt = new Date().toISOString();
+  await writeHqMeta(dir, { hqId, displayName, createdAt, skipLegacyBearers: true });
+}
+
+export async function takesLegacyBearers(dir: string): Promise<boolean> {
+  return !(await readHqMeta(dir))?.skipLegacyBearers;
+}

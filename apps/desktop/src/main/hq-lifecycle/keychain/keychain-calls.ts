@@ -1,0 +1,75 @@
+import type { EntryFactory, KeychainEntry } from "./keychain-entry.ts";
+import { KeychainTimeoutError } from "./keychain-timeout.ts";
+
+export const DEFAULT_KEYCHAIN_TIMEOUT_MS = 15_000;
+
+/** Texts by account. Every call is bounded in time. */
+export interface KeychainCalls {
+  read(account: string): Promise<string | null>;
+  write(account: string, value: string): Promise<void>;
+  /** Fails when the secret may still be there. */
+  erase(account: string): Promise<void>;
+  /** As `erase`, for what may stay behind. */
+  remove(account: string): Promise<void>;
+}
+
+export function createKeychainCalls(options: {
+  readonly service: string;
+  readonly entryFactory: EntryFactory;
+  readonly timeoutMs: number;
+}): KeychainCalls {
+  const { service, entryFactory, timeoutMs } = options;
+  let unanswered: Promise<void> | undefined;
+
+  /**
+   * A call without an answer, as a rule one that waits for the user, goes on and keeps its worker
+   * thread. The system runs later calls only after it, so they wait here and use up no thread.
+   */
+  async function call<T>(
+    account: string,
+    run: (entry: KeychainEntry, signal: AbortSignal) => Promise<T>,
+  ): Promise<T> {
+    const tooLate = new KeychainTimeoutError(account, timeoutMs);
+    const { promise: timeout, reject } = Promise.withResolvers<never>();
+    const controller = new AbortController();
+    const timer = setTimeout(() => {
+      reject(tooLate);
+      controller.abort(tooLate);
+    }, timeoutMs);
+    try {
+      while (unanswered) await Promise.race([unanswered, timeout]);
+      const running = run(entryFactory(service, account), controller.signal);
+      try {
+        return await Promise.race([running, timeout]);
+      } finally {
+        if (controller.signal.aborted) hold(running);
+      }
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  function hold(running: Promise<unknown>): void {
+    const settled = running.then(
+      () => undefined,
+      () => undefined,
+    );
+    const held = Promise.all([unanswered, settled]).then(() => {
+      if (unanswered === held) unanswered = undefined;
+    });
+    unanswered = held;
+  }
+
+  const erase = async (account: string) => {
+    await call(account, (entry, signal) => entry.deletePassword(signal));
+  };
+  return {
+    read: async (account) =>
+      (await call(account, (entry, signal) => entry.getPassword(signal))) ?? null,
+    write: async (account, value) => {
+      await call(account, (entry, signal) => entry.setPassword(value, signal));
+    },
+    erase,
+    remove: (account) => erase(account).catch(() => undefined),
+  };
+}

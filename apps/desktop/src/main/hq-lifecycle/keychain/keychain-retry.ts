@@ -1,0 +1,54 @@
+import { quietTimeout } from "../../lib/timers.ts";
+import { isKeychainTimeout } from "./keychain-timeout.ts";
+
+const DELAYS_MS = [30_000, 60_000, 120_000, 240_000, 300_000];
+
+/** After a keychain that didn't answer: tries the HQ's start again until it does. */
+export interface KeychainRetry {
+  arm(): void;
+  /** The user is back, so this is a good moment. */
+  poke(): Promise<void>;
+  readonly armed: boolean;
+}
+
+export function createKeychainRetry(deps: {
+  /** Starts the HQ. */
+  readonly start: () => Promise<unknown>;
+  readonly isWaiting: () => boolean;
+  /** The keychain answered, or something else is wrong now. */
+  readonly onEnd: () => void;
+}): KeychainRetry {
+  let armed = false;
+  let step = 0;
+  let cancel = () => {};
+
+  const schedule = () => {
+    cancel();
+    const delay = DELAYS_MS[Math.min(step, DELAYS_MS.length - 1)] ?? 0;
+    step += 1;
+    cancel = quietTimeout(attempt, delay);
+  };
+
+  async function attempt(): Promise<void> {
+    if (!armed) return;
+    cancel();
+    const isWaiting = await deps.start().then(deps.isWaiting, isKeychainTimeout);
+    if (!isWaiting) deps.onEnd();
+    if (!armed) return;
+    if (isWaiting) return schedule();
+    armed = false;
+  }
+
+  return {
+    arm() {
+      if (armed) return;
+      armed = true;
+      step = 0;
+      schedule();
+    },
+    poke: attempt,
+    get armed() {
+      return armed;
+    },
+  };
+}

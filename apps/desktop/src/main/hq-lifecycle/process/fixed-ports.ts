@@ -1,0 +1,32 @@
+export interface FixedPorts {
+  /** Without it the HQ picks one. */
+  readonly management?: number;
+  readonly channel?: number;
+}
+
+export function resolveGatewayPorts(
+  env: Readonly<Record<string, string | undefined>> = process.env,
+): FixedPorts {
+  const management = parsePort(env, "KM_GATEWAY_MANAGEMENT_PORT");
+  const channel = parsePort(env, "KM_GATEWAY_CHANNEL_PORT");
+  if (management !== undefined && management === channel) {
+    throw new Error("KM_GATEWAY_MANAGEMENT_PORT and KM_GATEWAY_CHANNEL_PORT must differ");
+  }
+  return {
+    ...(management === undefined ? {} : { management }),
+    ...(channel === undefined ? {} : { channel }),
+  };
+}
+
+function parsePort(
+  env: Readonly<Record<string, string | undefined>>,
+  name: string,
+): number | undefined {
+  const value = env[name];
+  if (!value?.trim()) return undefined;
+  const port = Number(value.trim());
+  if (!Number.isInteger(port) || port < 1 || port > 65535) {
+    throw new Error(`${name} must be an integer between 1 and 65535, got "${value}"`);
+  }
+  return port;
+}

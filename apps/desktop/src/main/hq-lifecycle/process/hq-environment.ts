@@ -1,0 +1,23 @@
+/** What must not reach the HQ: bearers, and everything that changes what its runtime runs. */
+const DENIED = new Set([
+  "ORVANTA_HQ_TOKEN",
+  "ORVANTA_HQ_CHAT_TOKEN",
+  "ORVANTA_HQ_RELAY_TOKEN",
+  "NODE_OPTIONS",
+  "NODE_PATH",
+  "NODE_REPL_EXTERNAL_MODULE",
+  "NODE_EXTRA_CA_CERTS",
+  "NODE_TLS_REJECT_UNAUTHORIZED",
+  "NODE_COMPILE_CACHE",
+  "ELECTRON_RUN_AS_NODE",
+  "OPENSSL_CONF",
+  "OPENSSL_MODULES",
+  "OPENSSL_ENGINES",
+]);
+
+type Environment = Readonly<Record<string, string | undefined>>;
+
+export const hqChildEnv = (env: Environment): Environment =>
+  Object.fromEntries(
+    Object.entries(env).filter(([name]) => !DENIED.has(name) && !name.startsWith("DYLD_")),
+  );

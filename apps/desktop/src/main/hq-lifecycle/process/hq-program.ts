@@ -1,0 +1,26 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { isRecord } from "../../../shared/records.ts";
+import { parseJson } from "../../lib/json.ts";
+
+/** The folder under which the HQ's program lies. */
+export function resolveProjectRoot(app: {
+  readonly isPackaged: boolean;
+  readonly resourcesPath: string;
+  /** The folder of the main script. */
+  readonly scriptDir: string;
+}): string {
+  if (app.isPackaged) return app.resourcesPath;
+  return process.env.ZELK_PROJECT_ROOT || join(app.scriptDir, "..", "..", "..", "..");
+}
+
+export const hqEntryScript = (projectRoot: string): string =>
+  join(projectRoot, "apps", "hq", "dist", "index.js");
+
+/** The version of the HQ that ships with the application. */
+export async function readBundledHqVersion(projectRoot: string): Promise<string | null> {
+  const path = join(projectRoot, "apps", "hq", "package.json");
+  const manifest = parseJson(await readFile(path, "utf8").catch(() => ""));
+  const version = isRecord(manifest) ? manifest.version : null;
+  return typeof version === "string" && version.trim() ? version : null;
+}

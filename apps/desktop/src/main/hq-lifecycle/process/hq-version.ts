@@ -1,0 +1,14 @@
+import semver from "semver";
+import type { HqVersionStatus } from "../../../shared/hq.ts";
+
+/** The version without a leading "v" and build metadata; null for anything else. */
+export function normalizeHqVersion(value: unknown): string | null {
+  return typeof value === "string" ? semver.valid(value) : null;
+}
+
+export function compareHqVersions(running: unknown, shipped: unknown): HqVersionStatus["relation"] {
+  const [now, ours] = [normalizeHqVersion(running), normalizeHqVersion(shipped)];
+  if (!now || !ours) return "unknown";
+  const order = semver.compare(now, ours);
+  return order < 0 ? "older" : order > 0 ? "newer" : "same";
+}

@@ -1,0 +1,69 @@
+import { connect } from "node:net";
+import { isRecord } from "../../../shared/records.ts";
+import { errorMessage } from "../../lib/error-message.ts";
+import { runTool } from "../../lib/system-tool.ts";
+import { isProcessId } from "./signals.ts";
+
+const ANSWER_TIMEOUT_MS = 1500;
+
+/** Who answers at a management port. */
+export type PortOwnerAnswer =
+  | { readonly type: "free" }
+  | { readonly type: "unknown"; readonly reason: string }
+  | { readonly type: "owner"; readonly startedAt: string; readonly pid?: number };
+
+export type PortOwnerProbe = (port: number) => Promise<PortOwnerAnswer>;
+
+export const defaultPortOwnerProbe: PortOwnerProbe = async (port) => {
+  const unknown = (reason: string) => ({ type: "unknown", reason }) as const;
+  let answer: Response;
+  let text: string;
+  try {
+    answer = await fetch(`http://localhost:${port}/health`, {
+      signal: AbortSignal.timeout(ANSWER_TIMEOUT_MS),
+    });
+    text = await answer.text();
+  } catch (error) {
+    return isConnectionRefused(error) ? { type: "free" } : unknown(errorMessage(error));
+  }
+  if (!answer.ok) return unknown(`HTTP ${answer.status}`);
+  let body: unknown;
+  try {
+    body = JSON.parse(text);
+  } catch (error) {
+    return unknown(`non-JSON /health body: ${errorMessage(error)}`);
+  }
+  if (!isRecord(body) || typeof body.startedAt !== "string") {
+    return unknown("missing startedAt in /health response");
+  }
+  const pid = isProcessId(body.pid) ? body.pid : await lsofPortOwner(port);
+  return { type: "owner", startedAt: body.startedAt, ...(pid ? { pid } : {}) };
+};
+
+/** Nothing listens there. */
+export function isConnectionRefused(error: unknown): boolean {
+  const cause = error instanceof Error ? error.cause : undefined;
+  return isRecord(cause) && cause.code === "ECONNREFUSED";
+}
+
+export async function lsofPortOwner(port: number): Promise<number | null> {
+  if (process.platform === "win32") return null;
+  const args = ["-nP", "-ti", `TCP@127.0.0.1:${port}`, "-sTCP:LISTEN"];
+  const output = await runTool("lsof", args, { timeout: 2000 }).catch(() => "");
+  const pid = Number.parseInt(output.trim(), 10);
+  return isProcessId(pid) ? pid : null;
+}
+
+/** No answer at all counts as free. */
+export function defaultChannelPortFree(port: number): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect({ host: "127.0.0.1", port, timeout: ANSWER_TIMEOUT_MS });
+    const end = (isFree: boolean) => {
+      socket.destroy();
+      resolve(isFree);
+    };
+    socket.once("connect", () => end(false));
+    socket.once("error", () => end(true));
+    socket.once("timeout", () => end(true));
+  });
+}

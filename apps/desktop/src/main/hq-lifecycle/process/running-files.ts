@@ -1,0 +1,79 @@
+import { readFile, stat } from "node:fs/promises";
+import { uptime } from "node:os";
+import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { isRecord } from "../../../shared/records.ts";
+import { parseJson } from "../../lib/json.ts";
+import { getProcessIdentity } from "./process-identity.ts";
+import { isProcessId, processAlive } from "./signals.ts";
+
+/** "ports.json": where the HQ of a folder listens, by its own word. */
+export interface PortsFile {
+  readonly managementPort: number;
+  readonly channelPort: number;
+  readonly pid: number;
+  readonly startedAt: string;
+}
+
+export async function readPortsFile(dir: string): Promise<PortsFile | null> {
+  const value = parseJson(await readFile(join(dir, "ports.json"), "utf8").catch(() => ""));
+  if (!isRecord(value)) return null;
+  const { managementPort, channelPort, pid, startedAt } = value;
+  if (!Number.isInteger(managementPort) || !Number.isInteger(channelPort)) return null;
+  if (!isProcessId(pid) || typeof startedAt !== "string") return null;
+  return {
+    managementPort: Number(managementPort),
+    channelPort: Number(channelPort),
+    pid,
+    startedAt,
+  };
+}
+
+/** The process that "hq.lock" names: still the same one, another with its id, or nobody can say. */
+export interface LockedHq {
+  readonly pid: number;
+  readonly identity: "same" | "other" | "unknown";
+}
+
+export interface LockChecks {
+  readonly identity?: (pid: number) => Promise<string | null>;
+  readonly bootTimeMs?: number;
+}
+
+export async function lockedHq(dir: string, checks: LockChecks = {}): Promise<LockedHq | null> {
+  const { identity = getProcessIdentity, bootTimeMs = Date.now() - uptime() * 1000 } = checks;
+  const ports = await readPortsFile(dir);
+  if (!ports) return null;
+  const path = join(dir, "hq.lock");
+  const lock = parseJson(await readFile(path, "utf8").catch(() => ""));
+  if (!isRecord(lock) || lock.pid !== ports.pid || lock.startedAt !== ports.startedAt) return null;
+  // Process ids start anew with each boot, so an older lock proves nothing.
+  const writtenAt = await stat(path).then(
+    ({ mtimeMs }) => mtimeMs,
+    () => 0,
+  );
+  if (writtenAt < bootTimeMs) return null;
+  const now = await identity(ports.pid);
+  if (!lock.processIdentity || !now) return { pid: ports.pid, identity: "unknown" };
+  return { pid: ports.pid, identity: lock.processIdentity === now ? "same" : "other" };
+}
+
+export async function provenHqPid(dir: string, checks?: LockChecks): Promise<number | null> {
+  const locked = await lockedHq(dir, checks);
+  return locked?.identity === "same" ? locked.pid : null;
+}
+
+/** Whether no live HQ holds the folder, waiting for it a little; in doubt the HQ still runs. */
+export async function hqStopped(
+  dir: string,
+  options: LockChecks & { timeoutMs?: number; isAlive?: (pid: number) => boolean } = {},
+): Promise<boolean> {
+  const { timeoutMs = 2000, isAlive = processAlive } = options;
+  const deadline = Date.now() + timeoutMs;
+  while (true) {
+    const locked = await lockedHq(dir, options);
+    if (!locked || locked.identity === "other" || !isAlive(locked.pid)) return true;
+    if (Date.now() >= deadline) return false;
+    await delay(200);
+  }
+}

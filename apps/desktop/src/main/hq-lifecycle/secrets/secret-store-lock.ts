@@ -1,0 +1,62 @@
+import type { StoreLockReason } from "../../../shared/setup.ts";
+
+export class SecretStoreLockedError extends Error {
+  override readonly name = "SecretStoreLockedError";
+  readonly reason: StoreLockReason;
+
+  constructor(reason: StoreLockReason, options?: ErrorOptions) {
+    super(
+      "orvanta cannot open its secure storage on this Mac. Sign in again to unlock it.",
+      options,
+    );
+    this.reason = reason;
+  }
+}
+
+/** Why an operation failed, when it was for a locked store. */
+export function secretStoreLockReason(error: unknown): StoreLockReason | null {
+  if (!(error instanceof Error)) return null;
+  return error instanceof SecretStoreLockedError
+    ? error.reason
+    : secretStoreLockReason(error.cause);
+}
+
+/** Once locked, no HQ starts until the user has signed in again and the store was made anew. */
+export interface SecretStoreLock {
+  readonly reason: StoreLockReason | null;
+  lock(reason: StoreLockReason): void;
+  unlock(): void;
+  onLock(listener: (reason: StoreLockReason) => void): () => void;
+  noteFreshSignIn(): void;
+  readonly signedInSinceLock: boolean;
+}
+
+export function createSecretStoreLock(): SecretStoreLock {
+  const listeners = new Set<(reason: StoreLockReason) => void>();
+  let reason: StoreLockReason | null = null;
+  let signedInSinceLock = false;
+  return {
+    get reason() {
+      return reason;
+    },
+    get signedInSinceLock() {
+      return signedInSinceLock;
+    },
+    lock(given) {
+      if (reason) return;
+      reason = given;
+      signedInSinceLock = false;
+      for (const listener of listeners) listener(given);
+    },
+    unlock() {
+      reason = null;
+    },
+    onLock(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    noteFreshSignIn() {
+      if (reason) signedInSinceLock = true;
+    },
+  };
+}

@@ -1,0 +1,51 @@
+import { readFile, rename } from "node:fs/promises";
+import { join } from "node:path";
+import { isRecord } from "../../../shared/records.ts";
+import type { DesktopSettings, SettingsPatch } from "../../../shared/settings.ts";
+import { replaceFile } from "../../lib/atomic-file.ts";
+import { parseJson } from "../../lib/json.ts";
+import { createTurns } from "../../lib/turns.ts";
+
+export interface SettingsStore {
+  /** Never fails: what can't be read reads as empty. */
+  get(): Promise<DesktopSettings>;
+  /** Resolves when the change is on disk. */
+  set(patch: SettingsPatch): Promise<void>;
+}
+
+export function createSettingsStore(dataDir: string): SettingsStore {
+  const path = join(dataDir, "settings.json");
+  const inTurn = createTurns();
+
+  /** null: there is a text, but it holds no settings. */
+  async function read(): Promise<DesktopSettings | null> {
+    const text = await readFile(path, "utf8").catch((error: NodeJS.ErrnoException) => {
+      if (error.code === "ENOENT") return "";
+      throw error;
+    });
+    if (text.trim() === "") return {};
+    const value = parseJson(text);
+    return isRecord(value) ? value : null;
+  }
+
+  async function keepAside(): Promise<void> {
+    const kept = `${path}.${Date.now()}.bak`;
+    await rename(path, kept);
+    console.warn(`[settings] settings.json does not parse; kept it as ${kept}`);
+  }
+
+  return {
+    get: () =>
+      read().then(
+        (settings) => settings ?? {},
+        () => ({}),
+      ),
+
+    set: (patch) =>
+      inTurn(async () => {
+        const current = await read();
+        if (!current) await keepAside();
+        await replaceFile(path, JSON.stringify({ ...current, ...patch }, null, 2));
+      }),
+  };
+}

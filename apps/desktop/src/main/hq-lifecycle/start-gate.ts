@@ -1,0 +1,38 @@
+import { type SecretStoreLock, SecretStoreLockedError } from "./secrets/secret-store-lock.ts";
+
+/** Knows whether the HQ may be started now. */
+export interface StartGate {
+  /** Why no HQ can start at all; null lifts it. */
+  blocked: string | null;
+  resetting: boolean;
+  readonly shuttingDown: boolean;
+  /** For good. */
+  beginShutdown(): void;
+  /** Fails with the first reason against a start. */
+  assertHqMayStart(): void;
+}
+
+export function createStartGate(secretStore: Pick<SecretStoreLock, "reason">): StartGate {
+  let shuttingDown = false;
+  const gate: StartGate = {
+    blocked: null,
+    resetting: false,
+    get shuttingDown() {
+      return shuttingDown;
+    },
+    beginShutdown() {
+      shuttingDown = true;
+    },
+    assertHqMayStart() {
+      if (gate.blocked !== null) throw new Error(gate.blocked);
+      if (shuttingDown) throw new Error("orvanta is quitting. The HQ does not start again.");
+      if (gate.resetting) {
+        throw new Error(
+          "orvanta is resetting this HQ. The HQ does not start until the reset ends.",
+        );
+      }
+      if (secretStore.reason) throw new SecretStoreLockedError(secretStore.reason);
+    },
+  };
+  return gate;
+}

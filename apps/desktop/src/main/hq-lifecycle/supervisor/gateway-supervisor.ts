@@ -1,0 +1,123 @@
+import type { HqVersionStatus } from "../../../shared/hq.ts";
+import type { GatewayManagementClient } from "../../hq-connection/management-client.ts";
+import { singleFlight } from "../../lib/single-flight.ts";
+import { type DesktopState, readDesktopState } from "../data-home/desktop-state.ts";
+import type { IssuedGateway } from "../keychain/issued-gateway.ts";
+import { isKeychainTimeout } from "../keychain/keychain-timeout.ts";
+import { chatTokenRotationDue } from "./chat-token.ts";
+import { localClient } from "./hq-client.ts";
+import {
+  chatToken,
+  createHqContext,
+  type HqContext,
+  issuedGateway,
+  managementToken,
+  noteKeychainWait,
+  type SupervisorOptions,
+} from "./hq-context.ts";
+import { type Operation, operationUntil } from "./operation.ts";
+import { stopForRestart } from "./restart.ts";
+import { startHq } from "./start.ts";
+import { recordedHqGone, stopHq } from "./stop.ts";
+
+/**
+ * Keeps one HQ running for its folder. Starts and restarts share one slot: a start joins whatever
+ * runs there, a restart queues behind it. A stop waits for neither and ends both.
+ */
+export class GatewaySupervisor {
+  readonly #hq: HqContext;
+  readonly #stop = singleFlight(() => stopHq(this.#hq));
+  #untilStop = new AbortController();
+  #slot: Promise<GatewayManagementClient> | undefined;
+
+  constructor(options: SupervisorOptions) {
+    this.#hq = createHqContext(options);
+  }
+
+  /** Adopts or starts the HQ and answers its client once it is verified. */
+  ensureRunning(): Promise<GatewayManagementClient> {
+    return this.#slot ?? this.#occupy((run) => startHq(this.#hq, run, { replacesOlder: true }));
+  }
+
+  restart(): Promise<GatewayManagementClient> {
+    const earlier = this.#slot;
+    return this.#occupy(async (run) => {
+      await run.wait(Promise.allSettled([earlier]));
+      this.#hq.failedUpdate = undefined;
+      await stopForRestart(this.#hq, run);
+      return startHq(this.#hq, run, { replacesOlder: true });
+    });
+  }
+
+  stop(): Promise<void> {
+    this.#untilStop.abort();
+    this.#untilStop = new AbortController();
+    return this.#stop();
+  }
+
+  /** The client of the HQ that was last recorded. Starts nothing and asks nobody. */
+  async getClient(): Promise<GatewayManagementClient | null> {
+    const state = await this.getState();
+    const token = state && (await this.getGatewayToken());
+    return token ? localClient(state.port, token) : null;
+  }
+
+  getState(): Promise<DesktopState | null> {
+    return readDesktopState(this.#hq.folder.dir);
+  }
+
+  getGatewayToken(): Promise<string | null> {
+    return managementToken(this.#hq);
+  }
+
+  getChatToken(): Promise<string | null> {
+    return chatToken(this.#hq);
+  }
+
+  getIssuedGateway(): Promise<IssuedGateway | null> {
+    return issuedGateway(this.#hq);
+  }
+
+  chatTokenRotationDue(): Promise<boolean> {
+    return chatTokenRotationDue(this.#hq);
+  }
+
+  /** Whether the HQ ended by itself while nobody here was at work on it. */
+  async localHqGone(): Promise<boolean> {
+    const isAtWork = this.#hq.child || this.#slot || this.#stop.running();
+    return !isAtWork && recordedHqGone(this.#hq);
+  }
+
+  /** What the HQ last said of its version. */
+  get versionStatus(): HqVersionStatus | null {
+    const { observed } = this.#hq;
+    return observed ? { ...observed.status } : null;
+  }
+
+  /** The last start ended because the keychain didn't answer. */
+  get waitingForKeychain(): boolean {
+    return this.#hq.waitsForKeychain;
+  }
+
+  #occupy(
+    work: (run: Operation) => Promise<GatewayManagementClient>,
+  ): Promise<GatewayManagementClient> {
+    const run = operationUntil(this.#untilStop.signal);
+    const occupied = this.#afterStop(run, work).finally(() => {
+      if (this.#slot === occupied) this.#slot = undefined;
+    });
+    this.#slot = occupied;
+    return occupied;
+  }
+
+  async #afterStop<T>(run: Operation, work: (run: Operation) => Promise<T>): Promise<T> {
+    this.#hq.waitsForKeychain = false;
+    try {
+      await run.wait(Promise.allSettled([this.#stop.running()]));
+      return await work(run);
+    } catch (error) {
+      if (isKeychainTimeout(error)) noteKeychainWait(this.#hq);
+      throw error;
+    }
+  }
+}

@@ -1,0 +1,114 @@
+import type { ChildProcess } from "node:child_process";
+import type { HqVersionStatus } from "../../../shared/hq.ts";
+import { createTurns, type InTurn } from "../../lib/turns.ts";
+import type { HqFolder } from "../data-home/active-hq-folder.ts";
+import type { IssuedGateway } from "../keychain/issued-gateway.ts";
+import type { KeychainStore } from "../keychain/keychain-store.ts";
+import type { FixedPorts } from "../process/fixed-ports.ts";
+import type { HqExit, LaunchedHq } from "../process/hq-launch.ts";
+import { otherMacUserExists } from "../process/other-users.ts";
+import { defaultPortOwnerProbe, type PortOwnerProbe } from "../process/port-probes.ts";
+import { defaultProcessKiller, type ProcessKiller } from "../process/signals.ts";
+import type { Spawner } from "../process/spawner.ts";
+
+export interface SupervisorOptions {
+  readonly folder: HqFolder;
+  /** Takes over the bearers that an older version kept for its only HQ. */
+  readonly adoptLegacyBearers: boolean;
+  readonly projectRoot: string;
+  /** The version that ships with the application, when it is known. */
+  readonly bundledHqVersion: string | null;
+  /** Empty without hosted services: the HQ then gets no relay. */
+  readonly controlPlaneUrl: string;
+  readonly ports: FixedPorts;
+  readonly keychain: KeychainStore;
+  readonly spawn: Spawner;
+  /** An HQ that was started here ended by itself. */
+  readonly onHqExited?: (exit: HqExit & { readonly pid: number }) => void;
+  readonly onHqUpdated?: (update: {
+    readonly hqId: string;
+    readonly previousVersion: string;
+    readonly version: string;
+  }) => unknown;
+  readonly onKeychainWait?: () => void;
+  /** Hands a new chat token to the account; on false the old one stays in use. */
+  readonly uploadChatToken?: (chatToken: string) => Promise<boolean>;
+  readonly onChatTokenRotated?: () => Promise<void>;
+
+  readonly killer?: ProcessKiller;
+  readonly portOwner?: PortOwnerProbe;
+  readonly startTimeoutMs?: number;
+  readonly chatTokenRotation?: ChatTokenRotation;
+  readonly otherUserExists?: () => Promise<boolean>;
+}
+
+/** When a long-lived chat token is replaced once. */
+export type ChatTokenRotation = "other-users" | "always" | "off";
+
+/** The process of a start time, so that a reused process id is never taken for it. */
+export interface HqProcess {
+  readonly pid: number;
+  readonly startedAt: string;
+}
+
+/** One HQ with all that its start, restart, update and stop share. */
+export interface HqContext extends Required<Omit<SupervisorOptions, `on${string}`>> {
+  readonly events: Pick<
+    SupervisorOptions,
+    "onHqExited" | "onHqUpdated" | "onKeychainWait" | "onChatTokenRotated"
+  >;
+  /** Keeps changes of the HQ's records in order, whoever makes them. */
+  readonly recordTurns: InTurn;
+  /** The HQ process that was started here, while it lives. */
+  child?: LaunchedHq;
+  /** Their end is no crash. */
+  readonly signalledHere: WeakSet<ChildProcess>;
+  observed?: HqProcess & { readonly status: HqVersionStatus };
+  /** The process whose update to the shipped version failed; it may still be fit to serve. */
+  failedUpdate?: HqProcess & { readonly version: string | null; readonly keepServing: boolean };
+  waitsForKeychain: boolean;
+  legacyBearersMoved?: Promise<boolean>;
+}
+
+export function createHqContext(options: SupervisorOptions): HqContext {
+  return {
+    killer: defaultProcessKiller,
+    portOwner: defaultPortOwnerProbe,
+    startTimeoutMs: 30_000,
+    chatTokenRotation: "other-users",
+    otherUserExists: otherMacUserExists,
+    uploadChatToken: async () => true,
+    ...options,
+    events: options,
+    recordTurns: createTurns(),
+    signalledHere: new WeakSet(),
+    waitsForKeychain: false,
+  };
+}
+
+export function noteKeychainWait(hq: HqContext): void {
+  hq.waitsForKeychain = true;
+  hq.events.onKeychainWait?.();
+}
+
+/** The id under which the HQ's bearers are kept; an older version's are moved there first. */
+export async function bearerHqId(hq: HqContext): Promise<string> {
+  const { hqId } = hq.folder;
+  if (hq.adoptLegacyBearers) {
+    hq.legacyBearersMoved ??= hq.keychain.migrateLegacyBearers(hqId);
+    await hq.legacyBearersMoved.catch((error) => {
+      hq.legacyBearersMoved = undefined;
+      throw error;
+    });
+  }
+  return hqId;
+}
+
+export const managementToken = async (hq: HqContext): Promise<string | null> =>
+  hq.keychain.getGatewayToken(await bearerHqId(hq));
+
+export const chatToken = async (hq: HqContext): Promise<string | null> =>
+  hq.keychain.getChatToken(await bearerHqId(hq));
+
+export const issuedGateway = (hq: HqContext): Promise<IssuedGateway | null> =>
+  hq.keychain.getIssuedGateway(hq.folder.hqId);

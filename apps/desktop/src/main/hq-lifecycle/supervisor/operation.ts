@@ -1,0 +1,35 @@
+/** The HQ isn't ready for a reason that a later try may not meet. */
+export class HqNotReadyError extends Error {
+  override readonly name: string = "HqNotReadyError";
+}
+
+export class HqOperationStoppedError extends HqNotReadyError {
+  override readonly name = "HqOperationStoppedError";
+
+  constructor() {
+    super("The HQ start was cancelled because the HQ was stopped. Start HQ again to retry.");
+  }
+}
+
+/** A start, restart or update of the HQ. */
+export interface Operation {
+  /**
+   * Awaits the work and ends the operation when a stop came meanwhile. Every wait of an operation
+   * goes through here: one that doesn't would start an HQ after the user stopped it.
+   */
+  wait<T>(work: Promise<T>): Promise<T>;
+}
+
+export function operationUntil(stop: AbortSignal): Operation {
+  return {
+    async wait(work) {
+      const [result] = await Promise.allSettled([work]);
+      if (stop.aborted) throw new HqOperationStoppedError();
+      if (result.status === "rejected") throw result.reason;
+      return result.value;
+    },
+  };
+}
+
+/** For the stop itself. */
+export const unstoppable: Operation = { wait: (work) => work };

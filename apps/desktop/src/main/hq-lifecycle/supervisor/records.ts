@@ -1,0 +1,62 @@
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import {
+  clearDesktopState,
+  readDesktopState,
+  writeDesktopState,
+} from "../data-home/desktop-state.ts";
+import { type PortsFile, readPortsFile } from "../process/running-files.ts";
+import type { HqContext, HqProcess } from "./hq-context.ts";
+import { HqNotReadyError, type Operation } from "./operation.ts";
+
+/** The application's note of the HQ, and the HQ's own. */
+
+export const recordRunningHq = (hq: HqContext, run: Operation, ports: PortsFile): Promise<void> =>
+  change(hq, run, () =>
+    writeDesktopState(hq.folder.dir, {
+      hqId: hq.folder.hqId,
+      pid: ports.pid,
+      startedAt: ports.startedAt,
+      port: ports.managementPort,
+      channelPort: ports.channelPort,
+    }),
+  );
+
+export const forgetDesktopState = (hq: HqContext, run: Operation): Promise<void> =>
+  change(hq, run, () => clearDesktopState(hq.folder.dir));
+
+/** Removes the records that name this process. */
+export const forgetHqProcess = (hq: HqContext, run: Operation, old: HqProcess): Promise<void> =>
+  change(hq, run, async () => {
+    const { dir } = hq.folder;
+    const isOld = (record: HqProcess | null) =>
+      record?.pid === old.pid && record.startedAt === old.startedAt;
+    if (isOld(await readDesktopState(dir))) await clearDesktopState(dir);
+    if (isOld(await readPortsFile(dir))) await removePortsFile(dir);
+  });
+
+export const forgetStoppedHq = (hq: HqContext, run: Operation): Promise<void> =>
+  change(hq, run, async () => {
+    const { dir } = hq.folder;
+    const records = [await readDesktopState(dir), await readPortsFile(dir)];
+    // A newer start may have written them while the old HQ stopped.
+    if (records.some((record) => record && hq.killer.isAlive(record.pid))) return;
+    await clearDesktopState(dir);
+    await removePortsFile(dir);
+  });
+
+const removePortsFile = (dir: string) => rm(join(dir, "ports.json"), { force: true });
+
+async function change(hq: HqContext, run: Operation, write: () => Promise<void>): Promise<void> {
+  const changed = hq.recordTurns(async () => {
+    // A stop that came while this waited for its turn has the last word.
+    await run.wait(Promise.resolve());
+    await write();
+  });
+  try {
+    await run.wait(changed);
+  } catch (error) {
+    if (error instanceof HqNotReadyError) throw error;
+    throw new HqNotReadyError("The HQ state could not be updated. Try again.", { cause: error });
+  }
+}

@@ -1,0 +1,48 @@
+import { readDesktopState } from "../data-home/desktop-state.ts";
+import { readPortsFile } from "../process/running-files.ts";
+import { askLockedHq } from "./hq-client.ts";
+import { type HqContext, managementToken } from "./hq-context.ts";
+import type { Operation } from "./operation.ts";
+import { forgetStoppedHq } from "./records.ts";
+import { shutDownHq } from "./shut-down.ts";
+
+interface RecordedHq {
+  readonly pid: number;
+  readonly startedAt: string;
+  readonly port: number;
+}
+
+/** Ends the recorded HQ, so that a start brings up a new one. */
+export async function stopForRestart(hq: HqContext, run: Operation): Promise<void> {
+  const recorded = await run.wait(readRecordedHq(hq.folder.dir));
+  if (!recorded) return;
+  const answer = await askLockedHq(hq, run, () => ownerOf(hq, recorded));
+  const pid = answer.type === "answer" ? answer.value : recorded.pid;
+  if (hq.killer.isAlive(pid)) {
+    if (answer.type !== "answer") {
+      throw new Error(`The HQ (pid ${pid}) does not answer. Quit orvanta, then try again.`);
+    }
+    const bearer = await run.wait(managementToken(hq));
+    const graceful = bearer ? { port: recorded.port, bearer } : undefined;
+    if (!(await run.wait(shutDownHq(hq, pid, graceful)))) {
+      throw new Error("The HQ is still running. It could not be restarted. Try again.");
+    }
+  }
+  await forgetStoppedHq(hq, run);
+}
+
+async function readRecordedHq(dir: string): Promise<RecordedHq | null> {
+  const state = await readDesktopState(dir);
+  if (state) return state;
+  const ports = await readPortsFile(dir);
+  return ports && { ...ports, port: ports.managementPort };
+}
+
+/** The process that answers at the recorded port, when it is the recorded HQ. */
+async function ownerOf({ portOwner }: HqContext, recorded: RecordedHq): Promise<number> {
+  const owner = await portOwner(recorded.port);
+  if (owner.type !== "owner" || owner.startedAt !== recorded.startedAt) {
+    throw new Error(`The recorded HQ does not answer at port ${recorded.port}`);
+  }
+  return owner.pid ?? recorded.pid;
+}

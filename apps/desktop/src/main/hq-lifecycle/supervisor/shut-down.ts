@@ -1,0 +1,86 @@
+import { setTimeout as delay } from "node:timers/promises";
+import { listProcessTable, type ProcessTableRow } from "../process/process-listing.ts";
+import type { HqContext } from "./hq-context.ts";
+
+/** Ends a process that was proven to be the HQ, the kind way first; answers whether it is gone. */
+export async function shutDownHq(
+  hq: HqContext,
+  pid: number,
+  graceful?: { readonly port: number; readonly bearer: string },
+): Promise<boolean> {
+  const { killer } = hq;
+  if (hq.child?.process.pid === pid) hq.signalledHere.add(hq.child.process);
+  if (graceful) await askToStop(graceful);
+  if (!trySignal(() => killer.signal(pid, "SIGTERM"))) return !killer.isAlive(pid);
+  if (!(await ended(hq, pid, 5000, 300))) {
+    console.warn(`[gateway-supervisor] stale PID ${pid} ignored SIGTERM; escalating to SIGKILL`);
+    const children = (await listProcessTable()).filter(({ ppid }) => ppid === pid);
+    trySignal(() => killer.signal(pid, "SIGKILL"));
+    await ended(hq, pid, 2000, 100);
+    if (children.length > 0) await killOrphanGroups(hq, pid, children);
+  }
+  // The ports and the folder's lock may be free a little later than the process id.
+  await delay(500);
+  return !killer.isAlive(pid);
+}
+
+async function askToStop({ port, bearer }: { port: number; bearer: string }): Promise<void> {
+  await fetch(`http://localhost:${port}/lifecycle/shutdown`, {
+    method: "POST",
+    headers: { Authorization: `Bearer ${bearer}` },
+    signal: AbortSignal.timeout(2000),
+  }).catch(() => undefined);
+}
+
+async function ended(
+  { killer }: HqContext,
+  pid: number,
+  timeoutMs: number,
+  pollMs: number,
+): Promise<boolean> {
+  const deadline = Date.now() + timeoutMs;
+  while (killer.isAlive(pid)) {
+    if (Date.now() >= deadline) return false;
+    await delay(pollMs);
+  }
+  return true;
+}
+
+/**
+ * The HQ's tools lead process groups of their own and outlive a killed HQ. Only what still runs as
+ * it did before the kill is signalled: a process id may have been given to someone else meanwhile.
+ */
+async function killOrphanGroups(
+  { killer }: HqContext,
+  hqPid: number,
+  children: readonly ProcessTableRow[],
+): Promise<void> {
+  for (const group of orphanGroups(hqPid, children, await listProcessTable())) {
+    trySignal(() => killer.signalGroup(group, "SIGKILL"));
+  }
+}
+
+export function orphanGroups(
+  hqPid: number,
+  children: readonly ProcessTableRow[],
+  now: readonly ProcessTableRow[],
+): Set<number> {
+  const survivors = children.filter((child) =>
+    now.some(
+      ({ pid, pgid, started }) =>
+        pid === child.pid && pgid === child.pgid && started === child.started,
+    ),
+  );
+  return new Set(
+    survivors.filter(({ pid, pgid }) => pgid === pid || pgid === hqPid).map(({ pgid }) => pgid),
+  );
+}
+
+function trySignal(send: () => void): boolean {
+  try {
+    send();
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,150 @@
+import type { GatewayManagementClient } from "../../hq-connection/management-client.ts";
+import { isGatewayHttpError } from "../../hq-connection/management-errors.ts";
+import { errorMessage } from "../../lib/error-message.ts";
+import { readDesktopState } from "../data-home/desktop-state.ts";
+import { type LaunchedHq, launchHq } from "../process/hq-launch.ts";
+import { readOrCreateHqInstanceId } from "../process/instance-id.ts";
+import { defaultChannelPortFree } from "../process/port-probes.ts";
+import { readPortsFile } from "../process/running-files.ts";
+import { finishChatTokenRotation } from "./chat-token.ts";
+import { askHealth, askLockedHq, localClient } from "./hq-client.ts";
+import { type HqContext, managementToken } from "./hq-context.ts";
+import { HqNotReadyError, type Operation } from "./operation.ts";
+import { forgetDesktopState, recordRunningHq } from "./records.ts";
+import { replaceOlderHq } from "./replace.ts";
+import {
+  readStartSecrets,
+  type StartBearers,
+  type StartSecrets,
+  settleBearers,
+} from "./start-secrets.ts";
+import { observeVersion } from "./version.ts";
+import { waitForHq } from "./wait-for-hq.ts";
+
+/** Adopts the HQ that runs in the folder, else starts the shipped one. */
+export async function startHq(
+  hq: HqContext,
+  run: Operation,
+  options: {
+    readonly replacesOlder: boolean;
+    /** Read beforehand, so that nothing here waits for the keychain. */
+    readonly secrets?: StartSecrets;
+  },
+): Promise<GatewayManagementClient> {
+  const recorded = await run.wait(readDesktopState(hq.folder.dir));
+  const management = options.secrets?.management ?? (await run.wait(managementToken(hq)));
+  const adopted = management && (await adoptHq(hq, run, management, options.replacesOlder));
+  if (adopted) return adopted;
+
+  if (recorded) await forgetDesktopState(hq, run);
+  await assertChannelPortFree(hq, run);
+  const secrets = options.secrets ?? (await readStartSecrets(hq, run, management));
+  const bearers = await settleBearers(hq, run, secrets);
+  const instanceId = await run.wait(readOrCreateHqInstanceId(hq.folder.dir));
+  return serve(hq, run, launch(hq, bearers, instanceId, secrets), bearers);
+}
+
+async function adoptHq(
+  hq: HqContext,
+  run: Operation,
+  management: string,
+  replacesOlder: boolean,
+): Promise<GatewayManagementClient | null> {
+  const { dir } = hq.folder;
+  const ports = await run.wait(readPortsFile(dir));
+  if (!ports || !hq.killer.isAlive(ports.pid)) return null;
+  const client = localClient(ports.managementPort, management);
+  const health = await askLockedHq(hq, run, () => askHealth(client));
+  if (health.type === "silent") {
+    throw new HqNotReadyError("The HQ does not answer yet. Try again.", { cause: health.error });
+  }
+  if (health.type === "gone" || health.value.startedAt !== ports.startedAt) return null;
+
+  const [agents] = await run.wait(Promise.allSettled([client.listAgents()]));
+  if (agents.status === "rejected") {
+    const { reason } = agents;
+    if (isGatewayHttpError(reason) && reason.status === 401) {
+      throw new Error(
+        "Another orvanta HQ uses this folder with a different key. Quit it, then try again.",
+      );
+    }
+    const where = `The HQ in ${dir} (pid ${ports.pid})`;
+    throw new HqNotReadyError(`${where} did not answer yet: ${errorMessage(reason)}`, {
+      cause: reason,
+    });
+  }
+  await recordRunningHq(hq, run, ports);
+  const { relation, bundledVersion } = observeVersion(hq, health.value, ports);
+  if (!replacesOlder || relation !== "older") return client;
+
+  const failed = hq.failedUpdate;
+  const hasFailed =
+    failed?.pid === ports.pid &&
+    failed.startedAt === ports.startedAt &&
+    failed.version === bundledVersion;
+  if (!hasFailed) return replaceOlderHq(hq, run, ports, client);
+  if (failed.keepServing) return client;
+  throw new HqNotReadyError("The HQ update could not be verified. Restart HQ to try again.");
+}
+
+async function assertChannelPortFree({ ports }: HqContext, run: Operation): Promise<void> {
+  if (!ports.channel || (await run.wait(defaultChannelPortFree(ports.channel)))) return;
+  throw new Error(
+    `Port ${ports.channel} is already in use by another program. Stop it, then try again.`,
+  );
+}
+
+function launch(
+  hq: HqContext,
+  bearers: StartBearers,
+  instanceId: string,
+  { issued }: StartSecrets,
+): LaunchedHq {
+  const { controlPlaneUrl } = hq;
+  const launched = launchHq(
+    {
+      projectRoot: hq.projectRoot,
+      dir: hq.folder.dir,
+      managementPort: hq.ports.management ?? 0,
+      channelPort: hq.ports.channel ?? 0,
+      instanceId,
+      bearers,
+      ...(issued && controlPlaneUrl ? { relay: { issued, controlPlaneUrl } } : {}),
+    },
+    hq.spawn,
+  );
+  hq.child = launched;
+  launched.process.once("exit", () => {
+    if (hq.child === launched) hq.child = undefined;
+  });
+  return launched;
+}
+
+async function serve(
+  hq: HqContext,
+  run: Operation,
+  launched: LaunchedHq,
+  { management, isChatRotation }: StartBearers,
+): Promise<GatewayManagementClient> {
+  const { ports, client, health } = await waitForHq(hq, run, launched, management);
+  if (health.pid !== undefined && health.pid !== ports.pid) {
+    throw new HqNotReadyError("The restarted HQ identity could not be verified.");
+  }
+  await run.wait(client.listAgents());
+  await recordRunningHq(hq, run, ports);
+  observeVersion(hq, health, ports);
+  reportExit(hq, launched);
+  if (isChatRotation) await run.wait(finishChatTokenRotation(hq));
+  return client;
+}
+
+/** From now on the HQ serves, so its end is a crash unless it was asked for here. */
+function reportExit(hq: HqContext, { process: child, exit }: LaunchedHq): void {
+  const { pid } = child;
+  if (!pid) return;
+  const report = (code: number | null, signal: NodeJS.Signals | null) => {
+    if (!hq.signalledHere.has(child)) hq.events.onHqExited?.({ pid, code, signal });
+  };
+  if (exit) report(exit.code, exit.signal);
+  else child.once("exit", report);
+}

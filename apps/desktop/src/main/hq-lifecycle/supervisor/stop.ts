@@ -1,0 +1,77 @@
+import { bounded } from "../../lib/bounded.ts";
+import { readDesktopState } from "../data-home/desktop-state.ts";
+import { hqInstanceMarker, readHqInstanceId } from "../process/instance-id.ts";
+import { commandLineHqPids, listProcessCommandLines } from "../process/process-listing.ts";
+import { provenHqPid, readPortsFile } from "../process/running-files.ts";
+import { type HqContext, managementToken } from "./hq-context.ts";
+import { unstoppable } from "./operation.ts";
+import { forgetStoppedHq } from "./records.ts";
+import { shutDownHq } from "./shut-down.ts";
+
+const BEARER_TIMEOUT_MS = 3000;
+
+interface StopTarget {
+  readonly pid: number;
+  /** Where it can be asked to stop. */
+  readonly port?: number;
+}
+
+/** Stops this folder's HQ. While one of its processes is alive, the records stay. */
+export async function stopHq(hq: HqContext): Promise<void> {
+  const { dir } = hq.folder;
+  const listing = listProcessCommandLines();
+  const reading = bounded(() => managementToken(hq), null, BEARER_TIMEOUT_MS);
+  const target = await findStopTarget(hq);
+
+  if (target) {
+    const { pid, port } = target;
+    const bearer = port ? await reading : null;
+    const graceful = port && bearer ? { port, bearer } : undefined;
+    if (!(await shutDownHq(hq, pid, graceful))) return warnAlive(pid);
+  }
+
+  const instanceId = await readHqInstanceId(dir);
+  const bearer = await reading;
+  const ids = [instanceId, bearer && hqInstanceMarker(bearer)].filter((id) => id !== null);
+  for (const pid of commandLineHqPids(await listing, dir, ids)) {
+    if (pid === target?.pid || !hq.killer.isAlive(pid)) continue;
+    // The listing is old by now, and the id may name another process.
+    const isStillHq = commandLineHqPids(await listProcessCommandLines(pid), dir, ids).length > 0;
+    if (isStillHq && !(await shutDownHq(hq, pid))) return warnAlive(pid);
+  }
+  await forgetStoppedHq(hq, unstoppable);
+}
+
+const warnAlive = (pid: number) =>
+  console.warn(`[gateway-supervisor] HQ pid ${pid} is still alive after stop`);
+
+/** The process that is proven to be this folder's HQ, by the best proof there is. */
+async function findStopTarget({ folder, child, killer, portOwner }: HqContext) {
+  const { dir } = folder;
+  const [state, ports] = [await readDesktopState(dir), await readPortsFile(dir)];
+  const alive = (target: StopTarget) => (killer.isAlive(target.pid) ? target : null);
+
+  const childPid = child?.process.pid;
+  if (childPid && killer.isAlive(childPid)) {
+    const port =
+      ports?.pid === childPid ? ports.managementPort : state?.pid === childPid ? state.port : 0;
+    return port ? { pid: childPid, port } : { pid: childPid };
+  }
+  if (state) {
+    const owner = await portOwner(state.port);
+    if (owner.type === "owner" && owner.startedAt === state.startedAt) {
+      const answering = alive({ pid: owner.pid ?? state.pid, port: state.port });
+      if (answering) return answering;
+    }
+  }
+  // This finds an HQ that hangs.
+  const pid = await provenHqPid(dir);
+  return pid && ports ? alive({ pid, port: ports.managementPort }) : null;
+}
+
+/** Whether the HQ ended by itself: an earlier launch started it, so its exit reports nothing here. */
+export async function recordedHqGone({ folder, killer }: HqContext): Promise<boolean> {
+  const records = [await readPortsFile(folder.dir), await readDesktopState(folder.dir)];
+  const pids = records.flatMap((record) => (record ? [record.pid] : []));
+  return pids.length > 0 && !pids.some(killer.isAlive);
+}

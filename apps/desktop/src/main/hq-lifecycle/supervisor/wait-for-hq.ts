@@ -1,0 +1,56 @@
+import { setTimeout as delay } from "node:timers/promises";
+import type { GatewayManagementClient, HqHealth } from "../../hq-connection/management-client.ts";
+import type { LaunchedHq } from "../process/hq-launch.ts";
+import { type PortsFile, readPortsFile } from "../process/running-files.ts";
+import { askHealth, localClient } from "./hq-client.ts";
+import type { HqContext } from "./hq-context.ts";
+import type { Operation } from "./operation.ts";
+
+const POLL_MS = 200;
+/** The folder's lock is held by another live HQ. */
+const LOCK_EXIT_CODE = 3;
+
+export interface ServingHq {
+  readonly ports: PortsFile;
+  readonly client: GatewayManagementClient;
+  readonly health: HqHealth;
+}
+
+/** Waits until the very process that was started answers. */
+export async function waitForHq(
+  hq: HqContext,
+  run: Operation,
+  launched: LaunchedHq,
+  management: string,
+): Promise<ServingHq> {
+  const { dir } = hq.folder;
+  const { pid } = launched.process;
+  const deadline = Date.now() + hq.startTimeoutMs;
+  while (Date.now() < deadline) {
+    await run.wait(delay(POLL_MS));
+    assertRunning(launched, dir);
+    const ports = await run.wait(readPortsFile(dir));
+    if (!ports || ports.pid !== pid) continue;
+    const client = localClient(ports.managementPort, management);
+    const [asked] = await run.wait(Promise.allSettled([askHealth(client)]));
+    if (asked.status === "fulfilled" && asked.value.startedAt === ports.startedAt) {
+      return { ports, client, health: asked.value };
+    }
+  }
+  if (pid && hq.killer.isAlive(pid)) launched.process.kill("SIGKILL");
+  throw new Error(`HQ failed to start within ${Math.round(hq.startTimeoutMs / 1000)}s`);
+}
+
+function assertRunning({ spawnError, exit }: LaunchedHq, dir: string): void {
+  if (spawnError) {
+    throw new Error(`Failed to launch the HQ process: ${spawnError.message}`, {
+      cause: spawnError,
+    });
+  }
+  if (!exit) return;
+  if (exit.code === LOCK_EXIT_CODE) {
+    throw new Error(`Another HQ already runs in this folder (${dir}). Quit it, then try again.`);
+  }
+  const how = exit.signal ? `by signal ${exit.signal}` : `with code ${exit.code}`;
+  throw new Error(`HQ process exited ${how} before it answered /health. See hq.log.`);
+}

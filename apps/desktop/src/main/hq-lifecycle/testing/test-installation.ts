@@ -1,0 +1,102 @@
+import { randomUUID } from "node:crypto";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Trial } from "../../../../../hq/src/trials/trial-file.ts";
+import type { HqFolder } from "../data-home/active-hq-folder.ts";
+import { newHqId } from "../data-home/hq-id.ts";
+import { createKeychainStore, type KeychainStore } from "../keychain/keychain-store.ts";
+import { type PortsFile, readPortsFile } from "../process/running-files.ts";
+import { defaultProcessKiller, type ProcessKiller } from "../process/signals.ts";
+import { defaultProcessSpawner } from "../process/spawner.ts";
+import { GatewaySupervisor } from "../supervisor/gateway-supervisor.ts";
+import type { SupervisorOptions } from "../supervisor/hq-context.ts";
+
+/** The development HQ's version. */
+export const HQ_VERSION = "0.1.0";
+
+/** A data home with one HQ folder, a keychain service and the development HQ as shipped program. */
+export interface TestInstallation {
+  readonly home: string;
+  readonly folder: HqFolder;
+  readonly keychain: KeychainStore;
+  /** Every signal that any of the launches sent. */
+  readonly signals: readonly (readonly [pid: number, name: string])[];
+  /** The supervisor of one more launch of the application. */
+  launch(options?: Partial<SupervisorOptions>): GatewaySupervisor;
+  /** Makes the HQ misbehave from now on. */
+  play(trial: Trial): void;
+  running(): Promise<PortsFile>;
+  read(name: string): string;
+  remove(): Promise<void>;
+}
+
+/** @param prelude runs in the HQ's process before the HQ does */
+export function createTestInstallation(prelude = ""): TestInstallation {
+  const home = mkdtempSync(join(tmpdir(), "orvanta-hq-"));
+  const hqId = newHqId();
+  const dir = join(home, hqId);
+  const program = join(home, "program", "apps", "hq", "dist");
+  const source = join(import.meta.dirname, "../../../../../hq/src/index.ts");
+  mkdirSync(dir);
+  mkdirSync(program, { recursive: true });
+  writeFileSync(join(program, "index.js"), `${prelude}\nawait import(${JSON.stringify(source)});`);
+
+  const keychain = createKeychainStore({
+    service: `orvanta-test-${randomUUID()}`,
+    migrationOwnerDir: join(home, "keychain-migrations"),
+  });
+  const signals: [number, string][] = [];
+  const killer: ProcessKiller = {
+    isAlive: defaultProcessKiller.isAlive,
+    signal(pid, name) {
+      signals.push([pid, name]);
+      defaultProcessKiller.signal(pid, name);
+    },
+    signalGroup(groupId, name) {
+      signals.push([-groupId, name]);
+      defaultProcessKiller.signalGroup(groupId, name);
+    },
+  };
+
+  const launched = new Set<number>();
+  const running = async () => {
+    const ports = await readPortsFile(dir);
+    if (!ports) throw new Error("No HQ has written its ports");
+    return ports;
+  };
+  return {
+    home,
+    folder: { hqId, dir },
+    keychain,
+    signals,
+    launch: (options) =>
+      new GatewaySupervisor({
+        folder: { hqId, dir },
+        adoptLegacyBearers: false,
+        projectRoot: join(home, "program"),
+        bundledHqVersion: HQ_VERSION,
+        controlPlaneUrl: "",
+        ports: {},
+        keychain,
+        killer,
+        chatTokenRotation: "off",
+        ...options,
+        spawn(...command) {
+          const child = (options?.spawn ?? defaultProcessSpawner)(...command);
+          if (child.pid) launched.add(child.pid);
+          return child;
+        },
+      }),
+    play: (trial) => writeFileSync(join(dir, "trial.json"), JSON.stringify(trial)),
+    running,
+    read: (name) => readFileSync(join(dir, name), "utf8"),
+    async remove() {
+      for (const pid of launched) {
+        if (defaultProcessKiller.isAlive(pid)) defaultProcessKiller.signal(pid, "SIGKILL");
+      }
+      await keychain.clearIssuedGateway(hqId);
+      rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}

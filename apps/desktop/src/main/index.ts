@@ -1,0 +1,136 @@
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { app, BrowserWindow, dialog, net, protocol, session, shell } from "electron";
+import { bridge } from "../shared/bridge-contract.ts";
+import { parseTestLabel } from "../shared/test-label.ts";
+import { accountHostOf, readControlPlaneConfig } from "./account/control-plane-config.ts";
+import { composeServices } from "./compose/root.ts";
+import { getAppTitle } from "./launch/app-title.ts";
+import { createDesktopClerkBridge } from "./launch/auth-bridge.ts";
+import { DESKTOP_ENVIRONMENT, RENDERER_CHANNEL } from "./launch/build-identity.ts";
+import { environmentDefaults, productionTargetWarnings } from "./launch/environment-defaults.ts";
+import { bakedDesktopEnvironment, stopOnRefusedLaunchInput } from "./launch/launch-input.ts";
+import { claimSingleInstance } from "./launch/single-instance.ts";
+import { trustSystemCertificates } from "./launch/system-certificates.ts";
+import { applyDevAppName, applyUserDataDir } from "./launch/user-data.ts";
+import { inBackground } from "./lib/in-background.ts";
+import { surviveClosedOutput } from "./log/km-log.ts";
+import { installAppMenu } from "./menu/app-menu.ts";
+import { buildCsp, installCspHeader } from "./window/content-security-policy.ts";
+import { type DesktopServices, inertServices } from "./window/desktop-services.ts";
+import { createMainWindow } from "./window/main-window.ts";
+import { originOf } from "./window/origin.ts";
+import { createPageAddresses } from "./window/page-addresses.ts";
+import { registerRendererProtocol } from "./window/page-scheme.ts";
+
+const { env, platform } = process;
+const packaged = app.isPackaged;
+const scriptFolder = import.meta.dirname;
+const pageFolder = join(scriptFolder, "../renderer");
+const devServerUrl = packaged ? undefined : env.ELECTRON_RENDERER_URL;
+
+surviveClosedOutput();
+Object.assign(env, environmentDefaults(DESKTOP_ENVIRONMENT, env, homedir()));
+applyUserDataDir(app, env);
+applyDevAppName(app, env);
+stopOnRefusedLaunchInput(
+  {
+    packaged,
+    compiledChannel: RENDERER_CHANNEL.channel,
+    environment: bakedDesktopEnvironment(scriptFolder),
+    platform,
+    argv: process.argv,
+    env,
+  },
+  dialog.showErrorBox,
+  process.exit,
+);
+trustSystemCertificates();
+
+let services: DesktopServices = inertServices(() => app.quit());
+
+const testLabel = parseTestLabel(env.ORVANTA_TEST_LABEL);
+const mainWindow = createMainWindow({
+  app,
+  dialog,
+  newWindow: (options) => new BrowserWindow(options),
+  openInBrowser: (url) => inBackground(shell.openExternal(url), "[km] no browser opened:"),
+  services: () => services,
+  pages: createPageAddresses({ packaged, pageFolder, devServerUrl }),
+  bridgeScript: join(scriptFolder, "../bridge/index.cjs"),
+  title: getAppTitle(packaged, env),
+  testLabel,
+  accountKey: readControlPlaneConfig(env, { packaged }).clerkPublishableKey,
+});
+
+const reveal = () => inBackground(mainWindow.reveal(), "[km] could not show the window:");
+
+const windowOpened = claimSingleInstance(app, reveal);
+const clerkBridge = createDesktopClerkBridge(app);
+if (!clerkBridge.isPrimaryInstance) {
+  console.info("[km] Clerk bridge reported a non-primary instance");
+}
+if (windowOpened) {
+  inBackground(
+    app.whenReady().then(() => start(windowOpened)),
+    "[km] the start failed:",
+  );
+}
+
+app.on("will-quit", () => {
+  try {
+    clerkBridge.cleanup();
+  } catch (error) {
+    console.error("[km] Clerk bridge cleanup failed:", error);
+  }
+});
+// The application lives on in the tray.
+app.on("window-all-closed", () => undefined);
+
+async function start(windowOpened: () => void): Promise<void> {
+  installAppMenu(platform, async (command) => {
+    await mainWindow.reveal();
+    mainWindow.live()?.webContents.send(bridge.onShortcutCommand.channel, command);
+  });
+  env.ORVANTA_LOCALE ||= app.getPreferredSystemLanguages()[0] ?? app.getSystemLocale();
+  if (testLabel) app.dock?.setBadge("TEST");
+
+  try {
+    services = await composeServices({ mainWindow, scriptFolder });
+  } catch (error) {
+    console.error("[km] could not register IPC handlers:", error);
+  }
+  for (const warning of productionTargetWarnings(DESKTOP_ENVIRONMENT, env, homedir())) {
+    console.warn(warning);
+  }
+
+  const policy = pagePolicy();
+  if (packaged) {
+    registerRendererProtocol({
+      protocol,
+      fetchFile: (url) => net.fetch(url),
+      channel: RENDERER_CHANNEL,
+      pageFolder,
+      policy,
+    });
+  }
+  installCspHeader(session.defaultSession, policy, RENDERER_CHANNEL.origin);
+
+  mainWindow.create();
+  windowOpened();
+  inBackground(services.startBackgroundServices(), "[km] background services failed:");
+  app.on("activate", reveal);
+}
+
+function pagePolicy(): string {
+  const config = readControlPlaneConfig(env, { packaged });
+  const controlPlaneOrigin = config.baseUrl ? originOf(config.baseUrl) : undefined;
+  if (config.baseUrl && !controlPlaneOrigin) {
+    console.error("[km] invalid control plane URL; leaving it out of the CSP");
+  }
+  return buildCsp(accountHostOf(config.clerkFrontendApi), {
+    development: !packaged,
+    devServerUrl,
+    controlPlaneOrigin,
+  });
+}

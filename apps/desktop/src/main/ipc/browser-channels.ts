@@ -1,0 +1,28 @@
+import { bridge } from "../../shared/bridge-contract.ts";
+import type { BrowserView } from "../hq-connection/browser-view.ts";
+import type { ChannelRegistry } from "./channel-registry.ts";
+import { type DirectHq, filledIn } from "./direct-hq.ts";
+
+/** The browser that agents use, and the live view of it. */
+export function registerBrowserChannels(
+  channels: ChannelRegistry,
+  { directHq, browserView }: { directHq: DirectHq; browserView: BrowserView },
+): void {
+  const hq = () => directHq("Browser");
+
+  channels.handle(bridge.browserStatus, async (options) =>
+    (await hq()).browserStatus(options?.refresh === true),
+  );
+  channels.handle(bridge.browserInstall, async () => (await hq()).installBrowser());
+  channels.handle(bridge.browserProfilesList, async (agentId) =>
+    (await hq()).browserProfiles(filledIn("agentId", agentId)),
+  );
+  channels.handle(bridge.browserProfilesDelete, async (agentId, name) => {
+    const client = await hq();
+    await client.removeBrowserProfile(filledIn("agentId", agentId), filledIn("name", name));
+  });
+
+  channels.handle(bridge.browserViewStart, browserView.start);
+  channels.on(bridge.browserViewSend, browserView.send);
+  channels.handle(bridge.browserViewStop, browserView.stop);
+}

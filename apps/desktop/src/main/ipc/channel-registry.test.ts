@@ -1,0 +1,50 @@
+import { expect, test, vi } from "vitest";
+import { bridge } from "../../shared/bridge-contract.ts";
+import { type ChannelCall, createChannelRegistry, type RawChannels } from "./channel-registry.ts";
+
+const MAIN = 1;
+const COMPANION = 2;
+const OTHER = 3;
+
+function registry() {
+  const calls = new Map<string, (call: ChannelCall, ...args: unknown[]) => unknown>();
+  const raw: RawChannels = {
+    handle: (channel, handler) => void calls.set(channel, handler),
+    on: (channel, listener) => void calls.set(channel, listener),
+  };
+  const channels = createChannelRegistry({
+    raw,
+    isCompanionSender: ({ id }) => id === COMPANION,
+    isMainWindowSender: ({ id }) => id === MAIN,
+  });
+  const call = (from: number, channel: string, ...args: unknown[]) =>
+    calls.get(channel)?.({ sender: { id: from } }, ...args);
+  return { channels, call };
+}
+
+test("the companion window reaches no handler", () => {
+  const { channels, call } = registry();
+  const [get, cancel] = [vi.fn(() => ({})), vi.fn()];
+  channels.handle(bridge.settingsGet, get);
+  channels.on(bridge.chatCancel, cancel);
+  expect(() => call(COMPANION, "settings:get")).toThrow("Not allowed from the Pet window.");
+  call(COMPANION, "chat:cancel");
+  expect(get).not.toHaveBeenCalled();
+  expect(cancel).not.toHaveBeenCalled();
+
+  call(OTHER, "settings:get");
+  call(OTHER, "chat:cancel", "conversation", "turn", 7);
+  expect(get).toHaveBeenCalledOnce();
+  expect(cancel).toHaveBeenCalledWith("conversation", "turn", 7);
+});
+
+test("what changes accounts or the HQ is for the main window alone", () => {
+  const { channels, call } = registry();
+  const [reset, restart] = [vi.fn(() => true), vi.fn()];
+  channels.handle(bridge.hqReset, reset);
+  channels.handle(bridge.gatewayRestart, restart);
+  expect(call(OTHER, "hq:reset")).toBe(false);
+  expect(() => call(OTHER, "gateway:restart", "id")).toThrow("Not allowed from this window.");
+  expect(reset).not.toHaveBeenCalled();
+  expect(call(MAIN, "hq:reset")).toBe(true);
+});

@@ -1,0 +1,83 @@
+import { bridge } from "../../shared/bridge-contract.ts";
+import type {
+  ArchiveResult,
+  ConversationBootstrap,
+  ConversationSummary,
+} from "../../shared/conversations.ts";
+import type { ChatService } from "../hq-connection/chat-service.ts";
+import type { ConversationController } from "../hq-connection/conversation-controller.ts";
+import { HQ_UPDATE_REQUIRED_MESSAGE } from "../hq-connection/hq-check.ts";
+import { isGatewayHttpError } from "../hq-connection/management-errors.ts";
+import type { ChannelRegistry } from "./channel-registry.ts";
+import { captureChatIpcResult, enveloped } from "./chat-envelope.ts";
+
+const LIST_PAGE_SIZE = 50;
+const MESSAGE_PAGE_SIZE = 100;
+
+export function registerChatChannels(
+  channels: ChannelRegistry,
+  { chat, conversations }: { chat: ChatService; conversations: ConversationController },
+): void {
+  channels.handle(bridge.chatListConversations, (cursor) =>
+    captureChatIpcResult(() => conversations.list({ limit: LIST_PAGE_SIZE, cursor })),
+  );
+  channels.handle(bridge.chatGetConversation, enveloped(conversations.find));
+  channels.handle(bridge.chatCreateConversation, enveloped(conversations.create));
+  channels.handle(bridge.chatGetInitialState, (ref) =>
+    captureChatIpcResult(() => supported(conversations.bootstrap(ref))),
+  );
+  channels.handle(bridge.chatGetOlderMessages, (ref, before, limit = MESSAGE_PAGE_SIZE) =>
+    captureChatIpcResult(() => conversations.messages(ref, { limit, before })),
+  );
+  channels.handle(bridge.chatRenameConversation, (ref, revision, title) =>
+    captureChatIpcResult(() => conversations.patch(ref, revision, { title })),
+  );
+  channels.handle(bridge.chatSetConversationEffort, (ref, revision, effort) =>
+    captureChatIpcResult(() => conversations.patch(ref, revision, { effort })),
+  );
+  channels.handle(bridge.chatArchiveConversation, (ref) =>
+    captureChatIpcResult(() => refusable(conversations.archive(ref))),
+  );
+  channels.handle(bridge.chatRestoreConversation, (ref) =>
+    captureChatIpcResult(() => refusable(conversations.restore(ref))),
+  );
+  channels.handle(bridge.chatDeleteConversation, enveloped(conversations.delete));
+
+  channels.handleFrom(bridge.chatSubscribeConversation, (page, ref, sinceSeq) =>
+    captureChatIpcResult(() => chat.subscribe(ref, sinceSeq, page.id)),
+  );
+  channels.handleFrom(bridge.chatUnsubscribeConversation, (page, ref) =>
+    captureChatIpcResult(async () => chat.unsubscribe(ref, page.id)),
+  );
+  channels.handle(bridge.chatSend, enveloped(chat.sendMessage));
+  channels.handle(bridge.chatEnqueueInput, enveloped(chat.enqueueInput));
+  channels.handle(bridge.chatEditFollowUp, enveloped(chat.editFollowUp));
+  channels.handle(bridge.chatRemoveFollowUp, enveloped(chat.removeFollowUp));
+  channels.handle(bridge.chatResumeFollowUps, enveloped(chat.resumeFollowUps));
+  channels.on(bridge.chatCancel, chat.cancel);
+  channels.on(bridge.chatAnswerQuestion, chat.answerQuestion);
+  channels.on(bridge.chatCancelStep, chat.cancelStep);
+
+  channels.handle(bridge.conversationMessages, (id, before) =>
+    conversations.messages({ id, origin: "gateway" }, { limit: MESSAGE_PAGE_SIZE, before }),
+  );
+}
+
+/** Only an HQ that predates this application has no such route. */
+const supported = (bootstrap: Promise<ConversationBootstrap>): Promise<ConversationBootstrap> =>
+  bootstrap.catch((error) => {
+    const isUnknownRoute = isGatewayHttpError(error) && error.status === 404 && !error.apiError;
+    throw isUnknownRoute ? new Error(HQ_UPDATE_REQUIRED_MESSAGE) : error;
+  });
+
+/** A running turn, a goal or a wake-up may keep a chat from being archived: that is an answer. */
+async function refusable(change: Promise<ConversationSummary>): Promise<ArchiveResult> {
+  try {
+    return { ok: true, conversation: await change };
+  } catch (error) {
+    if (!isGatewayHttpError(error) || error.status !== 409 || !error.apiError) throw error;
+    const { error: message, details } = error.apiError;
+    const reason = typeof details?.reason === "string" ? details.reason : null;
+    return { ok: false, reason, message };
+  }
+}

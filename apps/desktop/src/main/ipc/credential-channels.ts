@@ -1,0 +1,52 @@
+import { bridge } from "../../shared/bridge-contract.ts";
+import type { ProviderKeyCheck } from "../../shared/models.ts";
+import type { DirectManagementClient } from "../hq-connection/direct-client.ts";
+import type { GatewayManagementClient } from "../hq-connection/management-client.ts";
+import type { ChannelRegistry } from "./channel-registry.ts";
+import type { DirectHq } from "./direct-hq.ts";
+
+export function registerCredentialChannels(
+  channels: ChannelRegistry,
+  deps: {
+    hq(): Promise<GatewayManagementClient>;
+    directHq: DirectHq;
+    /** Stores a credential; the first key of an AI provider also completes the set-up. */
+    saveCredential(hq: GatewayManagementClient, key: string, value: string): Promise<void>;
+  },
+): void {
+  const { hq } = deps;
+  channels.handle(bridge.credentialsSet, async (key, value) =>
+    deps.saveCredential(await hq(), key, value),
+  );
+  channels.handle(bridge.credentialsList, async () => (await hq()).listCredentials());
+  channels.handle(bridge.credentialsRemove, async (key) => (await hq()).removeCredential(key));
+
+  /** Whatever keeps a key from being checked, the key itself may still be good. */
+  async function check(
+    provider: string,
+    name: string,
+    run: (client: DirectManagementClient) => Promise<ProviderKeyCheck>,
+  ): Promise<ProviderKeyCheck> {
+    assertKeyPart("provider", provider);
+    assertKeyPart("name", name);
+    try {
+      return await run(await deps.directHq("AI Providers"));
+    } catch {
+      return { result: "not_checked", checkedAt: null };
+    }
+  }
+
+  channels.handle(bridge.credentialsKeyCheck, (provider, name) =>
+    check(provider, name, (client) => client.providerKeyCheck(provider, name)),
+  );
+  channels.handle(bridge.credentialsCheckKey, (provider, name) =>
+    check(provider, name, (client) => client.checkProviderKey(provider, name)),
+  );
+}
+
+const KEY_PART = /^[A-Za-z0-9._-]{1,64}$/;
+
+function assertKeyPart(what: string, value: unknown): void {
+  if (typeof value === "string" && KEY_PART.test(value)) return;
+  throw new Error(`${what} must match ${KEY_PART}`);
+}

@@ -1,0 +1,184 @@
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { bridge } from "../../shared/bridge-contract.ts";
+import type { BridgeMethod, BridgeTable } from "../../shared/bridge-kinds.ts";
+import { createHqConnection } from "../hq-connection/hq-connection.ts";
+import { GatewayManagementClient } from "../hq-connection/management-client.ts";
+import {
+  type Answer,
+  type AnsweringServer,
+  startAnsweringServer,
+} from "../hq-connection/testing/answering-server.ts";
+import { createPage, memorySettings } from "../hq-connection/testing/development-hq.ts";
+import { registerHqChannels } from "./hq-channels.ts";
+import { createPageCalls, type PageCalls } from "./testing/page-calls.ts";
+
+let server: AnsweringServer;
+let answer: Answer;
+let page: PageCalls;
+let capabilities: string[] | undefined;
+
+const ask = (channel: string, ...args: unknown[]) => page.ask(channel, ...args);
+
+beforeEach(async () => {
+  answer = {};
+  capabilities = undefined;
+  server = await startAnsweringServer(() => answer);
+  page = createPageCalls();
+  const client = async () => new GatewayManagementClient(server.url, "bearer");
+  const connection = createHqConnection({
+    local: {
+      ports: async () => null,
+      managementToken: async () => "bearer",
+      chatToken: async () => "chat",
+      start: client,
+      running: client,
+    },
+    settings: {
+      ...memorySettings(),
+      get: () => ({ gatewayConnection: { mode: "local", capabilities } }),
+    },
+    remoteSecrets: async () => undefined,
+    dataDir: "",
+    system: { getLocale: () => "", getLocaleCountryCode: () => "" },
+    push: createPage().push,
+  });
+  registerHqChannels(page.channels, connection, {
+    onAgentsCounted: () => undefined,
+    saveCredential: (hq, key, value) => hq.setCredential(key, value),
+  });
+});
+
+afterEach(() => server.close());
+
+const isMethod = (entry: BridgeMethod | BridgeTable): entry is BridgeMethod =>
+  typeof entry.channel === "string";
+
+const methods = (table: BridgeTable): BridgeMethod[] =>
+  Object.values(table).flatMap((entry) => (isMethod(entry) ? [entry] : methods(entry)));
+
+it("answers every channel that the HQ stands behind", () => {
+  const areas =
+    /^(agents|needsYou|autonomy|threads|goals|routines|channels|credentials|chat|conversations|subagents|browser|browser-view|skills|memory|messageRouting|speech|models|mcp|plugins):/;
+  const asked = methods(bridge)
+    .filter(({ kind, channel }) => kind !== "event" && areas.test(channel))
+    .map(({ channel }) => channel);
+  // Telegram itself answers this one.
+  const others = ["channels:verifyTelegramToken"];
+  expect([...page.registered(), ...others].toSorted()).toEqual(asked.toSorted());
+});
+
+describe("a call", () => {
+  it.each<[string, unknown[], string, unknown?]>([
+    ["browser:status", [{ refresh: "yes" }], "GET /browser/status"],
+    ["browser:status", [{ refresh: true }], "GET /browser/status?refresh=1"],
+    ["plugins:install", [{ source: "a/b", name: "" }], "POST /plugins/install", { source: "a/b" }],
+    ["subagents:stop", ["s"], "POST /subagents/s/stop"],
+    ["subagents:resume", ["s", "go on"], "POST /subagents/s/resume", { message: "go on" }],
+    ["mcp:setAllowlist", [["https://*"]], "PUT /runtime/mcp/allowlist", ["https://*"]],
+    ["skills:remove", ["ada", "a/b"], "DELETE /agents/ada/skills/a%2Fb"],
+  ])("of %s %j asks %s", async (channel, args, line, body) => {
+    answer = { body: { config: { stt: {} } } };
+    await ask(channel, ...args);
+    expect(server.requests).toMatchObject([{ line, body }]);
+  });
+
+  it("creates a messaging channel without its token in the record", async () => {
+    const config = { name: "ada", adapter: "telegram", routing: [], whatsappPairingId: "" };
+    await ask("channels:create", { ...config, token: "secret" });
+    expect(server.requests).toMatchObject([
+      { line: "POST /credentials", body: { key: "channel:ada:token", value: "secret" } },
+      { line: "POST /channels" },
+    ]);
+    expect(server.requests[1]?.body).toEqual({
+      name: "ada",
+      adapter: "telegram",
+      globalDenyList: [],
+      routing: [],
+    });
+  });
+
+  it.each<[string, unknown[], string]>([
+    ["threads:action", ["t", "stop"], "Unknown thread action"],
+    ["messageRouting:setMode", ["off"], 'mode must be "auto" or "ask"'],
+    ["speech:setLanguage", ["en 1"], "Choose a language from the list."],
+    ["browser:profiles:list", [" "], "agentId must be a non-empty string"],
+    ["mcp:cancelAuthorization", [""], "name must be a non-empty string"],
+    ["credentials:keyCheck", ["p".repeat(65), "?"], "provider must match /^[A-Za-z0-9._-]{1,64}$/"],
+    ["memory:remove", ["ada", ".."], "can't be used as a name"],
+  ])("of %s %j is refused before the HQ is asked", async (channel, args, message) => {
+    await expect(ask(channel, ...args)).rejects.toThrow(message);
+    expect(server.requests).toEqual([]);
+  });
+});
+
+describe("an HQ's refusal", () => {
+  const record = { code: "validation_failed", error: "It has ended.", retryable: false };
+
+  it.each<[string, unknown[], Answer, unknown]>([
+    ["skills:get", ["ada", "tea"], { status: 404 }, null],
+    ["skills:lessons", ["ada", "tea"], { status: 500 }, null],
+    [
+      "subagents:stop",
+      ["s"],
+      { status: 409, body: record },
+      { ok: false, reason: "It has ended." },
+    ],
+    ["subagents:stop", ["s"], { status: 409, body: " Gone. " }, { ok: false, reason: "Gone." }],
+    [
+      "subagents:resume",
+      ["s", "?"],
+      { status: 409, body: "" },
+      { ok: false, reason: "the sub-agent refused this action (409)" },
+    ],
+    [
+      "credentials:checkKey",
+      ["openai", "default"],
+      { status: 500 },
+      { result: "not_checked", checkedAt: null },
+    ],
+    [
+      "goals:command",
+      ["c", {}],
+      { status: 409, body: record },
+      {
+        ok: false,
+        status: 409,
+        error: {
+          reason: "validation_failed",
+          message: "It has ended.",
+          retryable: false,
+          snapshot: null,
+        },
+        message: "It has ended.",
+      },
+    ],
+  ])("can be an answer: %s %j", async (channel, args, given, expected) => {
+    answer = given;
+    expect(await ask(channel, ...args)).toEqual(expected);
+  });
+
+  it.each<[string, unknown[], Answer, string]>([
+    [
+      "skills:get",
+      ["ada", "tea"],
+      { status: 500, body: "at 404" },
+      "Management API error 500: at 404",
+    ],
+    ["subagents:stop", ["s"], { status: 404, body: "?" }, "Management API error 404: ?"],
+    ["agents:list", [], { status: 503, body: "" }, "HQ listAgents failed: 503"],
+    ["routines:patch", ["r", {}], { status: 404 }, "HQ refused the request (404)."],
+    ["autonomy:patch", ["a", {}], { status: 409, body: record }, "It has ended."],
+  ])("otherwise reaches the page in words: %s", async (channel, args, given, message) => {
+    answer = given;
+    await expect(ask(channel, ...args)).rejects.toThrow(message);
+  });
+});
+
+it("asks an HQ without work of its own for none", async () => {
+  capabilities = ["chat-archive-v1"];
+  expect(await ask("needsYou:list")).toBeNull();
+  await expect(ask("routines:run", "r")).rejects.toThrow(
+    "This HQ has no routines. Update the HQ, then try again.",
+  );
+  expect(server.requests).toEqual([]);
+});

@@ -1,0 +1,43 @@
+import type { HqConnection } from "../hq-connection/hq-connection.ts";
+import type { GatewayManagementClient } from "../hq-connection/management-client.ts";
+import { registerAgentChannels } from "./agent-channels.ts";
+import { registerBrowserChannels } from "./browser-channels.ts";
+import type { ChannelRegistry } from "./channel-registry.ts";
+import { registerChatChannels } from "./chat-channels.ts";
+import { registerConnectorChannels } from "./connector-channels.ts";
+import { registerCredentialChannels } from "./credential-channels.ts";
+import { registerMessageSettingsChannels } from "./message-settings-channels.ts";
+import { registerMessagingChannels } from "./messaging-channels.ts";
+import { registerModelChannels } from "./model-channels.ts";
+import { registerPluginChannels } from "./plugin-channels.ts";
+import { registerSkillChannels } from "./skill-channels.ts";
+import { registerSubagentChannels } from "./subagent-channels.ts";
+import { registerWorkChannels } from "./work-channels.ts";
+
+/** Every channel whose work is done by the active HQ. */
+export function registerHqChannels(
+  channels: ChannelRegistry,
+  connection: HqConnection,
+  deps: {
+    onAgentsCounted(count: number): void;
+    saveCredential(hq: GatewayManagementClient, key: string, value: string): Promise<void>;
+  },
+): void {
+  const { activeHq, browserView, hqCall } = connection;
+  const hq = activeHq.client;
+  const directHq = activeHq.directClient;
+  const { hasLongHorizonWork } = activeHq;
+
+  registerChatChannels(channels, connection);
+  registerBrowserChannels(channels, { directHq, browserView });
+  registerAgentChannels(channels, { hq, onAgentsCounted: deps.onAgentsCounted });
+  registerWorkChannels(channels, { hqCall, hasLongHorizonWork });
+  registerMessagingChannels(channels, { hq });
+  registerCredentialChannels(channels, { hq, directHq, saveCredential: deps.saveCredential });
+  registerModelChannels(channels, { hq });
+  registerSkillChannels(channels, directHq);
+  registerMessageSettingsChannels(channels, directHq);
+  registerSubagentChannels(channels, directHq);
+  registerConnectorChannels(channels, directHq);
+  registerPluginChannels(channels, directHq);
+}

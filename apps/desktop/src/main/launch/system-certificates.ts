@@ -1,0 +1,17 @@
+import tls from "node:tls";
+
+/**
+ * Adds the certificate authorities that the system trusts (a company's proxy, for instance). Linux
+ * keeps the built-in list.
+ */
+export function trustSystemCertificates(platform = process.platform): void {
+  if (platform !== "darwin" && platform !== "win32") return;
+  try {
+    tls.setDefaultCACertificates([
+      ...tls.getCACertificates("bundled"),
+      ...tls.getCACertificates("system"),
+    ]);
+  } catch {
+    // The built-in list stays in force.
+  }
+}

@@ -1,0 +1,17 @@
+/** Nothing was sent, because no HQ is known to be there. */
+export class HqUnreachableError extends Error {
+  override readonly name = "HqUnreachableError";
+}
+
+/**
+ * The connection failed, not the answer. `fetch` reports that as a TypeError, as the runtime does a
+ * mistake in our own code, so the text has to tell them apart.
+ */
+export const isFetchFailure = (error: unknown): boolean =>
+  error instanceof TypeError && /fetch failed|terminated|network|ECONNREFUSED/i.test(error.message);
+
+/** Whether the HQ could not be reached or didn't answer in time. */
+export const isTransportFailure = (error: unknown): boolean =>
+  isFetchFailure(error) ||
+  error instanceof HqUnreachableError ||
+  (error instanceof Error && (error.name === "AbortError" || error.name === "TimeoutError"));

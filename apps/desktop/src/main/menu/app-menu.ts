@@ -1,0 +1,80 @@
+import { app, Menu, type MenuItemConstructorOptions } from "electron";
+import {
+  SHORTCUTS,
+  type Shortcut,
+  type ShortcutChord,
+  type ShortcutCommand,
+} from "../../shared/shortcuts.ts";
+import { APP_NAME } from "../launch/app-title.ts";
+
+/** Only macOS has a menu for the whole application. */
+export function installAppMenu(
+  platform: NodeJS.Platform,
+  onShortcut: (command: ShortcutCommand) => void,
+): void {
+  if (platform !== "darwin") return;
+  Menu.setApplicationMenu(Menu.buildFromTemplate(appMenuTemplate(onShortcut)));
+  app.setAboutPanelOptions({ applicationName: APP_NAME });
+}
+
+export function appMenuTemplate(
+  onShortcut: (command: ShortcutCommand) => void,
+): MenuItemConstructorOptions[] {
+  const shortcuts = (menu: Shortcut["menu"], group?: Shortcut["group"]) =>
+    SHORTCUTS.filter((each) => each.menu === menu && (!group || each.group === group)).map(
+      ({ command, label, chords }): MenuItemConstructorOptions => ({
+        label,
+        accelerator: chordAccelerator(chords[0]),
+        // The page gets the key press and runs the command itself.
+        registerAccelerator: false,
+        click: () => onShortcut(command),
+      }),
+    );
+  const separator: MenuItemConstructorOptions = { type: "separator" };
+
+  return [
+    {
+      label: APP_NAME,
+      submenu: [
+        { role: "about", label: `About ${APP_NAME}` },
+        separator,
+        ...shortcuts("app"),
+        separator,
+        { role: "services" },
+        separator,
+        { role: "hide", label: `Hide ${APP_NAME}` },
+        { role: "hideOthers" },
+        { role: "unhide" },
+        separator,
+        { role: "quit", label: `Quit ${APP_NAME}` },
+      ],
+    },
+    { label: "File", submenu: [...shortcuts("file"), separator, { role: "close" }] },
+    { role: "editMenu" },
+    {
+      label: "View",
+      submenu: [
+        { role: "reload" },
+        { role: "forceReload" },
+        { role: "toggleDevTools" },
+        separator,
+        { role: "resetZoom" },
+        { role: "zoomIn" },
+        { role: "zoomOut" },
+        separator,
+        { role: "togglefullscreen" },
+        separator,
+        ...shortcuts("view"),
+      ],
+    },
+    {
+      label: "Chat",
+      submenu: [...shortcuts("chat", "Message box"), separator, ...shortcuts("chat", "Chats")],
+    },
+    { role: "windowMenu" },
+    { role: "help", submenu: shortcuts("help") },
+  ];
+}
+
+export const chordAccelerator = (chord: ShortcutChord): string =>
+  ["CommandOrControl", ...(chord.shift ? ["Shift"] : []), chord.key.toUpperCase()].join("+");

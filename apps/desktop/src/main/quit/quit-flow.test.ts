@@ -1,0 +1,118 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createCloseAsk } from "./close-ask.ts";
+import { createQuitFlow, type QuitFlowDeps } from "./quit-flow.ts";
+import { stopHqForQuit } from "./stop-hq.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const settle = () => vi.advanceTimersByTimeAsync(0);
+
+function flowWith(given: Partial<Record<keyof QuitFlowDeps, unknown>> = {}) {
+  const deps = {
+    closeSheetSeen: async (): Promise<boolean> => false,
+    hideToTray: vi.fn(),
+    askPage: vi.fn(async () => true),
+    noticeHqStopping: vi.fn(),
+    stopHq: vi.fn(async () => undefined),
+    quit: vi.fn(),
+    confirm: vi.fn(async () => true),
+    hasTray: () => true,
+    hqRuns: () => true,
+    windowFocused: () => true,
+    windowExists: () => true,
+    showWindow: vi.fn(),
+    ...given,
+  };
+  const flow = createQuitFlow(deps as unknown as QuitFlowDeps);
+  const askToQuit = () => {
+    const event = { preventDefault: vi.fn() };
+    flow.onBeforeQuit(event);
+    return event.preventDefault.mock.calls.length === 0;
+  };
+  return { flow, deps, askToQuit };
+}
+
+const sheetSeen = async () => true;
+const settingsTorn = async () => Promise.reject(new Error("torn file"));
+
+test.each([
+  ["the HQ is stopped", { hqRuns: () => false }, "hides"],
+  ["the user has seen the sheet", { closeSheetSeen: sheetSeen }, "hides"],
+  ["the page takes over", {}, "asks"],
+  ["the page is silent", { askPage: vi.fn(async () => false) }, "asks and hides"],
+  ["the settings can't be read", { closeSheetSeen: settingsTorn }, "asks"],
+] as const)("closing the window when %s", async (_case, given, outcome) => {
+  const { flow, deps } = flowWith(given);
+  flow.requestClose();
+  await settle();
+  expect(deps.askPage).toHaveBeenCalledTimes(outcome.startsWith("asks") ? 1 : 0);
+  expect(deps.hideToTray).toHaveBeenCalledTimes(outcome.endsWith("hides") ? 1 : 0);
+});
+
+test.each([
+  ["the HQ is stopped", { hqRuns: () => false }, true, []],
+  ["there is no tray", { hasTray: () => false }, true, []],
+  ["the window has the focus", {}, false, ["askPage"]],
+  ["the window is hidden", { windowFocused: () => false }, false, ["showWindow", "askPage"]],
+  ["there is no window", { windowExists: () => false }, false, ["hideToTray"]],
+  ["the sheet was seen", { closeSheetSeen: sheetSeen }, false, ["hideToTray"]],
+] as const)("a request to quit when %s", async (_case, given, goesAhead, steps) => {
+  const { flow, deps, askToQuit } = flowWith(given);
+  expect(askToQuit()).toBe(goesAhead);
+  await settle();
+  expect(flow.isQuitting()).toBe(goesAhead);
+  for (const step of ["askPage", "showWindow", "hideToTray"] as const) {
+    expect(deps[step]).toHaveBeenCalledTimes(steps.some((each) => each === step) ? 1 : 0);
+  }
+});
+
+test("an announced quit that never comes brings the questions back", async () => {
+  const { flow, askToQuit } = flowWith();
+  flow.allowQuitFor(10_000);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(flow.isQuitting()).toBe(false);
+
+  flow.allowQuitFor(10_000);
+  expect(askToQuit()).toBe(true);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(flow.isQuitting()).toBe(true);
+});
+
+test("quitting with the HQ needs a yes, stops it once and always ends in a quit", async () => {
+  const refused = flowWith({ confirm: async () => false });
+  const remember = vi.fn(async () => undefined);
+  await refused.flow.quitHqFromTray(remember);
+  expect(remember).not.toHaveBeenCalled();
+  expect(refused.flow.isQuitting()).toBe(false);
+
+  const { flow, deps } = flowWith({ stopHq: vi.fn(async () => Promise.reject(new Error("no"))) });
+  await Promise.all([flow.quitHqFromTray(), flow.quitHqFromTray()]);
+  expect(deps.noticeHqStopping).toHaveBeenCalledOnce();
+  expect(deps.stopHq).toHaveBeenCalledOnce();
+  expect(deps.quit).toHaveBeenCalledOnce();
+});
+
+test("neither a hanging clean-up nor a hanging HQ holds up the quit", async () => {
+  const never = () => new Promise<void>(() => undefined);
+  const stop = vi.fn(never);
+  const stopped = stopHqForQuit({ cleanUp: never, stop });
+  const outcome = expect(stopped).rejects.toThrow("The HQ did not stop in time");
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(stop).toHaveBeenCalledOnce();
+  await vi.advanceTimersByTimeAsync(20_000);
+  await outcome;
+});
+
+test("the page is asked once and has a second to answer", async () => {
+  const send = vi.fn(() => true);
+  const close = createCloseAsk(send);
+  const [first, second] = [close.ask(), close.ask()];
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([await first, await second, send.mock.calls.length]).toEqual([false, false, 1]);
+
+  const third = close.ask();
+  close.ack();
+  expect(await third).toBe(true);
+  expect(await createCloseAsk(() => false).ask()).toBe(false);
+});

@@ -1,0 +1,111 @@
+import type { MessageBoxOptions } from "electron";
+import { inBackground } from "../lib/in-background.ts";
+import { quietDelay } from "../lib/timers.ts";
+
+export const QUIT_HQ_DIALOG = {
+  type: "warning",
+  buttons: ["Cancel", "Quit and stop HQ"],
+  defaultId: 0,
+  cancelId: 0,
+  message: "Quit orvanta?",
+  detail: "Your phone and web app lose this HQ until you open orvanta again. Running tasks stop.",
+} as const satisfies MessageBoxOptions;
+
+export interface QuitFlow {
+  /** The next quit goes ahead without questions. */
+  isQuitting(): boolean;
+  allowQuit(): void;
+  /** For a quit that something else is about to ask for; when none begins, questions return. */
+  allowQuitFor(milliseconds: number): void;
+  onBeforeQuit(event: { preventDefault(): void }): void;
+  requestClose(): void;
+  quitWithHq(): Promise<void>;
+  /** Confirms first; answers once the quit is on its way, or at once when the user cancels. */
+  quitHqFromTray(onConfirmed?: () => Promise<void>): Promise<void>;
+}
+
+export interface QuitFlowDeps {
+  readonly closeSheetSeen: () => Promise<boolean>;
+  readonly hideToTray: () => void;
+  /** Whether the page took over the question. */
+  readonly askPage: () => Promise<boolean>;
+  readonly noticeHqStopping: () => void;
+  readonly stopHq: () => Promise<void>;
+  readonly quit: () => void;
+  readonly confirm: (box: typeof QUIT_HQ_DIALOG) => Promise<boolean>;
+  readonly hasTray: () => boolean;
+  readonly hqRuns: () => boolean;
+  readonly windowFocused: () => boolean;
+  readonly windowExists: () => boolean;
+  readonly showWindow: () => void | Promise<void>;
+}
+
+/** Closing hides and the HQ lives on: decides, for each close and quit, what the user means. */
+export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
+  let quitting = false;
+  let quitStarted = false;
+  let stopping: Promise<void> | undefined;
+
+  const sheetSeen = () => deps.closeSheetSeen().catch(() => false);
+  const askPage = async () => {
+    if (!(await deps.askPage())) deps.hideToTray();
+  };
+  const answerClose = (answer: () => Promise<void>) =>
+    inBackground(answer(), "[quit] close request failed:");
+
+  const quitWithHq = () => {
+    stopping ??= (async () => {
+      quitting = true;
+      deps.noticeHqStopping();
+      try {
+        await deps.stopHq();
+      } catch (error) {
+        console.error("[quit] could not stop the HQ:", error);
+      }
+      deps.quit();
+    })();
+    return stopping;
+  };
+
+  return {
+    isQuitting: () => quitting,
+    allowQuit() {
+      quitting = true;
+    },
+    allowQuitFor(milliseconds) {
+      quitting = true;
+      quitStarted = false;
+      void quietDelay(milliseconds).then(() => {
+        if (!quitStarted && !stopping) quitting = false;
+      });
+    },
+    onBeforeQuit(event) {
+      if (quitting || !deps.hqRuns() || !deps.hasTray()) {
+        quitting = true;
+        quitStarted = true;
+        return;
+      }
+      event.preventDefault();
+      answerClose(async () => {
+        if ((await sheetSeen()) || !deps.windowExists()) return deps.hideToTray();
+        if (!deps.windowFocused()) await deps.showWindow();
+        await askPage();
+      });
+    },
+    requestClose() {
+      if (quitting) return;
+      answerClose(async () => {
+        if (!deps.hqRuns() || (await sheetSeen())) deps.hideToTray();
+        else await askPage();
+      });
+    },
+    quitWithHq,
+    async quitHqFromTray(onConfirmed) {
+      if (!(await deps.confirm(QUIT_HQ_DIALOG))) return;
+      await onConfirmed?.().catch((error: unknown) => {
+        console.error("[quit] could not save the close sheet choice:", error);
+      });
+      await quitWithHq();
+    },
+  };
+}

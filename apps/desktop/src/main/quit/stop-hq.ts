@@ -1,0 +1,21 @@
+import { quietDelay } from "../lib/timers.ts";
+
+const QUIT_CLEANUP_TIMEOUT_MS = 2000;
+const QUIT_STOP_TIMEOUT_MS = 20_000;
+
+/** Stops the HQ on the way out. Neither part may hold up the quit for long. */
+export async function stopHqForQuit(deps: {
+  cleanUp: () => Promise<void>;
+  stop: () => Promise<void>;
+}): Promise<void> {
+  const cleanUp = deps.cleanUp().catch((error: unknown) => {
+    console.error("[quit] clean-up failed:", error);
+  });
+  await Promise.race([cleanUp, quietDelay(QUIT_CLEANUP_TIMEOUT_MS)]);
+  await Promise.race([
+    deps.stop(),
+    quietDelay(QUIT_STOP_TIMEOUT_MS).then(() => {
+      throw new Error("The HQ did not stop in time");
+    }),
+  ]);
+}

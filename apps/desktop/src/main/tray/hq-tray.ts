@@ -1,0 +1,68 @@
+import { Menu, nativeTheme, Tray } from "electron";
+import { quietDelay } from "../lib/timers.ts";
+import { loadTrayIcons } from "./tray-icons.ts";
+import {
+  buildTrayMenuTemplate,
+  type TrayActions,
+  type TrayState,
+  trayTooltip,
+} from "./tray-menu.ts";
+
+const PULSE_RINGS = 3;
+const PULSE_FRAME_MS = 1100 / 3;
+
+export interface HqTray {
+  refresh(): void;
+  /** Draws the eye to the icon; answers when the rings have passed. */
+  pulse(): Promise<void>;
+  destroy(): void;
+}
+
+export function createHqTray(deps: {
+  iconFolder: string;
+  state: () => TrayState;
+  actions: TrayActions;
+  onMenuOpen: () => void;
+}): HqTray {
+  const { state, actions } = deps;
+  const isMac = process.platform === "darwin";
+  const icons = loadTrayIcons(deps.iconFolder, {
+    light: !isMac && nativeTheme.shouldUseDarkColors,
+  });
+  const tray = new Tray(icons.base);
+  const destroyed = new AbortController();
+  let pulsing = false;
+
+  const refresh = () => {
+    if (destroyed.signal.aborted) return;
+    const current = state();
+    tray.setToolTip(trayTooltip(current));
+    const menu = Menu.buildFromTemplate(buildTrayMenuTemplate(current, actions));
+    menu.on("menu-will-show", deps.onMenuOpen);
+    tray.setContextMenu(menu);
+  };
+
+  // On macOS a click opens the menu.
+  if (!isMac) tray.on("click", actions.open);
+  refresh();
+
+  return {
+    refresh,
+    async pulse() {
+      if (pulsing || destroyed.signal.aborted) return;
+      pulsing = true;
+      for (const frame of Array(PULSE_RINGS).fill(icons.pulse).flat()) {
+        if (destroyed.signal.aborted) break;
+        tray.setImage(frame);
+        await quietDelay(PULSE_FRAME_MS, destroyed.signal);
+      }
+      if (!destroyed.signal.aborted) tray.setImage(icons.base);
+      pulsing = false;
+    },
+    destroy() {
+      if (destroyed.signal.aborted) return;
+      destroyed.abort();
+      tray.destroy();
+    },
+  };
+}

@@ -1,0 +1,58 @@
+import type { MenuItemConstructorOptions } from "electron";
+import type { GatewayStatus } from "../../shared/hq.ts";
+
+export interface TrayState {
+  readonly label: string;
+  readonly status: "running" | "starting" | "stopped";
+  readonly agents: number;
+  readonly phones: number;
+  readonly updateReady: boolean;
+}
+
+export interface TrayActions {
+  open(): void;
+  copyName(): void;
+  restartToUpdate(): void;
+  quitWithHq(): void;
+}
+
+export const trayStatus = (poller: GatewayStatus, startBlocked: boolean): TrayState["status"] => {
+  if (startBlocked || poller === "unhealthy") return "stopped";
+  return poller === "healthy" ? "running" : "starting";
+};
+
+export const trayTooltip = (state: TrayState): string => `orvanta HQ · ${state.label}`;
+
+export function buildTrayMenuTemplate(
+  state: TrayState,
+  actions: TrayActions,
+): MenuItemConstructorOptions[] {
+  return [
+    { label: trayTooltip(state), enabled: false },
+    { label: stateLine(state), enabled: false },
+    { type: "separator" },
+    { label: "Open orvanta Desktop", click: actions.open },
+    { label: "Copy HQ name", click: actions.copyName },
+    ...(state.updateReady
+      ? [
+          { type: "separator" } as const,
+          { label: "Restart to update", click: actions.restartToUpdate },
+        ]
+      : []),
+    { type: "separator" },
+    { label: "Quit orvanta…", click: actions.quitWithHq },
+  ];
+}
+
+function stateLine({ status, agents, phones }: TrayState): string {
+  switch (status) {
+    case "running":
+      return `Running · ${plural(agents, "agent")} · ${plural(phones, "phone")}`;
+    case "starting":
+      return "Starting · Open orvanta Desktop to see progress";
+    case "stopped":
+      return "Not running · Open orvanta Desktop to restart it";
+  }
+}
+
+const plural = (count: number, noun: string) => `${count} ${noun}${count === 1 ? "" : "s"}`;

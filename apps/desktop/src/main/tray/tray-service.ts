@@ -1,0 +1,133 @@
+import type { GatewayStatus } from "../../shared/hq.ts";
+import { inBackground } from "../lib/in-background.ts";
+import { quietInterval } from "../lib/timers.ts";
+import type { HqTray } from "./hq-tray.ts";
+import { type TrayState, trayStatus } from "./tray-menu.ts";
+
+const TRAY_COUNTS_FALLBACK_MS = 600_000;
+const TRAY_PHONES_MIN_GAP_MS = 60_000;
+const THIS_COMPUTER = "This Mac";
+
+/** The icon in the menu bar with what it tells: the HQ's name, its state and who is there. */
+export interface TrayService {
+  exists(): boolean;
+  start(): void;
+  tearDown(): void;
+  label(): string;
+  refreshLabel(): Promise<void>;
+  pollerStatus(): GatewayStatus;
+  setPollerStatus(status: GatewayStatus): void;
+  setAgents(count: number): void;
+  setPhones(count: number): void;
+  setUpdateReady(ready: boolean): void;
+  refreshCounts(options?: { force?: boolean }): Promise<void>;
+  /** The main window went into the tray: says so once in a run, and shows where each time. */
+  onWindowHidden(): void;
+}
+
+export interface TrayServiceDeps {
+  readonly createTray: (state: () => TrayState, onMenuOpen: () => void) => HqTray;
+  /** The HQ's display name, or nothing. */
+  readonly hqName: () => Promise<string | undefined>;
+  /** Nothing when there is no HQ to ask. */
+  readonly countAgents: () => Promise<number | undefined>;
+  readonly countPhones: () => Promise<number>;
+  readonly startBlocked: () => boolean;
+  readonly isShuttingDown: () => boolean;
+  readonly notify: (title: string, body: string) => void;
+  readonly now?: () => number;
+}
+
+export function createTrayService(deps: TrayServiceDeps): TrayService {
+  const now = deps.now ?? Date.now;
+  let tray: HqTray | undefined;
+  let stopCounting = () => {};
+  let poller: GatewayStatus = "starting";
+  let label = THIS_COMPUTER;
+  let agents = 0;
+  let phones = 0;
+  let updateReady = false;
+  let phonesCountedAt = Number.NEGATIVE_INFINITY;
+  let hideAnnounced = false;
+
+  const state = (): TrayState => ({
+    label,
+    status: trayStatus(poller, deps.startBlocked()),
+    agents,
+    phones,
+    updateReady,
+  });
+  const refresh = () => tray?.refresh();
+
+  const refreshLabel = async () => {
+    label = (await deps.hqName().catch(() => undefined)) || THIS_COMPUTER;
+    refresh();
+  };
+
+  /** A count that can't be read stays as it was. */
+  const refreshCounts = async ({ force = false } = {}) => {
+    if (deps.isShuttingDown() || poller !== "healthy") return;
+    agents = (await deps.countAgents().catch(() => undefined)) ?? agents;
+    if (force || now() - phonesCountedAt >= TRAY_PHONES_MIN_GAP_MS) {
+      phonesCountedAt = now();
+      phones = await deps.countPhones().catch(() => phones);
+    }
+    refresh();
+  };
+
+  const announceHide = async () => {
+    if (!hideAnnounced && state().status === "running") {
+      hideAnnounced = true;
+      await refreshLabel();
+      try {
+        deps.notify("orvanta HQ is running", label);
+      } catch (error) {
+        console.error("[tray] hide notification failed:", error);
+      }
+    }
+    await tray?.pulse();
+  };
+
+  return {
+    exists: () => tray !== undefined,
+    start() {
+      try {
+        tray = deps.createTray(state, () => void refreshCounts());
+      } catch (error) {
+        console.error("[tray] could not create the menu-bar icon:", error);
+      }
+      stopCounting = quietInterval(() => void refreshCounts(), TRAY_COUNTS_FALLBACK_MS);
+      void refreshLabel();
+    },
+    tearDown() {
+      stopCounting();
+      tray?.destroy();
+      tray = undefined;
+    },
+    label: () => label,
+    refreshLabel,
+    pollerStatus: () => poller,
+    setPollerStatus(status) {
+      poller = status;
+      refresh();
+      if (status === "healthy") void refreshCounts({ force: true });
+    },
+    setAgents(count) {
+      agents = count;
+      refresh();
+    },
+    setPhones(count) {
+      phones = count;
+      refresh();
+    },
+    setUpdateReady(ready) {
+      updateReady = ready;
+      refresh();
+    },
+    refreshCounts,
+    onWindowHidden() {
+      inBackground(announceHide(), "[tray] hide announce failed:");
+      void refreshCounts();
+    },
+  };
+}

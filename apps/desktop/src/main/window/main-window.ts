@@ -1,0 +1,132 @@
+import type {
+  App,
+  BrowserWindow,
+  BrowserWindowConstructorOptions,
+  Dialog,
+  MessageBoxOptions,
+} from "electron";
+import { ACCOUNT_KEY_ARG } from "../../shared/app.ts";
+import { testLabelArgs, withTestLabel } from "../../shared/test-label.ts";
+import { inBackground } from "../lib/in-background.ts";
+import type { DesktopServices } from "./desktop-services.ts";
+import { installNavigationGuards } from "./navigation-guards.ts";
+import type { PageAddresses } from "./page-addresses.ts";
+import { installWindowRecovery } from "./window-recovery.ts";
+
+export interface MainWindow {
+  /** The window while it exists; a closed one is gone. */
+  live(): BrowserWindow | undefined;
+  create(): void;
+  /** Brings the window to the front, made anew when it is gone. */
+  reveal(): Promise<void>;
+  /** Leaves only the tray icon; without one the window is minimised. */
+  hide(): void;
+  /** Asks on the window while it can be seen, otherwise on its own; answers the button's index. */
+  ask(question: MessageBoxOptions): Promise<number>;
+}
+
+export interface MainWindowDeps {
+  readonly app: App;
+  readonly dialog: Dialog;
+  readonly newWindow: (options: BrowserWindowConstructorOptions) => BrowserWindow;
+  readonly openInBrowser: (url: string) => void;
+  readonly services: () => DesktopServices;
+  readonly pages: PageAddresses;
+  readonly bridgeScript: string;
+  readonly title: string;
+  readonly testLabel: string | null;
+  readonly accountKey: string;
+}
+
+export function createMainWindow(deps: MainWindowDeps): MainWindow {
+  const { app, services } = deps;
+  let current: BrowserWindow | undefined;
+  const live = () => (current && !current.isDestroyed() ? current : undefined);
+
+  const ask = async (question: MessageBoxOptions) => {
+    const window = live();
+    const box = window?.isVisible()
+      ? deps.dialog.showMessageBox(window, question)
+      : deps.dialog.showMessageBox(question);
+    return (await box).response;
+  };
+
+  const create = () => {
+    const window = deps.newWindow(mainWindowOptions(deps));
+    current = window;
+    const page = window.webContents;
+    const pageId = page.id;
+
+    window.once("ready-to-show", () => {
+      if (!window.isDestroyed()) window.show();
+    });
+    // Only Windows sends it.
+    window.on("session-end", () => services().allowSystemEnd());
+    window.on("page-title-updated", (event) => event.preventDefault());
+    page.on("did-start-navigation", ({ isMainFrame, isSameDocument, url }) => {
+      // A link that leads outside is cancelled later; the page then stays and keeps what it watches.
+      if (isMainFrame && !isSameDocument && deps.pages.isOwn(url)) services().releasePage(pageId);
+    });
+    installWindowRecovery(window, {
+      ask,
+      quit: () => inBackground(services().quitHqFromTray(), "[quit] could not quit:"),
+      isQuitting: () => services().isQuitting(),
+    });
+    window.on("close", (event) => {
+      if (services().isQuitting()) return;
+      event.preventDefault();
+      services().requestClose();
+    });
+    window.on("closed", () => {
+      services().releasePage();
+      current = undefined;
+    });
+    installNavigationGuards(page, deps.pages.isOwn, deps.openInBrowser);
+    inBackground(window.loadURL(deps.pages.main), "[km] could not load the page:");
+  };
+
+  return {
+    live,
+    create,
+    ask,
+    async reveal() {
+      const window = live();
+      if (!window) {
+        if (app.isReady()) create();
+        return;
+      }
+      if (window.isMinimized()) window.restore();
+      await app.dock?.show();
+      window.show();
+      window.focus();
+    },
+    hide() {
+      const window = live();
+      if (!window) return;
+      if (!services().hasTray()) {
+        window.minimize();
+        return;
+      }
+      window.hide();
+      app.dock?.hide();
+      services().onWindowHidden();
+    },
+  };
+}
+
+const mainWindowOptions = (deps: MainWindowDeps): BrowserWindowConstructorOptions => ({
+  width: 1200,
+  height: 800,
+  minWidth: 800,
+  minHeight: 600,
+  title: withTestLabel(deps.title, deps.testLabel),
+  show: false,
+  backgroundColor: "#0a0a0a",
+  webPreferences: {
+    preload: deps.bridgeScript,
+    contextIsolation: true,
+    nodeIntegration: false,
+    sandbox: true,
+    additionalArguments: [...testLabelArgs(deps.testLabel), `${ACCOUNT_KEY_ARG}${deps.accountKey}`],
+  },
+});

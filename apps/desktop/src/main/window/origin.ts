@@ -1,0 +1,7 @@
+/** Protocol and host: the URL class answers "null" as the origin of a private scheme. */
+export function originOf(url: string): string | undefined {
+  const parsed = URL.parse(url);
+  return parsed ? `${parsed.protocol}//${parsed.host}` : undefined;
+}
+
+export const isWebAddress = (url: string): boolean => /^https?:\/\//.test(url);

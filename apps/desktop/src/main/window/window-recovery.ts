@@ -1,0 +1,95 @@
+import type { BrowserWindow, MessageBoxOptions } from "electron";
+
+const MAX_AUTO_RELOADS = 3;
+const AUTO_RELOAD_WINDOW_MS = 5 * 60_000;
+
+const RELOAD = "Reload window";
+const QUIT = "Quit orvanta…";
+
+interface Question {
+  readonly title: string;
+  readonly detail: string;
+  readonly buttons: readonly [string, string];
+}
+
+const CRASHED: Question = {
+  title: "The orvanta window stopped working",
+  detail:
+    "orvanta reloaded it 3 times in 5 minutes, and it stopped again. " +
+    "Your HQ and your agents continue to run.",
+  buttons: [RELOAD, QUIT],
+};
+
+const HANGS: Question = {
+  title: "The orvanta window does not respond",
+  detail:
+    "You can wait, or reload the window. Your HQ and your agents continue to run. " +
+    "A reload deletes text that you did not send.",
+  buttons: ["Wait", RELOAD],
+};
+
+/** Reloads a page whose process was lost; asks the user when that keeps happening or it hangs. */
+export function installWindowRecovery(
+  window: BrowserWindow,
+  deps: {
+    ask: (question: MessageBoxOptions & { signal: AbortSignal }) => Promise<number>;
+    quit: () => void;
+    isQuitting: () => boolean;
+    now?: () => number;
+  },
+): void {
+  const now = deps.now ?? Date.now;
+  let reloads: readonly number[] = [];
+  let open: { readonly question: Question; readonly cancel: AbortController } | undefined;
+
+  const ask = async (question: Question): Promise<string | undefined> => {
+    const asked = { question, cancel: new AbortController() };
+    const { signal } = asked.cancel;
+    open = asked;
+    try {
+      const choice = await deps.ask({
+        type: "warning",
+        title: question.title,
+        message: question.title,
+        detail: question.detail,
+        buttons: [...question.buttons],
+        defaultId: 0,
+        cancelId: 0,
+        noLink: true,
+        signal,
+      });
+      // A box that was closed from here answers as if its cancel button had been pressed.
+      return signal.aborted ? undefined : question.buttons[choice];
+    } catch (error) {
+      console.error("[km] could not ask about the window:", error);
+      return undefined;
+    } finally {
+      if (open === asked) open = undefined;
+    }
+  };
+
+  window.webContents.on("render-process-gone", async (_event, { reason }) => {
+    if (reason === "clean-exit" || deps.isQuitting() || open?.question === CRASHED) return;
+    open?.cancel.abort();
+    const time = now();
+    reloads = reloads.filter((reload) => time - reload < AUTO_RELOAD_WINDOW_MS);
+    if (reloads.length < MAX_AUTO_RELOADS) {
+      reloads = [...reloads, time];
+      window.webContents.reload();
+      return;
+    }
+    const choice = await ask(CRASHED);
+    if (choice === RELOAD && !window.isDestroyed()) window.webContents.reload();
+    if (choice === QUIT) deps.quit();
+  });
+
+  window.on("unresponsive", async () => {
+    if (open || deps.isQuitting()) return;
+    const choice = await ask(HANGS);
+    if (choice === RELOAD && !window.isDestroyed()) window.webContents.forcefullyCrashRenderer();
+  });
+
+  window.on("responsive", () => {
+    if (open?.question === HANGS) open.cancel.abort();
+  });
+}

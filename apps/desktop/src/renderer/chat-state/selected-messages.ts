@@ -1,0 +1,52 @@
+import type { ConversationMessage } from "../../shared/conversations.ts";
+import { memoByIdentity } from "../lib/memo.ts";
+import type { ChatState } from "./chat-store/state.ts";
+import { conversationKey } from "./conversation-keys.ts";
+import {
+  type ConversationProjection,
+  type LiveSegment,
+  UNPLACED_ORDINAL,
+} from "./projection/model.ts";
+
+/** All that is known of a message as soon as it is on screen. */
+export type ShownMessage = Omit<ConversationMessage, "conversationId" | "createdAt" | "updatedAt">;
+
+const NO_MESSAGES: readonly ShownMessage[] = [];
+
+/**
+ * The selected conversation's messages from top to bottom. A reply that the HQ hasn't stored yet is
+ * there with the events that have arrived.
+ */
+export function selectedMessages({
+  selectedConversationRef,
+  projections,
+}: Pick<ChatState, "selectedConversationRef" | "projections">): readonly ShownMessage[] {
+  const projection =
+    selectedConversationRef && projections[conversationKey(selectedConversationRef)];
+  return projection ? messagesInOrder(projection) : NO_MESSAGES;
+}
+
+const messagesInOrder = memoByIdentity(
+  ({ timeline, messages, liveSegments }: ConversationProjection): readonly ShownMessage[] =>
+    timeline.flatMap((entry) => {
+      if (entry.kind !== "assistant_segment") {
+        const id = entry.kind === "message" ? entry.messageId : entry.userMessageId;
+        return messages.get(id ?? "") ?? [];
+      }
+      const segment = liveSegments.get(entry.assistantMessageId);
+      return messages.get(entry.assistantMessageId) ?? (segment ? liveMessage(segment) : []);
+    }),
+);
+
+const liveMessage = memoByIdentity(
+  ({ assistantMessageId, runId, segmentTurnId, events, status }: LiveSegment): ShownMessage => ({
+    id: assistantMessageId,
+    turnId: segmentTurnId,
+    runId,
+    segmentIndex: 0,
+    ordinal: UNPLACED_ORDINAL,
+    role: "assistant",
+    status,
+    content: { type: "assistant", events },
+  }),
+);

@@ -1,0 +1,156 @@
+import { describe, expect, it } from "vitest";
+import type { AgentRecord } from "../../shared/agents.ts";
+import type { GoalRecord, GoalSnapshot, RoutineRecord } from "../../shared/work.ts";
+import { installFakeBridge } from "../lib/fake-bridge.ts";
+import { agentListStatus, createAgentsStore } from "./agents-store.ts";
+import { createGoalStore } from "./goal-store.ts";
+import { createThreadStore } from "./thread-store.ts";
+import { createWorkStore } from "./work-store.ts";
+
+const failure = (sentence: string) =>
+  Promise.reject(new Error(`Error invoking remote method 'x': Error: ${sentence}`));
+
+describe("goals", () => {
+  const snapshot = (cursor: number, controlRevision = 1): GoalSnapshot => ({
+    cursor,
+    agentId: "a1",
+    goal: { id: "g1", controlRevision } as GoalRecord,
+  });
+
+  it("are read once for all who ask, and never over a command's newer answer", async () => {
+    const reads = [Promise.withResolvers<GoalSnapshot>(), Promise.withResolvers<GoalSnapshot>()];
+    const pending = [...reads];
+    const { calls } = installFakeBridge({
+      goalGet: () => pending.shift()?.promise ?? failure("Too many reads"),
+      goalCommand: async () => ({ ok: true, result: { snapshot: snapshot(3, 2) } }),
+    });
+    const { getState } = createGoalStore();
+    const first = Promise.all([getState().load("c1"), getState().load("c1")]);
+    reads[0]?.resolve(snapshot(1));
+    await first;
+    expect(calls).toHaveLength(1);
+
+    const late = getState().load("c1");
+    await getState().command("c1", { type: "pause" });
+    reads[1]?.resolve(snapshot(9));
+    await late;
+    expect(getState().snapshots.c1).toEqual(snapshot(3, 2));
+    expect(calls.at(-1)?.[2]).toMatchObject({ goalId: "g1", expectedControlRevision: 1 });
+  });
+
+  it("are read again after a conflict, and keep the refusal on show", async () => {
+    let cursor = 0;
+    installFakeBridge({
+      goalGet: async () => snapshot(++cursor),
+      goalCommand: async () => ({
+        ok: false,
+        status: 409,
+        error: { reason: "revision_conflict", message: "x", retryable: true, snapshot: null },
+        message: "x",
+      }),
+    });
+    const { getState } = createGoalStore();
+    await getState().command("c1", { type: "pause" });
+    expect(getState()).toMatchObject({
+      snapshots: { c1: { cursor: 2 } },
+      errors: { c1: "The goal changed. Try again." },
+      pending: {},
+    });
+  });
+
+  it("show a failed read until one succeeds, and know an HQ without goals", async () => {
+    installFakeBridge({ goalGet: () => failure("HQ not running") });
+    const { getState } = createGoalStore();
+    await getState().load("c1");
+    expect(getState().errors.c1).toBe("HQ not running");
+    installFakeBridge({ goalGet: async () => null });
+    await getState().load("c1");
+    expect(getState()).toMatchObject({ errors: { c1: null }, missing: { c1: true } });
+    await getState().command("c1", { type: "pause" });
+    expect(getState().errors.c1).toBe("Goals are not available on this HQ.");
+  });
+});
+
+describe("an agent's work", () => {
+  const routine = { id: "r1" } as RoutineRecord;
+
+  it("is read again after a command, and an older read doesn't count", async () => {
+    const old = Promise.withResolvers<{ items: RoutineRecord[] }>();
+    const answers = [old.promise, Promise.resolve({ items: [routine] })];
+    const { calls } = installFakeBridge({
+      autonomyGet: async () => null,
+      goalsList: async () => null,
+      routinesList: () => answers.shift() ?? failure("Too many reads"),
+      routinePatch: async () => routine,
+    });
+    const { getState } = createWorkStore();
+    const reads = [getState().load("a1"), getState().load("a1")];
+    const updated = getState().updateRoutine("a1", "r1", { state: "paused" }, "pause");
+    expect(getState().pending).toEqual({ r1: "pause" });
+    await expect(updated).resolves.toBeNull();
+    old.resolve({ items: [] });
+    await Promise.all(reads);
+    expect(getState().byAgent.a1).toEqual({ autonomy: null, goals: [], routines: [routine] });
+    expect(getState().pending).toEqual({});
+    expect(calls.filter(([name]) => name === "routinesList")).toHaveLength(2);
+  });
+
+  it("says why a command failed and keeps what it had", async () => {
+    installFakeBridge({
+      autonomyPatch: () => failure("Too low"),
+      routineDelete: () => failure("Busy"),
+    });
+    const { getState } = createWorkStore();
+    await expect(getState().setLimit("a1", { dailyLimitUsd: 0 })).resolves.toBe(false);
+    expect(getState().errors.a1).toBe("Too low");
+    await expect(getState().deleteRoutine("a1", "r1")).resolves.toBe("Busy");
+  });
+});
+
+describe("threads", () => {
+  it("show the HQ's state after a refused action, and why it was refused", async () => {
+    const detail = { thread: { id: "t1", participants: [{ conversationId: "c1" }] }, messages: [] };
+    const { calls } = installFakeBridge({
+      threadGet: async () => detail as never,
+      threadAction: () => failure("Closed already"),
+    });
+    const { getState } = createThreadStore();
+    await getState().act("t1", "pause");
+    expect(getState()).toMatchObject({ errors: { t1: "Closed already" }, details: { t1: detail } });
+    getState().refreshForConversation("elsewhere");
+    expect(calls).toHaveLength(2);
+    getState().refreshForConversation("c1");
+    expect(calls).toHaveLength(3);
+  });
+});
+
+describe("agents", () => {
+  const agent = { id: "a1" } as AgentRecord;
+
+  it("are listed as the HQ last told, whatever fails", async () => {
+    installFakeBridge({ agentsList: () => failure("HQ not running") });
+    const { getState } = createAgentsStore();
+    expect(agentListStatus(getState())).toBe("loading");
+    await getState().loadAgents();
+    expect([agentListStatus(getState()), getState().error]).toEqual(["failed", "HQ not running"]);
+
+    installFakeBridge({ agentsList: async () => [agent], agentsUpdate: () => failure("No") });
+    await getState().loadAgents();
+    expect(agentListStatus(getState())).toBe("ready");
+    await expect(getState().updateAgent("a1", { name: "x" })).rejects.toThrow("No");
+
+    installFakeBridge({ agentsList: () => failure('Management API error 500: {"error":"Full"}') });
+    await getState().loadAgents();
+    expect([agentListStatus(getState()), getState().error]).toEqual(["stale", "Full"]);
+  });
+
+  it("are counted as deleted once the HQ has removed them", async () => {
+    const { calls } = installFakeBridge({
+      agentsRemove: async () => {},
+      agentsList: async () => [],
+      analyticsTrack: async () => {},
+    });
+    await createAgentsStore().getState().removeAgent("a1");
+    expect(calls.map(([name]) => name)).toEqual(["agentsRemove", "analyticsTrack", "agentsList"]);
+  });
+});

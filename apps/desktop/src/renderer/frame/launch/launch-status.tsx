@@ -1,0 +1,17 @@
+import { Spinner } from "../../ui/spinner.tsx";
+import { QuitButton, WaitingHint } from "./waiting.tsx";
+
+export function LaunchStatus({ waiting = false }: { waiting?: boolean }) {
+  return (
+    <main className="flex h-full flex-col items-center justify-center gap-3 p-8 text-center text-ink-muted">
+      <Spinner className="size-6" />
+      <p role="status">{waiting && "Waiting for macOS secure storage"}</p>
+      {waiting && (
+        <>
+          <WaitingHint />
+          <QuitButton />
+        </>
+      )}
+    </main>
+  );
+}

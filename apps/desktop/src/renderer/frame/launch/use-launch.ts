@@ -1,0 +1,88 @@
+import { useCallback, useEffect, useState } from "react";
+import type { SetupStatus } from "../../../shared/setup.ts";
+import { useAccountAuth } from "../../account/use-account-auth.ts";
+import { api } from "../../lib/bridge.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+
+/** The longest that the launch screen waits to learn whose HQ this is. */
+const ACCOUNT_CHECK_LIMIT_MS = 3_000;
+
+const READY: SetupStatus = { state: "ready" };
+
+export interface Launch {
+  /** None before the first answer. */
+  readonly status: SetupStatus | null;
+  readonly ready: boolean;
+  /** The shell waits for it, so that nobody sees the HQ of another account. */
+  readonly accountChecked: boolean;
+  readonly askAgain: () => void;
+  /** A screen made the application ready by itself. */
+  readonly becomeReady: () => void;
+}
+
+export function useLaunch(): Launch {
+  const [status, setStatus] = useState<SetupStatus | null>(null);
+  const ready = status?.state === "ready";
+
+  const ask = useCallback(async (pushed: boolean) => {
+    const answer = await api()
+      .setupStatus()
+      .catch((error): SetupStatus => ({ state: "gateway-failed", error: ipcErrorMessage(error) }));
+    setStatus((current) => {
+      // Whoever works in the shell is interrupted by a locked store alone.
+      const stays = pushed && current?.state === "ready" && answer.state !== "store-locked";
+      return stays ? current : answer;
+    });
+  }, []);
+
+  useEffect(() => {
+    ask(false);
+    return api().onSetupChanged(() => ask(true));
+  }, [ask]);
+
+  const setUpNewHq = useCallback(() => setStatus({ state: "needs-setup" }), []);
+  const accountChecked = useAccountCheck(ready, setUpNewHq);
+
+  return {
+    status,
+    ready,
+    accountChecked,
+    askAgain: useCallback(() => ask(false), [ask]),
+    becomeReady: useCallback(() => setStatus(READY), []),
+  };
+}
+
+/** True for the rest of the page's life once the check has ended, one way or another. */
+function useAccountCheck(ready: boolean, onOtherAccount: () => void): boolean {
+  const { isLoaded, isSignedIn, userId, orgId } = useAccountAuth();
+  const [checked, setChecked] = useState(false);
+
+  useEffect(() => {
+    if (!ready || checked) return;
+    if (isLoaded && !isSignedIn) {
+      setChecked(true);
+      return;
+    }
+    const timer = setTimeout(() => setChecked(true), ACCOUNT_CHECK_LIMIT_MS);
+    return () => clearTimeout(timer);
+  }, [ready, checked, isLoaded, isSignedIn]);
+
+  useEffect(() => {
+    if (!ready || !isSignedIn || !userId || !orgId) return;
+    let current = true;
+    const check = async () => {
+      const facts = await api()
+        .setupFacts()
+        .catch((error) => console.warn("HQ account check failed; keeping the app", error));
+      if (!current) return;
+      if (facts?.otherAccountHq) onOtherAccount();
+      setChecked(true);
+    };
+    check();
+    return () => {
+      current = false;
+    };
+  }, [ready, isSignedIn, userId, orgId, onOtherAccount]);
+
+  return checked;
+}

@@ -1,0 +1,106 @@
+// @vitest-environment happy-dom
+import { act, cleanup, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { SetupFacts, SetupStatus } from "../../shared/setup.ts";
+import { after, openWindow } from "./testing/open-window.tsx";
+
+const signedOut = { isLoaded: true, isSignedIn: false, userId: null, orgId: null };
+const ada = { isLoaded: true, isSignedIn: true, userId: "ada", orgId: "o1" };
+
+const page = vi.hoisted(() => ({ account: {}, chatFails: false }));
+vi.mock("../account/use-account-auth.ts", () => ({ useAccountAuth: () => page.account }));
+vi.mock("../chat/chat.tsx", () => ({
+  Chat() {
+    if (page.chatFails) throw new Error("No such bubble\nwith details");
+    return "The chat";
+  },
+}));
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  page.account = signedOut;
+  page.chatFails = false;
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+const shows = (text: string | RegExp) => expect(screen.queryAllByText(text)).not.toHaveLength(0);
+const hides = (text: string | RegExp) => expect(screen.queryAllByText(text)).toHaveLength(0);
+
+test("someone signed out works at once; only a locked store interrupts", async () => {
+  let status: SetupStatus = { state: "ready" };
+  const bridge = await openWindow({ setupStatus: async () => status });
+  shows("The chat");
+
+  status = { state: "gateway-failed", error: "It broke." };
+  bridge.emit("onSetupChanged");
+  await after(0);
+  shows("The chat");
+
+  status = { state: "store-locked", reason: "damaged" };
+  bridge.emit("onSetupChanged");
+  await after(0);
+  hides("The chat");
+  shows(/The file is damaged/);
+});
+
+test("the HQ of another account is never shown", async () => {
+  page.account = ada;
+  await openWindow({ setupFacts: async () => ({ otherAccountHq: true }) as SetupFacts });
+  hides("The chat");
+  shows("Welcome to orvanta");
+});
+
+test("the check of the account holds the window up for three seconds at most", async () => {
+  page.account = ada;
+  const facts = Promise.withResolvers<SetupFacts>();
+  await openWindow({ setupFacts: () => facts.promise });
+  await after(2_900);
+  hides("The chat");
+  await after(100);
+  shows("The chat");
+
+  facts.resolve({ otherAccountHq: true } as SetupFacts);
+  await after(0);
+  shows("Welcome to orvanta");
+});
+
+test("an HQ that did not start is tried again until it runs", async () => {
+  const start = vi
+    .fn<() => Promise<void>>()
+    .mockRejectedValueOnce(
+      new Error("Error invoking remote method 'setup:ensureGateway': Error: The port is taken."),
+    )
+    .mockResolvedValueOnce();
+  await openWindow({
+    setupStatus: async () => ({ state: "gateway-failed", error: "It broke." }),
+    setupEnsureGateway: start,
+  });
+  shows("Reason: It broke.");
+  act(() => screen.getByText("Try again").click());
+  await after(0);
+  shows("Reason: The port is taken.");
+  act(() => screen.getByText("Try again").click());
+  await after(0);
+  shows("The chat");
+});
+
+test("a screen that fails leaves the rest of the window alone", async () => {
+  // React and the router tell of the failure too.
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  page.chatFails = true;
+  const reportError = vi.fn(async () => {});
+  await openWindow({ reportError });
+  shows("This screen stopped working");
+  shows("Reason: No such bubble");
+  expect(screen.getByRole("navigation", { name: "Main" })).toBeTruthy();
+  expect(JSON.stringify(reportError.mock.calls)).not.toContain("bubble");
+
+  page.chatFails = false;
+  act(() => screen.getByText("Try again").click());
+  await after(10);
+  shows("The chat");
+});

@@ -1,0 +1,73 @@
+import {
+  createHashHistory,
+  createRootRoute,
+  createRoute,
+  createRouter,
+  Outlet,
+  redirect,
+} from "@tanstack/react-router";
+import { Chat } from "../../chat/chat.tsx";
+import { RootLayout } from "../root-layout.tsx";
+import { NotFound } from "./not-found.tsx";
+import { RouteError } from "./route-error.tsx";
+import { checkAgentDetailSearch, checkChatSearch } from "./route-search.ts";
+
+export type AppRouter = ReturnType<typeof createAppRouter>;
+
+declare module "@tanstack/react-router" {
+  interface Register {
+    router: AppRouter;
+  }
+}
+
+/** The page comes from a private scheme, so every navigation stays in the address's fragment. */
+export function createAppRouter(history = createHashHistory()) {
+  return createRouter({ routeTree, history, defaultErrorComponent: RouteError });
+}
+
+const toChat = () => {
+  throw redirect({ to: "/chat", search: { agentId: "" } });
+};
+
+/**
+ * A screen of a later version has its route already. Until its component stands here, the route
+ * leads to the chat, and `useHasScreen` keeps it out of the navigation.
+ */
+const later = { beforeLoad: toChat };
+
+const root = createRootRoute({ component: RootLayout, notFoundComponent: NotFound });
+const underRoot = { getParentRoute: () => root };
+
+const agents = createRoute({ ...underRoot, path: "/agents", component: Outlet });
+const underAgents = { getParentRoute: () => agents };
+
+const settings = createRoute({ ...underRoot, path: "/settings", ...later });
+const underSettings = { getParentRoute: () => settings };
+
+const routeTree = root.addChildren([
+  createRoute({ ...underRoot, path: "/", beforeLoad: toChat }),
+  createRoute({ ...underRoot, path: "/account", ...later }),
+  agents.addChildren([
+    createRoute({ ...underAgents, path: "/", ...later }),
+    createRoute({ ...underAgents, path: "$id", validateSearch: checkAgentDetailSearch, ...later }),
+  ]),
+  createRoute({ ...underRoot, path: "/chat", validateSearch: checkChatSearch, component: Chat }),
+  createRoute({ ...underRoot, path: "/deploy", ...later }),
+  createRoute({ ...underRoot, path: "/needs-you", ...later }),
+  createRoute({ ...underRoot, path: "/office", ...later }),
+  settings.addChildren([
+    createRoute({ ...underSettings, path: "/", ...later }),
+    createRoute({ ...underSettings, path: "agent-defaults", ...later }),
+    createRoute({ ...underSettings, path: "ai-providers", ...later }),
+    createRoute({ ...underSettings, path: "browser", ...later }),
+    createRoute({ ...underSettings, path: "chat", ...later }),
+    createRoute({ ...underSettings, path: "connectors", ...later }),
+    createRoute({ ...underSettings, path: "devices", ...later }),
+    createRoute({ ...underSettings, path: "plugins", ...later }),
+    createRoute({ ...underSettings, path: "messaging-apps/", ...later }),
+    createRoute({ ...underSettings, path: "messaging-apps/$id", ...later }),
+    createRoute({ ...underSettings, path: "messaging-apps/new-telegram", ...later }),
+    createRoute({ ...underSettings, path: "messaging-apps/new-whatsapp", ...later }),
+  ]),
+  createRoute({ ...underRoot, path: "/under-the-hood", ...later }),
+]);

@@ -1,0 +1,50 @@
+import { useNavigate, useRouter } from "@tanstack/react-router";
+import { useEffect, useEffectEvent } from "react";
+import type { ShortcutCommand } from "../../../shared/shortcuts.ts";
+import { api } from "../../lib/bridge.ts";
+import { useShortcutStore } from "../../lib/shortcut-store.ts";
+import { useUIStore } from "../../lib/ui-store.ts";
+import { matchShortcut } from "./match-shortcut.ts";
+
+const isMac = !/^(win|linux)/i.test(navigator.platform);
+
+/** Runs the commands of the keyboard and of the application menu while the shell is shown. */
+export function useShortcuts(toggleSheet: () => void): void {
+  const navigate = useNavigate();
+  const router = useRouter();
+
+  const run = useEffectEvent((command: ShortcutCommand) => {
+    switch (command) {
+      case "settings":
+        navigate({ to: "/settings" });
+        return;
+      case "shortcuts":
+        toggleSheet();
+        return;
+      case "toggle-sidebar":
+        useUIStore.getState().toggleSidebar();
+        return;
+      default:
+        // The chat screen carries it out as soon as it is there.
+        useShortcutStore.getState().request(command);
+        if (router.state.location.pathname !== "/chat") {
+          navigate({ to: "/chat", search: { agentId: "" } });
+        }
+    }
+  });
+
+  useEffect(() => {
+    const onKeyDown = (event: KeyboardEvent) => {
+      const command = matchShortcut(event, isMac);
+      if (!command) return;
+      event.preventDefault();
+      run(command);
+    };
+    window.addEventListener("keydown", onKeyDown);
+    const stopMenu = api().onShortcutCommand((command) => run(command));
+    return () => {
+      window.removeEventListener("keydown", onKeyDown);
+      stopMenu();
+    };
+  }, []);
+}

@@ -1,0 +1,35 @@
+import { expect, test } from "vitest";
+import { summary } from "../../chat-state/fixtures.ts";
+import { archivedLine, chatsByAgent, recentChats } from "./chats-by-agent.ts";
+
+const chat = (id: string, changes: Parameters<typeof summary>[0] = {}) =>
+  summary({ id, lastSeq: 1, updatedAt: `2026-01-05T10:00:0${id.at(-1)}Z`, ...changes });
+
+const ids = (chats: readonly { id: string }[] | undefined) => chats?.map(({ id }) => id);
+
+test("each agent's own chats, the latest change first", () => {
+  const conversations = [
+    chat("c1"),
+    chat("c2", { agentId: "a2" }),
+    chat("c3", { status: "archived" }),
+    chat("c4", { status: "deleted" }),
+    chat("c5", { kind: "subagent" }),
+    chat("c6", { lastSeq: 0 }),
+    chat("c7", { lastSeq: 0 }),
+  ];
+  const chats = chatsByAgent(conversations, "gateway:c7");
+  expect(ids(chats.get("a1"))).toEqual(["c7", "c3", "c1"]);
+  expect(ids(chats.get("a2"))).toEqual(["c2"]);
+});
+
+test("the selected chat is in sight, however old it is", () => {
+  const chats = ["c1", "c2", "c3", "c4", "c5", "c6", "c7"].map((id) => chat(id));
+  expect(ids(recentChats(chats, null))).toEqual(["c1", "c2", "c3", "c4", "c5"]);
+  expect(ids(recentChats(chats, "gateway:c7"))).toEqual(["c1", "c2", "c3", "c4", "c5", "c7"]);
+});
+
+test("when a chat was archived", () => {
+  expect(archivedLine("2026-03-03T12:00:00Z")).toBe("Archived 3 Mar");
+  expect(archivedLine("")).toBe("Archived");
+  expect(archivedLine(null)).toBe("Archived");
+});

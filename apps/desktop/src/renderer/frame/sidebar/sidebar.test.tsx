@@ -1,0 +1,129 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { AgentRecord } from "../../../shared/agents.ts";
+import type { BridgeApi } from "../../../shared/bridge-api.ts";
+import { summary } from "../../chat-state/fixtures.ts";
+import type { FakeBridge } from "../../lib/fake-bridge.ts";
+import { useUIStore } from "../../lib/ui-store.ts";
+import { after, openWindow } from "../testing/open-window.tsx";
+
+vi.mock("../../chat/chat.tsx", () => ({ Chat: () => null }));
+
+const agents = [
+  { id: "a1", name: "Ada", status: "active" },
+  { id: "a2", name: "Scribe", status: "disabled" },
+] as AgentRecord[];
+const plans = summary({ title: "Plans", lastSeq: 4 });
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+const button = (name: string | RegExp) => screen.getByRole("button", { name });
+const click = (name: string | RegExp) => act(() => button(name).click());
+
+async function openSidebar(answers: Partial<BridgeApi> = {}): Promise<FakeBridge> {
+  const bridge = await openWindow({
+    agentsList: async () => agents,
+    chatListConversations: async () => ({
+      items: [plans],
+      nextCursor: null,
+      authority: "gateway",
+      gatewayOnline: true,
+    }),
+    gatewayConnectionGet: async () => ({
+      profile: { mode: "local", capabilities: ["chat-archive-v1"] },
+      hasRemoteSecrets: false,
+      health: "healthy",
+    }),
+    ...answers,
+  });
+  click("Ada");
+  return bridge;
+}
+
+/** A row's own buttons come with the pointer or the focus. */
+const visitRow = () => act(() => button("Plans").focus());
+
+async function choose(entry: RegExp) {
+  visitRow();
+  fireEvent.keyDown(button("More for Plans"), { key: "Enter" });
+  await after(0);
+  fireEvent.click(screen.getByRole("menuitem", { name: entry }));
+  await after(0);
+}
+
+test("a chat's new name is sent once, and Escape sends none", async () => {
+  const rename = vi.fn(async () => ({ ...plans, title: "Big plans", revision: 2 }));
+  await openSidebar({ chatRenameConversation: rename });
+
+  await choose(/Rename/);
+  fireEvent.change(screen.getByLabelText("Chat name"), { target: { value: "No plans" } });
+  fireEvent.keyDown(screen.getByLabelText("Chat name"), { key: "Escape" });
+  expect(screen.queryByLabelText("Chat name")).toBeNull();
+
+  await choose(/Rename/);
+  fireEvent.change(screen.getByLabelText("Chat name"), { target: { value: " Big plans " } });
+  fireEvent.keyDown(screen.getByLabelText("Chat name"), { key: "Enter" });
+  await after(0);
+  expect(rename.mock.calls).toEqual([[{ id: "c1", origin: "gateway" }, 1, "Big plans"]]);
+  expect(button("Big plans")).toBeTruthy();
+});
+
+test("an archived chat can be taken back for eight seconds", async () => {
+  const archived = { ...plans, status: "archived", archivedAt: "2026-03-03T12:00:00Z" } as const;
+  await openSidebar({
+    chatArchiveConversation: async () => ({ ok: true, conversation: { ...archived, revision: 2 } }),
+    chatRestoreConversation: async () => ({ ok: true, conversation: { ...plans, revision: 3 } }),
+  });
+  visitRow();
+  click("Archive chat");
+  await after(0);
+  expect(screen.getByText('Archived "Plans".')).toBeTruthy();
+  expect(screen.queryByRole("button", { name: "Plans" })).toBeNull();
+
+  click("Undo");
+  await after(0);
+  visitRow();
+  click("Archive chat");
+  await after(7_900);
+  expect(button("Undo")).toBeTruthy();
+  await after(100);
+  expect(screen.queryByRole("button", { name: "Undo" })).toBeNull();
+});
+
+test("a refusal stands under the chat's row", async () => {
+  await openSidebar({
+    chatArchiveConversation: async () => ({ ok: false, reason: "goal", message: "HQ refused." }),
+  });
+  await choose(/Archive chat/);
+  expect(screen.getByRole("alert").textContent).toBe("Pause or clear the goal first.");
+});
+
+test("the narrow sidebar opens at the agent that was pressed", async () => {
+  await openSidebar();
+  act(() => useUIStore.getState().toggleSidebar());
+  click("Scribe");
+  expect(document.activeElement).toBe(button(/Scribe/));
+  expect(document.activeElement?.getAttribute("aria-expanded")).toBe("true");
+});
+
+test("a narrow window shows less of the sidebar's width without forgetting it", async () => {
+  await openSidebar();
+  const handle = screen.getByRole("separator", { name: "Resize sidebar" });
+  const width = () => Number(handle.getAttribute("aria-valuenow"));
+  fireEvent.keyDown(handle, { key: "End" });
+  const widest = width();
+  expect(widest).toBe(Number(handle.getAttribute("aria-valuemax")));
+
+  const { innerWidth } = window;
+  Object.assign(window, { innerWidth: 640 });
+  fireEvent(window, new Event("resize"));
+  expect(width()).toBeLessThan(widest);
+  Object.assign(window, { innerWidth });
+  fireEvent(window, new Event("resize"));
+  expect(width()).toBe(widest);
+});

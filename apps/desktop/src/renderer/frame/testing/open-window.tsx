@@ -1,0 +1,32 @@
+import { createMemoryHistory, RouterProvider } from "@tanstack/react-router";
+import { act, render } from "@testing-library/react";
+import { vi } from "vitest";
+import type { BridgeApi } from "../../../shared/bridge-api.ts";
+import { useAgentsStore } from "../../chat-state/agents-store.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { type FakeBridge, installFakeBridge } from "../../lib/fake-bridge.ts";
+import { useUIStore } from "../../lib/ui-store.ts";
+import { TooltipProvider } from "../../ui/tooltip.tsx";
+import { createAppRouter } from "../routes/router.tsx";
+
+/** Lets the page's faked time pass, with all that happens in it. */
+export const after = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+
+/** A new page: the whole of it over a scripted bridge, with an HQ that runs and has no agents. */
+export async function openWindow(answers: Partial<BridgeApi> = {}): Promise<FakeBridge> {
+  useChatStore.setState(useChatStore.getInitialState());
+  useAgentsStore.setState(useAgentsStore.getInitialState());
+  useUIStore.setState(useUIStore.getInitialState());
+  const bridge = installFakeBridge({
+    setupStatus: async () => ({ state: "ready" }),
+    agentsList: async () => [],
+    ...answers,
+  });
+  render(
+    <TooltipProvider>
+      <RouterProvider router={createAppRouter(createMemoryHistory())} />
+    </TooltipProvider>,
+  );
+  await after(10);
+  return bridge;
+}

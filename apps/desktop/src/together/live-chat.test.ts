@@ -1,0 +1,86 @@
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { messageTo } from "../../../hq/src/testing/test-hq.ts";
+import { type LiveChat, startLiveChat } from "./live-chat.ts";
+
+let live: LiveChat;
+beforeEach(async () => {
+  live = await startLiveChat();
+});
+afterEach(() => live.close());
+
+const isIdle = () => live.projection()?.conversation.activeTurnId === null;
+const isWorking = () => Object.values(live.get().sending).some(Boolean);
+
+it("sends a message, streams its reply, and shows the same when all is read again", async () => {
+  live.hq.setTrial({ scenarios: { "2 + 2?": [{ say: "It is four." }] } });
+  const sent = live.get().sendMessage(live.chat, "2 + 2?");
+  expect(live.shown()).toEqual(["> 2 + 2?"]);
+  await sent;
+  await live.until(() => !isWorking() && isIdle());
+  expect(live.shown()).toEqual(["> 2 + 2?", "< It is four."]);
+
+  await live.get().closeConversation(live.chat, "main-chat");
+  await live.get().openConversation(live.chat, "main-chat");
+  expect(live.shown()).toEqual(["> 2 + 2?", "< It is four."]);
+});
+
+it("reads the conversation again when a frame is missing, and loses no word", async () => {
+  live.hq.setTrial({
+    speed: 5,
+    scenarios: { go: [{ say: "One two three four five six seven eight nine ten." }] },
+    frames: { skip: [4] },
+  });
+  await live.get().sendMessage(live.chat, "go");
+  await live.until(() => !isWorking() && isIdle());
+  await live.until(() => live.shown()[1]?.endsWith("ten."));
+  expect(live.shown()).toEqual(["> go", "< One two three four five six seven eight nine ten."]);
+});
+
+it("sends once when the conversation is renamed before the HQ acknowledges", async () => {
+  live.hq.setTrial({ commands: [{ type: "message", delayMs: 300 }] });
+  const before = live.reads();
+  const sent = live.get().sendMessage(live.chat, "Hello");
+  await live.hq.client.patchConversation(live.chat.id, 1, { title: "Greetings" });
+  await live.until(() => live.reads() > before);
+  expect(live.shown()).toEqual(["> Hello"]);
+  await sent;
+  await live.until(() => !isWorking() && isIdle());
+  expect(live.shown()).toHaveLength(2);
+});
+
+it("takes a refused message back", async () => {
+  const refuse = { code: "conversation_busy", error: "Busy.", retryable: true } as const;
+  live.hq.setTrial({ commands: [{ type: "message", refuse }] });
+  await expect(live.get().sendMessage(live.chat, "Hello")).rejects.toThrow("Busy.");
+  expect(live.shown()).toEqual([]);
+  expect(isWorking()).toBe(false);
+});
+
+it("holds follow-ups back after a stop until they are resumed", async () => {
+  live.hq.setTrial({ scenarios: { wait: [{ waitMs: 400_000 }], next: [{ say: "Done." }] } });
+  await live.get().sendMessage(live.chat, "wait");
+  await live.until(() => live.projection()?.conversation.activeTurnId);
+  await live.get().enqueueInput(live.chat, { behavior: "followUp", text: "next" });
+  live.get().cancelMessage(live.chat);
+  await live.until(() => live.projection()?.queuePaused);
+  expect(live.projection()?.queueOrder).toHaveLength(1);
+  await expect(live.get().sendMessage(live.chat, "more")).rejects.toThrow("Response cancelled.");
+
+  await live.get().resumeFollowUps(live.chat);
+  await live.until(() => live.shown().at(-1) === "< Done." && isIdle());
+  expect(live.shown()).toEqual(["> wait", "< ", "> next", "< Done."]);
+});
+
+it("shows another device's message above its reply while that streams", async () => {
+  const text = "Hello from the phone";
+  const words = "word ".repeat(400).trim();
+  live.hq.setTrial({ speed: 1, scenarios: { [text]: [{ say: words, wordsPerSecond: 300 }] } });
+  const phone = await live.hq.follow(live.conversation);
+  phone.send(messageTo(live.conversation, text));
+  await live.until(() => live.shown().length === 2);
+  expect(live.shown()[0]).toBe(`> ${text}`);
+  expect(live.shown()[1]?.length).toBeLessThan(words.length);
+  await live.until(isIdle);
+  expect(live.shown()).toEqual([`> ${text}`, `< ${words}`]);
+  phone.close();
+});

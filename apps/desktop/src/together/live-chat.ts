@@ -1,0 +1,110 @@
+import { EventEmitter } from "node:events";
+import { join } from "node:path";
+import { vi } from "vitest";
+import { BEARERS, startTestHq } from "../../../hq/src/testing/test-hq.ts";
+import { buildBridge } from "../bridge/build-bridge.ts";
+import { createHqConnection } from "../main/hq-connection/hq-connection.ts";
+import { memorySettings } from "../main/hq-connection/testing/development-hq.ts";
+import { registerHqChannels } from "../main/ipc/hq-channels.ts";
+import { createPageCalls } from "../main/ipc/testing/page-calls.ts";
+import { createChatApi } from "../renderer/chat-state/chat-api.ts";
+import { listenToChat } from "../renderer/chat-state/chat-listeners.ts";
+import { createChatStore } from "../renderer/chat-state/chat-store/store.ts";
+import { conversationKey, refFor } from "../renderer/chat-state/conversation-keys.ts";
+import type { BridgeApi } from "../shared/bridge-api.ts";
+import { bridge } from "../shared/bridge-contract.ts";
+
+export type LiveChat = Awaited<ReturnType<typeof startLiveChat>>;
+
+/** The page's chat store on the real bridge, main process and HQ, with a new chat selected. */
+export async function startLiveChat() {
+  const hq = await startTestHq();
+  const pushes = new EventEmitter();
+  const connection = createHqConnection({
+    local: {
+      ports: async () => ({ port: portOf(hq.baseUrl), channelPort: portOf(hq.chatAddress("")) }),
+      managementToken: async () => BEARERS.management,
+      chatToken: async () => BEARERS.chat,
+      start: async () => hq.client,
+      running: async () => hq.client,
+    },
+    settings: memorySettings(),
+    remoteSecrets: async () => undefined,
+    dataDir: join(hq.dataDir, "desktop"),
+    system: { getLocale: () => "de", getLocaleCountryCode: () => "" },
+    push: ({ channel }, ...args) => void pushes.emit(channel, {}, ...structuredClone(args)),
+  });
+  const { channels, ask } = createPageCalls();
+  registerHqChannels(channels, connection, {
+    onAgentsCounted: () => {},
+    saveCredential: async () => {},
+  });
+
+  const calls: string[] = [];
+  const api: BridgeApi = {
+    testLabel: null,
+    accountKey: "",
+    ...buildBridge(bridge, {
+      async invoke(channel, ...args) {
+        calls.push(channel);
+        return structuredClone(await ask(channel, ...structuredClone(args)));
+      },
+      send: (channel, ...args) => void ask(channel, ...structuredClone(args)),
+      on: (channel, listener) => pushes.on(channel, listener),
+      removeListener: (channel, listener) => pushes.off(channel, listener),
+    }),
+  };
+  const store = createChatStore({
+    chat: createChatApi(() => api),
+    subagentApi: () => api,
+    now: Date.now,
+    after(delayMs, run) {
+      const timer = setTimeout(run, delayMs);
+      return () => clearTimeout(timer);
+    },
+    beforeNextFrame: (run) => void setTimeout(run, 16),
+    randomId: () => crypto.randomUUID(),
+    track: () => {},
+    followers: [],
+  });
+  listenToChat(api, store.getState);
+
+  await connection.runtime.connect();
+  const { loadConversations, retainMainChatSurface, createConversation } = store.getState();
+  await loadConversations();
+  retainMainChatSurface();
+  const [agent] = await api.agentsList();
+  const conversation = await createConversation(agent?.id ?? "");
+  const chat = refFor(conversation);
+  const projection = () => store.getState().projections[conversationKey(chat)];
+
+  return {
+    hq,
+    conversation,
+    chat,
+    get: store.getState,
+    projection,
+    reads: () => calls.filter((channel) => channel === "chat:getInitialState").length,
+    /** What the transcript shows, from top to bottom. */
+    shown: () =>
+      (projection()?.timeline ?? []).map((entry) => {
+        if (entry.kind === "assistant_segment") {
+          const events = projection()?.liveSegments.get(entry.assistantMessageId)?.events ?? [];
+          return `< ${events.map(({ text }) => text ?? "").join("")}`;
+        }
+        if (entry.kind === "input") return `> ${projection()?.inputs.get(entry.inputId)?.text}`;
+        const content = projection()?.messages.get(entry.messageId)?.content;
+        return content?.type === "user" ? `> ${content.text}` : "";
+      }),
+    until: (condition: () => unknown) =>
+      vi.waitUntil(condition, { interval: 5, timeout: 8000 }).then(() => {}),
+    async close() {
+      await connection.close();
+      // The cache of the last read is still being written.
+      await new Promise((resolve) => setTimeout(resolve, 50));
+      hq.remove();
+    },
+  };
+}
+
+const portOf = (address: string): number => Number(new URL(address).port);

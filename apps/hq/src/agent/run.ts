@@ -1,0 +1,26 @@
+import type { MobileAgentEvent } from "../../../desktop/src/shared/chat-frames.ts";
+import type { Turn } from "../chat/turns.ts";
+
+/** Someone who follows a run from outside: the parent of a sub-agent. */
+export interface RunWatcher {
+  onEvent(event: MobileAgentEvent): void;
+  /** The run waits for an answer to this question, or no longer. */
+  onQuestion(question: string | null): void;
+}
+
+/** A reply that is being played. */
+export interface Run {
+  readonly runId: string;
+  readonly conversationId: string;
+  readonly stop: AbortController;
+  /** Ends the running tool call only. */
+  step: AbortController;
+  /** Changes with every steer. */
+  segmentTurnId: string;
+  /** The questions that it waits for, with what takes the answer. */
+  readonly questions: Map<string, (answer: string) => void>;
+  /** Messages of other senders that wait for its end. */
+  arrivals: readonly Turn[];
+  readonly watcher: RunWatcher | undefined;
+  emit(event: MobileAgentEvent): void;
+}

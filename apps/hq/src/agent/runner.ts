@@ -1,0 +1,121 @@
+import { beginRun, endRun, type RunEnd, type Turn } from "../chat/turns.ts";
+import { playReply, RunFailure } from "./play.ts";
+import type { Run, RunWatcher } from "./run.ts";
+import type { Script } from "./script.ts";
+import { createStage, type StageDependencies } from "./stage.ts";
+import type { Step } from "./steps.ts";
+
+interface StartOptions {
+  /** Played instead of what the script has for the message. */
+  readonly steps?: readonly Step[];
+  readonly watcher?: RunWatcher | undefined;
+  readonly arrivals?: readonly Turn[];
+}
+
+export type Runner = ReturnType<typeof createRunner>;
+
+/** Plays the script of every run, and lets the user stop and answer it. */
+export function createRunner(dependencies: StageDependencies & { readonly script: Script }) {
+  const { store, log, queue, script } = dependencies;
+  const runs = new Map<string, Run>();
+  const earlyStops = new Set<string>();
+
+  /**
+   * Plays a run that the conversation's log already holds. Resolves once the conversation rests,
+   * with how this run or the last follow-up after it ended.
+   */
+  const start = async (
+    conversationId: string,
+    turn: Turn,
+    options: StartOptions = {},
+  ): Promise<RunEnd> => {
+    const { runId } = turn;
+    const { steps = script(turn), watcher, arrivals = [] } = options;
+    const run: Run = {
+      runId,
+      conversationId,
+      stop: new AbortController(),
+      step: new AbortController(),
+      segmentTurnId: runId,
+      questions: new Map(),
+      arrivals,
+      watcher,
+      emit(event) {
+        run.stop.signal.throwIfAborted();
+        log.change(conversationId, (draft) => {
+          const { segmentTurnId } = run;
+          draft.frame({ type: "event", id: runId, runId, segmentTurnId, event });
+        });
+        watcher?.onEvent(event);
+      },
+    };
+    runs.set(runId, run);
+    // A stop can overtake the message that it belongs to.
+    if (earlyStops.delete(runId)) run.stop.abort();
+
+    const how = await playReply(createStage(run, dependencies), steps).then(
+      (): RunEnd => ({ outcome: "completed" }),
+      (error: unknown) => endOf(run, error),
+    );
+    if (!runs.delete(runId)) return how;
+    const next = end(run, how);
+    return next ? start(conversationId, next.turn, { watcher, arrivals: next.arrivals }) : how;
+  };
+
+  /** Ends the run in the log, where the next one may follow at once. */
+  const end = ({ runId, conversationId, arrivals }: Run, how: RunEnd) =>
+    log.change(conversationId, (draft) => {
+      endRun(store, draft, how);
+      queue.failSteers(draft, runId);
+      draft.announce();
+      if (!("outcome" in how) || how.outcome !== "completed") {
+        queue.pause(draft);
+        return null;
+      }
+      const followUp = queue.deliverNext(draft);
+      if (followUp) return { turn: followUp, arrivals };
+      const [turn, ...later] = arrivals;
+      if (turn) beginRun(draft, turn);
+      return turn ? { turn, arrivals: later } : null;
+    });
+
+  const runIn = (conversationId: string) =>
+    [...runs.values()].find((run) => run.conversationId === conversationId);
+
+  return {
+    start,
+    stop(runId: string): void {
+      const run = runs.get(runId);
+      if (run) run.stop.abort();
+      else earlyStops.add(runId);
+    },
+    stopConversation(conversationId: string): boolean {
+      const run = runIn(conversationId);
+      run?.stop.abort();
+      return run !== undefined;
+    },
+    stopStep: (runId: string) => runs.get(runId)?.step.abort(),
+    answer: (runId: string, questionId: string, answer: string) =>
+      runs.get(runId)?.questions.get(questionId)?.(answer),
+    /** Answers whatever the conversation's run asks at the moment. */
+    answerQuestion(conversationId: string, answer: string): boolean {
+      const [resolve] = runIn(conversationId)?.questions.values() ?? [];
+      resolve?.(answer);
+      return resolve !== undefined;
+    },
+    activeRuns: () => runs.size,
+    /** Leaves every run as it is; the next start of the HQ finds them interrupted. */
+    abandon() {
+      const abandoned = [...runs.values()];
+      runs.clear();
+      for (const run of abandoned) run.stop.abort();
+    },
+  };
+}
+
+function endOf(run: Run, error: unknown): RunEnd {
+  if (run.stop.signal.aborted) return { outcome: "cancelled" };
+  if (error instanceof RunFailure) return error.failure;
+  console.error("[run]", error);
+  return { error: "The reply broke off: its script has a mistake.", retryable: true };
+}

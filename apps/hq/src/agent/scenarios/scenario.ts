@@ -1,0 +1,8 @@
+import type { Step } from "../steps.ts";
+
+export interface Scenario {
+  /** What the user types; numbers may follow it where `steps` takes them. */
+  readonly command: string;
+  readonly about: string;
+  readonly steps: readonly Step[] | ((...numbers: number[]) => readonly Step[]);
+}

@@ -1,0 +1,69 @@
+import type { Turn } from "../chat/turns.ts";
+import { oneLine } from "../lib/one-line.ts";
+import type { Trials } from "../trials/trial-file.ts";
+import { asking } from "./scenarios/asking.ts";
+import { failing } from "./scenarios/failing.ts";
+import type { Scenario } from "./scenarios/scenario.ts";
+import { tools } from "./scenarios/tools.ts";
+import { working } from "./scenarios/working.ts";
+import { writing } from "./scenarios/writing.ts";
+import type { Step } from "./steps.ts";
+
+export const SCENARIOS: readonly Scenario[] = [
+  ...writing,
+  ...tools,
+  ...asking,
+  ...working,
+  ...failing,
+];
+
+export type Script = (turn: Turn) => readonly Step[];
+
+/** What the agent does with a message: a test's own scenario, a built-in one, or a short answer. */
+export function createScript(trials: Trials): Script {
+  return (turn) => {
+    // Whoever tries again after a repair should see it work.
+    if (turn.news?.retryOf) return [{ say: "This time it worked: the provider answers again." }];
+    const text = turn.text.trim();
+    const own = trials.current().scenarios?.[text];
+    return own ?? builtIn(text) ?? [{ say: answerTo(turn) }];
+  };
+}
+
+function builtIn(text: string): readonly Step[] | undefined {
+  const [command, ...rest] = text.split(/\s+/);
+  if (command === "/scenarios") return [{ say: LIST, wordsPerSecond: 200 }];
+  const steps = SCENARIOS.find((scenario) => scenario.command === command)?.steps;
+  if (typeof steps !== "function") return steps;
+  return steps(...rest.map(Number).filter((number) => number > 0 && Number.isFinite(number)));
+}
+
+const LIST = [
+  "Type one of these to try it:",
+  "",
+  ...SCENARIOS.map(({ command, about }) => `- \`${command}\`: ${about}`),
+  "",
+  "Everything else gets a short answer.",
+].join("\n");
+
+function answerTo({ text, images = [], questionAnswers, origin = "user" }: Turn): string {
+  if (questionAnswers) {
+    const chosen = questionAnswers.answers.map(({ question, selected, other }) => {
+      const answer = [...selected, ...(other ? [other] : [])].join(", ");
+      return `- ${question} **${answer}**`;
+    });
+    return `Thank you. I go on with this:\n\n${chosen.join("\n")}`;
+  }
+  if (origin === "routine") return "No update.";
+  if (origin !== "user") return `I took care of it: “${quote(text)}”.`;
+  const pictures =
+    images.length === 0
+      ? ""
+      : images.length === 1
+        ? " I also got your picture."
+        : ` I also got your ${images.length} pictures.`;
+  const said = text.trim() === "" ? "You sent no words." : `You wrote: “${quote(text)}”.`;
+  return `${said}${pictures} There is no model behind this HQ, so that is all I can say. Type /scenarios to see what I can play.`;
+}
+
+const quote = (text: string): string => oneLine(text, 160);

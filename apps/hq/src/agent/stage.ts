@@ -1,0 +1,108 @@
+import { randomUUID } from "node:crypto";
+import { setTimeout as delay, setImmediate as nextTurn } from "node:timers/promises";
+import type {
+  BrowserViewControl,
+  MobileAgentEvent,
+} from "../../../desktop/src/shared/chat-frames.ts";
+import type { NoticeContent } from "../../../desktop/src/shared/conversations.ts";
+import type { BrowserSessions } from "../browser/browser-sessions.ts";
+import type { ConversationLog } from "../chat/conversation-log.ts";
+import type { InputQueue } from "../chat/input-queue.ts";
+import { postNotice, steerRun } from "../chat/turns.ts";
+import type { ConversationStore } from "../store/conversation-store.ts";
+import type { Run } from "./run.ts";
+import type { Arrival, SubagentTask } from "./steps.ts";
+
+/** What the script can do to the run it plays in. Every wait ends with a throw once it is stopped. */
+export interface Stage {
+  /** Milliseconds of the script's own time, which can run faster than the clock. */
+  now(): number;
+  emit(event: MobileAgentEvent): void;
+  wait(milliseconds: number): Promise<void>;
+  /** A tool call's time; true when the user stopped the step. */
+  step(milliseconds: number): Promise<boolean>;
+  answer(questionId: string, question: string): Promise<string>;
+  subagent(task: SubagentTask): Promise<void>;
+  notice(notice: Omit<NoticeContent, "type">): void;
+  arrive(arrivals: readonly Arrival[]): void;
+  browser(control: BrowserViewControl | "closed"): void;
+  closeSockets(code: number, reason: string): void;
+  /** The next steer that waits: from here on the reply answers it. */
+  nextSteer(): string | null;
+}
+
+export interface StageDependencies {
+  readonly store: ConversationStore;
+  readonly log: ConversationLog;
+  readonly queue: InputQueue;
+  readonly browsers: BrowserSessions;
+  readonly subagent: (parent: Run, task: SubagentTask) => Promise<void>;
+  readonly closeSockets: (conversationId: string, code: number, reason: string) => void;
+  /** How many times faster than life the script plays. */
+  readonly speed: () => number;
+}
+
+export function createStage(run: Run, dependencies: StageDependencies): Stage {
+  const { store, log, queue, browsers, subagent, closeSockets } = dependencies;
+  const { conversationId } = run;
+  const { signal } = run.stop;
+  const speed = dependencies.speed();
+
+  return {
+    now: () => performance.now() * speed,
+    emit: run.emit,
+    // Whoever is late still lets others have their turn.
+    wait: (milliseconds) =>
+      milliseconds > 0
+        ? delay(milliseconds / speed, undefined, { signal })
+        : nextTurn(undefined, { signal }),
+    async step(milliseconds) {
+      run.step = new AbortController();
+      const either = AbortSignal.any([signal, run.step.signal]);
+      await delay(milliseconds / speed, undefined, { signal: either }).catch(() => undefined);
+      signal.throwIfAborted();
+      return run.step.signal.aborted;
+    },
+    async answer(questionId, question) {
+      run.watcher?.onQuestion(question);
+      const answer = await new Promise<string>((resolve, reject) => {
+        run.questions.set(questionId, resolve);
+        signal.addEventListener("abort", () => reject(signal.reason), { once: true });
+      });
+      run.questions.delete(questionId);
+      run.watcher?.onQuestion(null);
+      return answer;
+    },
+    subagent: (task) => subagent(run, task),
+    notice: (notice) =>
+      log.change(conversationId, (draft) => {
+        postNotice(draft, notice);
+        draft.announce();
+      }),
+    arrive(arrivals) {
+      run.arrivals = arrivals.map(({ origin, text, detail }) => ({
+        runId: randomUUID(),
+        text,
+        origin,
+        originDetail: { kind: origin, ...detail },
+        news: { origin },
+      }));
+    },
+    browser(control) {
+      const agentId = store.summary(conversationId)?.agentId ?? "";
+      if (control === "closed") browsers.close(conversationId);
+      else browsers.open(conversationId, agentId, control);
+    },
+    closeSockets: (code, reason) => closeSockets(conversationId, code, reason),
+    nextSteer() {
+      signal.throwIfAborted();
+      const [steer] = queue.steers(conversationId);
+      if (!steer) return null;
+      run.segmentTurnId = log.change(conversationId, (draft) => {
+        draft.announce();
+        return steerRun(store, draft, steer);
+      });
+      return steer.text;
+    },
+  };
+}

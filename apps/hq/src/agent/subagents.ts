@@ -1,0 +1,179 @@
+import { randomUUID } from "node:crypto";
+import type { SubagentProgressEvent } from "../../../desktop/src/shared/chat-frames.ts";
+import type {
+  HqConversationSummary,
+  SubagentSummary,
+} from "../../../desktop/src/shared/conversations.ts";
+import type { ConversationLog } from "../chat/conversation-log.ts";
+import { newConversation } from "../chat/conversations.ts";
+import type { InputQueue } from "../chat/input-queue.ts";
+import { beginRun, type RunEnd, type Turn } from "../chat/turns.ts";
+import { Failure, notFound } from "../failure.ts";
+import type { ConversationStore } from "../store/conversation-store.ts";
+import type { Run, RunWatcher } from "./run.ts";
+import type { Runner } from "./runner.ts";
+import type { SubagentTask } from "./steps.ts";
+
+/** What a sub-agent's conversation remembers about its task. */
+type TaskRecord = Omit<SubagentSummary, "id">;
+
+export type Subagents = ReturnType<typeof createSubagents>;
+
+/** Each sub-agent works in a conversation of its own, whose id is also the sub-agent's. */
+export function createSubagents(dependencies: {
+  readonly store: ConversationStore;
+  readonly log: ConversationLog;
+  readonly queue: InputQueue;
+  readonly runner: Runner;
+  readonly onChanged: (agentId: string) => void;
+}) {
+  const { store, log, queue, runner, onChanged } = dependencies;
+
+  const find = (id: string) => {
+    const summary = store.summary(id);
+    if (!summary?.subagent) throw notFound("The sub-agent");
+    return { summary, task: taskOf(summary) };
+  };
+
+  const note = (id: string, fields: Partial<TaskRecord>): TaskRecord => {
+    const task = log.change(id, (draft) => {
+      const changed = { ...taskOf(draft.summary), ...fields };
+      draft.patch({ subagent: { ...changed } });
+      return changed;
+    });
+    onChanged(find(id).summary.agentId);
+    return task;
+  };
+
+  const watcherOf = (parent: Run, id: string): RunWatcher => {
+    const tell = (fields: Partial<SubagentProgressEvent>) => {
+      const { toolCallCount, startedAt } = find(id).task;
+      const elapsedMs = Date.now() - Date.parse(startedAt);
+      const { runId, conversationId } = parent;
+      log.tell({
+        type: "subagent_progress",
+        id: runId,
+        conversationId,
+        runId,
+        event: {
+          type: "subagent_progress",
+          subagentId: id,
+          status: "running",
+          toolCallCount,
+          elapsedMs,
+          ...fields,
+        },
+      });
+    };
+    return {
+      onEvent(event) {
+        if (event.type !== "tool_use_start") return;
+        note(id, { toolCallCount: find(id).task.toolCallCount + 1 });
+        tell({ detail: `Uses ${event.name}` });
+      },
+      onQuestion(question) {
+        note(id, { status: question === null ? "running" : "waiting_input" });
+        tell(question === null ? {} : { status: "waiting_input", question });
+      },
+    };
+  };
+
+  return {
+    /** Gives the task to a new sub-agent and waits for its report. */
+    async work(parent: Run, { steps, report, ...given }: SubagentTask): Promise<void> {
+      const { agentId, agentName } = store.summary(parent.conversationId) ?? {};
+      if (!agentId || !agentName) throw notFound("The conversation");
+      const task: TaskRecord = {
+        ...given,
+        status: "running",
+        toolCallCount: 0,
+        startedAt: new Date().toISOString(),
+      };
+      const child: HqConversationSummary = {
+        ...newConversation({ id: agentId, name: agentName }),
+        title: task.name,
+        kind: "subagent",
+        parentConversationId: parent.conversationId,
+        parentTurnId: parent.runId,
+        subagent: { ...task },
+      };
+      const turn: Turn = {
+        runId: randomUUID(),
+        text: task.description,
+        origin: "parent",
+        originDetail: { kind: "parent", conversationId: parent.conversationId },
+        news: { origin: "parent", kind: "subagent" },
+      };
+      store.insert(child, null);
+      log.change(child.id, (draft) => beginRun(draft, turn));
+
+      const card = {
+        subagentId: child.id,
+        name: task.name,
+        subagentType: task.type,
+        description: task.description,
+      };
+      const { startedAt } = task;
+      parent.emit({ type: "subagent_started", ...card, background: false, depth: 1, startedAt });
+      onChanged(agentId);
+
+      const stop = () => runner.stopConversation(child.id);
+      parent.stop.signal.addEventListener("abort", stop, { once: true });
+      const end = await runner.start(child.id, turn, {
+        steps,
+        watcher: watcherOf(parent, child.id),
+      });
+      parent.stop.signal.removeEventListener("abort", stop);
+
+      const { toolCallCount, status, endedAt, usage } = note(child.id, {
+        status: statusOf(end),
+        endedAt: new Date().toISOString(),
+        usage: { inputTokens: 2400, outputTokens: 310 },
+        report,
+      });
+      const result = { status, report, toolCallCount, startedAt, endedAt, usage };
+      parent.emit({ type: "subagent_finished", ...card, ...result });
+    },
+
+    list: (conversationId: string): SubagentSummary[] =>
+      store.children(conversationId).map((child) => ({ id: child.id, ...taskOf(child) })),
+
+    stop(id: string): void {
+      find(id);
+      if (!runner.stopConversation(id)) throw refusal("This sub-agent has already finished.");
+    },
+
+    /** A message answers the sub-agent's question, or waits until it has finished its step. */
+    resume(id: string, message: string, requestId: string): void {
+      const { summary, task } = find(id);
+      if (task.status === "waiting_input" && runner.answerQuestion(id, message)) return;
+      if (summary.status !== "running") throw refusal("This sub-agent has already finished.");
+      log.change(id, (draft) =>
+        queue.enqueue(
+          draft,
+          {
+            type: "enqueue_input",
+            id: requestId,
+            inputId: requestId,
+            agentId: summary.agentId,
+            channelId: "",
+            conversationId: id,
+            text: message,
+            behavior: "followUp",
+          },
+          "follow_up",
+        ),
+      );
+    },
+  };
+}
+
+const taskOf = (summary: HqConversationSummary): TaskRecord =>
+  summary.subagent as unknown as TaskRecord;
+
+const refusal = (sentence: string) => new Failure("validation_failed", sentence, { status: 409 });
+
+function statusOf(end: RunEnd): SubagentSummary["status"] {
+  if (!("outcome" in end)) return "failed";
+  return end.outcome === "completed" ? "done" : end.outcome;
+}

@@ -1,0 +1,46 @@
+import { createServer, type Server } from "node:http";
+import { type WebSocket, WebSocketServer } from "ws";
+import { sameSecret } from "../http/same-secret.ts";
+import { type ChatSocket, type ChatSocketDependencies, serveChatSocket } from "./chat-socket.ts";
+
+const AUTHORIZATION_FAILED = 4401;
+const GOING_AWAY = 1001;
+const MAX_FRAME_BYTES = 256 * 1024 * 1024;
+
+export interface ChatServer {
+  readonly http: Server;
+  closeConversation(conversationId: string, code: number, reason: string): void;
+  close(): void;
+}
+
+export function createChatServer(token: string, dependencies: ChatSocketDependencies): ChatServer {
+  const http = createServer((_request, response) => response.writeHead(404).end());
+  const upgrades = new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME_BYTES });
+  const sockets = new Map<WebSocket, ChatSocket>();
+
+  http.on("upgrade", (request, connection, head) => {
+    const url = new URL(request.url ?? "/", "http://hq");
+    if (url.pathname !== "/ws/chat") return connection.destroy();
+    upgrades.handleUpgrade(request, connection, head, (client) => {
+      // A refused upgrade would look like a lost connection: only a close code tells the reason.
+      if (!sameSecret(url.searchParams.get("token") ?? "", token)) {
+        return client.close(AUTHORIZATION_FAILED, "unauthorized");
+      }
+      sockets.set(client, serveChatSocket(client, dependencies));
+      client.on("close", () => sockets.delete(client));
+    });
+  });
+
+  return {
+    http,
+    closeConversation(conversationId, code, reason) {
+      for (const socket of sockets.values()) {
+        if (socket.conversationId() === conversationId) socket.close(code, reason);
+      }
+    },
+    close() {
+      for (const socket of sockets.values()) socket.close(GOING_AWAY, "");
+      http.close();
+    },
+  };
+}

@@ -1,0 +1,160 @@
+import { setTimeout as delay } from "node:timers/promises";
+import type { WebSocket } from "ws";
+import type {
+  CommandRejectedFrame,
+  HelloFrame,
+  MobileClientFrame,
+  MobileServerFrame,
+  SubscribeConversationFrame,
+} from "../../../desktop/src/shared/chat-frames.ts";
+import { isRecord } from "../../../desktop/src/shared/records.ts";
+import type { Runner } from "../agent/runner.ts";
+import type { BrowserSessions } from "../browser/browser-sessions.ts";
+import { createLiveView } from "../browser/live-view.ts";
+import { Failure, notFound } from "../failure.ts";
+import type { ConversationStore } from "../store/conversation-store.ts";
+import type { RequestLog } from "../trials/request-log.ts";
+import type { Trials } from "../trials/trial-file.ts";
+import type { Commands } from "./commands.ts";
+import type { ConversationFrame, ConversationLog } from "./conversation-log.ts";
+
+const PROTOCOL_ERROR = 1002;
+
+export interface ChatSocketDependencies {
+  readonly store: ConversationStore;
+  readonly log: ConversationLog;
+  readonly commands: Commands;
+  readonly runner: Runner;
+  readonly browsers: BrowserSessions;
+  readonly trials: Trials;
+  readonly requests: RequestLog;
+}
+
+export interface ChatSocket {
+  /** The conversation that it follows. */
+  readonly conversationId: () => string | null;
+  close(code: number, reason: string): void;
+}
+
+type Frame = Exclude<MobileClientFrame, HelloFrame>;
+
+/** One client: its greeting, the conversation it follows, its commands and its live view. */
+export function serveChatSocket(
+  client: WebSocket,
+  dependencies: ChatSocketDependencies,
+): ChatSocket {
+  const { store, log, commands, runner, browsers, trials, requests } = dependencies;
+  let greeted = false;
+  let followed: { readonly conversationId: string; readonly end: () => void } | null = null;
+
+  const send = (frame: MobileServerFrame) => client.send(JSON.stringify(frame));
+  const liveView = createLiveView(browsers, send);
+
+  const sendLive = (frame: ConversationFrame) => {
+    if (!("seq" in frame)) return send(frame);
+    if (trials.takeSkip(frame.seq)) return;
+    send(frame);
+    const close = trials.takeClose(frame.seq);
+    if (close) client.close(close.code, close.reason);
+  };
+
+  const subscribe = ({ id, conversationId, sinceSeq }: SubscribeConversationFrame) => {
+    const summary = store.summary(conversationId);
+    if (!summary) throw notFound("The conversation");
+    const oldest = store.firstFrameSeq(conversationId) ?? summary.lastSeq + 1;
+    if (sinceSeq > summary.lastSeq || sinceSeq < oldest - 1) {
+      const sentence = "These updates are gone. Read the conversation again.";
+      throw new Failure("unavailable", sentence, { retryable: true });
+    }
+    followed?.end();
+    // The client checks this number: it is its own, not the newest.
+    send({ type: "conversation_subscribed", id, conversationId, throughSeq: sinceSeq });
+    for (const frame of store.framesAfter(conversationId, sinceSeq)) send(frame);
+    const browser = browsers.frameOf(conversationId);
+    if (browser) send(browser);
+    followed = { conversationId, end: log.follow(conversationId, sendLive) };
+  };
+
+  const receive = (frame: Frame) => {
+    switch (frame.type) {
+      case "subscribe_conversation":
+        return subscribe(frame);
+      case "message":
+      case "enqueue_input":
+      case "edit_follow_up":
+      case "remove_follow_up":
+      case "resume_follow_ups": {
+        const repeated = commands.run(frame);
+        if (repeated) send(repeated);
+        return;
+      }
+      case "cancel":
+        return runner.stop(frame.id);
+      case "cancel_step":
+        return runner.stopStep(frame.id);
+      case "answer":
+        return runner.answer(frame.id, frame.questionId, frame.answer);
+      case "browser_view_start":
+        return liveView.start(frame);
+      case "browser_view_ack":
+      case "browser_view_input":
+      case "browser_view_stop":
+        return liveView.receive(frame);
+    }
+  };
+
+  const greet = ({ contractVersion }: HelloFrame) => {
+    if (contractVersion !== 1) return client.close(PROTOCOL_ERROR, "unsupported_contract");
+    greeted = true;
+    send({ type: "hello_ack", contractVersion: 1 });
+  };
+
+  client.on("error", () => undefined);
+  client.on("close", () => {
+    followed?.end();
+    liveView.close();
+  });
+  client.on("message", async (data) => {
+    const frame = readFrame(String(data));
+    if (!frame) return client.close(PROTOCOL_ERROR, "invalid_frame");
+    requests.frame(frame);
+    const fault = trials.takeCommand(frame.type);
+    if (fault?.delayMs) await delay(fault.delayMs);
+    if (fault?.close) return client.close(fault.close.code, fault.close.reason);
+    if (fault?.ignore) return;
+    if (frame.type === "hello" && !greeted) return greet(frame);
+    if (frame.type === "hello" || !greeted) return client.close(PROTOCOL_ERROR, "invalid_frame");
+    try {
+      if (fault?.refuse) throw new Failure(fault.refuse.code, fault.refuse.error, fault.refuse);
+      receive(frame);
+    } catch (error) {
+      send(rejection(frame, error));
+    }
+  });
+
+  return {
+    conversationId: () => followed?.conversationId ?? null,
+    close: (code, reason) => client.close(code, reason),
+  };
+}
+
+function readFrame(text: string): MobileClientFrame | undefined {
+  try {
+    const frame: unknown = JSON.parse(text);
+    if (isRecord(frame) && typeof frame.type === "string") {
+      return frame as unknown as MobileClientFrame;
+    }
+  } catch {
+    // Not a frame.
+  }
+  return undefined;
+}
+
+function rejection(frame: Frame, error: unknown): CommandRejectedFrame {
+  if (!(error instanceof Failure)) console.error("[chat]", error);
+  const { record } =
+    error instanceof Failure ? error : new Failure("unavailable", "The HQ could not do this now.");
+  const { id } = frame;
+  const place = "conversationId" in frame ? { conversationId: frame.conversationId } : {};
+  return { type: "command_rejected", id, ...record, ...place };
+}

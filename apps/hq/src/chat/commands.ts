@@ -1,0 +1,131 @@
+import { createHash } from "node:crypto";
+import { isValidPromiseCommandFrame } from "../../../desktop/src/main/hq-connection/wire/client-frames.ts";
+import type {
+  MessageFrame,
+  MobileSequencedFrame,
+  PromiseCommandFrame,
+} from "../../../desktop/src/shared/chat-frames.ts";
+import type { Runner } from "../agent/runner.ts";
+import type { Script } from "../agent/script.ts";
+import { Failure } from "../failure.ts";
+import type { AgentStore } from "../store/agent-store.ts";
+import type { ConversationStore } from "../store/conversation-store.ts";
+import type { RoutingMode } from "../store/settings-store.ts";
+import type { ConversationDraft, ConversationLog } from "./conversation-log.ts";
+import { deliveryKind } from "./delivery-choice.ts";
+import type { InputQueue } from "./input-queue.ts";
+import { beginRun, postNotice, type Turn } from "./turns.ts";
+
+export type Commands = ReturnType<typeof createCommands>;
+
+/** The commands that a conversation acknowledges with a frame of its own stream. */
+export function createCommands(dependencies: {
+  readonly store: ConversationStore;
+  readonly log: ConversationLog;
+  readonly agents: AgentStore;
+  readonly queue: InputQueue;
+  readonly runner: Runner;
+  readonly script: Script;
+  readonly routingMode: () => RoutingMode;
+}) {
+  const { store, log, agents, queue, runner, script, routingMode } = dependencies;
+
+  /** A run whose tools already changed something must not do it again. */
+  const assertSafeRetry = (conversationId: string, runId: string) => {
+    const failure = store.runFailure(conversationId, runId);
+    if (!failure || failure.toolEffects === "none") return;
+    throw new Failure("validation_failed", "Some actions may already have completed.", {
+      details: { reason: "unsafe_retry" },
+    });
+  };
+
+  /** A scenario can refuse a message; its notices then tell why in the chat. */
+  const assertNotRefused = (frame: MessageFrame) => {
+    const [first, ...rest] = script(turnOf(frame));
+    if (!first || !("refuse" in first)) return;
+    log.change(frame.conversationId, (draft) => {
+      for (const step of rest) if ("notice" in step) postNotice(draft, step.notice);
+      if (rest.length > 0) draft.announce();
+    });
+    const { code, error, ...more } = first.refuse;
+    throw new Failure(code, error, more);
+  };
+
+  /** Gives what has to start once the change is kept. */
+  const apply = (draft: ConversationDraft, frame: PromiseCommandFrame) => {
+    const { summary } = draft;
+    switch (frame.type) {
+      case "message": {
+        assertWritable(summary.status, agents.find(summary.agentId)?.status);
+        if (summary.status === "running") {
+          throw new Failure("conversation_busy", "A reply is already running.", {
+            retryable: true,
+          });
+        }
+        if (frame.retryOf) assertSafeRetry(summary.id, frame.retryOf);
+        const turn = turnOf(frame);
+        return { seq: beginRun(draft, turn), turn };
+      }
+      case "enqueue_input": {
+        assertWritable(summary.status, agents.find(summary.agentId)?.status);
+        const kind = deliveryKind(frame, summary.activeTurnId, routingMode());
+        return { seq: queue.enqueue(draft, frame, kind), turn: queue.deliverNext(draft) };
+      }
+      case "edit_follow_up":
+        return { seq: queue.edit(draft, frame), turn: null };
+      case "remove_follow_up":
+        return { seq: queue.remove(draft, frame), turn: null };
+      case "resume_follow_ups":
+        return { seq: queue.resume(draft, frame), turn: queue.deliverNext(draft) };
+    }
+  };
+
+  return {
+    /**
+     * Runs a command once. A repeat gives the frame that acknowledged it the first time; the first
+     * acknowledgement reaches every follower of the conversation by itself.
+     */
+    run(frame: PromiseCommandFrame): MobileSequencedFrame | undefined {
+      if (!isValidPromiseCommandFrame(frame)) {
+        throw new Failure("validation_failed", "The HQ doesn't understand this command.");
+      }
+      const { conversationId, id } = frame;
+      const content = createHash("sha256").update(JSON.stringify(frame)).digest("base64");
+      const known = store.command(conversationId, id);
+      if (known) {
+        if (known.content === content) return store.frame(conversationId, known.seq);
+        throw new Failure("validation_failed", "This command id was used for something else.");
+      }
+      if (frame.type === "message") assertNotRefused(frame);
+      const { turn } = log.change(conversationId, (draft) => {
+        const done = apply(draft, frame);
+        store.addCommand(conversationId, id, { content, seq: done.seq });
+        return done;
+      });
+      if (turn) void runner.start(conversationId, turn);
+      return undefined;
+    },
+  };
+}
+
+function turnOf({ id, text, images, questionAnswers, retryOf }: MessageFrame): Turn {
+  return {
+    runId: id,
+    text,
+    ...(images ? { images } : {}),
+    ...(questionAnswers ? { questionAnswers } : {}),
+    news: { origin: "user", ...(retryOf ? { retryOf } : {}) },
+  };
+}
+
+function assertWritable(conversation: string, agent: string | undefined): void {
+  const reason =
+    conversation === "archived"
+      ? "This conversation is archived."
+      : agent === undefined
+        ? "The agent of this conversation was removed."
+        : agent === "disabled"
+          ? "The agent of this conversation is disabled."
+          : null;
+  if (reason) throw new Failure("validation_failed", reason);
+}

@@ -1,0 +1,104 @@
+import { EventEmitter } from "node:events";
+import type {
+  AcceptedFrame,
+  BrowserSessionFrame,
+  MobileSequencedFrame,
+  SubagentProgressFrame,
+} from "../../../desktop/src/shared/chat-frames.ts";
+import type {
+  ConversationMessage,
+  HqConversationSummary,
+} from "../../../desktop/src/shared/conversations.ts";
+import { notFound } from "../failure.ts";
+import type { ConversationStore } from "../store/conversation-store.ts";
+import type { Database } from "../store/database.ts";
+
+type WithoutPlace<Frame> = Frame extends unknown ? Omit<Frame, "conversationId" | "seq"> : never;
+
+/** A frame before it has its place in a conversation's stream. */
+export type FrameBody = WithoutPlace<MobileSequencedFrame>;
+
+/** Why a run started: told once, to those who watch, and never replayed. */
+export type LiveNews = Pick<AcceptedFrame, "origin" | "kind" | "requestId" | "retryOf">;
+
+export type ConversationFrame = MobileSequencedFrame | SubagentProgressFrame | BrowserSessionFrame;
+
+/** One conversation inside a change: all of it is kept, or nothing. */
+export interface ConversationDraft {
+  readonly summary: HqConversationSummary;
+  patch(fields: Partial<HqConversationSummary>): void;
+  /** Adds a frame to the stream and gives its number. */
+  frame(body: FrameBody, news?: LiveNews): number;
+  message(
+    fields: Omit<ConversationMessage, "conversationId" | "ordinal" | "createdAt" | "updatedAt">,
+    firstSeq: number,
+  ): void;
+  /** Makes the pages read the conversation again once the change is kept. */
+  announce(): void;
+}
+
+export interface ConversationLog {
+  change<T>(conversationId: string, edit: (draft: ConversationDraft) => T): T;
+  /** Hands over every frame from now on; the answer ends it. */
+  follow(conversationId: string, listener: (frame: ConversationFrame) => void): () => void;
+  /** Frames that nobody keeps. */
+  tell(frame: SubagentProgressFrame | BrowserSessionFrame): void;
+}
+
+export function createConversationLog(dependencies: {
+  readonly database: Database;
+  readonly store: ConversationStore;
+  readonly onChanged: (conversationId: string) => void;
+}): ConversationLog {
+  const { database, store, onChanged } = dependencies;
+  const followers = new EventEmitter().setMaxListeners(0);
+  const publish = (frame: ConversationFrame) => followers.emit(frame.conversationId, frame);
+
+  return {
+    change(conversationId, edit) {
+      const frames: MobileSequencedFrame[] = [];
+      let announced = false;
+      const result = database.transaction(() => {
+        const found = store.summary(conversationId);
+        if (!found) throw notFound("The conversation");
+        let summary = found;
+        const now = new Date().toISOString();
+        const answer = edit({
+          get summary() {
+            return summary;
+          },
+          patch(fields) {
+            summary = { ...summary, ...fields, revision: summary.revision + 1, updatedAt: now };
+          },
+          frame(body, news) {
+            const seq = summary.lastSeq + 1;
+            summary = { ...summary, lastSeq: seq };
+            const frame = { ...body, conversationId, seq } as MobileSequencedFrame;
+            store.addFrame(frame);
+            frames.push(news ? ({ ...frame, ...news } as MobileSequencedFrame) : frame);
+            return seq;
+          },
+          message(fields, firstSeq) {
+            const ordinal = store.nextOrdinal(conversationId);
+            const place = { conversationId, ordinal, createdAt: now, updatedAt: now };
+            store.putMessage({ ...fields, ...place }, firstSeq);
+          },
+          announce() {
+            announced = true;
+          },
+        });
+        store.update(summary);
+        return answer;
+      });
+      frames.forEach(publish);
+      if (announced) onChanged(conversationId);
+      return result;
+    },
+
+    follow(conversationId, listener) {
+      followers.on(conversationId, listener);
+      return () => followers.off(conversationId, listener);
+    },
+    tell: publish,
+  };
+}

@@ -1,0 +1,200 @@
+import { randomUUID } from "node:crypto";
+import type {
+  ConversationBootstrap,
+  ConversationMessage,
+  HqConversationSummary,
+  MessagePage,
+} from "../../../desktop/src/shared/conversations.ts";
+import { isRecord } from "../../../desktop/src/shared/records.ts";
+import { Failure, notFound } from "../failure.ts";
+import type { AgentStore } from "../store/agent-store.ts";
+import type { ConversationStore, StoredMessage } from "../store/conversation-store.ts";
+import type { ConversationLog } from "./conversation-log.ts";
+import { replyEvents } from "./reply-events.ts";
+
+const PAGE_SIZE = 100;
+
+export type Conversations = ReturnType<typeof createConversations>;
+
+/** What people do to conversations besides talking in them. */
+export function createConversations(dependencies: {
+  readonly store: ConversationStore;
+  readonly log: ConversationLog;
+  readonly agents: AgentStore;
+  readonly onEvent: (type: string, conversationId: string) => void;
+}) {
+  const { store, log, agents, onEvent } = dependencies;
+
+  const get = (id: string): HqConversationSummary => {
+    const summary = store.summary(id);
+    if (!summary) throw notFound("The conversation");
+    return summary;
+  };
+
+  const atRevision = (summary: HqConversationSummary, revision: number) => {
+    if (summary.revision === revision) return;
+    throw new Failure("revision_conflict", "The conversation has changed meanwhile.", {
+      retryable: true,
+      details: { current: summary },
+    });
+  };
+
+  /** A running reply's events are the frames so far, so a read holds exactly `lastSeq`. */
+  const whole = ({ message, firstSeq }: StoredMessage): ConversationMessage =>
+    message.status === "streaming"
+      ? {
+          ...message,
+          content: {
+            type: "assistant",
+            events: replyEvents(store.framesAfter(message.conversationId, firstSeq)),
+          },
+        }
+      : message;
+
+  const page = (id: string, before: number, limit: number) => {
+    const messages = store.messagesBefore(id, before, limit).map(whole);
+    const oldest = messages[0]?.ordinal ?? 1;
+    return { messages, nextCursor: oldest > 1 ? String(oldest) : null };
+  };
+
+  return {
+    get,
+
+    list(options: { agentId?: string; limit: number; cursor?: string }) {
+      const { agentId, limit, cursor } = options;
+      const after = cursor === undefined ? undefined : readCursor(cursor);
+      const items = store.list({
+        ...(agentId ? { agentId } : {}),
+        ...(after ? { after } : {}),
+        limit: limit + 1,
+      });
+      const last = items.length > limit ? items[limit - 1] : undefined;
+      return { items: items.slice(0, limit), nextCursor: last ? writeCursor(last) : null };
+    },
+
+    create(agentId: string, requestId: string): HqConversationSummary {
+      const known = store.summaryByRequest(requestId);
+      if (known) return known;
+      const summary = newConversation(agents.get(agentId));
+      store.insert(summary, requestId);
+      onEvent("conversation:changed", summary.id);
+      return summary;
+    },
+
+    patch(
+      id: string,
+      revision: number,
+      fields: Pick<Partial<HqConversationSummary>, "title" | "effort">,
+    ) {
+      return log.change(id, (draft) => {
+        atRevision(draft.summary, revision);
+        draft.patch(fields);
+        draft.announce();
+        return draft.summary;
+      });
+    },
+
+    remove(id: string, revision: number) {
+      const summary = get(id);
+      atRevision(summary, revision);
+      if (summary.status === "running") {
+        throw new Failure("conversation_busy", "A reply is still running in this conversation.", {
+          retryable: true,
+        });
+      }
+      store.remove(id);
+      onEvent("conversation:deleted", id);
+      return { id, deletedAt: new Date().toISOString() };
+    },
+
+    archive(id: string): HqConversationSummary {
+      const summary = get(id);
+      if (summary.status === "archived") return summary;
+      if (summary.status === "running") {
+        throw new Failure("validation_failed", "A reply is still running in this conversation.", {
+          status: 409,
+          details: { reason: "running" },
+        });
+      }
+      return log.change(id, (draft) => {
+        draft.patch({ status: "archived", archivedAt: new Date().toISOString() });
+        draft.announce();
+        return draft.summary;
+      });
+    },
+
+    restore(id: string): HqConversationSummary {
+      const summary = get(id);
+      if (summary.status !== "archived") return summary;
+      if (!agents.find(summary.agentId)) {
+        throw new Failure("validation_failed", "The agent of this conversation was removed.", {
+          status: 409,
+          details: { reason: "agent_removed" },
+        });
+      }
+      return log.change(id, (draft) => {
+        draft.patch({ status: "idle", archivedAt: null });
+        draft.announce();
+        return draft.summary;
+      });
+    },
+
+    bootstrap(id: string): ConversationBootstrap<HqConversationSummary> {
+      const conversation = get(id);
+      return {
+        conversation,
+        ...page(id, Number.MAX_SAFE_INTEGER, PAGE_SIZE),
+        pendingInputs: store.inputs(id),
+        throughSeq: conversation.lastSeq,
+        queuePaused: conversation.pendingScheduling === "paused",
+        queueRevision: conversation.queueRevision,
+      };
+    },
+
+    messages(id: string, options: { limit?: number; before?: string }): MessagePage {
+      const { lastSeq } = get(id);
+      const before =
+        options.before === undefined ? Number.MAX_SAFE_INTEGER : Number(options.before);
+      if (!Number.isSafeInteger(before)) throw new Failure("validation_failed", "Unknown cursor.");
+      const { messages, nextCursor } = page(id, before, options.limit ?? PAGE_SIZE);
+      return { items: messages, nextCursor, throughSeq: lastSeq };
+    },
+  };
+}
+
+export function newConversation(agent: { readonly id: string; readonly name: string }) {
+  const now = new Date().toISOString();
+  return {
+    id: randomUUID(),
+    agentId: agent.id,
+    agentName: agent.name,
+    // The application gives a conversation its title only while it still has this one.
+    title: "New Conversation",
+    revision: 1,
+    status: "idle",
+    activeTurnId: null,
+    lastSeq: 0,
+    lastMessagePreview: null,
+    createdAt: now,
+    updatedAt: now,
+    effort: null,
+    pendingCount: 0,
+    pendingScheduling: "running",
+    queueRevision: 0,
+  } satisfies HqConversationSummary;
+}
+
+const writeCursor = ({ updatedAt, id }: HqConversationSummary): string =>
+  Buffer.from(JSON.stringify({ updatedAt, id })).toString("base64url");
+
+function readCursor(cursor: string): { updatedAt: string; id: string } {
+  try {
+    const value: unknown = JSON.parse(Buffer.from(cursor, "base64url").toString());
+    if (isRecord(value) && typeof value.updatedAt === "string" && typeof value.id === "string") {
+      return { updatedAt: value.updatedAt, id: value.id };
+    }
+  } catch {
+    // Not one of ours.
+  }
+  throw new Failure("validation_failed", "Unknown cursor.");
+}

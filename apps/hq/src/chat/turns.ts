@@ -1,0 +1,208 @@
+import { randomUUID } from "node:crypto";
+import type {
+  ErrorFrame,
+  MessageOrigin,
+  MobileAgentEvent,
+  MobileImage,
+  PendingInput,
+  QuestionAnswers,
+  RunOutcome,
+} from "../../../desktop/src/shared/chat-frames.ts";
+import type {
+  ConversationMessage,
+  MessageStatus,
+  NoticeContent,
+  OriginDetail,
+} from "../../../desktop/src/shared/conversations.ts";
+import { oneLine } from "../lib/one-line.ts";
+import type { ConversationStore } from "../store/conversation-store.ts";
+import type { ConversationDraft, LiveNews } from "./conversation-log.ts";
+import { replyEvents, replyText } from "./reply-events.ts";
+
+/** What starts a run: a user's message, or another sender's. */
+export interface Turn {
+  readonly runId: string;
+  readonly text: string;
+  readonly images?: readonly MobileImage[];
+  readonly questionAnswers?: QuestionAnswers;
+  readonly origin?: MessageOrigin;
+  readonly originDetail?: OriginDetail;
+  readonly news?: LiveNews;
+}
+
+export type RunError = Pick<ErrorFrame, "error" | "code" | "retryable" | "providerFailure">;
+
+export type RunEnd = { readonly outcome: RunOutcome } | RunError;
+
+/** Starts a run with its first segment and gives the number of its "accepted" frame. */
+export function beginRun(draft: ConversationDraft, turn: Turn, input?: PendingInput): number {
+  const { runId, text, origin, originDetail } = turn;
+  const ids = { userMessageId: randomUUID(), assistantMessageId: randomUUID() };
+  const segment = { runId, segmentTurnId: runId, ...ids };
+  draft.patch({ status: "running", activeTurnId: runId, lastMessagePreview: preview(text) });
+  const { revision } = draft.summary;
+  const seq = draft.frame({ type: "accepted", id: runId, ...segment, revision }, turn.news);
+  if (input) deliver(draft, input, segment);
+  addSegment(draft, segment, 0, {
+    ...deliveryOf(input),
+    ...(origin ? { origin } : {}),
+    ...(originDetail ? { originDetail } : {}),
+    content: userContent(turn),
+  });
+  return seq;
+}
+
+/** Ends the running segment's text and starts the next one, which answers the steer; gives its id. */
+export function steerRun(
+  store: ConversationStore,
+  draft: ConversationDraft,
+  steer: PendingInput,
+): string {
+  const ended = endSegment(store, draft, "completed");
+  if (!ended) throw new Error("only a running reply can be steered");
+  const segment: Segment = {
+    runId: ended.runId,
+    segmentTurnId: randomUUID(),
+    userMessageId: randomUUID(),
+    assistantMessageId: randomUUID(),
+  };
+  store.removeInput(draft.summary.id, steer);
+  draft.patch({ queueRevision: draft.summary.queueRevision + 1 });
+  deliver(draft, steer, segment);
+  addSegment(draft, segment, ended.segmentIndex + 1, {
+    ...deliveryOf(steer),
+    content: userContent(steer),
+  });
+  return segment.segmentTurnId;
+}
+
+export function endRun(store: ConversationStore, draft: ConversationDraft, end: RunEnd): void {
+  const running = store.streamingMessage(draft.summary.id)?.message;
+  if (!running) return;
+  const { runId, turnId: segmentTurnId } = running;
+  const run = { id: runId, runId, segmentTurnId };
+  if ("outcome" in end) {
+    endSegment(store, draft, end.outcome);
+    draft.frame({ type: "done", ...run, outcome: end.outcome });
+  } else {
+    const { error, providerFailure } = end;
+    endSegment(store, draft, "failed", {
+      type: "error",
+      error,
+      ...(providerFailure ? { providerFailure } : {}),
+      timestamp: new Date().toISOString(),
+    });
+    draft.frame({ type: "error", ...run, ...end });
+  }
+  const interrupted = "outcome" in end && end.outcome === "interrupted";
+  draft.patch({ status: interrupted ? "interrupted" : "idle", activeTurnId: null });
+}
+
+/** Keeps what the running segment said as a message and gives that message. */
+function endSegment(
+  store: ConversationStore,
+  draft: ConversationDraft,
+  status: MessageStatus,
+  last?: MobileAgentEvent,
+) {
+  const { id } = draft.summary;
+  const segment = store.streamingMessage(id);
+  if (!segment) return;
+  const events = replyEvents(store.framesAfter(id, segment.firstSeq));
+  const text = replyText(events);
+  const message = {
+    ...segment.message,
+    status,
+    content: { type: "assistant" as const, events: last ? [...events, last] : events },
+    updatedAt: new Date().toISOString(),
+  };
+  store.putMessage(message, segment.firstSeq);
+  if (text) draft.patch({ lastMessagePreview: preview(text) });
+  return message;
+}
+
+/** A line of the HQ itself; it belongs to no run. */
+export function postNotice(draft: ConversationDraft, notice: Omit<NoticeContent, "type">): void {
+  const id = randomUUID();
+  draft.message(
+    {
+      id,
+      turnId: id,
+      runId: id,
+      segmentIndex: 0,
+      role: "assistant",
+      status: "completed",
+      content: { type: "notice", ...notice },
+    },
+    draft.summary.lastSeq,
+  );
+}
+
+/** One answer within a run, with the message that it answers. */
+interface Segment {
+  readonly runId: string;
+  readonly segmentTurnId: string;
+  readonly userMessageId: string;
+  readonly assistantMessageId: string;
+}
+
+function addSegment(
+  draft: ConversationDraft,
+  { runId, segmentTurnId: turnId, userMessageId, assistantMessageId }: Segment,
+  segmentIndex: number,
+  asked: Pick<ConversationMessage, "content" | "deliveryKind" | "origin" | "originDetail">,
+): void {
+  const place = { runId, turnId, segmentIndex };
+  const { lastSeq } = draft.summary;
+  draft.message(
+    { ...place, ...asked, id: userMessageId, role: "user", status: "completed" },
+    lastSeq,
+  );
+  draft.message(
+    {
+      ...place,
+      id: assistantMessageId,
+      role: "assistant",
+      status: "streaming",
+      content: { type: "assistant", events: [] },
+    },
+    lastSeq,
+  );
+}
+
+function deliver(draft: ConversationDraft, input: PendingInput, segment: Segment): void {
+  const now = new Date().toISOString();
+  const delivered: PendingInput = {
+    ...input,
+    ...segment,
+    state: "delivered",
+    revision: input.revision + 1,
+    updatedAt: now,
+    deliveredAt: now,
+  };
+  const { queueRevision } = draft.summary;
+  const id = randomUUID();
+  draft.frame({ type: "input_delivered", id, queueRevision, input: delivered, ...segment });
+}
+
+const deliveryOf = (input: PendingInput | undefined) =>
+  input
+    ? {
+        deliveryKind: input.kind,
+        deliveryStatus: "delivered" as const,
+        ...(input.routedBy ? { routedBy: input.routedBy } : {}),
+      }
+    : { deliveryKind: "normal" as const };
+
+export const userContent = ({
+  text,
+  images,
+  questionAnswers,
+}: Pick<Turn, "text" | "images" | "questionAnswers">) => ({
+  type: "user" as const,
+  text,
+  ...(images ? { images } : {}),
+  ...(questionAnswers ? { questionAnswers } : {}),
+});
+
+const preview = (text: string): string => oneLine(text, 140);

@@ -1,0 +1,43 @@
+import type { MobileApiError, MobileApiErrorCode } from "../../desktop/src/shared/hq-error.ts";
+
+const STATUS: Readonly<Record<MobileApiErrorCode, number>> = {
+  unauthorized: 401,
+  not_found: 404,
+  validation_failed: 400,
+  revision_conflict: 409,
+  conversation_busy: 409,
+  rate_limited: 429,
+  gateway_offline: 503,
+  capability_required: 426,
+  delivery_choice_required: 409,
+  too_large: 413,
+  too_long: 400,
+  provider: 500,
+  network: 500,
+  unavailable: 503,
+  invalid: 400,
+};
+
+/** A refusal with the record that both the routes and the chat socket answer. */
+export class Failure extends Error {
+  override readonly name = "Failure";
+  readonly status: number;
+  readonly record: MobileApiError;
+
+  constructor(
+    code: MobileApiErrorCode,
+    error: string,
+    more: {
+      status?: number;
+      retryable?: boolean;
+      details?: Readonly<Record<string, unknown>>;
+    } = {},
+  ) {
+    super(error);
+    const { status = STATUS[code], retryable = false, details } = more;
+    this.status = status;
+    this.record = { code, error, retryable, ...(details ? { details } : {}) };
+  }
+}
+
+export const notFound = (what: string) => new Failure("not_found", `${what} was not found.`);

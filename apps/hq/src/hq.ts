@@ -1,0 +1,131 @@
+import { mkdirSync } from "node:fs";
+import type { Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import { createRunner } from "./agent/runner.ts";
+import { createScript } from "./agent/script.ts";
+import { createSubagents } from "./agent/subagents.ts";
+import { createBrowserSessions } from "./browser/browser-sessions.ts";
+import { createChatServer } from "./chat/chat-server.ts";
+import { createCommands } from "./chat/commands.ts";
+import { createConversationLog } from "./chat/conversation-log.ts";
+import { createConversations } from "./chat/conversations.ts";
+import { createInputQueue } from "./chat/input-queue.ts";
+import { endInterruptedRuns } from "./chat/recovery.ts";
+import { createEventStream } from "./http/event-stream.ts";
+import { createManagementServer } from "./http/management-server.ts";
+import type { Bearers, LaunchOptions } from "./process/launch-options.ts";
+import { openIdentity } from "./process/relay-identity.ts";
+import { announceRunningHq } from "./process/running-files.ts";
+import { agentRoutes } from "./routes/agents.ts";
+import { conversationRoutes } from "./routes/conversations.ts";
+import { credentialRoutes } from "./routes/credentials.ts";
+import { processRoutes } from "./routes/process.ts";
+import { runtimeRoutes } from "./routes/runtime.ts";
+import { subagentRoutes } from "./routes/subagents.ts";
+import { createAgentStore } from "./store/agent-store.ts";
+import { createConversationStore } from "./store/conversation-store.ts";
+import { createCredentialStore } from "./store/credential-store.ts";
+import { openDatabase } from "./store/database.ts";
+import { createSettingsStore, routingMode } from "./store/settings-store.ts";
+import { createRequestLog } from "./trials/request-log.ts";
+import type { Trials } from "./trials/trial-file.ts";
+
+export interface Hq {
+  readonly managementPort: number;
+  readonly channelPort: number;
+  close(): void;
+}
+
+/** Opens the folder, ends what a crash left running, and listens. */
+export async function startHq(dependencies: {
+  readonly options: LaunchOptions;
+  readonly bearers: Bearers;
+  readonly trials: Trials;
+  readonly onShutdown: () => void;
+}): Promise<Hq> {
+  const { options, bearers, trials, onShutdown } = dependencies;
+  const { dataDir, relayUrl } = options;
+  const startedAt = new Date().toISOString();
+  mkdirSync(dataDir, { recursive: true, mode: 0o700 });
+
+  const database = openDatabase(join(dataDir, "hq.db"));
+  const requests = createRequestLog(dataDir);
+  const events = createEventStream();
+  const agents = createAgentStore(dataDir, events.send);
+  const credentials = createCredentialStore(database);
+  const settings = createSettingsStore(database);
+
+  const store = createConversationStore(database);
+  const onEvent = (type: string, conversationId: string) => events.send(type, { conversationId });
+  const onChanged = (conversationId: string) => onEvent("conversation:changed", conversationId);
+  const log = createConversationLog({ database, store, onChanged });
+  const queue = createInputQueue(store);
+  const conversations = createConversations({ store, log, agents, onEvent });
+  endInterruptedRuns({ store, log, queue });
+
+  const script = createScript(trials);
+  const browsers = createBrowserSessions(log.tell);
+  const runner = createRunner({
+    store,
+    log,
+    queue,
+    script,
+    browsers,
+    subagent: (...task) => subagents.work(...task),
+    speed: () => trials.current().speed ?? 1,
+    closeSockets: (...close) => chat.closeConversation(...close),
+  });
+  const onSubagents = (agentId: string) => events.send("swarm:run-changed", { agentId });
+  const subagents = createSubagents({ store, log, queue, runner, onChanged: onSubagents });
+  const commands = createCommands({
+    store,
+    log,
+    agents,
+    queue,
+    runner,
+    script,
+    routingMode: () => routingMode(settings),
+  });
+  const talk = { store, log, commands, runner, browsers, trials, requests };
+  const chat = createChatServer(bearers.chat, talk);
+
+  const identity = openIdentity(dataDir, settings, options.gatewayId);
+  const { activeRuns } = runner;
+  const routes = {
+    "GET /events": () => events.open,
+    ...processRoutes({ startedAt, identity, relayUrl, activeRuns, onShutdown }),
+    ...agentRoutes(agents, store.renameAgent),
+    ...conversationRoutes(conversations),
+    ...subagentRoutes(subagents),
+    ...credentialRoutes(credentials),
+    ...runtimeRoutes(settings, credentials, startedAt),
+  };
+  const token = bearers.management;
+  const management = createManagementServer({ token, routes, trials, requests });
+
+  const managementPort = await listen(management, options.managementPort);
+  const channelPort = await listen(chat.http, options.channelPort);
+  const { lockIdentity } = trials.current().process ?? {};
+  announceRunningHq(dataDir, { managementPort, channelPort, startedAt }, lockIdentity);
+
+  return {
+    managementPort,
+    channelPort,
+    close() {
+      runner.abandon();
+      events.close();
+      chat.close();
+      management.close();
+      management.closeAllConnections();
+      database.close();
+    },
+  };
+}
+
+function listen(server: Server, port: number): Promise<number> {
+  return new Promise((resolve, reject) => {
+    server.once("error", reject);
+    server.listen(port, "127.0.0.1", () => resolve((server.address() as AddressInfo).port));
+  });
+}

@@ -1,0 +1,32 @@
+import type { ServerResponse } from "node:http";
+
+const HEARTBEAT_MS = 20_000;
+
+export interface EventStream {
+  open(response: ServerResponse): void;
+  send(type: string, data?: Readonly<Record<string, unknown>>): void;
+  close(): void;
+}
+
+/** Tells every listener what changed in the HQ: one event line and one data line each. */
+export function createEventStream(): EventStream {
+  const listeners = new Set<ServerResponse>();
+  const write = (text: string) => {
+    for (const listener of listeners) listener.write(text);
+  };
+  const heartbeat = setInterval(write, HEARTBEAT_MS, ": still here\n\n");
+
+  return {
+    open(response) {
+      response.writeHead(200, { "content-type": "text/event-stream", "cache-control": "no-cache" });
+      response.write(": welcome\n\n");
+      listeners.add(response);
+      response.on("close", () => listeners.delete(response));
+    },
+    send: (type, data = {}) => write(`event: ${type}\ndata: ${JSON.stringify(data)}\n\n`),
+    close() {
+      clearInterval(heartbeat);
+      for (const listener of listeners) listener.end();
+    },
+  };
+}

@@ -1,0 +1,109 @@
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import { setTimeout as delay } from "node:timers/promises";
+import { MOBILE_CLIENT_CAPABILITIES_HEADER } from "../../../desktop/src/shared/capabilities.ts";
+import { isRecord } from "../../../desktop/src/shared/records.ts";
+import { Failure, notFound } from "../failure.ts";
+import type { RequestLog } from "../trials/request-log.ts";
+import type { HttpFault, Trials } from "../trials/trial-file.ts";
+import { createRouter, type Routes } from "./routes.ts";
+import { sameSecret } from "./same-secret.ts";
+
+const MAX_BODY_BYTES = 64 * 1024 * 1024;
+
+interface Answer {
+  readonly status: number;
+  readonly body: unknown;
+  readonly contentType?: string;
+  /** The request's own body, for the log. */
+  readonly asked?: unknown;
+}
+
+export function createManagementServer(dependencies: {
+  readonly token: string;
+  readonly routes: Routes;
+  readonly trials: Trials;
+  readonly requests: RequestLog;
+}): Server {
+  const { token, routes, trials, requests } = dependencies;
+  const match = createRouter(routes);
+
+  const handle = async (request: IncomingMessage, url: URL): Promise<Answer> => {
+    // Others must be able to ask whose HQ answers before they show it a bearer.
+    if (url.pathname !== "/health" && !sameSecret(bearerOf(request), token)) {
+      throw new Failure("unauthorized", "The management token is missing or wrong.");
+    }
+    const route = match(request.method ?? "GET", url.pathname);
+    if (!route) throw notFound("This route");
+    const asked = await readBody(request);
+    const { params, handle } = route;
+    const { headers } = request;
+    const body = await handle({ params, query: url.searchParams, headers, body: asked });
+    return { status: 200, body: body ?? {}, asked };
+  };
+
+  return createServer(async (request, response) => {
+    const method = request.method ?? "GET";
+    const url = new URL(request.url ?? "/", "http://hq");
+    const fault = trials.takeHttp(method, url.pathname);
+    if (fault?.delayMs) await delay(fault.delayMs);
+    const path = url.pathname + url.search;
+    if (fault?.drop) {
+      requests.http({ method, path, status: "broken off" });
+      return request.socket.destroy();
+    }
+
+    const answer =
+      fault?.status === undefined
+        ? await handle(request, url).catch(refusal)
+        : faultyAnswer(fault, fault.status);
+    const { status, asked } = answer;
+    const capabilities = request.headers[MOBILE_CLIENT_CAPABILITIES_HEADER.toLowerCase()];
+    requests.http({ method, path, status, capabilities, body: asked });
+    if (typeof answer.body === "function") answer.body(response);
+    else send(response, fault?.change ? changed(answer, fault.change) : answer);
+  });
+}
+
+function refusal(error: unknown): Answer {
+  if (!(error instanceof Failure)) console.error("[http]", error);
+  const failure =
+    error instanceof Failure
+      ? error
+      : new Failure("unavailable", "The HQ could not do this now.", { status: 500 });
+  return { status: failure.status, body: failure.record };
+}
+
+function faultyAnswer({ body, contentType }: HttpFault, status: number): Answer {
+  const record = { code: "unavailable", error: "The HQ was told to refuse this.", retryable: true };
+  return { status, body: body ?? record, ...(contentType ? { contentType } : {}) };
+}
+
+const changed = (answer: Answer, change: NonNullable<HttpFault["change"]>): Answer =>
+  isRecord(answer.body) ? { ...answer, body: { ...answer.body, ...change } } : answer;
+
+function send(response: ServerResponse, answer: Answer): void {
+  const { status, body, contentType = "application/json" } = answer;
+  const text = typeof body === "string" ? body : JSON.stringify(body);
+  response.writeHead(status, { "content-type": contentType }).end(text);
+}
+
+const bearerOf = (request: IncomingMessage): string =>
+  /^Bearer (.*)$/i.exec(request.headers.authorization ?? "")?.[1] ?? "";
+
+async function readBody(request: IncomingMessage): Promise<Readonly<Record<string, unknown>>> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  for await (const chunk of request) {
+    size += chunk.length;
+    if (size > MAX_BODY_BYTES) throw new Failure("too_large", "The request is too large.");
+    chunks.push(chunk);
+  }
+  if (size === 0) return {};
+  try {
+    const body: unknown = JSON.parse(Buffer.concat(chunks).toString());
+    if (isRecord(body)) return body;
+  } catch {
+    // Not JSON.
+  }
+  throw new Failure("validation_failed", "The request needs a JSON object.");
+}

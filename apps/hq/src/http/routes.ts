@@ -1,0 +1,48 @@
+import type { IncomingHttpHeaders } from "node:http";
+
+export interface Call {
+  /** The decoded variable parts of the path, in order. */
+  readonly params: readonly string[];
+  readonly query: URLSearchParams;
+  readonly headers: IncomingHttpHeaders;
+  readonly body: Readonly<Record<string, unknown>>;
+}
+
+/**
+ * "GET /agents/:id" and what it answers. A 2xx always has a JSON body; a function takes over the
+ * response instead.
+ */
+export type Routes = Readonly<Record<string, (call: Call) => unknown>>;
+
+export interface Match {
+  readonly handle: (call: Call) => unknown;
+  readonly params: readonly string[];
+}
+
+/** A fixed segment wins over a variable one, whatever the order of the table. */
+export function createRouter(routes: Routes): (method: string, path: string) => Match | undefined {
+  const table = Object.entries(routes)
+    .map(([route, handle]) => ({ segments: segmentsOf(route.replace(" ", "/")), handle }))
+    .sort((a, b) => variables(a.segments) - variables(b.segments));
+  return (method, path) => {
+    const given = segmentsOf(method + path);
+    const found = table.find(
+      ({ segments }) =>
+        segments.length === given.length &&
+        segments.every((segment, at) => segment.startsWith(":") || segment === given[at]),
+    );
+    return (
+      found && {
+        handle: found.handle,
+        params: given
+          .filter((_, at) => found.segments[at]?.startsWith(":"))
+          .map(decodeURIComponent),
+      }
+    );
+  };
+}
+
+const segmentsOf = (path: string): string[] => path.split("/").filter((segment) => segment !== "");
+
+const variables = (segments: readonly string[]) =>
+  segments.filter((segment) => segment.startsWith(":")).length;

@@ -1,0 +1,31 @@
+import { setTimeout as delay } from "node:timers/promises";
+import { startHq } from "./hq.ts";
+import { takeBearers } from "./process/bearers.ts";
+import { readLaunchOptions } from "./process/launch-options.ts";
+import { FolderInUse } from "./store/database.ts";
+import { createTrials } from "./trials/trial-file.ts";
+
+const LOCKED_EXIT_CODE = 3;
+
+try {
+  const options = readLaunchOptions(process.argv.slice(2));
+  const bearers = takeBearers(options.secretsFd, process.env);
+  const trials = createTrials(options.dataDir);
+  const { startDelayMs = 0, exitCode } = trials.current().process ?? {};
+  await delay(startDelayMs);
+  if (exitCode !== undefined) process.exit(exitCode);
+
+  const stop = () => {
+    if (trials.current().process?.ignoreShutdown) return;
+    hq.close();
+    process.exit(0);
+  };
+  const hq = await startHq({ options, bearers, trials, onShutdown: stop });
+  process.on("SIGTERM", stop);
+  process.on("SIGINT", stop);
+  console.log(`[hq] listens on ${hq.managementPort} (management) and ${hq.channelPort} (chat)`);
+} catch (error) {
+  const locked = error instanceof FolderInUse;
+  console.error("[hq]", locked ? "another HQ runs in this folder" : error);
+  process.exit(locked ? LOCKED_EXIT_CODE : 1);
+}

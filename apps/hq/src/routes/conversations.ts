@@ -1,0 +1,51 @@
+import { MOBILE_EFFORTS } from "../../../desktop/src/shared/conversations.ts";
+import type { Conversations } from "../chat/conversations.ts";
+import { Failure } from "../failure.ts";
+import type { Call, Routes } from "../http/routes.ts";
+import { limitOf, oneOf, text } from "./fields.ts";
+
+export function conversationRoutes(conversations: Conversations): Routes {
+  return {
+    "GET /conversations": ({ query }) => {
+      const agentId = query.get("agentId");
+      const cursor = query.get("cursor");
+      return conversations.list({
+        limit: limitOf(query, 50, 200),
+        ...(agentId ? { agentId } : {}),
+        ...(cursor ? { cursor } : {}),
+      });
+    },
+    "POST /conversations": ({ body }) =>
+      conversations.create(text(body, "agentId"), text(body, "requestId")),
+    "GET /conversations/:id": ({ params: [id = ""] }) => conversations.get(id),
+    "PATCH /conversations/:id": (call) => {
+      const [id = ""] = call.params;
+      return conversations.patch(id, revisionOf(call), changeOf(call.body));
+    },
+    "DELETE /conversations/:id": (call) => {
+      const [id = ""] = call.params;
+      return conversations.remove(id, revisionOf(call));
+    },
+    "POST /conversations/:id/archive": ({ params: [id = ""] }) => conversations.archive(id),
+    "POST /conversations/:id/restore": ({ params: [id = ""] }) => conversations.restore(id),
+    "GET /conversations/:id/bootstrap": ({ params: [id = ""] }) => conversations.bootstrap(id),
+    "GET /conversations/:id/messages": ({ params: [id = ""], query }) => {
+      const before = query.get("before");
+      return conversations.messages(id, {
+        limit: limitOf(query, 100, 200),
+        ...(before ? { before } : {}),
+      });
+    },
+  };
+}
+
+function revisionOf({ headers }: Call): number {
+  const [, revision] = /^"(\d+)"$/.exec(headers["if-match"] ?? "") ?? [];
+  if (revision === undefined) throw new Failure("validation_failed", "If-Match is required.");
+  return Number(revision);
+}
+
+function changeOf(body: Call["body"]) {
+  if ("title" in body) return { title: text(body, "title") };
+  return { effort: body.effort === null ? null : oneOf(body, "effort", MOBILE_EFFORTS) };
+}

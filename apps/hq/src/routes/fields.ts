@@ -1,0 +1,22 @@
+import { Failure } from "../failure.ts";
+
+type Body = Readonly<Record<string, unknown>>;
+
+/** Reads what a request must hold; a refusal names the field. */
+export function text(body: Body, name: string): string {
+  const value = body[name];
+  if (typeof value === "string" && value.trim() !== "") return value;
+  throw new Failure("validation_failed", `"${name}" is required.`);
+}
+
+export function oneOf<T extends string>(body: Body, name: string, allowed: readonly T[]): T {
+  const found = allowed.find((one) => one === body[name]);
+  if (found !== undefined) return found;
+  throw new Failure("validation_failed", `"${name}" must be one of: ${allowed.join(", ")}.`);
+}
+
+/** A whole number in the query, between 1 and the given limit. */
+export function limitOf(query: URLSearchParams, fallback: number, most: number): number {
+  const value = Number(query.get("limit") ?? fallback);
+  return Number.isInteger(value) && value >= 1 ? Math.min(value, most) : fallback;
+}

@@ -1,0 +1,40 @@
+import type {
+  HqHealth,
+  HqIdentity,
+  RuntimeStatus,
+} from "../../../desktop/src/main/hq-connection/management-client.ts";
+import { MOBILE_CONTRACT_VERSION } from "../../../desktop/src/shared/chat-frames.ts";
+import manifest from "../../package.json" with { type: "json" };
+import type { Routes } from "../http/routes.ts";
+
+export function processRoutes(hq: {
+  readonly startedAt: string;
+  readonly identity: HqIdentity;
+  readonly relayUrl: string | null;
+  readonly activeRuns: () => number;
+  readonly onShutdown: () => void;
+}): Routes {
+  const { startedAt, identity, relayUrl, activeRuns, onShutdown } = hq;
+  const health: HqHealth = {
+    status: "healthy",
+    startedAt,
+    pid: process.pid,
+    version: manifest.version,
+    contractVersion: MOBILE_CONTRACT_VERSION,
+    apiVersion: 1,
+    capabilities: ["chat-archive-v1", "cancel-step-v1", "images-10-v1"],
+  };
+  return {
+    "GET /health": () => health,
+    "GET /identity": () => identity,
+    "GET /runtime/status": (): RuntimeStatus => ({
+      execution: { activeCanonicalTurns: activeRuns(), activeLegacyTurns: 0 },
+      relay: { connection: relayUrl ? "disconnected" : "disabled" },
+    }),
+    "POST /lifecycle/shutdown": () => {
+      // The answer goes out first.
+      setTimeout(onShutdown, 50);
+      return {};
+    },
+  };
+}

@@ -1,0 +1,62 @@
+import type { ModelCatalog, RuntimePlugins } from "../../../desktop/src/shared/models.ts";
+import { isRecord } from "../../../desktop/src/shared/records.ts";
+import { MODELS } from "../catalogue/models.ts";
+import { PROVIDERS } from "../catalogue/providers.ts";
+import { Failure } from "../failure.ts";
+import type { Routes } from "../http/routes.ts";
+import type { CredentialStore } from "../store/credential-store.ts";
+import { type RoutingMode, routingMode, type SettingsStore } from "../store/settings-store.ts";
+import { oneOf } from "./fields.ts";
+
+export function runtimeRoutes(
+  settings: SettingsStore,
+  credentials: CredentialStore,
+  startedAt: string,
+): Routes {
+  const catalog: ModelCatalog = { models: MODELS };
+  const plugins: RuntimePlugins = { providers: PROVIDERS, plugins: [] };
+  const speech = () => ({
+    config: { stt: { language: settings.get<string | null>("speechLanguage", null) } },
+  });
+  const routing = () => ({ config: { mode: routingMode(settings) } });
+
+  return {
+    "GET /models": ({ query }) =>
+      query.get("debug") === "true" ? modelSnapshot(credentials.names(), startedAt) : catalog,
+    "POST /models/refresh": () => catalog,
+    "GET /runtime/plugins": () => plugins,
+    "GET /runtime/mcp/servers": () => [],
+    "GET /needs-you": () => ({ items: [] }),
+    "GET /speech/config": speech,
+    "PATCH /speech/config": ({ body: { stt } }) => {
+      const language = isRecord(stt) ? stt.language : undefined;
+      if (language !== null && typeof language !== "string") {
+        throw new Failure("validation_failed", "The language must be a code or null.");
+      }
+      settings.set("speechLanguage", language);
+      return speech();
+    },
+    "GET /message-routing/config": routing,
+    "PATCH /message-routing/config": ({ body }) => {
+      settings.set("routingMode", oneOf<RoutingMode>(body, "mode", ["auto", "ask"]));
+      return routing();
+    },
+  };
+}
+
+function modelSnapshot(credentialNames: readonly string[], startedAt: string) {
+  const configured = PROVIDERS.filter(({ id }) =>
+    credentialNames.some((name) => name.startsWith(`${id}-api-key:`)),
+  );
+  return {
+    source: configured.length > 0 ? "live" : "bootstrap",
+    fetchedAt: startedAt,
+    supportedModelsReviewedAt: "2026-01-15",
+    providersConfigured: configured.map(({ id }) => id),
+    providersAvailable: PROVIDERS.map(({ id }) => id),
+    models: MODELS,
+    bootstrap: MODELS,
+    patterns: PROVIDERS.map(({ id }) => ({ provider: id, pattern: "*", tier: 1 })),
+    errors: {},
+  };
+}

@@ -1,0 +1,108 @@
+import { randomUUID } from "node:crypto";
+import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { AgentConfig, AgentPatch, AgentRecord } from "../../../desktop/src/shared/agents.ts";
+import { DEFAULT_MODEL, effortLevelsOf } from "../catalogue/models.ts";
+import { Failure, notFound } from "../failure.ts";
+import { replaceJson } from "./replace-file.ts";
+
+export type AgentStore = ReturnType<typeof createAgentStore>;
+
+const FIRST_AGENT = "Robin";
+
+const NEW_CONFIG: Omit<AgentConfig, "workspace"> = {
+  model: DEFAULT_MODEL,
+  fallbackModels: [],
+  systemPrompt: "You are a helpful assistant.",
+  tools: ["read", "ls", "find", "grep", "write", "edit", "bash", "web_search", "web_fetch"],
+  mcpServers: [],
+  plugins: null,
+  providers: null,
+  swarm: {},
+  subagents: { enabled: true },
+  messaging: { send: true, receive: true },
+};
+
+/** The agents stand in "agents.json", a list that people and other tools can read. */
+export function createAgentStore(dataDir: string, onEvent: (type: string) => void) {
+  const path = join(dataDir, "agents.json");
+  let agents: readonly AgentRecord[] = existsSync(path)
+    ? JSON.parse(readFileSync(path, "utf8"))
+    : [];
+
+  const save = (next: readonly AgentRecord[], event: string) => {
+    replaceJson(path, next);
+    agents = next;
+    onEvent(event);
+  };
+
+  const get = (id: string): AgentRecord => {
+    const agent = agents.find((one) => one.id === id);
+    if (!agent) throw notFound("The agent");
+    return agent;
+  };
+
+  const replace = (agent: AgentRecord): AgentRecord => {
+    const next = agents.map((one) => (one.id === agent.id ? agent : one));
+    save(next, "agent:config-changed");
+    return agent;
+  };
+
+  const freeName = (name: string, own?: string): string => {
+    const wanted = name.trim();
+    if (!wanted) throw new Failure("validation_failed", "An agent needs a name.");
+    const taken = agents.some(
+      (agent) => agent.id !== own && agent.name.toLowerCase() === wanted.toLowerCase(),
+    );
+    if (!taken) return wanted;
+    const sentence = `An agent named "${wanted}" exists already.`;
+    throw new Failure("validation_failed", sentence, { status: 409 });
+  };
+
+  /** An agent without a chosen folder works in one of its own. */
+  const configured = (id: string, config: Partial<AgentConfig>): AgentConfig => {
+    const workspace = config.workspace?.trim() || join(dataDir, "workspaces", id);
+    if (!config.workspace?.trim()) mkdirSync(workspace, { recursive: true });
+    return { ...NEW_CONFIG, ...config, workspace };
+  };
+
+  const create = (name: string, given: Partial<AgentConfig>): AgentRecord => {
+    const id = randomUUID();
+    const config = configured(id, given);
+    const agent: AgentRecord = {
+      id,
+      name: freeName(name),
+      status: "active",
+      registeredAt: new Date().toISOString(),
+      effortLevels: effortLevelsOf(config.model),
+      config,
+    };
+    save([...agents, agent], "agent:registered");
+    return agent;
+  };
+
+  if (!existsSync(path)) create(FIRST_AGENT, {});
+
+  return {
+    list: () => agents,
+    get,
+    find: (id: string) => agents.find((one) => one.id === id),
+    create,
+    update(id: string, { name, ...patch }: AgentPatch): AgentRecord {
+      const agent = get(id);
+      const config = configured(id, { ...agent.config, ...patch });
+      return replace({
+        ...agent,
+        name: name === undefined ? agent.name : freeName(name, id),
+        effortLevels: effortLevelsOf(config.model),
+        config,
+      });
+    },
+    setStatus: (id: string, status: AgentRecord["status"]) => replace({ ...get(id), status }),
+    remove(id: string) {
+      get(id);
+      const next = agents.filter((agent) => agent.id !== id);
+      save(next, "agent:removed");
+    },
+  };
+}

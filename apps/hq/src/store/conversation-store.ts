@@ -1,0 +1,190 @@
+import type { SQLOutputValue } from "node:sqlite";
+import type {
+  MobileSequencedFrame,
+  PendingInput,
+  ProviderFailure,
+} from "../../../desktop/src/shared/chat-frames.ts";
+import type {
+  ConversationMessage,
+  HqConversationSummary,
+} from "../../../desktop/src/shared/conversations.ts";
+import { type Database, fromJson } from "./database.ts";
+
+/** What was asked under a command id, and the frame that acknowledged it. */
+export interface StoredCommand {
+  readonly content: string;
+  readonly seq: number;
+}
+
+export interface StoredMessage {
+  readonly message: ConversationMessage;
+  /** The frame that created it: a running reply's events are the frames after this one. */
+  readonly firstSeq: number;
+}
+
+export type ConversationStore = ReturnType<typeof createConversationStore>;
+
+/** Rows in, records out; the rules of a conversation live elsewhere. */
+export function createConversationStore({ sql }: Database) {
+  const summary = sql.prepare("SELECT summary FROM conversations WHERE id = ?");
+  const summaryByRequest = sql.prepare("SELECT summary FROM conversations WHERE request_id = ?");
+  const children = sql.prepare(
+    "SELECT summary FROM conversations WHERE parent_id = ? ORDER BY summary ->> 'createdAt', id",
+  );
+  const running = sql.prepare(
+    "SELECT summary FROM conversations WHERE summary ->> 'activeTurnId' IS NOT NULL",
+  );
+  const insertSummary = sql.prepare(
+    `INSERT INTO conversations (id, agent_id, request_id, parent_id, updated_at, summary)
+     VALUES (?, ?, ?, ?, ?, ?)`,
+  );
+  const updateSummary = sql.prepare(
+    "UPDATE conversations SET updated_at = ?, summary = ? WHERE id = ?",
+  );
+  const remove = sql.prepare("DELETE FROM conversations WHERE id = ?");
+  const renameAgent = sql.prepare(
+    "UPDATE conversations SET summary = json_set(summary, '$.agentName', ?) WHERE agent_id = ?",
+  );
+
+  const putMessage = sql.prepare("INSERT OR REPLACE INTO messages VALUES (?, ?, ?, ?)");
+  const lastOrdinal = sql.prepare(
+    "SELECT max(ordinal) AS n FROM messages WHERE conversation_id = ?",
+  );
+  const messagesBefore = sql.prepare(
+    `SELECT message, first_seq FROM messages WHERE conversation_id = ? AND ordinal < ?
+     ORDER BY ordinal DESC LIMIT ?`,
+  );
+  const streamingMessage = sql.prepare(
+    `SELECT message, first_seq FROM messages
+     WHERE conversation_id = ? AND message ->> 'status' = 'streaming'
+     ORDER BY ordinal DESC LIMIT 1`,
+  );
+  const failedReply = sql.prepare(
+    `SELECT message -> '$.content.events[#-1].providerFailure' AS failure FROM messages
+     WHERE conversation_id = ? AND message ->> 'runId' = ? AND message ->> 'status' = 'failed'`,
+  );
+
+  const insertFrame = sql.prepare("INSERT INTO frames VALUES (?, ?, ?)");
+  const frame = sql.prepare("SELECT frame FROM frames WHERE conversation_id = ? AND seq = ?");
+  const framesAfter = sql.prepare(
+    "SELECT frame FROM frames WHERE conversation_id = ? AND seq > ? ORDER BY seq",
+  );
+  const firstFrame = sql.prepare("SELECT min(seq) AS n FROM frames WHERE conversation_id = ?");
+
+  const putInput = sql.prepare("INSERT OR REPLACE INTO inputs VALUES (?, ?, ?)");
+  const removeInput = sql.prepare(
+    "DELETE FROM inputs WHERE conversation_id = ? AND enqueue_order = ?",
+  );
+  const inputs = sql.prepare(
+    "SELECT input FROM inputs WHERE conversation_id = ? ORDER BY enqueue_order",
+  );
+
+  const insertCommand = sql.prepare("INSERT INTO commands VALUES (?, ?, ?, ?)");
+  const command = sql.prepare(
+    "SELECT content, seq FROM commands WHERE conversation_id = ? AND id = ?",
+  );
+
+  const storedMessage = (row: Record<string, SQLOutputValue>): StoredMessage => ({
+    message: fromJson(row.message),
+    firstSeq: Number(row.first_seq),
+  });
+  const summaries = (rows: Record<string, SQLOutputValue>[]) =>
+    rows.map((row) => fromJson<HqConversationSummary>(row.summary));
+
+  return {
+    summary(id: string): HqConversationSummary | undefined {
+      const row = summary.get(id);
+      return row && fromJson(row.summary);
+    },
+    summaryByRequest(requestId: string): HqConversationSummary | undefined {
+      const row = summaryByRequest.get(requestId);
+      return row && fromJson(row.summary);
+    },
+    children: (parentId: string) => summaries(children.all(parentId)),
+    running: () => summaries(running.all()),
+
+    /** The newest first; `after` is the last row of the page before. */
+    list(options: {
+      readonly agentId?: string;
+      readonly limit: number;
+      readonly after?: { readonly updatedAt: string; readonly id: string };
+    }): HqConversationSummary[] {
+      const { agentId, limit, after } = options;
+      const conditions = [
+        "parent_id IS NULL",
+        ...(agentId ? ["agent_id = ?"] : []),
+        ...(after ? ["(updated_at, id) < (?, ?)"] : []),
+      ].join(" AND ");
+      const values = [...(agentId ? [agentId] : []), ...(after ? [after.updatedAt, after.id] : [])];
+      return summaries(
+        sql
+          .prepare(
+            `SELECT summary FROM conversations WHERE ${conditions}
+             ORDER BY updated_at DESC, id DESC LIMIT ?`,
+          )
+          .all(...values, limit),
+      );
+    },
+
+    insert(record: HqConversationSummary, requestId: string | null) {
+      const { id, agentId, parentConversationId = null, updatedAt } = record;
+      const text = JSON.stringify(record);
+      insertSummary.run(id, agentId, requestId, parentConversationId, updatedAt, text);
+    },
+    update(record: HqConversationSummary) {
+      updateSummary.run(record.updatedAt, JSON.stringify(record), record.id);
+    },
+    renameAgent: (agentId: string, name: string) => void renameAgent.run(name, agentId),
+    /** With everything that belongs to it, its sub-agents' conversations included. */
+    remove: (id: string) => void remove.run(id),
+
+    streamingMessage(id: string): StoredMessage | undefined {
+      const row = streamingMessage.get(id);
+      return row && storedMessage(row);
+    },
+    /** How the provider failed a run, if it did. */
+    runFailure(id: string, runId: string): ProviderFailure | undefined {
+      const failure = failedReply.get(id, runId)?.failure;
+      return failure ? fromJson(failure) : undefined;
+    },
+    putMessage(message: ConversationMessage, firstSeq: number) {
+      const { conversationId, ordinal } = message;
+      putMessage.run(conversationId, ordinal, firstSeq, JSON.stringify(message));
+    },
+    nextOrdinal: (id: string) => Number(lastOrdinal.get(id)?.n ?? 0) + 1,
+    /** In order, the newest `limit` before the given ordinal. */
+    messagesBefore(id: string, ordinal: number, limit: number): StoredMessage[] {
+      return messagesBefore.all(id, ordinal, limit).map(storedMessage).reverse();
+    },
+
+    addFrame(record: MobileSequencedFrame) {
+      insertFrame.run(record.conversationId, record.seq, JSON.stringify(record));
+    },
+    frame(id: string, seq: number): MobileSequencedFrame | undefined {
+      const row = frame.get(id, seq);
+      return row && fromJson(row.frame);
+    },
+    framesAfter: (id: string, seq: number) =>
+      framesAfter.all(id, seq).map((row) => fromJson<MobileSequencedFrame>(row.frame)),
+    firstFrameSeq(id: string): number | null {
+      const first = firstFrame.get(id)?.n;
+      return typeof first === "number" ? first : null;
+    },
+
+    putInput(conversationId: string, input: PendingInput) {
+      putInput.run(conversationId, input.enqueueOrder, JSON.stringify(input));
+    },
+    removeInput(conversationId: string, input: PendingInput) {
+      removeInput.run(conversationId, input.enqueueOrder);
+    },
+    inputs: (id: string) => inputs.all(id).map((row) => fromJson<PendingInput>(row.input)),
+
+    addCommand(conversationId: string, id: string, record: StoredCommand) {
+      insertCommand.run(conversationId, id, record.content, record.seq);
+    },
+    command(conversationId: string, id: string): StoredCommand | undefined {
+      const row = command.get(conversationId, id);
+      return row && { content: String(row.content), seq: Number(row.seq) };
+    },
+  };
+}

@@ -1,0 +1,38 @@
+import { appendFileSync, statSync, truncateSync } from "node:fs";
+import { join } from "node:path";
+
+const MAX_BYTES = 10 * 1024 * 1024;
+const LONG_TEXT = 2000;
+
+export interface RequestLog {
+  http(entry: {
+    readonly method: string;
+    readonly path: string;
+    readonly status: number | "broken off";
+    /** What the client says it can do. */
+    readonly capabilities?: unknown;
+    readonly body?: unknown;
+  }): void;
+  /** A frame that a client sent. */
+  frame(frame: unknown): void;
+}
+
+/** "requests.jsonl" in the data folder: what the application asked, for tests and for people. */
+export function createRequestLog(dataDir: string): RequestLog {
+  const path = join(dataDir, "requests.jsonl");
+  if ((statSync(path, { throwIfNoEntry: false })?.size ?? 0) > MAX_BYTES) truncateSync(path);
+  const write = (entry: object) =>
+    appendFileSync(
+      path,
+      `${JSON.stringify({ at: new Date().toISOString(), ...entry }, shorten)}\n`,
+    );
+  return {
+    http: ({ body, ...entry }) =>
+      // Credentials never stand in a log.
+      write(entry.path.startsWith("/credentials") ? entry : { ...entry, body }),
+    frame: (frame) => write({ frame }),
+  };
+}
+
+const shorten = (_key: string, value: unknown) =>
+  typeof value === "string" && value.length > LONG_TEXT ? `(${value.length} characters)` : value;

@@ -1,0 +1,76 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { messageTo, startTestHq, type TestHq } from "../testing/test-hq.ts";
+
+let hq: TestHq;
+beforeAll(async () => {
+  hq = await startTestHq();
+});
+afterAll(() => hq.remove());
+
+test("a route answers as told, as often as told, and everything stands in the log", async () => {
+  hq.setTrial({
+    http: [
+      { route: "GET /agents", status: 503, times: 1 },
+      { route: "GET /health", change: { contractVersion: 2 } },
+      { route: "GET /conversations*", drop: true },
+    ],
+  });
+  await expect(hq.client.listAgents()).rejects.toMatchObject({
+    status: 503,
+    apiError: { code: "unavailable" },
+  });
+  expect(await hq.client.listAgents()).toHaveLength(1);
+  expect(await hq.client.health()).toMatchObject({ status: "healthy", contractVersion: 2 });
+  await expect(hq.client.listConversations()).rejects.toThrow("fetch failed");
+  hq.setTrial({});
+  expect((await hq.client.health()).contractVersion).toBe(1);
+
+  await hq.client.setCredential("openai-api-key:default", "key-secret");
+  const log = readFileSync(join(hq.dataDir, "requests.jsonl"), "utf8");
+  const entries = log
+    .trim()
+    .split("\n")
+    .map((line) => JSON.parse(line));
+  expect(entries.map(({ path, status }) => `${path} ${status}`)).toEqual([
+    "/agents 503",
+    "/agents 200",
+    "/health 200",
+    "/conversations broken off",
+    "/health 200",
+    "/credentials/provider/openai/default 200",
+  ]);
+  expect(log).not.toContain("key-secret");
+});
+
+test("frames are left out and sockets closed where the trial says so", async () => {
+  const conversation = await hq.newConversation();
+  hq.setTrial({ frames: { skip: [3], closeAfter: { seq: 6, code: 1011 } } });
+  const chat = await hq.follow(conversation);
+  chat.send(messageTo(conversation, "Hello"));
+  expect((await chat.closed).code).toBe(1011);
+  expect(
+    chat
+      .stream()
+      .map(({ seq }) => seq)
+      .slice(0, 5),
+  ).toEqual([1, 2, 4, 5, 6]);
+  const again = await hq.follow(conversation, 2);
+  expect((await again.frame("event")).seq).toBe(3);
+});
+
+test("a scenario of the trial decides what the agent does with a message", async () => {
+  const conversation = await hq.newConversation();
+  const refusal = { code: "rate_limited", error: "Too fast.", retryable: true } as const;
+  hq.setTrial({
+    scenarios: { "2 + 2?": [{ say: "4" }] },
+    commands: [{ type: "message", refuse: refusal, times: 1 }],
+  });
+  const chat = await hq.follow(conversation);
+  chat.send(messageTo(conversation, "2 + 2?"));
+  expect(await chat.frame("command_rejected")).toMatchObject(refusal);
+  chat.send(messageTo(conversation, "2 + 2?"));
+  await chat.frame("done");
+  expect((await hq.client.getConversation(conversation.id)).lastMessagePreview).toBe("4");
+});

@@ -1,0 +1,58 @@
+import { openPage } from "./browser-process.ts";
+import { type BoxAnswer, type BoxContent, drawBox } from "./page/box.ts";
+
+export interface Box extends BoxContent {
+  id: number;
+  answer(answer: BoxAnswer): void;
+}
+
+/** The boxes that wait for an answer, oldest first. */
+export const openBoxes = new Map<number, Box>();
+
+const WIDTH = 480;
+const HEIGHT = 220;
+const ANSWER = "answerBox";
+let lastId = 0;
+
+/**
+ * Asks in a window of its own; the control socket may answer as well. Whatever ends the question
+ * without a choice counts as the cancel button.
+ */
+export async function askBox(content: BoxContent, signal?: AbortSignal): Promise<BoxAnswer> {
+  const id = ++lastId;
+  const { promise, resolve: answer } = Promise.withResolvers<BoxAnswer>();
+  const cancel = () => answer({ button: content.cancelButton, text: "" });
+  openBoxes.set(id, { ...content, id, answer });
+  if (signal?.aborted) cancel();
+  signal?.addEventListener("abort", cancel, { once: true });
+
+  const shown = showBox(content, answer, cancel);
+  try {
+    return await promise;
+  } finally {
+    openBoxes.delete(id);
+    signal?.removeEventListener("abort", cancel);
+    shown.then((page) => page.close()).catch(() => {});
+  }
+}
+
+async function showBox(
+  content: BoxContent,
+  answer: (answer: BoxAnswer) => void,
+  cancel: () => void,
+) {
+  const page = await openPage({
+    title: content.title,
+    background: "#161616",
+    bounds: { width: WIDTH, height: HEIGHT },
+  });
+  const { session } = page;
+  session.on("Runtime.bindingCalled", ({ payload }) => answer(JSON.parse(payload)));
+  page.closed.then(cancel);
+  await session.send("Runtime.enable");
+  await session.send("Runtime.addBinding", { name: ANSWER });
+  await session.send("Runtime.evaluate", {
+    expression: `(${drawBox})(${JSON.stringify(content)}, ${JSON.stringify(ANSWER)})`,
+  });
+  return page;
+}

@@ -1,0 +1,262 @@
+import { EventEmitter } from "node:events";
+import type {
+  BrowserWindowConstructorOptions,
+  BrowserWindow as ElectronWindow,
+  Rectangle,
+} from "electron";
+import { app, windowClosed } from "./app.ts";
+import { openPage } from "./browser-process.ts";
+import { cancellable } from "./cancellable.ts";
+import type { Bounds, PageTarget } from "./chromium/browser.ts";
+import { openWindows } from "./open-windows.ts";
+import { updateDisplays } from "./screen.ts";
+import { WebContents } from "./web-contents.ts";
+import type { WindowChange } from "./x11/desktop-window.ts";
+
+let lastId = 0;
+
+type Members = Pick<
+  ElectronWindow,
+  | "close"
+  | "destroy"
+  | "focus"
+  | "getBounds"
+  | "getPosition"
+  | "getSize"
+  | "getTitle"
+  | "hide"
+  | "id"
+  | "isAlwaysOnTop"
+  | "isDestroyed"
+  | "isFocused"
+  | "isMinimized"
+  | "isVisible"
+  | "loadFile"
+  | "loadURL"
+  | "minimize"
+  | "restore"
+  | "setAlwaysOnTop"
+  | "setBounds"
+  | "setPosition"
+  | "setSize"
+  | "setTitle"
+  | "setVisibleOnAllWorkspaces"
+  | "show"
+  | "showInactive"
+>;
+
+export class BrowserWindow extends EventEmitter implements Members {
+  readonly id = ++lastId;
+  readonly webContents: WebContents;
+  readonly #page: Promise<PageTarget>;
+  readonly #minimum: { width: number; height: number };
+  #bounds: Rectangle;
+  #title: string;
+  #visible: boolean;
+  #minimized = false;
+  #focused = false;
+  #destroyed = false;
+  #alwaysOnTop: boolean;
+
+  static getAllWindows = () => [...openWindows];
+  static getFocusedWindow = () => [...openWindows].find((window) => window.isFocused()) ?? null;
+  static fromId = (id: number) => [...openWindows].find((window) => window.id === id) ?? null;
+  static fromWebContents = (contents: unknown) =>
+    [...openWindows].find((window) => window.webContents === contents) ?? null;
+
+  constructor(options: BrowserWindowConstructorOptions = {}) {
+    super();
+    const { x, y, width = 800, height = 600, title = app.name, backgroundColor = "#fff" } = options;
+    this.#bounds = { x: x ?? 0, y: y ?? 0, width, height };
+    this.#minimum = { width: options.minWidth ?? 0, height: options.minHeight ?? 0 };
+    this.#title = title;
+    this.#visible = options.show ?? true;
+    this.#alwaysOnTop = options.alwaysOnTop ?? false;
+    this.#page = openPage({ title, background: backgroundColor, bounds: { x, y, width, height } });
+    this.webContents = new WebContents(this.#page, options.webPreferences ?? {}, () =>
+      this.#mayClose(),
+    );
+    this.webContents.once("did-finish-load", () => this.emit("ready-to-show"));
+    this.webContents.on("unresponsive", () => this.emit("unresponsive"));
+    this.webContents.on("responsive", () => this.emit("responsive"));
+    this.#command((page) => this.#prepare(page, options));
+    openWindows.add(this);
+    app.emit("browser-window-created", {}, this);
+  }
+
+  loadURL = (url: string) => this.webContents.loadURL(url);
+  loadFile = (path: string) => this.webContents.loadFile(path);
+
+  isVisible = () => this.#visible;
+  isMinimized = () => this.#minimized;
+  isFocused = () => this.#focused;
+  isDestroyed = () => this.#destroyed;
+  isAlwaysOnTop = () => this.#alwaysOnTop;
+  getTitle = () => this.#title;
+  getBounds = () => ({ ...this.#bounds });
+  getPosition = () => [this.#bounds.x, this.#bounds.y];
+  getSize = () => [this.#bounds.width, this.#bounds.height];
+
+  show() {
+    this.showInactive();
+    this.focus();
+  }
+
+  showInactive() {
+    if (this.#visible && !this.#minimized) return;
+    this.#command(({ window }) => window.show());
+    this.#visible = true;
+    this.emit("show");
+  }
+
+  hide() {
+    if (!this.#visible) return;
+    this.#command(({ window }) => window.hide(true));
+    this.#visible = false;
+    this.emit("hide");
+  }
+
+  focus() {
+    this.#command(({ session }) => session.send("Page.bringToFront"));
+  }
+
+  minimize() {
+    this.#command(({ window }) => window.minimize());
+    this.#setMinimized(true);
+  }
+
+  restore() {
+    if (!this.#minimized) return;
+    this.#command(({ window }) => window.show());
+    this.#setMinimized(false);
+    this.focus();
+  }
+
+  setTitle(title: string) {
+    this.#title = title;
+    this.#command(({ window }) => window.keepTitle(title));
+  }
+
+  setAlwaysOnTop(above: boolean) {
+    this.#alwaysOnTop = above;
+    this.#command(({ window }) => window.keepAbove(above));
+  }
+
+  setVisibleOnAllWorkspaces(visible: boolean) {
+    if (visible) this.#command(({ window }) => window.showOnEveryWorkspace());
+  }
+
+  setPosition = (x: number, y: number) => this.setBounds({ x, y });
+  setSize = (width: number, height: number) => this.setBounds({ width, height });
+
+  setBounds(change: Partial<Rectangle>) {
+    this.#bounds = { ...this.#bounds, ...change };
+    const { x: left, y: top, width, height } = this.#bounds;
+    this.#command((page) => page.setBounds({ left, top, width, height }));
+  }
+
+  /** Asks first: a listener of "close" may keep the window open. */
+  close() {
+    if (!this.#destroyed && this.#mayClose()) this.destroy();
+  }
+
+  destroy() {
+    this.#command((page) => page.close());
+    this.#markClosed();
+  }
+
+  async #prepare(page: PageTarget, options: BrowserWindowConstructorOptions) {
+    const { window } = page;
+    page.closed.then(() => this.#markClosed());
+    this.#bounds = toRectangle(await page.getBounds());
+    window.onChange((change) => this.#follow(page, change));
+    page.onTitle((title) => this.#updateTitle(title));
+    if (!this.#visible) window.hide(false);
+    if (options.frame === false) window.removeFrame();
+    if (options.skipTaskbar) window.hideFromTaskbar();
+    if (this.#alwaysOnTop) window.keepAbove(true);
+    const { screenInfos } = await page.session.send("Emulation.getScreenInfos");
+    updateDisplays(screenInfos);
+    if (options.transparent) {
+      const color = { r: 0, g: 0, b: 0, a: 0 };
+      await page.session.send("Emulation.setDefaultBackgroundColorOverride", { color });
+    }
+  }
+
+  /** The window can be moved, minimised and closed at the desktop too. */
+  async #follow(page: PageTarget, change: WindowChange) {
+    if (change === "focus" || change === "blur") {
+      if (this.#focused === (change === "focus")) return;
+      this.#focused = change === "focus";
+      this.emit(change);
+      return;
+    }
+    const bounds = await page.getBounds().catch(() => undefined);
+    if (!bounds || this.#destroyed) return;
+    if (change === "state") {
+      if (this.#visible) this.#setMinimized(bounds.windowState === "minimized");
+      return;
+    }
+    this.#updateBounds(toRectangle(bounds));
+  }
+
+  #updateBounds(bounds: Rectangle) {
+    const { x, y, width, height } = bounds;
+    const old = this.#bounds;
+    this.#bounds = bounds;
+    if (x !== old.x || y !== old.y) {
+      this.emit("move");
+      this.emit("moved");
+    }
+    if (width !== old.width || height !== old.height) {
+      this.emit("resize");
+      this.emit("resized");
+    }
+    const { width: minWidth, height: minHeight } = this.#minimum;
+    if (width < minWidth || height < minHeight) {
+      this.setSize(Math.max(width, minWidth), Math.max(height, minHeight));
+    }
+  }
+
+  #setMinimized(minimized: boolean) {
+    if (this.#minimized === minimized) return;
+    this.#minimized = minimized;
+    this.emit(minimized ? "minimize" : "restore");
+  }
+
+  #updateTitle(title: string) {
+    const event = cancellable({});
+    this.emit("page-title-updated", event, title, true);
+    if (event.defaultPrevented) this.setTitle(this.#title);
+    else this.#title = title;
+  }
+
+  #mayClose() {
+    const event = cancellable({});
+    this.emit("close", event);
+    return !event.defaultPrevented;
+  }
+
+  #markClosed() {
+    if (this.#destroyed) return;
+    this.#destroyed = true;
+    this.#visible = false;
+    this.#focused = false;
+    openWindows.delete(this);
+    this.webContents.markDestroyed();
+    this.emit("closed");
+    windowClosed();
+  }
+
+  /** Runs what nobody waits for; a window that has gone needs none of it. */
+  #command(run: (page: PageTarget) => unknown) {
+    if (!this.#destroyed) this.#page.then(run).catch(() => {});
+  }
+}
+
+const toRectangle = ({ left = 0, top = 0, width = 0, height = 0 }: Bounds): Rectangle => ({
+  x: left,
+  y: top,
+  width,
+  height,
+});

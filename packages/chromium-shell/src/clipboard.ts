@@ -1,0 +1,7 @@
+let text = "";
+export const clipboard = {
+  readText: () => text,
+  writeText(value: string) {
+    text = value;
+  },
+};

@@ -1,0 +1,11 @@
+import { type Desktop, openDesktop } from "./x11/desktop.ts";
+
+let desktop: Promise<Desktop> | undefined;
+
+/** The screen on which Chromium shows its windows. */
+export async function findDesktop(): Promise<Desktop> {
+  const { DISPLAY } = process.env;
+  if (!DISPLAY) throw new Error("Chromium needs a display; the variable DISPLAY names none");
+  desktop ??= openDesktop(DISPLAY);
+  return desktop;
+}

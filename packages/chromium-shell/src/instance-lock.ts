@@ -1,0 +1,82 @@
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { connect, createServer, type Server } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { text } from "node:stream/consumers";
+import { setTimeout as sleep } from "node:timers/promises";
+
+/** What a later start hands to the instance that runs already. */
+export interface Start {
+  argv: string[];
+  workingDirectory: string;
+  additionalData: unknown;
+}
+
+export interface InstanceLock {
+  release(): void;
+}
+
+const ATTEMPTS = 100;
+const PAUSE_MS = 50;
+
+/**
+ * Claims the folder for this process; gives nothing while another one holds it. A lock on a database
+ * file is taken at once, and the system lets go of it however the process ends.
+ */
+export function claimFolder(
+  folder: string,
+  onStart: (start: Start) => void,
+): InstanceLock | undefined {
+  mkdirSync(folder, { recursive: true });
+  const database = new DatabaseSync(join(folder, "instance.lock"));
+  try {
+    database.exec("BEGIN EXCLUSIVE");
+  } catch {
+    database.close();
+    return undefined;
+  }
+  const server = receiveStarts(folder, onStart);
+  return {
+    release() {
+      server.close();
+      database.close();
+    },
+  };
+}
+
+function receiveStarts(folder: string, onStart: (start: Start) => void): Server {
+  const server = createServer({ allowHalfOpen: true }, async (socket) => {
+    socket.on("error", () => {});
+    const message = await text(socket).catch(() => "");
+    if (message) onStart(JSON.parse(message));
+    socket.end();
+  });
+  // A path in the folder itself could be longer than a socket's may be.
+  const path = join(mkdtempSync(join(tmpdir(), "instance-")), "socket");
+  server.listen(path, () => writeFileSync(addressFile(folder), path, { mode: 0o600 }));
+  server.unref();
+  return server;
+}
+
+/** Tells the instance that holds the folder of this start; it may have only just begun itself. */
+export async function announceStart(folder: string, start: Start) {
+  for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
+    if (await deliver(folder, JSON.stringify(start))) return;
+    await sleep(PAUSE_MS);
+  }
+}
+
+async function deliver(folder: string, message: string) {
+  try {
+    const socket = connect({ path: readFileSync(addressFile(folder), "utf8") });
+    socket.end(message);
+    // The other side closes once it has read everything.
+    await text(socket);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+const addressFile = (folder: string) => join(folder, "instance.address");

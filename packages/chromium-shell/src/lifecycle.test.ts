@@ -1,0 +1,177 @@
+import { execFileSync, spawn } from "node:child_process";
+import { createHash } from "node:crypto";
+import { once } from "node:events";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { startVirtualDisplay, type VirtualDisplay } from "../../../tools/system/display.ts";
+import { connectControl } from "./client.ts";
+import { ended, executable, type Fixture, startFixture } from "./fixture/start.ts";
+
+let folder: string;
+let display: VirtualDisplay | undefined;
+const started: Fixture[] = [];
+
+const start = async (env: NodeJS.ProcessEnv = {}, args: string[] = []) => {
+  const fixture = await startFixture(
+    folder,
+    { ...(display && { DISPLAY: display.name }), ...env },
+    args,
+  );
+  started.push(fixture);
+  return fixture;
+};
+/** The processes that were started with the test's own folder, the browser's above all. */
+const processes = () => {
+  try {
+    return execFileSync("pgrep", ["-f", `user-data-dir=${folder}`], { encoding: "utf8" })
+      .trim()
+      .split("\n");
+  } catch {
+    return [];
+  }
+};
+
+beforeAll(async () => {
+  if (!process.env.DISPLAY) display = await startVirtualDisplay();
+});
+afterAll(() => display?.stop());
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "shell-"));
+});
+afterEach(async () => {
+  for (const { process: child, control } of started.splice(0)) {
+    if (child.exitCode === null && child.signalCode === null) await control.exit(0).catch(() => {});
+    await ended(child);
+  }
+  rmSync(folder, { recursive: true, force: true });
+});
+
+describe("the life of an application", { timeout: 30_000 }, () => {
+  it("quits in Electron's order, unless a listener keeps it running", async () => {
+    const { process: child, control, inMain } = await start();
+    await vi.waitFor(async () => expect((await control.windows())[0]?.url).toBeTruthy(), 10_000);
+    await inMain(
+      ({ app, BrowserWindow }, log) => {
+        const { appendFileSync } = process.getBuiltinModule("node:fs");
+        let refusals = 1;
+        app.on("before-quit", (event) => {
+          appendFileSync(log, "before-quit ");
+          refusals -= 1;
+          if (refusals >= 0) event.preventDefault();
+        });
+        BrowserWindow.getAllWindows()[0]?.on("close", () => appendFileSync(log, "close "));
+        app.on("will-quit", () => appendFileSync(log, "will-quit "));
+        app.on("quit", (_event, code) => appendFileSync(log, `quit ${code}`));
+      },
+      join(folder, "log"),
+    );
+
+    await control.quit();
+    expect(await control.windows()).toHaveLength(1);
+    expect(processes()).not.toEqual([]);
+    // The system's request to end counts as a quit.
+    child.kill("SIGTERM");
+    expect(await ended(child)).toBe(0);
+    expect(readFileSync(join(folder, "log"), "utf8")).toBe(
+      "before-quit before-quit close will-quit quit 0",
+    );
+    expect(processes()).toEqual([]);
+  });
+
+  it("takes the browser along when it is killed", async () => {
+    const { process: child, control } = await start();
+    await control.devtools();
+    child.kill("SIGKILL");
+    await ended(child);
+    await vi.waitFor(() => expect(processes()).toEqual([]), { timeout: 5000 });
+  });
+
+  it("hands a second start over to the first one", async () => {
+    const { inMain } = await start({ FIXTURE_WINDOW: "none" });
+    const heard = inMain(
+      ({ app }) =>
+        new Promise<string[]>((resolve) => {
+          app.once("second-instance", (_event, argv) => resolve(argv));
+        }),
+    );
+    const second = spawn(
+      executable,
+      [join(import.meta.dirname, "fixture"), "fixture://pages/?code=1"],
+      {
+        env: { ...process.env, FIXTURE_DATA: folder, ...(display && { DISPLAY: display.name }) },
+        stdio: "inherit",
+      },
+    );
+    expect((await heard).at(-1)).toBe("fixture://pages/?code=1");
+    expect(await ended(second)).toBe(0);
+  });
+
+  it("starts anew only when the old process has gone", async () => {
+    const first = await start({ FIXTURE_WINDOW: "none" });
+    const pid = await first.inMain(({ app }) => {
+      app.relaunch({ args: [...process.argv.slice(1), "--again"] });
+      return process.pid;
+    });
+    await first.control.exit(4).catch(() => {});
+    expect(await ended(first.process)).toBe(4);
+
+    const next = await vi.waitFor(() => connectControl(join(folder, "control")), 10_000);
+    const { pid: nextPid, argv } = await next.mainProcess();
+    expect(nextPid).not.toBe(pid);
+    expect(argv.at(-1)).toBe("--again");
+    await next.exit(0).catch(() => {});
+    await vi.waitFor(() => expect(() => process.kill(nextPid, 0)).toThrow(), { timeout: 5000 });
+  });
+
+  it("runs as a packaged application, whose updater finds and downloads a release", async () => {
+    const release = Buffer.from("the new version");
+    const sha512 = createHash("sha512").update(release).digest("base64");
+    const feed = createServer(({ url }, response) => {
+      const path = new URL(url ?? "/", "http://feed").pathname;
+      if (path === "/app.AppImage") return response.end(release);
+      response.end(
+        `version: 2.0.0\nfiles:\n  - url: app.AppImage\n    sha512: ${sha512}\n    size: ${release.length}\n`,
+      );
+    });
+    feed.listen(0, "127.0.0.1");
+    await once(feed, "listening");
+    const { port } = feed.address() as AddressInfo;
+    const resources = join(folder, "resources");
+    mkdirSync(resources);
+    writeFileSync(
+      join(resources, "app-update.yml"),
+      `provider: generic\nurl: http://127.0.0.1:${port}/\nupdaterCacheDirName: fixture\n`,
+    );
+
+    const env = {
+      CHROMIUM_SHELL_PACKAGED: resources,
+      FIXTURE_WINDOW: "none",
+      APPIMAGE: join(folder, "app"),
+      XDG_CACHE_HOME: folder,
+    };
+    const { inMain } = await start(env, ["--port=1"]);
+    const result = await inMain(async ({ app }) => {
+      const { createRequire } = process.getBuiltinModule("node:module");
+      const updater = createRequire(`${app.getAppPath()}/`)("electron-updater");
+      const { autoUpdater } = updater as typeof import("electron-updater");
+      autoUpdater.logger = null;
+      const downloaded = new Promise<string>((resolve) => {
+        autoUpdater.once("update-downloaded", ({ version }) => resolve(version));
+      });
+      await autoUpdater.checkForUpdates();
+      return {
+        args: process.argv.slice(1),
+        packaged: app.isPackaged,
+        resources: process.resourcesPath,
+        version: await downloaded,
+      };
+    });
+    feed.close();
+    expect(result).toEqual({ args: ["--port=1"], packaged: true, resources, version: "2.0.0" });
+  });
+});

@@ -1,0 +1,68 @@
+import { readFileSync } from "node:fs";
+import type { NativeImage as ElectronImage, Size } from "electron";
+import { PNG } from "pngjs";
+
+/** A picture in memory; Electron hands its pixels out as blue, green, red and alpha. */
+export class NativeImage
+  implements
+    Pick<
+      ElectronImage,
+      | "getSize"
+      | "isEmpty"
+      | "isTemplateImage"
+      | "setTemplateImage"
+      | "toBitmap"
+      | "toDataURL"
+      | "toPNG"
+    >
+{
+  readonly #size: Size;
+  readonly #bitmap: Buffer;
+  #template = false;
+
+  constructor(size: Size, bitmap: Buffer) {
+    this.#size = size;
+    this.#bitmap = bitmap;
+  }
+
+  isEmpty = () => this.#size.width === 0 || this.#size.height === 0;
+  isTemplateImage = () => this.#template;
+  getSize = () => ({ ...this.#size });
+  toBitmap = () => Buffer.from(this.#bitmap);
+  toPNG = () => encodePng(this.#size, this.#bitmap);
+  toDataURL = () => `data:image/png;base64,${this.toPNG().toString("base64")}`;
+
+  setTemplateImage(template: boolean) {
+    this.#template = template;
+  }
+}
+
+export const nativeImage = {
+  createEmpty: () => new NativeImage({ width: 0, height: 0 }, Buffer.alloc(0)),
+  createFromBitmap: (bitmap: Buffer, { width, height }: Size) =>
+    new NativeImage({ width, height }, Buffer.from(bitmap)),
+  /** What can't be read gives an empty image, as the application expects. */
+  createFromPath(path: string) {
+    try {
+      const { width, height, data } = PNG.sync.read(readFileSync(path));
+      return new NativeImage({ width, height }, swapRedAndBlue(data));
+    } catch {
+      return nativeImage.createEmpty();
+    }
+  },
+};
+
+export function encodePng({ width, height }: Size, bitmap: Buffer) {
+  const png = new PNG({ width, height });
+  png.data = swapRedAndBlue(bitmap);
+  return PNG.sync.write(png);
+}
+
+function swapRedAndBlue(pixels: Buffer) {
+  const swapped = Buffer.from(pixels);
+  for (let at = 0; at < pixels.length; at += 4) {
+    swapped[at] = pixels[at + 2] ?? 0;
+    swapped[at + 2] = pixels[at] ?? 0;
+  }
+  return swapped;
+}

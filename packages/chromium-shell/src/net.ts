@@ -1,0 +1,49 @@
+import { createReadStream } from "node:fs";
+import { stat } from "node:fs/promises";
+import http from "node:http";
+import https, { type RequestOptions } from "node:https";
+import { extname } from "node:path";
+import { Readable } from "node:stream";
+import { fileURLToPath } from "node:url";
+import type { Net } from "electron";
+import { isPrivateScheme } from "./private-schemes.ts";
+import { answerPrivateRequest } from "./protocol.ts";
+
+const CONTENT_TYPES: Record<string, string> = {
+  ".css": "text/css",
+  ".gif": "image/gif",
+  ".html": "text/html",
+  ".ico": "image/x-icon",
+  ".jpg": "image/jpeg",
+  ".js": "text/javascript",
+  ".json": "application/json",
+  ".mjs": "text/javascript",
+  ".mp3": "audio/mpeg",
+  ".png": "image/png",
+  ".svg": "image/svg+xml",
+  ".txt": "text/plain",
+  ".wasm": "application/wasm",
+  ".webp": "image/webp",
+  ".woff2": "font/woff2",
+};
+
+export const net = {
+  /** Node's request has the events that callers wait for; only a redirect comes as a plain response. */
+  request: (options: RequestOptions) =>
+    (options.protocol === "http:" ? http : https).request(options),
+  async fetch(input: string | URL | Request, init?: RequestInit): Promise<Response> {
+    const request = new Request(input, init);
+    const scheme = new URL(request.url).protocol.slice(0, -1);
+    if (scheme === "file") return fetchFile(fileURLToPath(request.url));
+    return isPrivateScheme(scheme) ? answerPrivateRequest(request) : fetch(request);
+  },
+} satisfies Partial<Record<keyof Net, unknown>>;
+
+async function fetchFile(path: string) {
+  const file = await stat(path).catch(() => null);
+  if (!file?.isFile()) throw new Error("net::ERR_FILE_NOT_FOUND");
+  const headers = {
+    "Content-Type": CONTENT_TYPES[extname(path).toLowerCase()] ?? "application/octet-stream",
+  };
+  return new Response(Readable.toWeb(createReadStream(path)) as ReadableStream, { headers });
+}

@@ -1,0 +1,30 @@
+import { EventEmitter } from "node:events";
+import type { NotificationConstructorOptions } from "electron";
+import { app } from "./app.ts";
+import { runDesktopProgram } from "./desktop-programs.ts";
+
+/** Every notification shown, newest last. */
+export const notifications: Notification[] = [];
+
+export class Notification extends EventEmitter {
+  readonly title: string;
+  readonly body: string;
+
+  static isSupported = () => true;
+
+  constructor({ title = "", body = "" }: NotificationConstructorOptions = {}) {
+    super();
+    this.title = title;
+    this.body = body;
+  }
+
+  show() {
+    notifications.push(this);
+    runDesktopProgram("notify-send", `--app-name=${app.name}`, "--", this.title, this.body);
+    this.emit("show", {});
+  }
+
+  close() {
+    this.emit("close", {});
+  }
+}

@@ -1,0 +1,73 @@
+import { randomUUID } from "node:crypto";
+import type { WebPreferences } from "electron";
+import type { Session } from "./chromium/connection.ts";
+import type { FromPage, ToPage } from "./page/messages.ts";
+import { pageSource, preloadSource } from "./page/source.ts";
+
+const PRELOAD_WORLD = "preload";
+const RECEIVER = "receiveFromMain";
+
+/** Sends to the preload script's world of one document; when that has gone the message is lost. */
+export type Send = (message: ToPage) => void;
+
+/** Has the preload script run in every document of the page, and carries messages from and to it. */
+export async function openPageMessages(
+  page: Session,
+  preferences: WebPreferences,
+  receive: (message: FromPage, answer: Send) => void,
+): Promise<Send> {
+  const binding = `tell-${randomUUID()}`;
+  const settings = {
+    binding,
+    receiver: RECEIVER,
+    greeting: `greet-${randomUUID()}`,
+    opening: `open-${randomUUID()}`,
+    process: {
+      argv: [process.execPath, "--type=renderer", ...(preferences.additionalArguments ?? [])],
+      contextIsolated: true,
+      platform: process.platform,
+      versions: { ...process.versions },
+    },
+  };
+
+  let document: { context: number; send: Send } | undefined;
+  const openDocument = (context: number) => {
+    let outbox: ToPage[] = [];
+    // All messages of one turn of the event loop cross in one call.
+    const flush = () => {
+      const messages = outbox;
+      outbox = [];
+      page
+        .send("Runtime.callFunctionOn", {
+          functionDeclaration: `function (messages) { ${RECEIVER}(messages); }`,
+          executionContextId: context,
+          arguments: [{ value: messages }],
+          silent: true,
+        })
+        .catch(() => {});
+    };
+    const send: Send = (message) => {
+      if (document?.send === send && outbox.push(message) === 1) setImmediate(flush);
+    };
+    return { context, send };
+  };
+
+  page.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
+    if (name !== binding) return;
+    const message: FromPage = JSON.parse(payload);
+    if (message.type === "ready") document = openDocument(executionContextId);
+    if (document?.context === executionContextId) receive(message, document.send);
+  });
+
+  await Promise.all([
+    page.send("Runtime.enable"),
+    page.send("Runtime.addBinding", { name: binding, executionContextName: PRELOAD_WORLD }),
+    page.send("Page.addScriptToEvaluateOnNewDocument", { source: pageSource(settings) }),
+    page.send("Page.addScriptToEvaluateOnNewDocument", {
+      source: preloadSource(settings, preferences.preload),
+      worldName: PRELOAD_WORLD,
+    }),
+  ]);
+
+  return (message) => document?.send(message);
+}

@@ -1,0 +1,34 @@
+import type { Protocol } from "devtools-protocol";
+import type { Display } from "electron";
+
+type KnownDisplay = Pick<
+  Display,
+  "bounds" | "id" | "scaleFactor" | "size" | "workArea" | "workAreaSize"
+>;
+
+let displays: KnownDisplay[] = [];
+
+/** The displays as the last opened window found them; before the first one none is known. */
+export const screen = {
+  getAllDisplays: () => displays,
+  getPrimaryDisplay() {
+    const [primary] = displays;
+    if (!primary) throw new Error("The displays are known once a window is open");
+    return primary;
+  },
+};
+
+export function updateDisplays(infos: Protocol.Emulation.ScreenInfo[]) {
+  const primaryFirst = infos.toSorted((a, b) => Number(b.isPrimary) - Number(a.isPrimary));
+  displays = primaryFirst.map((info) => {
+    const { left: x, top: y, width, height, availWidth, availHeight } = info;
+    return {
+      id: Number(info.id),
+      scaleFactor: info.devicePixelRatio,
+      bounds: { x, y, width, height },
+      size: { width, height },
+      workArea: { x: info.availLeft, y: info.availTop, width: availWidth, height: availHeight },
+      workAreaSize: { width: availWidth, height: availHeight },
+    };
+  });
+}

@@ -1,0 +1,38 @@
+import type {
+  HeadersReceivedResponse,
+  OnHeadersReceivedListenerDetails,
+  WebRequest,
+} from "electron";
+
+type HeadersListener = (
+  details: OnHeadersReceivedListenerDetails,
+  callback: (response: HeadersReceivedResponse) => void,
+) => void;
+type Headers = Record<string, string[]>;
+
+let headersListener: HeadersListener | null = null;
+
+const webRequest = {
+  onHeadersReceived(...args: unknown[]) {
+    headersListener = args.at(-1) as HeadersListener | null;
+  },
+} satisfies Partial<WebRequest>;
+
+export const session = {
+  defaultSession: { webRequest },
+  /** Requests of the main process share nothing with the pages, so a partition holds nothing. */
+  fromPartition: () => ({}),
+};
+
+/** Lets the application's listener change the headers of a response to one of its pages. */
+export async function headersReceived(
+  details: Omit<OnHeadersReceivedListenerDetails, "responseHeaders"> & { responseHeaders: Headers },
+): Promise<Headers> {
+  const listener = headersListener;
+  if (!listener) return details.responseHeaders;
+  const answer = await new Promise<HeadersReceivedResponse>((resolve) =>
+    listener(details, resolve),
+  );
+  const entries = Object.entries(answer.responseHeaders ?? details.responseHeaders);
+  return Object.fromEntries(entries.map(([name, value]) => [name, [value].flat()]));
+}

@@ -1,0 +1,39 @@
+import { EventEmitter } from "node:events";
+import type { Menu } from "./menu.ts";
+import { type NativeImage, nativeImage } from "./native-image.ts";
+
+/** Every icon that has not been destroyed. The control socket shows them; no desktop bar does. */
+export const trays = new Set<Tray>();
+
+export class Tray extends EventEmitter {
+  image: NativeImage;
+  toolTip = "";
+  menu: Menu | null = null;
+
+  constructor(image: NativeImage | string) {
+    super();
+    this.image = load(image);
+    trays.add(this);
+  }
+
+  setImage(image: NativeImage | string) {
+    this.image = load(image);
+  }
+
+  setToolTip(toolTip: string) {
+    this.toolTip = toolTip;
+  }
+
+  setContextMenu(menu: Menu | null) {
+    this.menu = menu;
+  }
+
+  isDestroyed = () => !trays.has(this);
+
+  destroy() {
+    trays.delete(this);
+  }
+}
+
+const load = (image: NativeImage | string) =>
+  typeof image === "string" ? nativeImage.createFromPath(image) : image;

@@ -1,0 +1,274 @@
+import { EventEmitter } from "node:events";
+import { pathToFileURL } from "node:url";
+import type { Protocol } from "devtools-protocol";
+import type {
+  WebContents as ElectronWebContents,
+  IpcMainInvokeEvent,
+  WebPreferences,
+} from "electron";
+import { app } from "./app.ts";
+import { cancellable } from "./cancellable.ts";
+import { isPlaceholder, type PageTarget } from "./chromium/browser.ts";
+import type { EventName, EventOf, Session } from "./chromium/connection.ts";
+import { watchForHangs } from "./hang-watch.ts";
+import { answerInvoke, ipcMain } from "./ipc-main.ts";
+import type { FromPage, ToPage } from "./page/messages.ts";
+import { createWire } from "./page/wire.ts";
+import { openPageMessages, type Send } from "./page-messages.ts";
+import { type DocumentRequest, interceptRequests } from "./page-requests.ts";
+import { fromChromiumUrl, toChromiumUrl } from "./private-schemes.ts";
+import { session } from "./session.ts";
+
+type WindowOpenHandler = Parameters<ElectronWebContents["setWindowOpenHandler"]>[0];
+
+/** Where Chromium's word for the end of a page process isn't Electron's. */
+const CRASH_REASONS: Record<string, string> = { normal: "clean-exit", abnormal: "abnormal-exit" };
+const wire = createWire();
+let lastId = 0;
+
+/** One page of Chromium, as the application knows it. */
+export class WebContents extends EventEmitter {
+  readonly id = ++lastId;
+  readonly session = session.defaultSession;
+  readonly mainFrame = { frameTreeNodeId: this.id, processId: this.id, routingId: 1 };
+
+  readonly #attached: Promise<PageTarget>;
+  readonly #mayClose: () => boolean;
+  #send: Send | undefined;
+  #url = "";
+  #title = "";
+  #loading = false;
+  /** Only the placeholder with which every window opens is shown so far. */
+  #blank = true;
+  #crashed = false;
+  #destroyed = false;
+  /** A navigation has been asked for that has neither begun its document nor failed. */
+  #navigating = false;
+  /** The frames whose navigation was begun by the page, and not by the application. */
+  readonly #leaving = new Set<string>();
+  #windowOpenHandler: WindowOpenHandler | undefined;
+
+  constructor(target: Promise<PageTarget>, preferences: WebPreferences, mayClose: () => boolean) {
+    super();
+    this.#mayClose = mayClose;
+    this.#attached = target.then((target) => this.#attach(target, preferences));
+    this.#attached.catch((error) => console.error("The window could not be opened:", error));
+  }
+
+  getType = () => "window" as const;
+  getURL = () => this.#url;
+  getTitle = () => this.#title;
+  isDestroyed = () => this.#destroyed;
+  isCrashed = () => this.#crashed;
+  isLoading = () => this.#loading;
+
+  send(channel: string, ...args: unknown[]) {
+    this.#send?.({ type: "event", channel, args: wire.encode(args) });
+  }
+
+  async loadURL(url: string) {
+    const { session } = await this.#attached;
+    const loaded = new Promise<void>((resolve) => this.once("did-finish-load", () => resolve()));
+    const { errorText } = await session.send("Page.navigate", { url: toChromiumUrl(url) });
+    if (errorText) {
+      const code = errorText.replace("net::", "");
+      this.emit("did-fail-load", {}, -2, code, url, true);
+      throw Object.assign(new Error(`${code} (-2) loading '${url}'`), { code, errno: -2, url });
+    }
+    await loaded;
+  }
+
+  loadFile(path: string) {
+    return this.loadURL(pathToFileURL(path).href);
+  }
+
+  reload() {
+    this.#command((page) => page.send("Page.reload"));
+  }
+
+  forcefullyCrashRenderer() {
+    this.#command((page) => page.send("Page.crash"));
+  }
+
+  async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
+    const { session } = await this.#attached;
+    const { result, exceptionDetails } = await session.send("Runtime.evaluate", {
+      expression: code,
+      userGesture,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    if (exceptionDetails) {
+      throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    }
+    return result.value;
+  }
+
+  /** The page as it looks now, as a PNG in Base64. */
+  async picture() {
+    const { session } = await this.#attached;
+    return (await session.send("Page.captureScreenshot")).data;
+  }
+
+  /** The layer opens no window for a page; the handler hears of each request. */
+  setWindowOpenHandler(handler: WindowOpenHandler) {
+    this.#windowOpenHandler = handler;
+  }
+
+  /** Called by the window when the page has gone with it. */
+  markDestroyed() {
+    if (this.#destroyed) return;
+    this.#destroyed = true;
+    this.emit("destroyed");
+  }
+
+  /** Runs a command that the application doesn't wait for; a page that has gone needs none. */
+  #command(run: (page: Session) => Promise<unknown>) {
+    this.#attached.then(({ session }) => run(session)).catch(() => {});
+  }
+
+  async #attach(target: PageTarget, preferences: WebPreferences) {
+    const { targetId, session: page } = target;
+    const onMainFrame = <Name extends EventName>(
+      name: Name,
+      listener: (event: EventOf<Name>) => void,
+    ) =>
+      page.on(name, (event) => {
+        if ((event as { frameId: string }).frameId === targetId) listener(event);
+      });
+
+    page.on("Page.frameRequestedNavigation", ({ frameId }) => this.#leaving.add(frameId));
+    page.on("Page.frameStoppedLoading", ({ frameId }) => this.#leaving.delete(frameId));
+    onMainFrame("Page.frameRequestedNavigation", () => {
+      this.#navigating = true;
+    });
+    page.on("Page.frameStartedNavigating", (event) => this.#startNavigation(event, targetId));
+    onMainFrame("Page.frameStartedLoading", () => {
+      this.#loading = true;
+      this.emit("did-start-loading");
+    });
+    onMainFrame("Page.frameStoppedLoading", () => {
+      this.#navigating = false;
+      this.#loading = false;
+      this.emit("did-stop-loading");
+    });
+    page.on("Page.frameNavigated", ({ frame }) => {
+      if (frame.parentId || isPlaceholder(frame.url)) return;
+      this.#blank = false;
+      this.#navigating = false;
+      this.#url = fromChromiumUrl(frame.url + (frame.urlFragment ?? ""));
+      this.emit("did-navigate", {}, this.#url, 200, "OK");
+    });
+    onMainFrame("Page.navigatedWithinDocument", ({ url }) => {
+      this.#url = fromChromiumUrl(url);
+      this.emit("did-navigate-in-page", {}, this.#url, true);
+    });
+    page.on("Page.domContentEventFired", () => this.#blank || this.emit("dom-ready", {}));
+    page.on("Page.loadEventFired", () => this.#blank || this.emit("did-finish-load"));
+    page.on("Page.javascriptDialogOpening", ({ type }) => {
+      if (type !== "beforeunload") return;
+      // The browser asks before it leaves a document and before it closes the window alike.
+      const accept = this.#navigating || this.#mayClose();
+      this.#command((page) => page.send("Page.handleJavaScriptDialog", { accept }));
+    });
+    target.onCrash(({ status, errorCode }) => {
+      this.#crashed = true;
+      const details = { reason: CRASH_REASONS[status] ?? status, exitCode: errorCode };
+      this.emit("render-process-gone", {}, details);
+      app.emit("render-process-gone", {}, this, details);
+    });
+    page.on("Inspector.targetReloadedAfterCrash", () => {
+      this.#crashed = false;
+    });
+
+    const ready = Promise.all([
+      page.send("Page.enable"),
+      openPageMessages(page, preferences, (message, answer) => this.#receive(message, answer)),
+      interceptRequests(target, (document) => this.#allowDocument(document, targetId)),
+    ]);
+    [, this.#send] = await ready;
+    watchForHangs(target, {
+      onHang: () => this.emit("unresponsive"),
+      onAnswer: () => this.emit("responsive"),
+    });
+    return target;
+  }
+
+  #startNavigation(
+    { frameId, url, navigationType }: Protocol.Page.FrameStartedNavigatingEvent,
+    mainFrameId: string,
+  ) {
+    const isMainFrame = frameId === mainFrameId;
+    const isSameDocument = /samedocument/i.test(navigationType);
+    if (isMainFrame && !isSameDocument) this.#navigating = true;
+    this.#emitNavigation("did-start-navigation", url, isMainFrame, isSameDocument);
+  }
+
+  /** Emits a navigation event in both of its forms and answers whether nobody refused it. */
+  #emitNavigation(name: string, url: string, isMainFrame: boolean, isSameDocument = false) {
+    const frame = isMainFrame ? this.mainFrame : null;
+    const details = { url: fromChromiumUrl(url), isMainFrame, isSameDocument, frame };
+    const event = cancellable(details);
+    this.emit(name, event, details.url, isSameDocument, isMainFrame, this.id, 1);
+    return !event.defaultPrevented;
+  }
+
+  #allowDocument({ url, frameId, redirected }: DocumentRequest, mainFrameId: string) {
+    const isMainFrame = frameId === mainFrameId;
+    if (redirected) return this.#emitNavigation("will-redirect", url, isMainFrame);
+    // What the application itself loads is not asked about.
+    if (!this.#leaving.has(frameId)) return true;
+    return (
+      this.#emitNavigation("will-frame-navigate", url, isMainFrame) &&
+      (!isMainFrame || this.#emitNavigation("will-navigate", url, isMainFrame))
+    );
+  }
+
+  #receive(message: FromPage, answer: Send) {
+    const event = {
+      ...cancellable({}),
+      sender: this,
+      senderFrame: this.mainFrame,
+      frameId: 1,
+      processId: this.id,
+      type: "frame",
+    };
+    switch (message.type) {
+      case "ready":
+        return;
+      case "open":
+        this.#windowOpenHandler?.({
+          url: fromChromiumUrl(message.url),
+          frameName: "",
+          features: "",
+          disposition: "new-window",
+          referrer: { url: this.#url, policy: "strict-origin-when-cross-origin" },
+        });
+        return;
+      case "leave":
+        this.#emitNavigation("will-navigate", message.url, true);
+        return;
+      case "send": {
+        const reply = (channel: string, ...args: unknown[]) => this.send(channel, ...args);
+        const args = wire.decode(message.args) as unknown[];
+        ipcMain.emit(message.channel, { ...event, reply, ports: [] }, ...args);
+        return;
+      }
+      case "invoke":
+        answerInvocation(message, event as unknown as IpcMainInvokeEvent).then(answer);
+        return;
+    }
+  }
+}
+
+async function answerInvocation(
+  { id, channel, args }: Extract<FromPage, { type: "invoke" }>,
+  event: IpcMainInvokeEvent,
+): Promise<ToPage> {
+  try {
+    const value = await answerInvoke(channel, event, wire.decode(args) as unknown[]);
+    return { type: "answer", id, value: wire.encode(value) };
+  } catch (error) {
+    return { type: "failure", id, message: `Error invoking remote method '${channel}': ${error}` };
+  }
+}

@@ -1,0 +1,121 @@
+import type { XConnection } from "./connection.ts";
+import type { Properties } from "./properties.ts";
+
+export type WindowChange = "bounds" | "state" | "focus" | "blur";
+
+/** What Chromium doesn't offer for its own windows, asked of the desktop. */
+export interface DesktopWindow {
+  /** Takes the window off the screen. Only with `asleep` does its page stop drawing. */
+  hide(asleep: boolean): void;
+  show(): void;
+  minimize(): void;
+  /** Shows this title, whatever the page calls itself. */
+  keepTitle(title: string): void;
+  removeFrame(): void;
+  keepAbove(above: boolean): void;
+  hideFromTaskbar(): void;
+  showOnEveryWorkspace(): void;
+  onChange(listener: (change: WindowChange) => void): void;
+}
+
+const request = {
+  changeWindowAttributes: 2,
+  mapWindow: 8,
+  unmapWindow: 10,
+  sendEvent: 25,
+  getInputFocus: 43,
+};
+const event = {
+  focusIn: 9,
+  focusOut: 10,
+  unmapNotify: 18,
+  configureNotify: 22,
+  propertyNotify: 28,
+  clientMessage: 33,
+};
+const STRUCTURE_FOCUS_AND_PROPERTIES = (1 << 17) | (1 << 21) | (1 << 22);
+const TO_THE_MANAGER = (1 << 19) | (1 << 20);
+const EVENT_MASK = 0x800;
+const ICONIC = 3;
+
+/**
+ * Without a window manager, as on a bare virtual display, the layer does for its windows what one
+ * would do; `managed` tells the two apart.
+ */
+export function openDesktopWindow(
+  x: XConnection,
+  { atoms, readText, writeNumbers, writeText }: Properties,
+  managed: boolean,
+  window: number,
+): DesktopWindow {
+  let sleeping = false;
+  let title: string | undefined;
+
+  const tellManager = (type: number, ...data: number[]) => {
+    const head = Buffer.from([event.clientMessage, 32, 0, 0]);
+    const fields = Array.from({ length: 5 }, (_, index) => data[index] ?? 0);
+    x.send(request.sendEvent, 0, x.root, TO_THE_MANAGER, head, window, type, ...fields);
+  };
+  const writeState = (...states: number[]) =>
+    writeNumbers(window, atoms._NET_WM_STATE, atoms.ATOM, states);
+  const changeState = (state: number, on: boolean) => {
+    if (managed) tellManager(atoms._NET_WM_STATE, on ? 1 : 0, state, 0, 1);
+  };
+
+  const hide = (asleep: boolean) => {
+    sleeping = asleep;
+    x.send(request.unmapWindow, 0, window);
+    // A manager lets go of a window only when it gets this message too.
+    const head = Buffer.from([event.unmapNotify, 0, 0, 0]);
+    x.send(request.sendEvent, 0, x.root, TO_THE_MANAGER, head, x.root, window, 0, 0, 0, 0, 0);
+    if (asleep) writeState(atoms._NET_WM_STATE_HIDDEN);
+  };
+
+  return {
+    hide,
+    show() {
+      sleeping = false;
+      if (!managed) writeState();
+      x.send(request.mapWindow, 0, window);
+    },
+    minimize() {
+      if (managed) tellManager(atoms.WM_CHANGE_STATE, ICONIC);
+      else hide(true);
+    },
+    keepTitle(text) {
+      title = text;
+      writeText(window, atoms._NET_WM_NAME, text);
+    },
+    removeFrame: () =>
+      writeNumbers(window, atoms._MOTIF_WM_HINTS, atoms._MOTIF_WM_HINTS, [2, 0, 0, 0, 0]),
+    keepAbove: (above) => changeState(atoms._NET_WM_STATE_ABOVE, above),
+    hideFromTaskbar: () => changeState(atoms._NET_WM_STATE_SKIP_TASKBAR, true),
+    showOnEveryWorkspace: () => changeState(atoms._NET_WM_STATE_STICKY, true),
+    onChange(listener) {
+      const propertyChanged = async (property: number, deleted: boolean) => {
+        if (property === atoms._NET_WM_NAME && title !== undefined) {
+          if ((await readText(window, property)) !== title) writeText(window, property, title);
+        }
+        if (property !== atoms._NET_WM_STATE) return;
+        // A manager clears the state of a window that it lets go of.
+        if (deleted && sleeping) writeState(atoms._NET_WM_STATE_HIDDEN);
+        else listener("state");
+      };
+      x.onEvent((message) => {
+        if (message.readUInt32LE(4) !== window) return;
+        const type = message.readUInt8(0) & 0x7f;
+        if (type === event.configureNotify) listener("bounds");
+        if (type === event.focusIn) listener("focus");
+        if (type === event.focusOut) listener("blur");
+        if (type === event.propertyNotify) {
+          propertyChanged(message.readUInt32LE(8), message.readUInt8(16) === 1);
+        }
+      });
+      const mask = STRUCTURE_FOCUS_AND_PROPERTIES;
+      x.send(request.changeWindowAttributes, 0, window, EVENT_MASK, mask);
+      x.ask(request.getInputFocus, 0).then((reply) => {
+        if (reply.readUInt32LE(8) === window) listener("focus");
+      });
+    },
+  };
+}
