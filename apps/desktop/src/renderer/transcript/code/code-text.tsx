@@ -19,15 +19,15 @@ export function CodeText({ code, language }: { code: string; language?: string |
   if (!lines) return code;
   return lines.map((line, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: lines are told apart by their number
-    <Line key={index} line={line} end={index < lines.length - 1 ? "\n" : ""} />
+    <Line key={index} line={line} />
   ));
 }
 
-const Line = memo(({ line, end }: { line: CodeLine; end: string }) => (
-  <>
+/** A box of its own: the browser doesn't lay out the lines above again when the code grows. */
+const Line = memo(({ line }: { line: CodeLine }) => (
+  <span className="block min-h-lh">
     <CodeTokens tokens={line} />
-    {end}
-  </>
+  </span>
 ));
 
 export function CodeTokens({ tokens }: { tokens: CodeLine }) {

@@ -13,6 +13,7 @@ export interface MarkdownDocument {
 
 export interface MarkdownBlock {
   readonly tokens: readonly Token[];
+  /** Empty for the list of footnotes, which is gathered from the whole text. */
   readonly source: string;
   /** Where the text goes on after the block. */
   readonly end: number;
@@ -41,15 +42,18 @@ export function readMarkdown(text: string, before: MarkdownDocument = EMPTY): Ma
     hasDefinitions,
     blocks: (hasDefinitions ? blocks : [...settled, ...blocks]).map((block, index) => {
       const known = before.blocks[index];
-      const mayDiffer = hasDefinitions && block.source.includes("[");
-      return known && known.source === block.source && !mayDiffer ? known : block;
+      const dependsOnOthers = hasDefinitions && /\[|^$/.test(block.source);
+      return known && known.source === block.source && !dependsOnOthers ? known : block;
     }),
   };
 }
 
+/** The first sign of a list's next item, which would make a heading of the line above it. */
+const HALF_ITEM = /\n-{1,2}$/;
+
 function parse(text: string, start: number): Omit<MarkdownDocument, "text"> {
   const env: Env = {};
-  const rest = text.slice(start);
+  const rest = text.slice(start).replace(HALF_ITEM, "");
   const tokens = parser.parse(rest, env);
   const lines = lineStarts(rest);
   const blocks: MarkdownBlock[] = [];
