@@ -1,3 +1,9 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+
 /**
  * A machine without a desktop has no session bus and no keychain. The command that this answers
  * runs another one inside a session of its own that has both; the session ends with it.
@@ -8,4 +14,29 @@ export function withKeyringSession(command: string, args: readonly string[]): [s
   // The bus tells of its own business on the error stream; the command keeps the real one.
   const quietBus = 'exec dbus-run-session -- sh -c "$0" "$@" 3>&2 2>/dev/null';
   return ["sh", ["-c", quietBus, unlockThenRun, command, ...args]];
+}
+
+/**
+ * Gives this process and its children a keychain where the machine has none; the answer ends it.
+ * The session lasts until the input of its command ends.
+ */
+export async function startKeyringSession(): Promise<() => Promise<void>> {
+  if (process.platform !== "linux" || process.env.DBUS_SESSION_BUS_ADDRESS) return async () => {};
+  const home = await mkdtemp(join(tmpdir(), "orvanta-keyring-"));
+  const [command, args] = withKeyringSession("sh", [
+    "-c",
+    'echo "$DBUS_SESSION_BUS_ADDRESS"; exec cat',
+  ]);
+  const session = spawn(command, args, {
+    env: { ...process.env, HOME: home },
+    stdio: ["pipe", "pipe", "ignore"],
+  });
+  const [address] = await once(session.stdout, "data");
+  process.env.DBUS_SESSION_BUS_ADDRESS = String(address).trim();
+  return async () => {
+    delete process.env.DBUS_SESSION_BUS_ADDRESS;
+    session.stdin.end();
+    await once(session, "exit");
+    await rm(home, { recursive: true, force: true });
+  };
 }
