@@ -4,6 +4,7 @@ import type { ConversationProjection } from "../chat-state/projection/model.ts";
 import { formatQuestionAnswersText, SKIP_QUESTIONS_TEXT } from "../chat-state/question-card.ts";
 import { messagesInOrder } from "../chat-state/selected-messages.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { ConversationChatSupersededError } from "../lib/ipc-error.ts";
 import {
   type QuestionCardControls,
   questionCardSendErrorMessage,
@@ -27,6 +28,8 @@ export function useQuestionCards(
       try {
         await useChatStore.getState().sendMessage(ref, text, undefined, undefined, answers);
       } catch (failure) {
+        // The user has gone to another chat, and the card itself tells whether it was answered.
+        if (failure instanceof ConversationChatSupersededError) return;
         console.error("[Chat] Failed to send question answers:", failure);
         draft.setState({ failure: questionCardSendErrorMessage(failure) });
       }

@@ -49,7 +49,7 @@ export const removeImage = (draft: DraftStore, id: string): void =>
   });
 
 export const clearDraft = (draft: DraftStore): void =>
-  change(draft, { text: "", images: [], imageProblem: null });
+  change(draft, { text: "", images: [], imageProblem: null, failure: null });
 
 /** Puts one draft behind what another one holds already. */
 export function addDraft(draft: DraftStore, other: DraftStore): void {
