@@ -4,6 +4,7 @@ import { flushSync } from "react-dom";
 import { useStore } from "zustand";
 import { composerKeyAction, insertNewlineAtSelection } from "../../chat-state/composer-keys.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
+import { isComposing } from "../../lib/is-composing.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { AttachButton } from "./attach-button.tsx";
@@ -64,8 +65,7 @@ export function Composer({
   };
 
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
-    // An input method takes its keys first.
-    if (event.nativeEvent.isComposing || event.keyCode === 229) return;
+    if (isComposing(event.nativeEvent)) return;
     const { key, shiftKey, metaKey, ctrlKey, currentTarget } = event;
     const hasModifier = metaKey || ctrlKey;
     const action = composerKeyAction(key, shiftKey, hasModifier, returnKeySends);

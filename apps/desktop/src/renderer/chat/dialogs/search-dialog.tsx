@@ -1,6 +1,7 @@
 import { Search } from "lucide-react";
 import { Dialog } from "radix-ui";
 import { type KeyboardEvent, type ReactNode, type RefObject, useId, useRef, useState } from "react";
+import { isComposing } from "../../lib/is-composing.ts";
 import { SECTION_HEADING_CLASS } from "../../lib/section-heading.tsx";
 import { cx } from "../../ui/cx.ts";
 
@@ -70,7 +71,7 @@ export function SearchDialog({
     document.getElementById(rowId(place))?.scrollIntoView({ block: "nearest" });
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return;
+    if (isComposing(event.nativeEvent)) return;
     const action = {
       ArrowDown: () => select(selected + 1),
       ArrowUp: () => select(selected - 1),
