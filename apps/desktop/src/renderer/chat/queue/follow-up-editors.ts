@@ -5,6 +5,7 @@ import { without } from "../../lib/without.ts";
 import { draftFor } from "../composer/conversation-drafts.ts";
 import { addDraft, createDraft, type DraftStore } from "../composer/draft.ts";
 import { attachmentOf } from "../composer/images.ts";
+import { onRemoval } from "../on-removal.ts";
 
 interface Editor {
   readonly conversation: ConversationKey;
@@ -30,3 +31,9 @@ export function rescueEdits(conversation: ConversationKey, queuedIds: readonly s
     closeEditor(inputId);
   }
 }
+
+onRemoval((removed) => {
+  for (const [inputId, { conversation }] of Object.entries(useFollowUpEditors.getState())) {
+    if (conversation === removed) closeEditor(inputId);
+  }
+});

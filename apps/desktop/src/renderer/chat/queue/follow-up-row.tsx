@@ -123,7 +123,7 @@ function FollowUpContent({ item: { text, images, routedBy } }: { item: PendingIn
 }
 
 const editButton = (row: Element | null | undefined): HTMLElement | null =>
-  row?.isConnected ? row.querySelector<HTMLElement>("[data-edit]:enabled") : null;
+  row?.isConnected ? row.querySelector<HTMLElement>("[data-edit]:not(:disabled)") : null;
 
 /** Only where the focus was lost with its control: nobody is interrupted in typing. */
 function takeFocus(element: HTMLElement | null): void {
