@@ -47,14 +47,17 @@ See [docs] and a note[^1].
 const content = ({ blocks }: MarkdownDocument) =>
   blocks.map(({ tokens }) => tokens.map((token) => ({ ...token, map: null })));
 
-test("a text that grows character by character reads like the whole", () => {
-  let grown: MarkdownDocument | undefined;
-  for (let length = 1; length <= TEXT.length; length += 1) {
-    const text = TEXT.slice(0, length);
-    grown = readMarkdown(text, grown);
-    expect(content(grown), text).toEqual(content(readMarkdown(text)));
-  }
-});
+test.each([true, false])(
+  "a text that grows (%s) reads like the whole at any length",
+  (isGrowing) => {
+    let grown: MarkdownDocument | undefined;
+    for (let length = 1; length <= TEXT.length; length += 1) {
+      const text = TEXT.slice(0, length);
+      grown = readMarkdown(text, grown, isGrowing);
+      expect(content(grown), text).toEqual(content(readMarkdown(text, undefined, isGrowing)));
+    }
+  },
+);
 
 test("only the end of a growing text is read anew", () => {
   const before = readMarkdown("# Title\n\nOne.\n\nTwo.\n\nThr");

@@ -1,5 +1,6 @@
 import MarkdownIt, { type Env, type Token } from "markdown-it";
 import footnotes from "markdown-it-footnote";
+import { withLastLineClosed } from "./half-written.ts";
 import { taskLists } from "./task-lists.ts";
 import { wwwLinks } from "./www-links.ts";
 
@@ -31,12 +32,15 @@ const EMPTY: MarkdownDocument = { text: "", blocks: [], hasDefinitions: false };
  * A reply grows word by word, and only its end can still change: its last block, and the one before
  * that a half-written line may turn out to continue.
  */
-export function readMarkdown(text: string, before: MarkdownDocument = EMPTY): MarkdownDocument {
-  if (text === before.text) return before;
+export function readMarkdown(
+  text: string,
+  before: MarkdownDocument = EMPTY,
+  isGrowing = false,
+): MarkdownDocument {
   const isContinued = !before.hasDefinitions && text.startsWith(before.text);
   const settled = isContinued ? before.blocks.slice(0, -2) : [];
-  const rest = parse(text, settled.at(-1)?.end ?? 0);
-  const { blocks, hasDefinitions } = rest.hasDefinitions ? parse(text, 0) : rest;
+  const rest = parse(text, settled.at(-1)?.end ?? 0, isGrowing);
+  const { blocks, hasDefinitions } = rest.hasDefinitions ? parse(text, 0, isGrowing) : rest;
   return {
     text,
     hasDefinitions,
@@ -48,13 +52,14 @@ export function readMarkdown(text: string, before: MarkdownDocument = EMPTY): Ma
   };
 }
 
-/** The first sign of a list's next item, which would make a heading of the line above it. */
-const HALF_ITEM = /\n-{1,2}$/;
-
-function parse(text: string, start: number): Omit<MarkdownDocument, "text"> {
+function parse(text: string, start: number, isGrowing: boolean): Omit<MarkdownDocument, "text"> {
   const env: Env = {};
-  const rest = text.slice(start).replace(HALF_ITEM, "");
-  const tokens = parser.parse(rest, env);
+  let rest = text.slice(start);
+  let tokens = parser.parse(rest, env);
+  if (isGrowing && tokens.at(-1)?.tag !== "code") {
+    rest = withLastLineClosed(rest);
+    tokens = parser.parse(rest, env);
+  }
   const lines = lineStarts(rest);
   const blocks: MarkdownBlock[] = [];
   let first = 0;

@@ -60,10 +60,10 @@ function Footer({ events }: Pick<ReplyProps, "events">) {
   const [text, tokens] = useMemo(() => [replyText(events), tokenCounts(events)], [events]);
   if (!text && !tokens) return null;
   return (
-    <footer className={FOOTER}>
+    <div className={FOOTER}>
       <span className="font-mono text-ink-faint text-micro">{tokens}</span>
       {text && <CopyButton text={text} />}
-    </footer>
+    </div>
   );
 }
 

@@ -19,7 +19,7 @@ const isOpen = () => header().getAttribute("aria-expanded") === "true";
 
 test.each<[string, Partial<ToolCall> & { fields?: object }, string]>([
   ["nothing", { result: " \n" }, "No output"],
-  ["numbered source", { result: "1|let a;\n2|let b;" }, "1|let a;2|let b;"],
+  ["numbered source", { result: "1|let a;\n2|let b;" }, "1|let a;\n2|let b;\n"],
   [
     "a folder",
     { name: "ls", result: "<path>/src</path>\n<type>directory</type>\na/\nb.txt\n(2 entries)" },
@@ -29,7 +29,7 @@ test.each<[string, Partial<ToolCall> & { fields?: object }, string]>([
   [
     "a written file, indented",
     { name: "write", fields: { path: "a.json", content: '{"a":1}' }, result: "Wrote it" },
-    '{  "a": 1}',
+    '{\n  "a": 1\n}\n',
   ],
   [
     "a to-do list",
