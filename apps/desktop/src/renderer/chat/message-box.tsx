@@ -1,10 +1,9 @@
 import type { RefObject } from "react";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { CHAT_ARCHIVE_CAPABILITY, IMAGES_10_CAPABILITY } from "../lib/hq-capabilities.ts";
+import { CHAT_ARCHIVE_CAPABILITY } from "../lib/hq-capabilities.ts";
 import { useHqCapability } from "../lib/use-hq-capability.ts";
 import { ArchivedChatBar } from "./archived-chat-bar.tsx";
 import { Composer } from "./composer/composer.tsx";
-import { maxImagesFor } from "./composer/images.ts";
 import { type SelectedChat, useSelectedChat } from "./selected-chat.ts";
 
 const NO_CONVERSATION = "gateway:no-conversation";
@@ -14,7 +13,6 @@ export function MessageBox({ fieldRef }: { fieldRef: RefObject<HTMLTextAreaEleme
   const chat = useSelectedChat();
   const isOnline = useChatStore((state) => state.gatewayOnline);
   const archives = useHqCapability(CHAT_ARCHIVE_CAPABILITY);
-  const maxImages = maxImagesFor(useHqCapability(IMAGES_10_CAPABILITY));
 
   if (archives && chat?.status === "archived") {
     return <ArchivedChatBar key={chat.key} conversation={chat.ref} canRestore={chat.canRestore} />;
@@ -28,7 +26,6 @@ export function MessageBox({ fieldRef }: { fieldRef: RefObject<HTMLTextAreaEleme
       isEditable={Boolean(chat?.isEditable && (chat.isOpen || !isReplying))}
       pauseNotice={chat?.pauseNotice ?? null}
       placeholder={placeholderFor(chat, isOnline)}
-      maxImages={maxImages}
       onStop={() => chat && useChatStore.getState().cancelMessage(chat.ref)}
       fieldRef={fieldRef}
     />

@@ -3,6 +3,7 @@ import type { ConversationSummary } from "../../shared/conversations.ts";
 import { isRevisionConflict } from "../chat-state/chat-errors.ts";
 import { refFor } from "../chat-state/conversation-keys.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { isComposing } from "../lib/is-composing.ts";
 import { cx } from "../ui/cx.ts";
 
 interface TitleFieldProps {
@@ -49,7 +50,7 @@ export function TitleField({ chat, label, isLocked, onClose, className }: TitleF
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     // Neither the tab or list around it nor the window's shortcuts take what is typed here.
     event.stopPropagation();
-    if (event.nativeEvent.isComposing) return;
+    if (isComposing(event.nativeEvent)) return;
     if (event.key === "Enter") save(event.currentTarget.value, true);
     if (event.key === "Escape") close();
   };

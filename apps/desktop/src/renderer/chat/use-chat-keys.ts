@@ -7,6 +7,7 @@ import {
 } from "../chat-state/conversation-keys.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { CHAT_ARCHIVE_CAPABILITY } from "../lib/hq-capabilities.ts";
+import { isComposing } from "../lib/is-composing.ts";
 import { useShortcutStore } from "../lib/shortcut-store.ts";
 import { useHqCapability } from "../lib/use-hq-capability.ts";
 import { archiveSelected } from "./archive-selected.ts";
@@ -55,7 +56,7 @@ export function useChatKeys({ newChat, toggleBrowser, messageBox }: ChatCommands
   }, [pending]);
 
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
-    const action = event.isComposing ? undefined : actionFor(event, canArchive);
+    const action = isComposing(event) ? undefined : actionFor(event, canArchive);
     if (!action) return;
     event.preventDefault();
     action();

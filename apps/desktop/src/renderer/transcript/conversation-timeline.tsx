@@ -5,7 +5,7 @@ import { InputBubble } from "./messages/input-bubble.tsx";
 import { Message } from "./messages/message.tsx";
 import { Reply } from "./reply/reply.tsx";
 import { createRowReader, type TimelineRow } from "./timeline-rows.ts";
-import { useRowsInReach } from "./use-rows-in-reach.ts";
+import { useReach } from "./use-reach.ts";
 
 interface ConversationTimelineProps extends TranscriptControls {
   projection: ConversationProjection;
@@ -23,8 +23,8 @@ export function ConversationTimeline({
   onStopStep,
 }: ConversationTimelineProps) {
   const [readRows] = useState(createRowReader);
-  const rows = useMemo(() => readRows(projection), [readRows, projection]);
-  const { inReach, edge } = useRowsInReach(rows, scrollContainerRef);
+  const [start, edge] = useReach(projection.timeline, scrollContainerRef);
+  const rows = useMemo(() => readRows(projection, start), [readRows, projection, start]);
   const controls = useMemo(
     () => ({ questionCards, onAnswerQuestion, answerAttempts, onStopStep }),
     [questionCards, onAnswerQuestion, answerAttempts, onStopStep],
@@ -32,9 +32,9 @@ export function ConversationTimeline({
 
   return (
     <TranscriptControlsContext value={controls}>
-      <div className="flex flex-col gap-5">
-        <div ref={edge} className="-mb-5" />
-        {inReach.map((row) => (
+      <div className="space-y-5">
+        <div ref={edge} className="m-0" />
+        {rows.map((row) => (
           <Row key={row.key} row={row} />
         ))}
       </div>

@@ -21,10 +21,10 @@ export type TimelineRow = { readonly key: string } & (
  * Answers the rows of a projection. A row that a later projection leaves as it is stays the same
  * object, and so does what has been drawn for it.
  */
-export function createRowReader(): (projection: ConversationProjection) => TimelineRow[] {
+export function createRowReader(): typeof timelineRows {
   const known = new Map<string, TimelineRow>();
-  return (projection) =>
-    timelineRows(projection).map((row) => {
+  return (projection, start) =>
+    timelineRows(projection, start).map((row) => {
       const before = known.get(row.key);
       if (before && isSameRow(before, row)) return before;
       known.set(row.key, row);
@@ -32,7 +32,8 @@ export function createRowReader(): (projection: ConversationProjection) => Timel
     });
 }
 
-export function timelineRows(projection: ConversationProjection): TimelineRow[] {
+/** The rows of a projection's timeline from one of its entries on. */
+export function timelineRows(projection: ConversationProjection, start = 0): TimelineRow[] {
   const { timeline, messages, inputs, liveSegments } = projection;
   const replies = timeline.map((entry) =>
     entry.kind === "assistant_segment" ? liveSegments.get(entry.assistantMessageId) : undefined,
@@ -49,7 +50,8 @@ export function timelineRows(projection: ConversationProjection): TimelineRow[] 
     return reply !== undefined && reply.status !== "streaming" && isQuietReply(reply.events);
   };
 
-  return timeline.flatMap((entry, index): TimelineRow[] => {
+  return timeline.slice(start).flatMap((entry, offset): TimelineRow[] => {
+    const index = start + offset;
     if (entry.kind === "input") {
       const input = inputs.get(entry.inputId);
       if (!input) return [];

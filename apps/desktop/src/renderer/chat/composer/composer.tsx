@@ -4,6 +4,7 @@ import { flushSync } from "react-dom";
 import { useStore } from "zustand";
 import { composerKeyAction, insertNewlineAtSelection } from "../../chat-state/composer-keys.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
+import { isComposing } from "../../lib/is-composing.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { AttachButton } from "./attach-button.tsx";
@@ -14,6 +15,7 @@ import { DeliveryChooser } from "./delivery-chooser.tsx";
 import { addImages, type DraftStore, isComplete, removeImage, writeText } from "./draft.ts";
 import { Thumbnails } from "./thumbnails.tsx";
 import { useDelivery } from "./use-delivery.ts";
+import { useMaxImages } from "./use-max-images.ts";
 
 interface ComposerProps {
   conversationKey: ConversationKey;
@@ -23,7 +25,6 @@ interface ComposerProps {
   /** Why nothing can be sent while the follow-ups wait. */
   pauseNotice: string | null;
   placeholder: string;
-  maxImages: number;
   onStop: () => void;
   fieldRef: RefObject<HTMLTextAreaElement | null>;
 }
@@ -35,10 +36,10 @@ export function Composer({
   isEditable,
   pauseNotice,
   placeholder,
-  maxImages,
   onStop,
   fieldRef,
 }: ComposerProps) {
+  const maxImages = useMaxImages();
   const draftStore = draftFor(conversationKey);
   const draft = useStore(draftStore);
   const { choice, ask, deliver } = useDelivery(conversationKey, draftStore);
@@ -64,8 +65,7 @@ export function Composer({
   };
 
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
-    // An input method takes its keys first.
-    if (event.nativeEvent.isComposing || event.keyCode === 229) return;
+    if (isComposing(event.nativeEvent)) return;
     const { key, shiftKey, metaKey, ctrlKey, currentTarget } = event;
     const hasModifier = metaKey || ctrlKey;
     const action = composerKeyAction(key, shiftKey, hasModifier, returnKeySends);
@@ -81,7 +81,7 @@ export function Composer({
   };
 
   return (
-    <div className="flex flex-col gap-2">
+    <div className="flex shrink-0 flex-col gap-2">
       <Thumbnails
         images={draft.images}
         name="Attachment"
@@ -126,7 +126,7 @@ export function Composer({
         />
         {isReplying && (
           <IconButton label="Cancel response" onClick={onStop}>
-            <Square className="fill-current" />
+            <Square className="size-3! rounded-small fill-current" />
           </IconButton>
         )}
         {(isEditable || !isReplying) && (

@@ -1,5 +1,5 @@
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
-import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { onRemoval } from "../on-removal.ts";
 import { createDraft, type DraftStore } from "./draft.ts";
 
 const drafts = new Map<ConversationKey, DraftStore>();
@@ -13,10 +13,4 @@ export function draftFor(key: ConversationKey): DraftStore {
   return draft;
 }
 
-// Only a conversation that is gone loses its projection.
-useChatStore.subscribe(({ projections }, before) => {
-  if (projections === before.projections) return;
-  for (const key of drafts.keys()) {
-    if (key in before.projections && !(key in projections)) drafts.delete(key);
-  }
-});
+onRemoval((key) => drafts.delete(key));

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef } from "react";
+import { isComposing } from "../../lib/is-composing.ts";
 import { cx } from "../../ui/cx.ts";
 import { Dialog } from "../../ui/dialog.tsx";
 import { Kbd } from "../../ui/kbd.tsx";
@@ -94,7 +95,7 @@ type Buttons = { readonly current: Partial<Record<Delivery, HTMLButtonElement | 
 
 function useChooserKeys(buttons: Buttons, onChoose: (delivery: Delivery) => void): void {
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
-    if (event.isComposing || event.keyCode === 229) return;
+    if (isComposing(event)) return;
     // The Return that opened the dialog may still be held down.
     const isLeftover = event.key === "Enter" && event.repeat;
     const chosen = deliveryFor(event);

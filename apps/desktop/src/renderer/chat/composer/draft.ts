@@ -49,7 +49,16 @@ export const removeImage = (draft: DraftStore, id: string): void =>
   });
 
 export const clearDraft = (draft: DraftStore): void =>
-  change(draft, { text: "", images: [], imageProblem: null });
+  change(draft, { text: "", images: [], imageProblem: null, failure: null });
+
+/** Puts one draft behind what another one holds already. */
+export function addDraft(draft: DraftStore, other: DraftStore): void {
+  const [first, second] = [draft.getState(), other.getState()];
+  change(draft, {
+    text: [first.text, second.text].filter(Boolean).join("\n\n"),
+    images: [...first.images, ...second.images],
+  });
+}
 
 function change(draft: DraftStore, changes: Partial<Draft>): void {
   draft.setState(({ revision }) => ({ ...changes, revision: revision + 1 }));

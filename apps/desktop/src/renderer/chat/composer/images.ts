@@ -16,8 +16,6 @@ export const ACCEPTED_IMAGES = IMAGE_MEDIA_TYPES.join();
 
 export const UNREADABLE_IMAGE = "Unable to read this image.";
 
-export const maxImagesFor = (tenImages: boolean): number => (tenImages ? 10 : 4);
-
 export const tooManyImagesMessage = (maxImages: number): string =>
   `Maximum ${maxImages} images per message.`;
 

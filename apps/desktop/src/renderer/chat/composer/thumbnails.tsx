@@ -13,13 +13,13 @@ interface ThumbnailsProps {
 export function Thumbnails({ images, name, onRemove, disabled }: ThumbnailsProps) {
   if (images.length === 0) return null;
   return (
-    <ul className="flex flex-wrap gap-2">
+    <ul className="[scrollbar-width:none] flex gap-2.5 overflow-x-auto pt-1.5">
       {images.map(({ id, preview }, index) => (
-        <li key={id} className="relative">
+        <li key={id} className="relative shrink-0">
           <img
             src={preview}
             alt={`${name} ${index + 1}`}
-            className="size-14 rounded-control object-cover ring-1 ring-line-strong"
+            className="size-12 rounded-control object-cover ring-1 ring-line-strong"
           />
           {onRemove && (
             <button

@@ -6,8 +6,10 @@ import {
   conversationRefFromKey,
 } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { ConversationChatSupersededError } from "../../lib/ipc-error.ts";
 import { type DeliveryChoice, deliveryChoiceOf } from "./delivery-choice.ts";
 import { clearDraft, type DraftStore, sendDraft } from "./draft.ts";
+import { awaitLateArrival } from "./late-arrival.ts";
 
 interface Deliveries {
   /** The user is asked how the message reaches the running reply. */
@@ -22,7 +24,8 @@ export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries
 
   const deliver: Deliveries["deliver"] = async (kind) => {
     const conversation = conversationRefFromKey(key);
-    const { revision } = draft.getState();
+    const before = draft.getState();
+    const projection = useChatStore.getState().projections[key];
     const sent = await sendDraft(draft, async ({ text, images }) => {
       const { sendMessage, enqueueInput, openingPromiseByConversation } = useChatStore.getState();
       if (kind !== "send") {
@@ -30,15 +33,18 @@ export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries
       }
       // The first words may be written before a new conversation is open.
       await openingPromiseByConversation[key];
-      return sendMessage(conversation, text, images, revision);
+      return sendMessage(conversation, text, images, before.revision);
     });
     if (sent.ok) {
       if (sent.isUnchanged) clearDraft(draft);
       return;
     }
+    const failure = errorMessage(sent.failure) || "Unable to send this message.";
     const asked = kind === "auto" ? deliveryChoiceOf(sent.failure) : null;
     if (asked) ask(asked);
-    else draft.setState({ failure: errorMessage(sent.failure) || "Unable to send this message." });
+    else if (sent.failure instanceof ConversationChatSupersededError) {
+      awaitLateArrival(key, draft, before, projection, failure);
+    } else draft.setState({ failure });
   };
 
   return { choice, ask, deliver };

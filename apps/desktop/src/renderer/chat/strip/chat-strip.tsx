@@ -31,7 +31,6 @@ export function ChatStrip() {
       )}
       {agent && chat.row && agent.effortLevels.length > 0 && (
         <EffortPicker
-          key={chat.key}
           value={chat.row.effort ?? null}
           levels={agent.effortLevels}
           disabled={!chat.isEditable}
@@ -39,7 +38,7 @@ export function ChatStrip() {
         />
       )}
       {usage && <ContextChip {...contextStatus(usage, agent?.config.model)} />}
-      <ChatTitleActions key={chat.key} chat={chat} />
+      <ChatTitleActions chat={chat} />
     </div>
   );
 }

@@ -6,7 +6,10 @@ export function ContextChip({ tokensUsed, threshold, percent }: ContextStatus) {
   return (
     <span
       title={`Context: ${tokensUsed.toLocaleString()} / ${threshold.toLocaleString()} tokens before compaction`}
-      className={cx("shrink-0 whitespace-nowrap font-mono text-micro @max-[24rem]:hidden", tone(percent))}
+      className={cx(
+        "shrink-0 whitespace-nowrap font-mono text-micro @max-[24rem]:hidden",
+        tone(percent),
+      )}
     >
       ctx{" "}
       <span className="@max-[36rem]:hidden">

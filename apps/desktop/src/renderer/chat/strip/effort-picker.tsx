@@ -101,6 +101,6 @@ function moveFocus(event: KeyboardEvent<HTMLElement>): void {
   if (!step) return;
   event.preventDefault();
   const options = [...event.currentTarget.querySelectorAll<HTMLElement>("[role=option]")];
-  const place = options.findIndex((option) => option === document.activeElement);
+  const place = options.findIndex((option) => option.matches(":focus"));
   options.at((place + step) % options.length)?.focus();
 }

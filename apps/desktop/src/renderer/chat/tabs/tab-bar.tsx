@@ -2,7 +2,11 @@ import { MessagesSquare, Plus } from "lucide-react";
 import { useState } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { takesNewConversations } from "../../chat-state/chat-store/summaries.ts";
-import { type ConversationKey, conversationKey, keyOrNull } from "../../chat-state/conversation-keys.ts";
+import {
+  type ConversationKey,
+  conversationKey,
+  keyOrNull,
+} from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Tab } from "./tab.tsx";
@@ -30,7 +34,7 @@ export function TabBar({ onBrowse, onNewChat }: TabBarProps) {
     <div className="flex h-12 shrink-0 items-center gap-1 border-line border-b pr-2 pl-3">
       {/* The tabs belong to the list, the buttons that close them don't. */}
       <div role="tablist" aria-label="Open chats" aria-owns={chats.map(tabId).join(" ")} />
-      <div className="scrollbar-none flex min-w-0 flex-1 gap-1 overflow-x-auto">
+      <div className="[scrollbar-width:none] flex min-w-0 flex-1 gap-1 overflow-x-auto">
         {chats.map((chat) => {
           const key = conversationKey(chat);
           return (
@@ -47,7 +51,11 @@ export function TabBar({ onBrowse, onNewChat }: TabBarProps) {
           );
         })}
       </div>
-      <IconButton label="Browse conversations" tooltip="Browse conversations (⌘O)" onClick={onBrowse}>
+      <IconButton
+        label="Browse conversations"
+        tooltip="Browse conversations (⌘O)"
+        onClick={onBrowse}
+      >
         <MessagesSquare />
       </IconButton>
       <IconButton

@@ -8,7 +8,7 @@ export function tabBeside(
   selected: ConversationKey | null,
   step: 1 | -1,
 ): ConversationKey | undefined {
-  const place = tabs.findIndex((key) => key === selected);
+  const place = tabs.indexOf(selected ?? "");
   return tabs[(place + step + tabs.length) % tabs.length];
 }
 

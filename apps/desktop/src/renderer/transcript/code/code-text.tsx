@@ -1,4 +1,5 @@
-import { memo, useMemo, useState } from "react";
+import { memo, type ReactNode, useMemo, useState } from "react";
+import { cx } from "../../ui/cx.ts";
 import { type GrowingCode, highlightGrowing } from "./growing-code.ts";
 import type { CodeLine, CodeTone } from "./highlight.ts";
 
@@ -19,16 +20,26 @@ export function CodeText({ code, language }: { code: string; language?: string |
   if (!lines) return code;
   return lines.map((line, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: lines are told apart by their number
-    <Line key={index} line={line} end={index < lines.length - 1 ? "\n" : ""} />
+    <Line key={index} line={line} />
   ));
 }
 
-const Line = memo(({ line, end }: { line: CodeLine; end: string }) => (
-  <>
+const Line = memo(({ line }: { line: CodeLine }) => (
+  <CodeRow>
     <CodeTokens tokens={line} />
-    {end}
-  </>
+  </CodeRow>
 ));
+
+/**
+ * A line as a box of its own: the browser doesn't lay out the lines above again when the code grows.
+ * The break fills an empty line, also in what is copied, and shows nowhere else.
+ */
+export const CodeRow = ({ className, children }: { className?: string; children: ReactNode }) => (
+  <span className={cx("block", className)}>
+    {children}
+    {"\n"}
+  </span>
+);
 
 export function CodeTokens({ tokens }: { tokens: CodeLine }) {
   return tokens.map(({ text, tone }, index) => (

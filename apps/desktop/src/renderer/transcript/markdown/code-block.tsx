@@ -9,7 +9,7 @@ export function CodeBlock({ code, language }: { code: string; language?: string 
   const [state, copy] = useCopy(code);
   return (
     <div className="my-3 overflow-hidden rounded-control bg-panel ring-1 ring-line ring-inset">
-      <div className="flex h-8 items-center justify-between border-line border-b pr-1 pl-3 text-ink-faint text-small">
+      <div className="flex h-8 select-none items-center justify-between border-line border-b pr-1 pl-3 text-ink-faint text-small">
         <span className="truncate font-mono">{language}</span>
         <button
           type="button"

@@ -1,5 +1,6 @@
 import MarkdownIt, { type Env, type Token } from "markdown-it";
 import footnotes from "markdown-it-footnote";
+import { withLastLineClosed } from "./half-written.ts";
 import { taskLists } from "./task-lists.ts";
 import { wwwLinks } from "./www-links.ts";
 
@@ -13,6 +14,7 @@ export interface MarkdownDocument {
 
 export interface MarkdownBlock {
   readonly tokens: readonly Token[];
+  /** Empty for the list of footnotes, which is gathered from the whole text. */
   readonly source: string;
   /** Where the text goes on after the block. */
   readonly end: number;
@@ -30,27 +32,34 @@ const EMPTY: MarkdownDocument = { text: "", blocks: [], hasDefinitions: false };
  * A reply grows word by word, and only its end can still change: its last block, and the one before
  * that a half-written line may turn out to continue.
  */
-export function readMarkdown(text: string, before: MarkdownDocument = EMPTY): MarkdownDocument {
-  if (text === before.text) return before;
+export function readMarkdown(
+  text: string,
+  before: MarkdownDocument = EMPTY,
+  isGrowing = false,
+): MarkdownDocument {
   const isContinued = !before.hasDefinitions && text.startsWith(before.text);
   const settled = isContinued ? before.blocks.slice(0, -2) : [];
-  const rest = parse(text, settled.at(-1)?.end ?? 0);
-  const { blocks, hasDefinitions } = rest.hasDefinitions ? parse(text, 0) : rest;
+  const rest = parse(text, settled.at(-1)?.end ?? 0, isGrowing);
+  const { blocks, hasDefinitions } = rest.hasDefinitions ? parse(text, 0, isGrowing) : rest;
   return {
     text,
     hasDefinitions,
     blocks: (hasDefinitions ? blocks : [...settled, ...blocks]).map((block, index) => {
       const known = before.blocks[index];
-      const mayDiffer = hasDefinitions && block.source.includes("[");
-      return known && known.source === block.source && !mayDiffer ? known : block;
+      const dependsOnOthers = hasDefinitions && /\[|^$/.test(block.source);
+      return known && known.source === block.source && !dependsOnOthers ? known : block;
     }),
   };
 }
 
-function parse(text: string, start: number): Omit<MarkdownDocument, "text"> {
+function parse(text: string, start: number, isGrowing: boolean): Omit<MarkdownDocument, "text"> {
   const env: Env = {};
-  const rest = text.slice(start);
-  const tokens = parser.parse(rest, env);
+  let rest = text.slice(start);
+  let tokens = parser.parse(rest, env);
+  if (isGrowing && tokens.at(-1)?.tag !== "code") {
+    rest = withLastLineClosed(rest);
+    tokens = parser.parse(rest, env);
+  }
   const lines = lineStarts(rest);
   const blocks: MarkdownBlock[] = [];
   let first = 0;

@@ -4,14 +4,14 @@ import { IconButton } from "../../ui/icon-button.tsx";
 
 export function DownloadableImage({ src, alt = "" }: { src?: string; alt?: string }) {
   return (
-    <span className="group relative my-2 inline-block max-w-full">
+    <span className="group/image relative my-2 inline-block max-w-full">
       <img src={src} alt={alt} className="max-w-full rounded-control" />
       <IconButton
         label="Download image"
         title="Download image"
         tooltip={null}
         onClick={() => src && download(src).catch(() => openWebAddress(src))}
-        className="absolute top-2 right-2 bg-overlay text-ink opacity-0 shadow-popover hover:bg-raised focus-visible:opacity-100 group-hover:opacity-100"
+        className="absolute top-2 right-2 bg-overlay text-ink opacity-0 shadow-popover hover:bg-raised focus-visible:opacity-100 group-hover/image:opacity-100"
       >
         <Download />
       </IconButton>

@@ -1,3 +1,4 @@
+import { Square, SquareCheck } from "lucide-react";
 import type { Token } from "markdown-it";
 import { createElement, Fragment, type MouseEvent, type ReactNode } from "react";
 import { openWebAddress } from "../../lib/web-address.ts";
@@ -38,7 +39,7 @@ const looks: Readonly<Record<string, string>> = {
   ol: "my-2.5 list-decimal pl-6 marker:text-ink-faint",
   li: "my-1 pl-0.5 [&>ol]:my-1 [&>p]:my-1.5 [&>ul]:my-1",
   blockquote: "my-3 border-line-strong border-l-2 pl-3.5 text-ink-muted",
-  th: "border border-line bg-raised px-3 py-1.5 text-left font-semibold",
+  th: "border border-line bg-raised px-3 py-1.5 font-semibold",
   td: "border border-line px-3 py-1.5 align-top",
   strong: "font-semibold",
   em: "italic",
@@ -119,22 +120,20 @@ function leaf(token: Token): ReactNode {
 
 function listItem(isDone: boolean | null, children: readonly ReactNode[]): ReactNode {
   if (isDone === null) return createElement("li", { className: looks.li }, ...children);
+  const Box = isDone ? SquareCheck : Square;
   const box = (
-    <input
-      type="checkbox"
-      checked={isDone}
-      disabled
+    <Box
       aria-label={isDone ? "Done" : "Open"}
-      className="mr-2 -ml-5 size-3 translate-y-px accent-accent"
+      className="mt-[-2px] mr-2 -ml-5 inline size-3.5 text-ink-muted"
     />
   );
   return createElement("li", { className: cx(looks.li, "list-none") }, box, ...children);
 }
 
-function alignment(token: Token): string | undefined {
+function alignment(token: Token): string {
   const style = attribute(token, "style");
   if (style.endsWith("center")) return "text-center";
-  return style.endsWith("right") ? "text-right" : undefined;
+  return style.endsWith("right") ? "text-right" : "text-left";
 }
 
 const attribute = (token: Token, name: string): string => String(token.attrGet(name) ?? "");

@@ -3,16 +3,21 @@ import { cx } from "../../ui/cx.ts";
 import { type MarkdownBlock, type MarkdownDocument, readMarkdown } from "./document.ts";
 import { elementsOf } from "./elements.tsx";
 
-/** Text that an agent wrote. It may grow: only the blocks at its end are drawn again then. */
+interface MarkdownProps {
+  children: string;
+  /** Its last words are still being written. */
+  isGrowing?: boolean;
+  className?: string;
+}
+
+/** Text that an agent wrote. While it grows, only the blocks at its end are drawn again. */
 export const Markdown = memo(function Markdown({
   children: text,
+  isGrowing = false,
   className,
-}: {
-  children: string;
-  className?: string;
-}) {
+}: MarkdownProps) {
   const [read] = useState(createReader);
-  const { blocks } = useMemo(() => read(text), [read, text]);
+  const { blocks } = useMemo(() => read(text, isGrowing), [read, text, isGrowing]);
   return (
     <div
       data-selectable
@@ -31,10 +36,10 @@ export const Markdown = memo(function Markdown({
 
 const Block = memo(({ block }: { block: MarkdownBlock }) => elementsOf(block.tokens));
 
-function createReader(): (text: string) => MarkdownDocument {
+function createReader() {
   let last: MarkdownDocument | undefined;
-  return (text) => {
-    last = readMarkdown(text, last);
+  return (text: string, isGrowing: boolean) => {
+    last = readMarkdown(text, last, isGrowing);
     return last;
   };
 }

@@ -1,3 +1,4 @@
+import { MessageCircleQuestionMark } from "lucide-react";
 import { type FormEvent, useEffect, useState } from "react";
 import type { AnswerAttempt } from "../../chat-state/chat-store/state.ts";
 import { LABEL_CLASS } from "../../lib/section-heading.tsx";
@@ -40,7 +41,13 @@ export function PlainQuestion({ question, options, attempt, onAnswer }: PlainQue
 
   return (
     <div className={CARD}>
-      <p className="whitespace-pre-wrap">❓ {question}</p>
+      <p className="flex gap-2 whitespace-pre-wrap">
+        <MessageCircleQuestionMark
+          className="mt-0.5 size-4 shrink-0 text-accent"
+          aria-hidden="true"
+        />
+        {question}
+      </p>
       {rejected !== null && (
         <Notice
           tone="bad"

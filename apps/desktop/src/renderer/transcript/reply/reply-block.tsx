@@ -22,7 +22,7 @@ type Part<Kind extends ReplyPart["kind"]> = Extract<ReplyPart, { kind: Kind }>;
 export const ReplyBlockView = memo(function ReplyBlockView({ block }: { block: ReplyBlock }) {
   switch (block.kind) {
     case "text":
-      return <Markdown>{block.text}</Markdown>;
+      return <Markdown isGrowing={block.isGrowing ?? false}>{block.text}</Markdown>;
     case "thinking":
       return <Thinking text={block.text} />;
     case "tool":

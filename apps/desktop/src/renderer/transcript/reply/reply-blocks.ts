@@ -108,6 +108,8 @@ export function replyBlocks(events: readonly MobileAgentEvent[], isLive: boolean
     }
   });
 
+  const last = blocks.at(-1);
+  if (isLive && last?.kind === "text") blocks[blocks.length - 1] = { ...last, isGrowing: true };
   for (const [toolCallId, { index, name, input }] of openCalls) {
     const block = blocks[index];
     if (block?.kind === "tool") {

@@ -7,7 +7,8 @@ import type { ToolCall } from "../tools/tool-block.tsx";
 
 /** One thing that a reply shows. */
 export type ReplyPart =
-  | { readonly kind: "text" | "thinking"; readonly text: string }
+  | { readonly kind: "text"; readonly text: string; readonly isGrowing?: boolean }
+  | { readonly kind: "thinking"; readonly text: string }
   | { readonly kind: "tool"; readonly call: ToolCall }
   | {
       readonly kind: "step";

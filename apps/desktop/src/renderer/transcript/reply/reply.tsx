@@ -26,7 +26,7 @@ export function Reply({ events, status }: ReplyProps) {
   if (blocks.length === 0 && !isCancelled && !failsSilently) return null;
 
   return (
-    <div className="group flex flex-col gap-3 [&>[data-tool]+[data-tool]]:-mt-2.5">
+    <div className="group [&>*+*]:mt-3 [&>[data-tool]+[data-tool]]:mt-0.5">
       {blocks.map((block) => (
         <ReplyBlockView key={block.key} block={block} />
       ))}
@@ -42,20 +42,28 @@ export function Reply({ events, status }: ReplyProps) {
           Response cancelled
         </p>
       )}
-      <footer className="-mt-1.5 -ml-1 flex h-6 items-center gap-2">
-        {isLive ? <Spinner className="ml-1 text-ink-muted" /> : <Footer events={events} />}
-      </footer>
+      {isLive ? <Working blocks={blocks} /> : <Footer events={events} />}
     </div>
   );
 }
 
+const FOOTER = "mt-1! flex h-6 items-center gap-1";
+
+/** A step that runs at the end of the reply shows already that it goes on. */
+function Working({ blocks }: { blocks: readonly ReplyBlock[] }) {
+  const last = blocks.at(-1);
+  const showsIt = last && "isLive" in last && last.isLive;
+  return <div className={FOOTER}>{!showsIt && <Spinner className="text-ink-muted" />}</div>;
+}
+
 function Footer({ events }: Pick<ReplyProps, "events">) {
-  const text = useMemo(() => replyText(events), [events]);
+  const [text, tokens] = useMemo(() => [replyText(events), tokenCounts(events)], [events]);
+  if (!text && !tokens) return null;
   return (
-    <>
+    <div className={FOOTER}>
+      <span className="font-mono text-ink-faint text-micro">{tokens}</span>
       {text && <CopyButton text={text} />}
-      <span className="font-mono text-ink-faint text-micro">{tokenCounts(events)}</span>
-    </>
+    </div>
   );
 }
 

@@ -1,6 +1,6 @@
 import { useMemo } from "react";
 import { cx } from "../../ui/cx.ts";
-import { CodeTokens } from "../code/code-text.tsx";
+import { CodeRow, CodeTokens } from "../code/code-text.tsx";
 import { sliceTokens } from "../code/highlight.ts";
 import { detectLanguage } from "../code/languages.ts";
 import { type DiffLine, type DiffLineKind, diffLines } from "./diff-lines.ts";
@@ -30,13 +30,13 @@ export function DiffView({ diff, path }: { diff: string; path?: string | undefin
     [diff, path],
   );
   return (
-    <pre className="max-h-96 overflow-auto font-mono text-small leading-5">
+    <pre className="-mx-2.5 max-h-96 overflow-auto font-mono text-small leading-5">
       <div className="w-max min-w-full">
         {lines.map((line, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: lines are told apart by their place
-          <div key={index} className={cx("min-h-5 px-2", rows[line.kind])}>
+          <CodeRow key={index} className={cx("px-2.5", rows[line.kind])}>
             {line.kind === "separator" ? "⋯" : <LineText {...line} />}
-          </div>
+          </CodeRow>
         ))}
       </div>
     </pre>

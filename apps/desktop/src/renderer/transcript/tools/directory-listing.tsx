@@ -1,3 +1,6 @@
+import { File, Folder } from "lucide-react";
+import { cx } from "../../ui/cx.ts";
+
 export function DirectoryListing({ content }: { content: string }) {
   const names = content
     .split("\n")
@@ -7,10 +10,14 @@ export function DirectoryListing({ content }: { content: string }) {
     <ul className="max-h-64 overflow-y-auto font-mono text-small leading-5">
       {names.map((name, index) => {
         const isFolder = name.endsWith("/");
+        const Mark = isFolder ? Folder : File;
         return (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a tool may name a file twice
-          <li key={index} className={isFolder ? "text-accent" : "text-ink-muted"}>
-            <span className="mr-2 select-none text-micro">{isFolder ? "📁" : "📄"}</span>
+          <li
+            // biome-ignore lint/suspicious/noArrayIndexKey: a tool may name a file twice
+            key={index}
+            className={cx("flex items-center gap-2", isFolder ? "text-accent" : "text-ink-muted")}
+          >
+            <Mark className="size-3.5 shrink-0" aria-hidden="true" />
             {name}
           </li>
         );

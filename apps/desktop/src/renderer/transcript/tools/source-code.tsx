@@ -1,5 +1,5 @@
 import { useMemo } from "react";
-import { CodeTokens } from "../code/code-text.tsx";
+import { CodeRow, CodeTokens } from "../code/code-text.tsx";
 import { highlight } from "../code/highlight.ts";
 
 /** A file's text whose lines begin with their numbers. */
@@ -15,14 +15,14 @@ export function SourceCode({
     <pre className="max-h-96 overflow-auto font-mono text-small leading-5">
       {lines.map(({ number, tokens }, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: lines are told apart by their place
-        <div key={index} className="min-h-5">
+        <CodeRow key={index}>
           {number !== undefined && (
             <span className="mr-4 inline-block min-w-8 select-none text-right text-ink-faint">
               {number}
             </span>
           )}
           <CodeTokens tokens={tokens} />
-        </div>
+        </CodeRow>
       ))}
     </pre>
   );

@@ -20,7 +20,10 @@ interface ToolResultProps {
 
 /** What a finished call gave, in the view that suits it. */
 export function ToolResult({ name, input, result, isError, details }: ToolResultProps) {
-  if (isError) return <p className="whitespace-pre-wrap text-bad text-small">{result}</p>;
+  if (isError)
+    return (
+      <p className="wrap-anywhere whitespace-pre-wrap font-mono text-bad text-small">{result}</p>
+    );
   if (result.trim() === "") return <p className="text-ink-faint text-small italic">No output</p>;
 
   const inputPath = pathIn(input);
@@ -50,7 +53,9 @@ export function ToolResult({ name, input, result, isError, details }: ToolResult
     );
   }
   if (fitsInline(content)) {
-    return <p className="whitespace-pre-wrap font-mono text-good text-small">{content}</p>;
+    return (
+      <p className="wrap-anywhere whitespace-pre-wrap font-mono text-good text-small">{content}</p>
+    );
   }
   return (
     <>

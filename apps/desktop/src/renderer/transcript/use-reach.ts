@@ -1,34 +1,33 @@
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
 import { flushSync } from "react-dom";
+import type { TimelineEntry } from "../chat-state/projection/model.ts";
 
-const FIRST_ROWS = 24;
-const MORE_ROWS = 12;
-/** How far above the visible part rows are put in place before the reader gets there. */
+const FIRST_ENTRIES = 24;
+const MORE_ENTRIES = 12;
+/** How far above the visible part entries are put in place before the reader gets there. */
 const REACH = "1500px";
 
-interface Row {
-  readonly key: string;
-}
-
 /**
- * A long conversation opens with its newest rows. The older ones follow as the reader scrolls up,
+ * A long conversation opens with its newest entries. The older ones follow as the reader scrolls up,
  * and stay from then on: what was opened or typed in them is not lost.
+ *
+ * Answers where the entries in reach begin, and a ref for an element right above them.
  */
-export function useRowsInReach<T extends Row>(
-  rows: readonly T[],
+export function useReach(
+  timeline: readonly TimelineEntry[],
   scrollContainer: RefObject<HTMLElement | null>,
-): { readonly inReach: readonly T[]; readonly edge: RefObject<HTMLDivElement | null> } {
+): readonly [start: number, edge: RefObject<HTMLDivElement | null>] {
   const edge = useRef<HTMLDivElement>(null);
   const [oldest, setOldest] = useState<string>();
-  const known = rows.findIndex(({ key }) => key === oldest);
-  const start = known < 0 ? Math.max(0, rows.length - FIRST_ROWS) : known;
-  const first = rows[start]?.key;
-  if (known < 0 && first !== oldest) setOldest(first);
+  const known = timeline.findIndex((entry) => idOf(entry) === oldest);
+  const start = known < 0 ? Math.max(0, timeline.length - FIRST_ENTRIES) : known;
+  const first = idOf(timeline[start]);
+  if (first !== oldest) setOldest(first);
 
   const addOlder = useEffectEvent((container: HTMLElement) => {
     const row = edge.current?.nextElementSibling;
     const top = row?.getBoundingClientRect().top ?? 0;
-    flushSync(() => setOldest(rows[Math.max(0, start - MORE_ROWS)]?.key));
+    flushSync(() => setOldest(idOf(timeline[Math.max(0, start - MORE_ENTRIES)])));
     // The browser keeps the visible rows in their place by itself, except at the very top.
     if (container.scrollTop > 0 || !row) return;
     container.scrollTop += row.getBoundingClientRect().top - top;
@@ -48,5 +47,10 @@ export function useRowsInReach<T extends Row>(
     return () => observer.disconnect();
   }, [hasOlder, first, scrollContainer]);
 
-  return { inReach: rows.slice(start), edge };
+  return [start, edge];
+}
+
+function idOf(entry: TimelineEntry | undefined): string | undefined {
+  if (entry?.kind === "input") return entry.inputId;
+  return entry?.kind === "message" ? entry.messageId : entry?.assistantMessageId;
 }
