@@ -99,29 +99,30 @@ test("questions are answered once", async () => {
 test("text and images wait in their chat, and the limits of images are explained", async () => {
   const app = await startChat();
   const { page } = app;
-  const image = (bytes: number, mimeType = "image/png") => ({
-    name: "image",
-    mimeType,
-    buffer: Buffer.alloc(bytes),
-  });
-  const attach = (...files: ReturnType<typeof image>[]) =>
-    page.getByLabel("Attach images").setInputFiles(files);
+  const drop = async (...files: { size: number; type: string }[]) => {
+    const dataTransfer = await page.evaluateHandle((files) => {
+      const data = new DataTransfer();
+      for (const { size, type } of files) {
+        data.items.add(new File([new Uint8Array(size)], "image", { type }));
+      }
+      return data;
+    }, files);
+    await messageBox(app).dispatchEvent("drop", { dataTransfer });
+  };
+  const image = { size: 10, type: "image/png" };
   await send(app, "First");
   await endOfReply(app);
   await messageBox(app).fill("half a thought");
-  await attach(image(10), image(10));
+  await drop(image, image);
 
   await page.getByRole("button", { name: "New conversation" }).click();
   await page.keyboard.press("Enter");
   await expect.poll(() => messageBox(app).inputValue()).toBe("");
-  for (const [file, problem] of [
-    [image(10, "image/svg+xml"), "Unsupported image type. Use PNG, JPG, GIF, or WebP."],
-    [image(5 * 1024 * 1024 + 1), "Image must be under 5MB."],
-  ] as const) {
-    await attach(file);
-    await page.getByRole("alert").getByText(problem).waitFor();
-  }
-  await attach(...Array.from({ length: 11 }, () => image(10)));
+  await drop({ ...image, type: "image/svg+xml" });
+  await page.getByText("Unsupported image type. Use PNG, JPG, GIF, or WebP.").waitFor();
+  await drop({ ...image, size: 5 * 1024 * 1024 + 1 });
+  await page.getByText("Image must be under 5MB.").waitFor();
+  await drop(...Array.from({ length: 11 }, () => image));
   await page.getByText("Maximum 10 images per message.").waitFor();
 
   // Another screen, and back again.
