@@ -1,6 +1,7 @@
 import type { ProviderOAuthCredential, RuntimePlugins } from "../../../shared/models.ts";
 import { isAiProviderCredentialKey } from "../../../shared/provider-credentials.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management-client.ts";
+import { readProviderCatalog } from "../../hq-connection/provider-catalog.ts";
 
 type CredentialHq = Pick<GatewayManagementClient, "setCredential"> & {
   runtimePlugins(): Promise<Pick<RuntimePlugins, "providers">>;
@@ -14,13 +15,7 @@ export async function saveCredential(
   markSetupCompleted: () => Promise<void>,
 ): Promise<void> {
   await hq.setCredential(key, value);
-  const providers = await hq.runtimePlugins().then(
-    (runtime) => runtime.providers,
-    (error) => {
-      console.error("[setup] could not read the HQ provider catalog:", error);
-      return [];
-    },
-  );
+  const providers = await readProviderCatalog(hq);
   if (isAiProviderCredentialKey(key, providers)) await markSetupCompleted();
 }
 
