@@ -9,8 +9,14 @@ import { join } from "node:path";
  * runs another one inside a session of its own that has both; the session ends with it.
  */
 export function withKeyringSession(command: string, args: readonly string[]): [string, string[]] {
+  // The keychain joins the bus a little after its command has ended. Someone who asks for it before
+  // would make the bus start another one, which is locked.
+  const hasJoined =
+    "dbus-send --session --print-reply --dest=org.freedesktop.DBus / " +
+    "org.freedesktop.DBus.NameHasOwner string:org.freedesktop.secrets | grep -q true";
   const unlockThenRun =
-    'echo | gnome-keyring-daemon --unlock --components=secrets >/dev/null && exec "$0" "$@" 2>&3 3>&-';
+    "echo | gnome-keyring-daemon --unlock --components=secrets >/dev/null && " +
+    `until ${hasJoined}; do sleep 0.05; done; exec "$0" "$@" 2>&3 3>&-`;
   // The bus tells of its own business on the error stream; the command keeps the real one.
   const quietBus = 'exec dbus-run-session -- sh -c "$0" "$@" 3>&2 2>/dev/null';
   return ["sh", ["-c", quietBus, unlockThenRun, command, ...args]];

@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { afterAll, test as base, beforeAll, describe, expect, vi } from "vitest";
 import { startKeyringSession } from "../../../../../../tools/system/keyring-session.ts";
 import { writeDesktopState } from "../data-home/desktop-state.ts";
+import type { KeychainStore } from "../keychain/keychain-store.ts";
 import { KeychainTimeoutError } from "../keychain/keychain-timeout.ts";
 import { defaultProcessKiller } from "../process/signals.ts";
 import { defaultProcessSpawner, type Spawner } from "../process/spawner.ts";
@@ -14,10 +15,12 @@ import {
   HQ_VERSION,
   type TestInstallation,
 } from "../testing/test-installation.ts";
+import { HqOperationStoppedError } from "./operation.ts";
 import { describeHqStartError } from "./start-error.ts";
 
 let stopKeyring: () => Promise<void>;
 beforeAll(async () => {
+  vi.spyOn(console, "warn").mockReturnValue();
   stopKeyring = await startKeyringSession();
 });
 afterAll(() => stopKeyring());
@@ -180,6 +183,28 @@ test("a stop ends a start that is under way, and a later start works", async ({ 
   await supervisor.ensureRunning();
   expect(ended).not.toContain((await app.running()).pid);
   expect(onHqExited).not.toHaveBeenCalled();
+});
+
+test("no HQ starts after a stop, wherever the start was", async ({ install }) => {
+  const steps = ["getGatewayToken", "getChatToken", "setGatewayToken", "setChatToken"] as const;
+  await Promise.all(
+    steps.map(async (step) => {
+      const app = install();
+      const spawn = vi.fn(defaultProcessSpawner);
+      const stopped = Promise.withResolvers<void>();
+      const keychain = {
+        ...app.keychain,
+        async [step](...args: [string, string]) {
+          supervisor.stop().then(stopped.resolve, stopped.reject);
+          return app.keychain[step](...args);
+        },
+      } as KeychainStore;
+      const supervisor = app.launch({ keychain, spawn });
+      await expect(supervisor.ensureRunning()).rejects.toThrow(HqOperationStoppedError);
+      await stopped.promise;
+      expect(spawn).not.toHaveBeenCalled();
+    }),
+  );
 });
 
 test("a stop reaches an HQ that lost its records", async ({ install }) => {
