@@ -64,9 +64,9 @@ export function humanMessage(error: unknown): string {
   const known = CODE_MESSAGES.get(errorCode(error));
   if (known) return known;
   if (isBrowserTimeout(error)) return ACCOUNT_MESSAGES.ssoTimeout;
-  if (error instanceof TypeError && /fetch|network/i.test(error.message)) {
-    return ACCOUNT_MESSAGES.network;
-  }
+  // Offline, the SDK's calls seem to succeed, and the next one fails with words for programmers.
+  const isUnsent = error instanceof TypeError && /fetch|network/i.test(error.message);
+  if (isUnsent || navigator.onLine === false) return ACCOUNT_MESSAGES.network;
   const text = detail(error, "longMessage");
   return typeof text === "string" && text !== "" ? text : ACCOUNT_MESSAGES.generic;
 }
