@@ -63,7 +63,13 @@ function OpenTranscript({ chat, projection }: OpenTranscriptProps) {
   const stopStep = useCallback(() => useChatStore.getState().cancelStep(ref), [ref]);
 
   return (
-    <div ref={scroller} className="min-h-24 flex-1 overflow-y-auto px-4">
+    <section
+      ref={scroller}
+      aria-label="Conversation"
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keyboard
+      tabIndex={0}
+      className="min-h-24 flex-1 overflow-y-auto px-4 focus-visible:-outline-offset-2"
+    >
       <div ref={content} className={`${CHAT_COLUMN_CLASS} pb-6`}>
         <ChatHistory
           nextCursor={projection.nextCursor}
@@ -81,7 +87,7 @@ function OpenTranscript({ chat, projection }: OpenTranscriptProps) {
           />
         </ChatHistory>
       </div>
-    </div>
+    </section>
   );
 }
 
