@@ -1,17 +1,54 @@
+import { readFile } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { startApp } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
+import { nameHq, signUp } from "./support/first-run.ts";
 
-test("from an empty home to the first answer", async () => {
+test("from an empty home to the first answer; the next start asks nothing", async () => {
   const cloud = await startTestCloud();
-  const { page, home, output } = await startApp({ env: cloud.applicationEnv });
-  await page.getByLabel("Email address").fill("ada@example.test");
+  const first = await startApp({ env: cloud.applicationEnv });
+  const { page, home } = first;
+  await signUp(page, cloud);
+  await nameHq(page, "Attic Mac");
+  await page.getByRole("button", { name: "Continue with Anthropic" }).click();
+  await page.getByLabel("API key").fill("sk-ant-secret");
   await page.keyboard.press("Enter");
-  await page.getByRole("heading", { name: "Check your email" }).waitFor();
-  await page.keyboard.type(await cloud.mailedCode());
-  await page.getByLabel("Password", { exact: true }).fill("long enough");
+  await page.getByRole("heading", { name: "You are all set" }).waitFor();
   await page.keyboard.press("Enter");
-  await page.waitForTimeout(4000);
-  await page.screenshot({ path: "/tmp/gallery/r1.png" });
-  console.log(output());
+  await page.getByRole("textbox", { name: "Message" }).fill("Hello");
+  await page.keyboard.press("Enter");
+  await page.getByText("You wrote: “Hello”.").waitFor();
+
+  expect(JSON.parse(await readFile(join(home.data, "settings.json"), "utf8"))).toMatchObject({
+    accountEmail: "ada@example.test",
+    setupCompletedAt: expect.any(String),
+  });
+  expect(await first.api.hqLabel()).toBe("Attic Mac");
+
+  await first.end();
+  const second = await startApp({ home, env: cloud.applicationEnv });
+  await second.page.getByRole("navigation", { name: "Main" }).waitFor();
+  expect(await second.api.controlPlaneStatus()).toMatchObject({ signedIn: true, enrolled: true });
+});
+
+test("another program on the HQ's port is named, and the set-up goes on without it", async () => {
+  const other = createServer().listen(0, "127.0.0.1");
+  await new Promise((resolve) => other.once("listening", resolve));
+  const { port } = other.address() as AddressInfo;
+  const cloud = await startTestCloud();
+  const { page } = await startApp({
+    env: { ...cloud.applicationEnv, KM_GATEWAY_CHANNEL_PORT: String(port) },
+  });
+  await signUp(page, cloud);
+  await page.getByRole("heading", { name: "Your HQ did not start" }).waitFor();
+  expect(await page.getByRole("alert").textContent()).toBe(
+    `Reason: Another program uses port ${port} on this Mac.`,
+  );
+
+  await new Promise((resolve) => other.close(resolve));
+  await page.getByRole("button", { name: "Try again" }).click();
+  await page.getByRole("heading", { name: "Your HQ is ready" }).waitFor();
 });
