@@ -11,8 +11,6 @@ interface AccountAnswer {
   };
 }
 
-export type AccountClient = ReturnType<typeof createAccountClient>;
-
 /**
  * Speaks as the authentication SDK does: forms, and the token from the first answer. The service may
  * move to another port meanwhile.
