@@ -11,15 +11,15 @@ test("the window opens and can be minimised, restored and closed", async () => {
     bounds: { width: 1200, height: 800 },
   });
   await control.minimizeWindow();
-  expect(await window()).toMatchObject({ minimized: true });
+  await expect.poll(window).toMatchObject({ minimized: true });
   await control.restoreWindow();
-  expect(await window()).toMatchObject({ minimized: false });
+  await expect.poll(window).toMatchObject({ minimized: false });
 });
 
 test("a web link opens in the system's browser and the page stays", async () => {
   const { page, control } = await startApp();
-  const address = page.url();
   await page.evaluate(() => {
+    Object.assign(window, { stayed: true });
     window.open("https://example.com/new");
     window.open("ftp://example.com/");
     location.href = "https://example.com/instead";
@@ -32,7 +32,7 @@ test("a web link opens in the system's browser and the page stays", async () => 
         target,
       })),
     );
-  expect(page.url()).toBe(address);
+  expect(await page.evaluate(() => "stayed" in window)).toBe(true);
   expect(await control.windows()).toHaveLength(1);
 });
 
