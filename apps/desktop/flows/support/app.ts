@@ -46,6 +46,8 @@ export interface RunningApp {
   output(): string;
   /** The exit code, once it has ended. */
   readonly exited: Promise<number | null>;
+  /** Ends it at once, as a power cut would; its HQ lives on. */
+  end(): Promise<void>;
 }
 
 /** Starts the built application for one test, and ends it and its HQ with the test. */
@@ -62,7 +64,7 @@ export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
   return { ...started, control, page, api: bridgeOf(page) };
 }
 
-export type AppProcess = Pick<RunningApp, "home" | "output" | "exited"> & {
+export type AppProcess = Pick<RunningApp, "home" | "output" | "exited" | "end"> & {
   readonly controlSocket: string;
 };
 
@@ -91,9 +93,12 @@ export async function startAppProcess(options: AppOptions = {}): Promise<AppProc
     },
   });
   const exited = once(app, "exit").then(([code]) => code as number | null);
-  onTestFinished(async () => {
+  const end = async () => {
     endGroup(app);
     await exited;
+  };
+  onTestFinished(async () => {
+    await end();
     await endHqs(home.data);
   });
 
@@ -103,7 +108,7 @@ export async function startAppProcess(options: AppOptions = {}): Promise<AppProc
       output += text;
     });
   }
-  return { home, controlSocket, exited, output: () => output };
+  return { home, controlSocket, exited, end, output: () => output };
 }
 
 async function newHome(): Promise<AppHome> {
