@@ -3,9 +3,11 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { createAccountClient } from "../../../tools/cloud/src/testing/account-client.ts";
+import { createControlPlaneClient } from "../src/main/account/control-plane-client.ts";
 import { startApp } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
-import { nameHq, signUp } from "./support/first-run.ts";
+import { nameHq, signIn, signUp } from "./support/first-run.ts";
 
 test("from an empty home to the first answer; the next start asks nothing", async () => {
   const cloud = await startTestCloud();
@@ -50,5 +52,37 @@ test("another program on the HQ's port is named, and the set-up goes on without 
 
   await new Promise((resolve) => other.close(resolve));
   await page.getByRole("button", { name: "Try again" }).click();
+  await page.getByRole("heading", { name: "Your HQ is ready" }).waitFor();
+});
+
+test("an interrupted set-up goes on where it stopped, and can be finished later", async () => {
+  const { applicationEnv: env, ...cloud } = await startTestCloud();
+  const interrupted = await startApp({ env });
+  await signUp(interrupted.page, cloud);
+  await nameHq(interrupted.page, "Attic Mac");
+  await interrupted.end();
+
+  const { page, home } = await startApp({ home: interrupted.home, env });
+  await page.getByRole("button", { name: "Do this later" }).click();
+  await page.getByText("Not connected").waitFor();
+  await expect
+    .poll(() => readFile(join(home.data, "settings.json"), "utf8"))
+    .toContain("setupCompletedAt");
+});
+
+test("another computer joins the account when its phone allows it", async () => {
+  const cloud = await startTestCloud();
+  const account = await createAccountClient(() => cloud.accountUrl).signUp("ada@example.test");
+  const controlPlane = createControlPlaneClient(cloud.controlPlaneUrl, async () => account.bearer);
+  await controlPlane.createGateway({ gatewayId: "7c9e6679-attic", publicKey: "key" });
+  await cloud.operate("POST", "/signers", { email: "ada@example.test" });
+
+  const { page } = await startApp({ env: cloud.applicationEnv });
+  await signIn(page, cloud);
+  await page.getByRole("heading", { name: "Your account already has an HQ" }).waitFor();
+  await page.getByRole("button", { name: "Set up a new HQ on this Mac" }).click();
+  await page.getByAltText("Approval QR code for your trusted phone").waitFor();
+  const { approvals } = await (await cloud.operate("GET", "")).json();
+  await cloud.operate("POST", `/approvals/${approvals[0].id}`, { decision: "approved" });
   await page.getByRole("heading", { name: "Your HQ is ready" }).waitFor();
 });
