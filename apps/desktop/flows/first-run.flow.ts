@@ -2,12 +2,15 @@ import { readFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { createAccountClient } from "../../../tools/cloud/src/testing/account-client.ts";
 import { createControlPlaneClient } from "../src/main/account/control-plane-client.ts";
 import { startApp } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
 import { nameHq, signIn, signUp } from "./support/first-run.ts";
+
+// From an empty home to an HQ, which is more than one start takes.
+vi.setConfig({ testTimeout: 120_000 });
 
 test("from an empty home to the first answer; the next start asks nothing", async () => {
   const cloud = await startTestCloud();
@@ -34,6 +37,9 @@ test("from an empty home to the first answer; the next start asks nothing", asyn
   const second = await startApp({ home, env: cloud.applicationEnv });
   await second.page.getByRole("navigation", { name: "Main" }).waitFor();
   expect(await second.api.controlPlaneStatus()).toMatchObject({ signedIn: true, enrolled: true });
+  // Whom the service sends to sign in again, but who is signed in, is back at once.
+  await second.page.evaluate("location.hash = '/account'");
+  await second.page.waitForURL(/#\/chat/);
 });
 
 test("another program on the HQ's port is named, and the set-up goes on without it", async () => {
