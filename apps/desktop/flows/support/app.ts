@@ -42,6 +42,7 @@ export interface RunningApp {
   /** Does what a hand would do at the desktop: tray, menus, boxes, notifications, sleep. */
   readonly control: Control;
   readonly home: AppHome;
+  readonly controlSocket: string;
   /** What it wrote to its console so far. */
   output(): string;
   /** The exit code, once it has ended. */
@@ -52,7 +53,18 @@ export interface RunningApp {
 
 /** Starts the built application for one test, and ends it and its HQ with the test. */
 export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
-  const started = await startAppProcess(options);
+  return openPage(await startAppProcess(options));
+}
+
+/** The application after it has started itself anew. */
+export async function startedAnew(before: RunningApp): Promise<RunningApp> {
+  await before.exited;
+  const app = await openPage(before);
+  onTestFinished(() => app.control.exit(0).catch(() => undefined));
+  return app;
+}
+
+async function openPage(started: AppProcess): Promise<RunningApp> {
   const control = await connectControl(started.controlSocket);
   onTestFinished(() => control.disconnect());
   while ((await control.windows()).length === 0) await sleep(50);
@@ -64,9 +76,7 @@ export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
   return { ...started, control, page, api: bridgeOf(page) };
 }
 
-export type AppProcess = Pick<RunningApp, "home" | "output" | "exited" | "end"> & {
-  readonly controlSocket: string;
-};
+export type AppProcess = Pick<RunningApp, "home" | "output" | "exited" | "end" | "controlSocket">;
 
 /** For a start that may end before it opens a window. */
 export async function startAppProcess(options: AppOptions = {}): Promise<AppProcess> {

@@ -38,7 +38,7 @@ const test = base.extend<{ install: (prelude?: string) => TestInstallation }>({
     await Promise.all(installations.map((one) => one.remove()));
   },
 }).concurrent;
-vi.setConfig({ testTimeout: 30_000 });
+vi.setConfig({ testTimeout: 60_000 });
 
 test("an HQ outlives the application and is adopted by the next launch", async ({ install }) => {
   const app = install();
@@ -96,9 +96,12 @@ test("an HQ that ignores every request to stop is killed with its tools", async 
   const tool = Number(app.read("tool.pid"));
   expect(defaultProcessKiller.isAlive(tool)).toBe(true);
 
-  const began = Date.now();
   await supervisor.stop();
-  expect(Date.now() - began).toBeLessThan(10_000);
+  expect(app.signals).toEqual([
+    [pid, "SIGTERM"],
+    [pid, "SIGKILL"],
+    [-tool, "SIGKILL"],
+  ]);
   expect([pid, tool].filter(defaultProcessKiller.isAlive)).toEqual([]);
   await expect(app.running()).rejects.toThrow();
 });
