@@ -1,15 +1,17 @@
 import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
-import type { HqApproval, HqCreated, HqCreateProgress } from "../../../shared/setup.ts";
+import type { HqApproval, HqCreateProgress } from "../../../shared/setup.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 import { describeHqStartError } from "../supervisor/start-error.ts";
 import { describeRegistrationError } from "./registration-failure.ts";
 
+export type AccountHqs = readonly { readonly gatewayId: string; readonly status: string }[];
+
 export interface CreationStages {
-  readonly hq: HqCreated;
+  readonly hqId: string;
   /** The HQ has a relay identity on this computer. */
   readonly isIssued: boolean;
   /** The account's HQs, removed ones included; null when nobody can tell. */
-  readonly accountHqs: readonly { readonly gatewayId: string; readonly status: string }[] | null;
+  readonly accountHqs: AccountHqs | null;
   readonly start: () => Promise<unknown>;
   readonly register: (onApproval: (approval: HqApproval) => void) => Promise<void>;
   /** Brings the HQ up with its new relay identity. */
@@ -20,10 +22,10 @@ export interface CreationStages {
 export async function runCreationStages(
   stages: CreationStages,
   emit: (progress: HqCreateProgress) => void,
-): Promise<HqCreated> {
-  const { hq, accountHqs } = stages;
+): Promise<void> {
+  const { hqId, accountHqs } = stages;
   const active = (accountHqs ?? []).filter(({ status }) => status === "active");
-  const others = active.filter(({ gatewayId }) => gatewayId !== hq.hqId);
+  const others = active.filter(({ gatewayId }) => gatewayId !== hqId);
   const isRegistered = others.length < active.length;
   assertOwnHq(stages, isRegistered);
 
@@ -53,15 +55,14 @@ export async function runCreationStages(
     throw new Error(describeHqStartError(errorMessage(error)), { cause: error });
   });
   emit({ stage: "relay", state: "done" });
-  return hq;
 }
 
 /** The account and this computer must agree on whose HQ it is. A removed one may register again. */
-function assertOwnHq({ hq, isIssued, accountHqs }: CreationStages, isRegistered: boolean): void {
+function assertOwnHq({ hqId, isIssued, accountHqs }: CreationStages, isRegistered: boolean): void {
   if (isRegistered && !isIssued) throw new Error(HQ_CREATION_FAILURE.idTaken);
   if (isRegistered || !isIssued) return;
   if (!accountHqs) throw new Error(HQ_CREATION_FAILURE.registerFailed);
-  if (!accountHqs.some(({ gatewayId }) => gatewayId === hq.hqId)) {
+  if (!accountHqs.some(({ gatewayId }) => gatewayId === hqId)) {
     throw new Error(HQ_CREATION_FAILURE.otherAccount);
   }
 }
