@@ -66,8 +66,12 @@ test("a second start ends by itself and brings back the window", async () => {
   await expect.poll(() => first.control.windows()).toMatchObject([{ minimized: false }]);
 });
 
-test("a package serves its pages from its own scheme, under one policy", async () => {
-  const { page } = await startApp({ packaged: true, args: ["-psn_0_123"] });
+test("a package serves its pages from its own scheme, under one policy, and starts its HQ", async () => {
+  const { page, api, control } = await startApp({
+    packaged: true,
+    args: ["-psn_0_123"],
+    settings: { setupCompletedAt: "2026-01-01T00:00:00.000Z" },
+  });
   const ask = (path: string) =>
     page.evaluate(async (path) => {
       const answer = await fetch(path);
@@ -88,6 +92,8 @@ test("a package serves its pages from its own scheme, under one policy", async (
     return "ran" in window;
   });
   expect(ranInlineScript).toBe(false);
+  expect(await api.agentsList()).toHaveLength(1);
+  expect(await control.tray()).toMatchObject({ toolTip: expect.stringContaining("orvanta HQ") });
 });
 
 test.each([

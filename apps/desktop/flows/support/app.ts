@@ -1,9 +1,9 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
-import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { delimiter, join } from "node:path";
+import { delimiter, dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { type Control, connectControl } from "@orvanta/chromium-shell/client";
 import { chromium, type Page } from "playwright-core";
@@ -98,7 +98,7 @@ export async function startAppProcess(options: AppOptions = {}): Promise<AppProc
       KM_DATA_DIR: home.data,
       KM_KEYCHAIN_SERVICE: home.keychainService,
       CHROMIUM_SHELL_CONTROL: controlSocket,
-      ...(options.packaged ? { CHROMIUM_SHELL_PACKAGED: repository } : {}),
+      ...(options.packaged ? { CHROMIUM_SHELL_PACKAGED: await packagedResources(home) } : {}),
       ...options.env,
     },
   });
@@ -127,6 +127,22 @@ async function newHome(): Promise<AppHome> {
   const data = join(folder, "data");
   await mkdir(data);
   return { folder, data, keychainService: `orvanta-flow-${randomUUID()}` };
+}
+
+/** What a package ships beside the application: the HQ, its runtime and the tray's icons. */
+async function packagedResources({ folder }: AppHome): Promise<string> {
+  const resources = await mkdtemp(join(folder, "resources-"));
+  const shipped = {
+    "apps/hq": "apps/hq",
+    "runtime/bin/node": "node_modules/.bin/node",
+    tray: "apps/desktop/build/tray",
+  };
+  for (const [name, source] of Object.entries(shipped)) {
+    const path = join(resources, name);
+    await mkdir(dirname(path), { recursive: true });
+    await symlink(join(repository, source), path);
+  }
+  return resources;
 }
 
 function endGroup({ pid }: ChildProcess): void {

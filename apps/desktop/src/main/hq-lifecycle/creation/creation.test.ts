@@ -25,6 +25,9 @@ import { switchToNewHq } from "./new-hq.ts";
 import { describeRegistrationError, onThisComputer } from "./registration-failure.ts";
 import { resetHq } from "./reset-hq.ts";
 
+// These run real HQ processes, several starts after one another.
+vi.setConfig({ testTimeout: 60_000 });
+
 const EMAIL = "ada@example.test";
 
 describe("with the account", () => {
@@ -141,7 +144,7 @@ describe("with the account", () => {
 
     await create();
     expect(await gateways()).toEqual(registered);
-  }, 30_000);
+  });
 
   test("an account with a phone has to approve the HQ", async () => {
     await operate("PATCH", "/switches", { fingerprintForged: true });
@@ -155,14 +158,14 @@ describe("with the account", () => {
       progress.length = 0;
       const created = create();
       created.catch(() => undefined);
-      await vi.waitFor(() => expect(progress.at(-1)?.approval).toBeDefined(), { timeout: 10_000 });
+      await vi.waitFor(() => expect(progress.at(-1)?.approval).toBeDefined(), { timeout: 30_000 });
       await operate("POST", `/approvals/${progress.at(-1)?.approval?.approvalId}`, { decision });
       return created;
     };
     await expect(decide("declined")).rejects.toThrow(HQ_CREATION_FAILURE.approvalDenied);
     await decide("approved");
     expect(await gateways()).toMatchObject([{ status: "active" }]);
-  }, 40_000);
+  });
 
   test("a reset leaves the old folder whole and begins anew with an empty one", async () => {
     const { create, reset, settings, relaunch, supervisor, gate } = await launch();
@@ -186,7 +189,7 @@ describe("with the account", () => {
     expect(activeHqId).not.toBe(hqId);
     expect(await readHqMeta(hqDir(activeHqId))).toMatchObject({ displayName: "Studio" });
     expect(existsSync(join(hqDir(activeHqId), "hq.db"))).toBe(false);
-  }, 40_000);
+  });
 
   test("an account that can't be reached keeps the HQ as it is", async () => {
     const { create, reset, relaunch, gate } = await launch();
@@ -196,7 +199,7 @@ describe("with the account", () => {
     expect(defaultProcessKiller.isAlive((await installation.running()).pid)).toBe(true);
     expect(relaunch).not.toHaveBeenCalled();
     gate.assertHqMayStart();
-  }, 30_000);
+  });
 });
 
 describe("whose HQ it is", () => {
