@@ -16,6 +16,7 @@ import type {
 } from "../../shared/conversations.ts";
 import type { MobileApiError } from "../../shared/hq-error.ts";
 import type { PushToPage } from "../ipc/channel-registry.ts";
+import { quietDelay } from "../lib/timers.ts";
 import {
   ConversationChatSupersededError,
   ConversationReadOnlyError,
@@ -37,6 +38,8 @@ import { ConversationRepositoryOfflineError } from "./conversation-repository.ts
 import { titleConversation, UNTITLED } from "./conversation-titles.ts";
 import { chatConnection, type GatewayEndpoint } from "./endpoint.ts";
 import type { ChatTransportError } from "./wire/chat-errors.ts";
+
+const RESUBSCRIPTION_MS = 5000;
 
 /** A page, by the identity that it keeps over a reload. */
 type Holder = number;
@@ -104,7 +107,14 @@ interface Line {
   readonly failures: Map<string, ChatTransportError>;
   /** The newest subscription under way; commands wait for it. */
   readonly subscribing: Map<string, Promise<void>>;
+  /** Conversations that pages watched before this line, until they subscribe to them on it. */
+  readonly awaited: ReadonlyMap<string, AwaitedPage>;
   readonly dispatches: CommandDispatches;
+}
+
+interface AwaitedPage {
+  readonly subscribed: Promise<void>;
+  readonly end: () => void;
 }
 
 /** What outlives the transports: who watches a conversation, and how often that began anew. */
@@ -189,6 +199,7 @@ export function createChatService(deps: {
     command: (line: Line, conversation: ConversationSummary) => Promise<Frame>,
   ): Promise<Frame> {
     const started = start(ref);
+    await started.line.awaited.get(ref.id)?.subscribed;
     const { conversation } = await settled(ref, started);
     assertCurrent(ref, started);
     try {
@@ -267,6 +278,7 @@ export function createChatService(deps: {
 
     const opening = open();
     line.subscribing.set(ref.id, opening);
+    line.awaited.get(ref.id)?.end();
     try {
       await opening;
     } catch (error) {
@@ -285,6 +297,18 @@ export function createChatService(deps: {
     current?.failures.delete(id);
     current?.dispatches.forget(id);
     current?.transport.closeConversation(id);
+  }
+
+  /** A page that watches a conversation follows to a new line; what it sends on the way waits. */
+  function awaitedPages(): Line["awaited"] {
+    const watched = [...watches].filter(([, { holders }]) => holders.size > 0);
+    return new Map(
+      watched.map(([id]) => {
+        const ended = new AbortController();
+        const subscribed = quietDelay(RESUBSCRIPTION_MS, ended.signal);
+        return [id, { subscribed, end: () => ended.abort() }];
+      }),
+    );
   }
 
   function newLine(endpoint: GatewayEndpoint): Line {
@@ -311,6 +335,7 @@ export function createChatService(deps: {
       open: new Set(),
       failures: new Map(),
       subscribing: new Map(),
+      awaited: awaitedPages(),
       dispatches: createCommandDispatches(),
     };
     return line;
