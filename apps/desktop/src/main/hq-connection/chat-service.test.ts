@@ -109,6 +109,7 @@ describe("a message", () => {
     await subscribe();
     connect();
     const sent = chat.sendMessage(ref, "new turn", "hi");
+    connect();
     const socket = await subscribe();
     expect(await socket.next()).toMatchObject({ type: "message", id: "new turn" });
     socket.send(accepted("new turn"));

@@ -193,15 +193,29 @@ export function createChatService(deps: {
     }
   }
 
+  /** As long as nothing has gone out, a command may move on to the line that replaces its own. */
+  async function ready(ref: ConversationRef) {
+    const { lifecycle } = watchOf(ref);
+    for (;;) {
+      const started = start(ref);
+      try {
+        await started.line.awaited.get(ref.id)?.subscribed;
+        const { conversation } = await settled(ref, started);
+        assertCurrent(ref, started);
+        return { conversation, started };
+      } catch (error) {
+        const isReplaced = started.line !== current && lifecycle === watchOf(ref).lifecycle;
+        if (!isReplaced) throw error;
+      }
+    }
+  }
+
   /** Runs a command on the line it started on; if that changed, no outcome counts. */
   async function acknowledged<Frame>(
     ref: ConversationRef,
     command: (line: Line, conversation: ConversationSummary) => Promise<Frame>,
   ): Promise<Frame> {
-    const started = start(ref);
-    await started.line.awaited.get(ref.id)?.subscribed;
-    const { conversation } = await settled(ref, started);
-    assertCurrent(ref, started);
+    const { conversation, started } = await ready(ref);
     try {
       return await command(started.line, conversation);
     } finally {
@@ -344,7 +358,9 @@ export function createChatService(deps: {
   function disconnect(): void {
     const ended = current;
     current = undefined;
-    if (ended) undelivered = ended.transport.closeAll();
+    if (!ended) return;
+    undelivered = ended.transport.closeAll();
+    for (const { end } of ended.awaited.values()) end();
   }
 
   function inBackground(task: Promise<void>): void {
