@@ -19,7 +19,9 @@ const messageBox = ({ page }: RunningApp) => page.getByRole("textbox", { name: "
 const conversation = ({ page }: RunningApp) => page.getByRole("region", { name: "Conversation" });
 const queue = ({ page }: RunningApp) => page.getByRole("region", { name: "Follow Up queue" });
 
+/** Once the message before is on its way. */
 async function send(app: RunningApp, text: string): Promise<void> {
+  await expect.poll(() => messageBox(app).inputValue()).toBe("");
   await messageBox(app).fill(text);
   await messageBox(app).press("Enter");
 }
@@ -91,7 +93,7 @@ test("questions are answered once", async () => {
     expect(await card.getByRole("button", { name: "Submit" }).count()).toBe(0);
   };
   await isAnswered();
-  await endOfReply(app);
+  await card.getByText("Thank you. I go on with this:").waitFor();
   await app.page.reload();
   await isAnswered();
 });
