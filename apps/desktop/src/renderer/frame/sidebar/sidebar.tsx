@@ -23,6 +23,8 @@ export function Sidebar() {
   const health = useHqHealth();
   const column = useRef<HTMLDivElement>(null);
   const hasNeedsYou = useHasScreen("/needs-you");
+  const hasOffice = useHasScreen("/office");
+  const hasSettings = useHasScreen("/settings");
 
   return (
     <section
@@ -46,18 +48,24 @@ export function Sidebar() {
       <nav aria-label="Main" className="flex min-h-0 flex-1 flex-col overflow-y-auto pb-2">
         {hasNeedsYou && <NeedsYouRow collapsed={collapsed} />}
         <AgentNav collapsed={collapsed} />
-        <div className="mx-3 my-2 h-px shrink-0 bg-line" />
-        <NavLink to="/office" label="Office" icon={<Building2 />} collapsed={collapsed} beta />
-      </nav>
-      <footer
-        className={cx(
-          "flex shrink-0 items-center border-line border-t py-2",
-          collapsed ? "flex-col gap-1" : "justify-between pr-2",
+        {hasOffice && (
+          <>
+            <div className="mx-3 my-2 h-px shrink-0 bg-line" />
+            <NavLink to="/office" label="Office" icon={<Building2 />} collapsed={collapsed} beta />
+          </>
         )}
-      >
-        <NavLink to="/settings" label="Settings" icon={<Settings />} collapsed={collapsed} />
-        <CollapseButton />
-      </footer>
+      </nav>
+      {hasSettings && (
+        <footer
+          className={cx(
+            "flex shrink-0 items-center border-line border-t py-2",
+            collapsed ? "flex-col gap-1" : "justify-between pr-2",
+          )}
+        >
+          <NavLink to="/settings" label="Settings" icon={<Settings />} collapsed={collapsed} />
+          <CollapseButton />
+        </footer>
+      )}
       {!collapsed && <ResizeHandle column={column} width={width} maxWidth={maxWidth} />}
     </section>
   );

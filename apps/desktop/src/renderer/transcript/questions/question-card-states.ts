@@ -20,11 +20,14 @@ export interface QuestionCardControls {
   skip(): void;
 }
 
+/** What a card reads of a message. */
+type QuestionRow = Pick<ConversationMessage, "role" | "origin" | "content">;
+
 export const PENDING: QuestionCardState = { kind: "pending" };
 
 /** What has become of each question card of a conversation, from its messages in their order. */
 export function questionCardStates(
-  messages: readonly ConversationMessage[],
+  messages: readonly QuestionRow[],
 ): Pick<QuestionCardControls, "stateFor"> {
   const states = new Map<string, QuestionCardState>();
   messages.forEach(({ content }, index) => {
@@ -37,7 +40,7 @@ export function questionCardStates(
 
 /** One card by itself, for a place that shows no conversation around it. */
 export function findQuestionCard(
-  messages: readonly ConversationMessage[],
+  messages: readonly QuestionRow[],
   toolCallId: string,
 ): { questions: readonly QuestionCardQuestion[]; state: QuestionCardState } | null {
   const call = messages
@@ -64,7 +67,7 @@ const questionCallsIn = memoByIdentity((events: readonly MobileAgentEvent[]) =>
   ),
 );
 
-const laterUserRows = (messages: readonly ConversationMessage[], from: number): LaterUserRow[] =>
+const laterUserRows = (messages: readonly QuestionRow[], from: number): LaterUserRow[] =>
   messages.slice(from).flatMap(({ role, origin, content }) =>
     role === "user" && content.type === "user"
       ? [
