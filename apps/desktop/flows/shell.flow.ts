@@ -46,6 +46,10 @@ test("the shell works by keyboard and has its names", async () => {
   await page.keyboard.press("Control+/");
   await sheet.waitFor({ state: "hidden" });
 
+  await page.keyboard.press("Control+n");
+  await page.getByRole("dialog", { name: "Select agent" }).waitFor();
+  await page.keyboard.press("Escape");
+
   await page.keyboard.press("Control+b");
   await page.getByRole("button", { name: "Expand sidebar" }).first().waitFor();
   expect(await seriousFaults(page)).toEqual([]);

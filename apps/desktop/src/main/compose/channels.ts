@@ -10,6 +10,7 @@ import { registerDeviceChannels } from "../ipc/device-channels.ts";
 import { registerHqChannels } from "../ipc/hq-channels.ts";
 import { registerLocalHqChannels } from "../ipc/local-hq-channels.ts";
 import { registerLogChannels } from "../ipc/log-channels.ts";
+import { registerOwnHqChannels } from "../ipc/own-hq-channels.ts";
 import { registerProviderSignInChannels } from "../ipc/provider-sign-in-channels.ts";
 import { registerQuitChannels } from "../ipc/quit-channels.ts";
 import { registerSettingsChannels } from "../ipc/settings-channels.ts";
@@ -24,6 +25,7 @@ import type { ControlPlane } from "./control-plane.ts";
 import type { DataHome } from "./data-home.ts";
 import type { HqWatch } from "./hq-watch.ts";
 import type { LocalHqServices } from "./local-hq.ts";
+import type { OwnHqServices } from "./own-hq.ts";
 import type { QuitServices } from "./quit.ts";
 import type { SetupServices } from "./setup.ts";
 
@@ -36,6 +38,7 @@ export function openChannels(deps: {
   account: AccountServices;
   watch: HqWatch;
   setup: SetupServices;
+  ownHq: OwnHqServices;
   tray: TrayService;
   quit: QuitServices;
   mainWindow: MainWindow;
@@ -94,6 +97,14 @@ export function openChannels(deps: {
       }),
   });
   registerSetupChannels(channels, { ...setup, markCompleted: markSetupCompleted });
+  registerOwnHqChannels(channels, {
+    ...localHq,
+    ...deps.ownHq,
+    hqId: folder.hqId,
+    settings,
+    restartHq: localHq.hq.restart,
+    refreshChat: watch.refreshChat,
+  });
   registerProviderSignInChannels(channels, {
     services: readProviderServices(process.env),
     openBrowser: (address) => shell.openExternal(address),

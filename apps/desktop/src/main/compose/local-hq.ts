@@ -37,6 +37,10 @@ export async function superviseLocalHq(deps: {
 
   const keychain = createKeychainStore();
   const secretStore = createSecretStoreLock();
+  secretStore.onLock((reason) => {
+    console.warn(`[km] secure store locked (${reason})`);
+    push(bridge.onSetupChanged);
+  });
   const gate = createStartGate(secretStore);
   const isActive = async () => (await settings.get()).gatewayConnection?.mode !== "relay";
 

@@ -12,7 +12,8 @@ import type { MainWindow } from "../window/main-window.ts";
 import type { DataHome } from "./data-home.ts";
 import type { LocalHqServices } from "./local-hq.ts";
 
-const SYSTEM_END_MS = 10_000;
+/** How long a quit that something else announced may take to begin. */
+const ANNOUNCED_QUIT_MS = 10_000;
 
 export type QuitServices = ReturnType<typeof createQuitServices>;
 
@@ -64,9 +65,9 @@ export function createQuitServices(deps: {
     if (flow.isQuitting()) inBackground(cleanUp(), "[km] quit clean-up failed:");
   });
 
-  const allowSystemEnd = () => flow.allowQuitFor(SYSTEM_END_MS);
+  const allowSystemEnd = () => flow.allowQuitFor(ANNOUNCED_QUIT_MS);
   powerMonitor.on("shutdown", allowSystemEnd);
-  autoUpdater.on("before-quit-for-update", flow.allowQuit);
+  autoUpdater.on("before-quit-for-update", allowSystemEnd);
 
   return { flow, closeAsk, allowSystemEnd };
 }

@@ -13,6 +13,7 @@ import { connectControlPlane } from "./control-plane.ts";
 import { openDataHome } from "./data-home.ts";
 import { watchHq } from "./hq-watch.ts";
 import { superviseLocalHq } from "./local-hq.ts";
+import { createOwnHqServices } from "./own-hq.ts";
 import { createQuitServices } from "./quit.ts";
 import { createSetupServices } from "./setup.ts";
 import { createDesktopTray } from "./tray.ts";
@@ -77,6 +78,16 @@ export async function composeServices(deps: {
       await connection.close();
     },
   });
+  const ownHq = createOwnHqServices({
+    home,
+    localHq,
+    account,
+    setup,
+    watch,
+    quit,
+    mainWindow,
+    push,
+  });
   openChannels({
     home,
     controlPlane,
@@ -85,6 +96,7 @@ export async function composeServices(deps: {
     account,
     watch,
     setup,
+    ownHq,
     tray,
     quit,
     mainWindow,

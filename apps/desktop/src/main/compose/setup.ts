@@ -37,6 +37,7 @@ export function createSetupServices(deps: {
 
   return {
     completion,
+    isRegistered,
     keychainItemExists: (name?: string) => keychainItemExists(name),
     readStatus: () => readSetupStatus({ ...localHq, completion, hq: activeHq.client }),
 

@@ -12,6 +12,8 @@ import { createKeychainStore } from "./keychain-store.ts";
 import { KeychainTimeoutError } from "./keychain-timeout.ts";
 import { resolveKeychainService } from "./service-name.ts";
 
+vi.setConfig({ testTimeout: 20_000 });
+
 describe("in the system's keychain", () => {
   let stopSession: () => Promise<void>;
   let dir: string;

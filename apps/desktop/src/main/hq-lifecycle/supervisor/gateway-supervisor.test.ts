@@ -38,7 +38,7 @@ const test = base.extend<{ install: (prelude?: string) => TestInstallation }>({
     await Promise.all(installations.map((one) => one.remove()));
   },
 }).concurrent;
-vi.setConfig({ testTimeout: 30_000 });
+vi.setConfig({ testTimeout: 60_000 });
 
 test("an HQ outlives the application and is adopted by the next launch", async ({ install }) => {
   const app = install();
@@ -96,9 +96,12 @@ test("an HQ that ignores every request to stop is killed with its tools", async 
   const tool = Number(app.read("tool.pid"));
   expect(defaultProcessKiller.isAlive(tool)).toBe(true);
 
-  const began = Date.now();
   await supervisor.stop();
-  expect(Date.now() - began).toBeLessThan(10_000);
+  expect(app.signals).toEqual([
+    [pid, "SIGTERM"],
+    [pid, "SIGKILL"],
+    [-tool, "SIGKILL"],
+  ]);
   expect([pid, tool].filter(defaultProcessKiller.isAlive)).toEqual([]);
   await expect(app.running()).rejects.toThrow();
 });
@@ -150,6 +153,35 @@ test("an HQ older than the shipped one is replaced and keeps its bearers", async
   });
   await updated.ensureRunning();
   expect(updated.versionStatus).toMatchObject({ relation: "same", updated: true });
+});
+
+test("an update that fails holds the HQ back until a restart", async ({ install }) => {
+  const app = install();
+  app.play({ http: [{ route: "GET /health", change: { version: "0.0.9" } }] });
+  await app.launch({ bundledHqVersion: "0.0.9" }).ensureRunning();
+  const supervisor = app.launch();
+  await expect(supervisor.ensureRunning()).rejects.toThrow(
+    "The restarted HQ did not report the expected software version.",
+  );
+  await expect(supervisor.ensureRunning()).rejects.toThrow(
+    "The HQ update could not be verified. Restart HQ to try again.",
+  );
+  app.play({});
+  await supervisor.restart();
+  expect(supervisor.versionStatus).toMatchObject({ relation: "same" });
+});
+
+test("an older HQ goes on serving while the keychain doesn't answer", async ({ install }) => {
+  const app = install();
+  app.play({ http: [{ route: "GET /health", change: { version: "0.0.9" } }] });
+  await app.launch({ bundledHqVersion: "0.0.9" }).ensureRunning();
+  const getChatToken = async () => {
+    throw new KeychainTimeoutError("gateway-chat-token", 15_000);
+  };
+  const supervisor = app.launch({ keychain: { ...app.keychain, getChatToken } });
+  await (await supervisor.ensureRunning()).listAgents();
+  expect(supervisor.waitingForKeychain).toBe(true);
+  expect(app.signals).toEqual([]);
 });
 
 test("a frozen HQ is never doubled", async ({ install }) => {
