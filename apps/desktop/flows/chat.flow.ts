@@ -1,33 +1,13 @@
 import { expect, test, vi } from "vitest";
-import { type RunningApp, startApp } from "./support/app.ts";
+import type { RunningApp } from "./support/app.ts";
+import { conversation, endOfReply, messageBox, send, startChat } from "./support/chat.ts";
 import { runningHqs } from "./support/hq-processes.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
-/** The application with a new chat open. */
-async function startChat(speed = 20): Promise<RunningApp> {
-  const app = await startApp({ settings: { setupCompletedAt: "2026-01-01T00:00:00Z" } });
-  playTrial(app.home.data, { speed });
-  await app.page
-    .getByRole("main")
-    .getByRole("button", { name: /^Robin/ })
-    .click();
-  await conversation(app).waitFor();
-  return app;
-}
-
-const messageBox = ({ page }: RunningApp) => page.getByRole("textbox", { name: "Message" });
-const conversation = ({ page }: RunningApp) => page.getByRole("region", { name: "Conversation" });
 const queue = ({ page }: RunningApp) => page.getByRole("region", { name: "Follow Up queue" });
-
-async function send(app: RunningApp, text: string): Promise<void> {
-  await messageBox(app).fill(text);
-  await messageBox(app).press("Enter");
-}
 
 /** What is read from top to bottom. */
 const read = async (app: RunningApp) => (await conversation(app).innerText()).split(/\n+/);
-const endOfReply = ({ page }: RunningApp) =>
-  page.getByRole("button", { name: "Cancel response" }).waitFor({ state: "detached" });
 
 test("a message stands before the HQ answers, its reply streams in, and a reload shows the same", async () => {
   const app = await startChat(1);
@@ -91,7 +71,7 @@ test("questions are answered once", async () => {
     expect(await card.getByRole("button", { name: "Submit" }).count()).toBe(0);
   };
   await isAnswered();
-  await endOfReply(app);
+  await card.getByText("Thank you. I go on with this:").waitFor();
   await app.page.reload();
   await isAnswered();
 });

@@ -46,7 +46,7 @@ export function ChatHistory({
   return (
     <>
       {/* Its height stays when the last page has come, or the rows below would jump. */}
-      <div className="flex min-h-14 flex-col items-center justify-center gap-2">
+      <div className="flex min-h-14 flex-col items-center justify-center gap-2 py-3">
         {nextCursor && failure && (
           <p role="alert" className="text-bad text-small">
             {failure}

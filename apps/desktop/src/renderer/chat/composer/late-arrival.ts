@@ -17,21 +17,23 @@ export function awaitLateArrival(
   failure: string,
 ): void {
   const known = userTexts(before);
-  const firstRead = useChatStore.getState().projectionEpochByConversation[key];
-  let timeline: ConversationProjection["timeline"] | undefined;
+  const readsOf = (state: ChatState) => state.projectionEpochByConversation[key];
+  const firstRead = readsOf(useChatStore.getState());
+  let seen: readonly unknown[] = [];
 
-  const look = ({ projections, projectionEpochByConversation: reads }: ChatState) => {
-    const projection = projections[key];
+  const look = (state: ChatState) => {
+    const projection = state.projections[key];
+    const read = readsOf(state);
     if (draft.getState().revision !== sent.revision) return stop();
-    if (!projection || projection.timeline === timeline) return;
-    timeline = projection.timeline;
+    if (!projection || (projection.timeline === seen[0] && read === seen[1])) return;
+    seen = [projection.timeline, read];
     const hasArrived = userTexts(projection)
       .entries()
       .some(([id, text]) => text === sent.text.trim() && !known.has(id));
     if (hasArrived) {
       stop();
       clearDraft(draft);
-    } else if (reads[key] !== firstRead) draft.setState({ failure });
+    } else if (read !== firstRead) draft.setState({ failure });
   };
   const stop = useChatStore.subscribe(look);
   look(useChatStore.getState());

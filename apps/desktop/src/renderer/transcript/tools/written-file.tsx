@@ -9,7 +9,7 @@ export function WrittenFile({ file }: { file: WrittenFilePreview }) {
     case "image":
       return (
         <div className="max-h-64 overflow-auto">
-          <img src={file.src} alt="SVG preview" className="max-w-full" />
+          <img src={file.src} alt="SVG preview" className="max-h-60 max-w-full" />
         </div>
       );
     case "code":
