@@ -18,6 +18,7 @@ export default defineConfig({
           globalSetup: "apps/desktop/flows/support/desktop-session.ts",
           testTimeout: 60_000,
           hookTimeout: 90_000,
+          expect: { poll: { timeout: 10_000 } },
           maxWorkers: 3,
           // After the unit tests, which use every worker.
           sequence: { groupOrder: 1 },

@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { encodePng } from "./png.ts";
+import { type Colour, drawPng } from "./png.ts";
 
 /**
  * Draws the icons of the menu bar: the "o" that looks back at you, and the rings that leave its eyes
@@ -81,12 +81,11 @@ const icons = {
   ],
 };
 
-const OPACITY: Record<string, number> = { "#": 255, "+": 128 };
+const palette: Record<string, Colour> = { "#": [0, 0, 0, 255], "+": [0, 0, 0, 128] };
 
 const folder = join(import.meta.dirname, "../../apps/desktop/build/tray");
 mkdirSync(folder, { recursive: true });
 for (const [name, rows] of Object.entries(icons)) {
-  const mask = rows.map((row) => [...row].map((pixel) => OPACITY[pixel] ?? 0));
-  writeFileSync(join(folder, `${name}.png`), encodePng(mask, 1));
-  writeFileSync(join(folder, `${name}@2x.png`), encodePng(mask, 2));
+  writeFileSync(join(folder, `${name}.png`), drawPng(rows, palette, 1));
+  writeFileSync(join(folder, `${name}@2x.png`), drawPng(rows, palette, 2));
 }

@@ -82,13 +82,7 @@ async function hostedServices(): Promise<HostedServices> {
     }),
   );
   console.log(`    Mailed codes and approvals: ${cloud.accountUrl}/`);
-  return {
-    env: {
-      ZELK_CONTROL_PLANE_URL: cloud.controlPlaneUrl,
-      ZELK_CLERK_FRONTEND_API: cloud.accountUrl,
-    },
-    close: cloud.close,
-  };
+  return { env: cloud.applicationEnv, close: cloud.close };
 }
 
 process.exit(

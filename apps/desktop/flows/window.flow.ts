@@ -11,15 +11,15 @@ test("the window opens and can be minimised, restored and closed", async () => {
     bounds: { width: 1200, height: 800 },
   });
   await control.minimizeWindow();
-  expect(await window()).toMatchObject({ minimized: true });
+  await expect.poll(window).toMatchObject({ minimized: true });
   await control.restoreWindow();
-  expect(await window()).toMatchObject({ minimized: false });
+  await expect.poll(window).toMatchObject({ minimized: false });
 });
 
 test("a web link opens in the system's browser and the page stays", async () => {
   const { page, control } = await startApp();
-  const address = page.url();
   await page.evaluate(() => {
+    Object.assign(window, { stayed: true });
     window.open("https://example.com/new");
     window.open("ftp://example.com/");
     location.href = "https://example.com/instead";
@@ -32,7 +32,7 @@ test("a web link opens in the system's browser and the page stays", async () => 
         target,
       })),
     );
-  expect(page.url()).toBe(address);
+  expect(await page.evaluate(() => "stayed" in window)).toBe(true);
   expect(await control.windows()).toHaveLength(1);
 });
 
@@ -66,8 +66,12 @@ test("a second start ends by itself and brings back the window", async () => {
   await expect.poll(() => first.control.windows()).toMatchObject([{ minimized: false }]);
 });
 
-test("a package serves its pages from its own scheme, under one policy", async () => {
-  const { page } = await startApp({ packaged: true, args: ["-psn_0_123"] });
+test("a package serves its pages from its own scheme, under one policy, and starts its HQ", async () => {
+  const { page, api, control } = await startApp({
+    packaged: true,
+    args: ["-psn_0_123"],
+    settings: { setupCompletedAt: "2026-01-01T00:00:00.000Z" },
+  });
   const ask = (path: string) =>
     page.evaluate(async (path) => {
       const answer = await fetch(path);
@@ -88,6 +92,8 @@ test("a package serves its pages from its own scheme, under one policy", async (
     return "ran" in window;
   });
   expect(ranInlineScript).toBe(false);
+  expect(await api.agentsList()).toHaveLength(1);
+  expect(await control.tray()).toMatchObject({ toolTip: expect.stringContaining("orvanta HQ") });
 });
 
 test.each([

@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import type { NativeImage as ElectronImage, Size } from "electron";
+import type { AddRepresentationOptions, NativeImage as ElectronImage, Size } from "electron";
 import { PNG } from "pngjs";
 
 /** A picture in memory; Electron hands its pixels out as blue, green, red and alpha. */
@@ -7,6 +7,8 @@ export class NativeImage
   implements
     Pick<
       ElectronImage,
+      | "addRepresentation"
+      | "getScaleFactors"
       | "getSize"
       | "isEmpty"
       | "isTemplateImage"
@@ -16,8 +18,8 @@ export class NativeImage
       | "toPNG"
     >
 {
-  readonly #size: Size;
-  readonly #bitmap: Buffer;
+  #size: Size;
+  #bitmap: Buffer;
   #template = false;
 
   constructor(size: Size, bitmap: Buffer) {
@@ -31,6 +33,13 @@ export class NativeImage
   toBitmap = () => Buffer.from(this.#bitmap);
   toPNG = () => encodePng(this.#size, this.#bitmap);
   toDataURL = () => `data:image/png;base64,${this.toPNG().toString("base64")}`;
+
+  /** A picture has one size here, the plain one. */
+  getScaleFactors = () => [1];
+  addRepresentation({ width = 0, height = 0, buffer }: AddRepresentationOptions) {
+    this.#size = { width, height };
+    this.#bitmap = Buffer.from(buffer ?? []);
+  }
 
   setTemplateImage(template: boolean) {
     this.#template = template;

@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { type Cloud, startCloud } from "./cloud.ts";
+import { createAccountClient } from "./testing/account-client.ts";
 
 let dataFolder: string;
 let cloud: Cloud;
@@ -25,13 +26,13 @@ afterEach(async () => {
 
 describe("the account service", () => {
   test("turns a new address into an account, once code and password are good", async () => {
-    const client = createClient();
+    const client = createAccountClient(() => cloud.accountUrl);
     const signIn = await client.post("/client/sign_ins", {
       identifier: "ada@example.test",
       sign_up_if_missing: "true",
     });
     await client.post(`/client/sign_ins/${signIn.response.id}/prepare_first_factor`, {});
-    const code = await mailedCode("ada@example.test");
+    const code = await client.mailedCode("ada@example.test");
     const attempt = `/client/sign_ins/${signIn.response.id}/attempt_first_factor`;
 
     const wrong = code === "000000" ? "000001" : "000000";
@@ -62,8 +63,8 @@ describe("the account service", () => {
   });
 
   test("keeps the sign-in over a restart and ends it on request", async () => {
-    const client = createClient();
-    const session = await signUp(client, "ada@example.test");
+    const client = createAccountClient(() => cloud.accountUrl);
+    const session = await client.signUp("ada@example.test");
     await cloud.close();
     cloud = await start();
     expect((await client.get("/client")).response.sessions).toMatchObject([{ id: session.id }]);
@@ -75,8 +76,8 @@ describe("the account service", () => {
   });
 
   test("signs in with Google only for the client that began, and once", async () => {
-    await signUp(createClient(), "ada@example.test");
-    const client = createClient();
+    await signUp("ada@example.test");
+    const client = createAccountClient(() => cloud.accountUrl);
     const { response: signIn } = await client.post("/client/sign_ins", {
       strategy: "oauth_google",
       redirect_url: "orvanta://renderer/",
@@ -101,7 +102,7 @@ describe("the account service", () => {
 
 describe("the control plane", () => {
   test("takes only a bearer that the account service signed and that is still good", async () => {
-    const { bearer } = await signUp(createClient(), "ada@example.test");
+    const { bearer } = await signUp("ada@example.test");
     const [header, payload, signature] = bearer.split(".");
     const claims = JSON.parse(Buffer.from(payload ?? "", "base64url").toString());
     const forged = Buffer.from(JSON.stringify({ ...claims, exp: claims.exp + 1e6 }));
@@ -115,7 +116,7 @@ describe("the control plane", () => {
   });
 
   test("registers the first HQ at once and further ones through the trusted phone", async () => {
-    const { bearer } = await signUp(createClient(), "ada@example.test");
+    const { bearer } = await signUp("ada@example.test");
     const register = (gatewayId: string, token = bearer) =>
       callControlPlane(token, "POST", "/gateways", { gatewayId, publicKey: `key of ${gatewayId}` });
 
@@ -141,7 +142,7 @@ describe("the control plane", () => {
     await operate("POST", `/approvals/${declined.body.approvalId}`, { decision: "declined" });
     expect(await register("hq-3")).toEqual({ status: 403, body: { error: "approval_denied" } });
 
-    const other = await signUp(createClient(), "bob@example.test");
+    const other = await signUp("bob@example.test");
     expect((await register("hq-1", other.bearer)).status).toBe(409);
   });
 
@@ -195,53 +196,7 @@ test("an AI sign-in gives its tokens only for the verifier of the one who began 
   expect(await exchange(stolen.code, "another verifier")).toEqual({ error: "invalid_grant" });
 });
 
-/** The fields of the account service's answers that these tests read. */
-interface AccountAnswer {
-  readonly response: {
-    readonly id: string;
-    readonly status: string;
-    readonly sessions: readonly object[];
-    readonly first_factor_verification: { readonly external_verification_redirect_url: string };
-  };
-  readonly client: {
-    readonly sessions: readonly { id: string; last_active_token: { jwt: string } }[];
-  };
-}
-
-/** Speaks as the authentication SDK does: forms, and the token from the first answer. */
-function createClient() {
-  let token = "";
-  const call = async (path: string, init: RequestInit) => {
-    const answer = await fetch(`${cloud.accountUrl}/v1${path}`, {
-      ...init,
-      headers: token === "" ? {} : { authorization: `Bearer ${token}` },
-    });
-    token = answer.headers.get("authorization") ?? token;
-    return (await answer.json()) as AccountAnswer;
-  };
-  return {
-    get: (path: string) => call(path, {}),
-    post: (path: string, form: Record<string, string>) =>
-      call(path, { method: "POST", body: new URLSearchParams(form) }),
-  };
-}
-
-async function signUp(client: ReturnType<typeof createClient>, email: string) {
-  const { response } = await client.post("/client/sign_ups", { email_address: email });
-  await client.post(`/client/sign_ups/${response.id}/prepare_verification`, {});
-  const code = await mailedCode(email);
-  await client.post(`/client/sign_ups/${response.id}/attempt_verification`, { code });
-  const done = await client.post(`/client/sign_ups/${response.id}?_method=PATCH`, {
-    password: "long enough",
-  });
-  const [session] = done.client.sessions;
-  return { id: session?.id ?? "", bearer: session?.last_active_token.jwt ?? "" };
-}
-
-async function mailedCode(email: string): Promise<string> {
-  const answer = await fetch(`${cloud.accountUrl}/operator/code?${new URLSearchParams({ email })}`);
-  return ((await answer.json()) as { code: string }).code;
-}
+const signUp = (email: string) => createAccountClient(() => cloud.accountUrl).signUp(email);
 
 async function operate(method: string, path: string, body: object = {}) {
   const answer = await fetch(`${cloud.accountUrl}/operator${path}`, {

@@ -20,6 +20,8 @@ export interface CloudOptions {
 export interface Cloud {
   readonly accountUrl: string;
   readonly controlPlaneUrl: string;
+  /** Makes the application use these services. */
+  readonly applicationEnv: Readonly<Record<string, string>>;
   close(): Promise<void>;
 }
 
@@ -53,6 +55,16 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
   return {
     accountUrl: account.url,
     controlPlaneUrl: controlPlane.url,
+    applicationEnv: {
+      ZELK_CLERK_FRONTEND_API: account.url,
+      ZELK_CONTROL_PLANE_URL: controlPlane.url,
+      ORVANTA_CLAUDE_SIGN_IN_URL: `${account.url}/claude`,
+      ORVANTA_CLAUDE_PLATFORM_URL: `${account.url}/claude`,
+      ORVANTA_CLAUDE_CLIENT_ID: "orvanta",
+      ORVANTA_CODEX_URL: `${account.url}/codex`,
+      ORVANTA_CODEX_CLIENT_ID: "orvanta",
+      ORVANTA_OPENROUTER_URL: `${account.url}/openrouter`,
+    },
     close: async () => {
       await Promise.all([account.close(), controlPlane.close()]);
     },

@@ -1,9 +1,9 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
-import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { delimiter, join } from "node:path";
+import { delimiter, dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { type Control, connectControl } from "@orvanta/chromium-shell/client";
 import { chromium, type Page } from "playwright-core";
@@ -42,15 +42,29 @@ export interface RunningApp {
   /** Does what a hand would do at the desktop: tray, menus, boxes, notifications, sleep. */
   readonly control: Control;
   readonly home: AppHome;
+  readonly controlSocket: string;
   /** What it wrote to its console so far. */
   output(): string;
   /** The exit code, once it has ended. */
   readonly exited: Promise<number | null>;
+  /** Ends it at once, as a power cut would; its HQ lives on. */
+  end(): Promise<void>;
 }
 
 /** Starts the built application for one test, and ends it and its HQ with the test. */
 export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
-  const started = await startAppProcess(options);
+  return openPage(await startAppProcess(options));
+}
+
+/** The application after it has started itself anew. */
+export async function startedAnew(before: RunningApp): Promise<RunningApp> {
+  await before.exited;
+  const app = await openPage(before);
+  onTestFinished(() => app.control.exit(0).catch(() => undefined));
+  return app;
+}
+
+async function openPage(started: AppProcess): Promise<RunningApp> {
   const control = await connectControl(started.controlSocket);
   onTestFinished(() => control.disconnect());
   while ((await control.windows()).length === 0) await sleep(50);
@@ -62,9 +76,7 @@ export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
   return { ...started, control, page, api: bridgeOf(page) };
 }
 
-export type AppProcess = Pick<RunningApp, "home" | "output" | "exited"> & {
-  readonly controlSocket: string;
-};
+export type AppProcess = Pick<RunningApp, "home" | "output" | "exited" | "end" | "controlSocket">;
 
 /** For a start that may end before it opens a window. */
 export async function startAppProcess(options: AppOptions = {}): Promise<AppProcess> {
@@ -86,14 +98,17 @@ export async function startAppProcess(options: AppOptions = {}): Promise<AppProc
       KM_DATA_DIR: home.data,
       KM_KEYCHAIN_SERVICE: home.keychainService,
       CHROMIUM_SHELL_CONTROL: controlSocket,
-      ...(options.packaged ? { CHROMIUM_SHELL_PACKAGED: repository } : {}),
+      ...(options.packaged ? { CHROMIUM_SHELL_PACKAGED: await packagedResources(home) } : {}),
       ...options.env,
     },
   });
   const exited = once(app, "exit").then(([code]) => code as number | null);
-  onTestFinished(async () => {
+  const end = async () => {
     endGroup(app);
     await exited;
+  };
+  onTestFinished(async () => {
+    await end();
     await endHqs(home.data);
   });
 
@@ -103,7 +118,7 @@ export async function startAppProcess(options: AppOptions = {}): Promise<AppProc
       output += text;
     });
   }
-  return { home, controlSocket, exited, output: () => output };
+  return { home, controlSocket, exited, end, output: () => output };
 }
 
 async function newHome(): Promise<AppHome> {
@@ -112,6 +127,22 @@ async function newHome(): Promise<AppHome> {
   const data = join(folder, "data");
   await mkdir(data);
   return { folder, data, keychainService: `orvanta-flow-${randomUUID()}` };
+}
+
+/** What a package ships beside the application: the HQ, its runtime and the tray's icons. */
+async function packagedResources({ folder }: AppHome): Promise<string> {
+  const resources = await mkdtemp(join(folder, "resources-"));
+  const shipped = {
+    "apps/hq": "apps/hq",
+    "runtime/bin/node": "node_modules/.bin/node",
+    tray: "apps/desktop/build/tray",
+  };
+  for (const [name, source] of Object.entries(shipped)) {
+    const path = join(resources, name);
+    await mkdir(dirname(path), { recursive: true });
+    await symlink(join(repository, source), path);
+  }
+  return resources;
 }
 
 function endGroup({ pid }: ChildProcess): void {

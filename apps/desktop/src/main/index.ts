@@ -1,6 +1,16 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { app, BrowserWindow, dialog, net, protocol, session, shell } from "electron";
+import {
+  app,
+  BrowserWindow,
+  type Dock,
+  dialog,
+  nativeImage,
+  net,
+  protocol,
+  session,
+  shell,
+} from "electron";
 import { bridge } from "../shared/bridge-contract.ts";
 import { parseTestLabel } from "../shared/test-label.ts";
 import { accountHostOf, readControlPlaneConfig } from "./account/control-plane-config.ts";
@@ -93,7 +103,7 @@ async function start(windowOpened: () => void): Promise<void> {
     mainWindow.live()?.webContents.send(bridge.onShortcutCommand.channel, command);
   });
   env.ORVANTA_LOCALE ||= app.getPreferredSystemLanguages()[0] ?? app.getSystemLocale();
-  if (testLabel) app.dock?.setBadge("TEST");
+  if (app.dock) dressDock(app.dock);
 
   try {
     services = await composeServices({ mainWindow, scriptFolder });
@@ -120,6 +130,13 @@ async function start(windowOpened: () => void): Promise<void> {
   windowOpened();
   inBackground(services.startBackgroundServices(), "[km] background services failed:");
   app.on("activate", reveal);
+}
+
+function dressDock(dock: Dock): void {
+  // A package brings its own icon.
+  const icon = nativeImage.createFromPath(join(scriptFolder, "../../build/icon.png"));
+  if (!packaged && !icon.isEmpty()) dock.setIcon(icon);
+  if (testLabel) dock.setBadge("TEST");
 }
 
 function pagePolicy(): string {

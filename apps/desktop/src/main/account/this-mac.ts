@@ -1,4 +1,4 @@
-const HQ_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/;
+import { isHqId } from "../hq-lifecycle/data-home/hq-id.ts";
 
 export interface ThisMacDeps {
   /** The HQ's registration with the account, or nothing before it has one. */
@@ -11,7 +11,7 @@ export interface ThisMacDeps {
 export async function configuredHqId(deps: ThisMacDeps): Promise<string> {
   const issued = await deps.getIssuedGateway();
   const id = issued ? issued.gatewayId : await deps.getUnissuedHqId();
-  if (issued ? !id.trim() : !HQ_ID.test(id)) {
+  if (issued ? !id.trim() : !isHqId(id)) {
     throw new Error("Could not identify the HQ configured on this Mac. Try again.");
   }
   return id;

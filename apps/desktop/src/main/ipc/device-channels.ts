@@ -1,10 +1,15 @@
 import { bridge } from "../../shared/bridge-contract.ts";
+import type { ControlPlaneClient } from "../account/control-plane-client.ts";
 import { countPhones, type PairedDevices } from "../account/paired-devices.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
 export function registerDeviceChannels(
   channels: ChannelRegistry,
-  deps: { devices: PairedDevices; onPhonesCounted: (count: number) => void },
+  deps: {
+    devices: PairedDevices;
+    client: Pick<ControlPlaneClient, "listSigners">;
+    onPhonesCounted: (count: number) => void;
+  },
 ): void {
   const { devices, onPhonesCounted } = deps;
   channels.handle(bridge.devicesList, async () => {
@@ -13,4 +18,8 @@ export function registerDeviceChannels(
     return listed;
   });
   channels.handle(bridge.devicesRevoke, devices.revoke);
+  channels.handle(bridge.signersActiveCount, async () => {
+    const signers = await deps.client.listSigners();
+    return signers.filter(({ status }) => status === "active").length;
+  });
 }

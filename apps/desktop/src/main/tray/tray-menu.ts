@@ -6,13 +6,13 @@ export interface TrayState {
   readonly status: "running" | "starting" | "stopped";
   readonly agents: number;
   readonly phones: number;
-  readonly updateReady: boolean;
+  /** Installs the update that was downloaded, if one was. */
+  readonly restartToUpdate: (() => void) | undefined;
 }
 
 export interface TrayActions {
   open(): void;
   copyName(): void;
-  restartToUpdate(): void;
   quitWithHq(): void;
 }
 
@@ -33,10 +33,10 @@ export function buildTrayMenuTemplate(
     { type: "separator" },
     { label: "Open orvanta Desktop", click: actions.open },
     { label: "Copy HQ name", click: actions.copyName },
-    ...(state.updateReady
+    ...(state.restartToUpdate
       ? [
           { type: "separator" } as const,
-          { label: "Restart to update", click: actions.restartToUpdate },
+          { label: "Restart to update", click: state.restartToUpdate },
         ]
       : []),
     { type: "separator" },

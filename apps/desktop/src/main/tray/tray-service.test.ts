@@ -39,7 +39,7 @@ test("the menu names the HQ, its state and who is there", async () => {
   expect(menu()[1]).toBe("Starting · Open orvanta Desktop to see progress");
   tray.setPollerStatus("healthy");
   await settle();
-  tray.setUpdateReady(true);
+  tray.offerUpdate(() => {});
   expect(menu()).toEqual([
     "orvanta HQ · Studio",
     "Running · 1 agent · 2 phones",

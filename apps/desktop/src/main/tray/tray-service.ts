@@ -19,7 +19,7 @@ export interface TrayService {
   setPollerStatus(status: GatewayStatus): void;
   setAgents(count: number): void;
   setPhones(count: number): void;
-  setUpdateReady(ready: boolean): void;
+  offerUpdate(restart: () => void): void;
   refreshCounts(options?: { force?: boolean }): Promise<void>;
   /** The main window went into the tray: says so once in a run, and shows where each time. */
   onWindowHidden(): void;
@@ -46,7 +46,7 @@ export function createTrayService(deps: TrayServiceDeps): TrayService {
   let label = THIS_COMPUTER;
   let agents = 0;
   let phones = 0;
-  let updateReady = false;
+  let restartToUpdate: (() => void) | undefined;
   let phonesCountedAt = Number.NEGATIVE_INFINITY;
   let hideAnnounced = false;
 
@@ -55,7 +55,7 @@ export function createTrayService(deps: TrayServiceDeps): TrayService {
     status: trayStatus(poller, deps.startBlocked()),
     agents,
     phones,
-    updateReady,
+    restartToUpdate,
   });
   const refresh = () => tray?.refresh();
 
@@ -120,8 +120,8 @@ export function createTrayService(deps: TrayServiceDeps): TrayService {
       phones = count;
       refresh();
     },
-    setUpdateReady(ready) {
-      updateReady = ready;
+    offerUpdate(restart) {
+      restartToUpdate = restart;
       refresh();
     },
     refreshCounts,

@@ -12,7 +12,6 @@ export interface DesktopServices {
   hasTray(): boolean;
   /** The system is about to end the session, so the next quit asks nothing. */
   allowSystemEnd(): void;
-  setUpdateReady(install: () => void, version: string): void;
   /** A page is gone: ends its live views and conversation watches, or those of every page. */
   releasePage(page?: number): void;
 }
@@ -26,6 +25,5 @@ export const inertServices = (quit: () => void): DesktopServices => ({
   requestClose: () => undefined,
   hasTray: () => false,
   allowSystemEnd: () => undefined,
-  setUpdateReady: () => undefined,
   releasePage: () => undefined,
 });

@@ -60,6 +60,10 @@ export const createAgentsStore = () =>
 
 export const useAgentsStore = createAgentsStore();
 
+/** A disabled agent keeps its chats and takes no new ones. */
+export const isActiveAgent = ({ status }: AgentRecord): boolean =>
+  status === "active" || status === "registered";
+
 /** What a list of agents shows; "stale" is an older list after a failed read. */
 export function agentListStatus({
   agents,

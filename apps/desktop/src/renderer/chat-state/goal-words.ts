@@ -1,6 +1,6 @@
 import type { GoalSummary } from "../../shared/conversations.ts";
 import type { GoalRecord, GoalStatus } from "../../shared/work.ts";
-import { clockInWords, localTimeZone } from "../lib/clock.ts";
+import { localClock } from "../lib/clock.ts";
 
 export const VERIFIED_FROM_REPLY = "Verified from the reply text";
 
@@ -57,11 +57,6 @@ function waitingLabel(reasonCode: string | undefined, time: string | null): stri
       return "Waiting for input";
   }
 }
-
-const localClock = (instant: string | undefined): string | null =>
-  Number.isNaN(Date.parse(instant ?? "")) || !instant
-    ? null
-    : clockInWords(instant, localTimeZone());
 
 const UNFINISHED: readonly GoalStatus[] = [
   "active",

@@ -68,12 +68,10 @@ const textOf = (value: unknown): string => (typeof value === "string" ? value : 
 
 /** The answers as the message that the user's own bubble shows. */
 export const formatQuestionAnswersText = (answers: readonly QuestionAnswer[]): string =>
-  answers
-    .map(({ question, selected, other = "" }) => {
-      const line = [selected.join(", "), other.trim()].filter(Boolean).join("; ");
-      return `${question}\n→ ${line}`;
-    })
-    .join("\n\n");
+  answers.map((answer) => `${answer.question}\n→ ${answerLine(answer)}`).join("\n\n");
+
+export const answerLine = ({ selected, other = "" }: QuestionAnswer): string =>
+  [selected.join(", "), other.trim()].filter(Boolean).join("; ");
 
 /** A user message after the one that asked. */
 export interface LaterUserRow {

@@ -26,7 +26,8 @@ export function selectedMessages({
   return projection ? messagesInOrder(projection) : NO_MESSAGES;
 }
 
-const messagesInOrder = memoByIdentity(
+/** The same of one projection. */
+export const messagesInOrder = memoByIdentity(
   ({ timeline, messages, liveSegments }: ConversationProjection): readonly ShownMessage[] =>
     timeline.flatMap((entry) => {
       if (entry.kind !== "assistant_segment") {

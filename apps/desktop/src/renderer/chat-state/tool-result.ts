@@ -64,7 +64,7 @@ export function diffStat(details: unknown): string {
 export const fitsInline = (body: string): boolean => countLines(body) <= 3 && body.length <= 200;
 
 /** The HQ wraps what its tools give in a little markup for the model. */
-const withoutMarkup = (content: string): string =>
+export const withoutMarkup = (content: string): string =>
   content
     .replace(/<(path|type)>[\s\S]*?<\/\1>\n?/g, "")
     .replace(/<\/?(?:entries|content|results)>\n?/g, "")

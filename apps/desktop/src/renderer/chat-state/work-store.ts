@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import type { ConversationSummary } from "../../shared/conversations.ts";
 import type {
   AutonomyPatch,
   AutonomyStatus,
@@ -110,3 +111,13 @@ export const createWorkStore = () =>
   });
 
 export const useWorkStore = createWorkStore();
+
+/** Whether the agent has set itself an alarm that continues this conversation. */
+export const hasPendingWakeUp = (
+  { byAgent }: Pick<WorkStore, "byAgent">,
+  { id, agentId }: ConversationSummary,
+): boolean =>
+  (byAgent[agentId]?.routines ?? []).some(
+    ({ purpose, state, conversationId }) =>
+      purpose === "wake" && state === "active" && conversationId === id,
+  );

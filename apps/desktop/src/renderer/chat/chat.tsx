@@ -1,37 +1,84 @@
-import { useSearch } from "@tanstack/react-router";
-import { useEffect } from "react";
-import { conversationKey, sameConversation } from "../chat-state/conversation-keys.ts";
+import { useEffect, useRef, useState } from "react";
+import { isActiveAgent, useAgentsStore } from "../chat-state/agents-store.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { Banner } from "../ui/banner.tsx";
-import { EmptyState } from "../ui/empty-state.tsx";
+import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
+import { Banners } from "./banners.tsx";
+import { AgentPicker } from "./dialogs/agent-picker.tsx";
+import { ConversationBrowser } from "./dialogs/conversation-browser.tsx";
+import { EmptyChat } from "./empty-chat.tsx";
+import { MessageBox } from "./message-box.tsx";
+import { FollowUpQueue } from "./queue/follow-up-queue.tsx";
+import { useSelectedChat } from "./selected-chat.ts";
+import { ChatStrip } from "./strip/chat-strip.tsx";
+import { TabBar } from "./tabs/tab-bar.tsx";
+import { Toasts } from "./toasts.tsx";
+import { Transcript } from "./transcript.tsx";
+import { useChatKeys } from "./use-chat-keys.ts";
+import { useChatLink } from "./use-chat-link.ts";
+import { useCompactionToast } from "./use-compaction-toast.ts";
 
-/** The chat screen: it holds the selected conversation open and follows the route's parameters. */
+/** Where the user talks to the HQ's agents. */
 export function Chat() {
-  const search = useSearch({ from: "/chat" });
-  const selected = useChatStore(({ selectedConversationRef: ref, conversations }) =>
-    ref ? conversations.find((chat) => sameConversation(chat, ref)) : undefined,
-  );
-  const online = useChatStore((state) => state.gatewayOnline);
+  const chat = useSelectedChat();
+  const agents = useAgentsStore((state) => state.agents).filter(isActiveAgent);
+  const [dialog, setDialog] = useState<"agents" | "chats" | null>(null);
+  const messageBox = useRef<HTMLTextAreaElement>(null);
+  const closeDialog = () => setDialog(null);
 
-  useEffect(() => useChatStore.getState().retainMainChatSurface(), []);
+  const pickAgent = () => {
+    if (agents.length > 0) setDialog("agents");
+  };
+  const start = (agentId: string) => {
+    closeDialog();
+    const { createConversation, reserveMainChatSelection } = useChatStore.getState();
+    createConversation(agentId, reserveMainChatSelection()).catch((failure) =>
+      console.error("[Chat] Failed to create conversation:", failure),
+    );
+  };
+
   useEffect(() => {
     const store = useChatStore.getState();
-    const { agentId, conversationId } = search;
-    if (conversationId) {
-      store.selectConversation({ id: conversationId, origin: "gateway" }).catch(() => {});
-    } else if (agentId) {
-      store.createConversation(agentId, store.reserveMainChatSelection()).catch(() => {});
-    }
-  }, [search]);
+    useAgentsStore.getState().loadAgents();
+    store.loadConversations().catch(() => {});
+    // Before a link reserves the selection: a reservation belongs to the screen of its moment.
+    return store.retainMainChatSurface();
+  }, []);
+  useChatKeys({
+    newChat: pickAgent,
+    toggleBrowser: () => setDialog((open) => (open === "chats" ? null : "chats")),
+    messageBox,
+  });
+  useChatLink();
+  useCompactionToast();
 
   return (
     <>
-      {!online && selected && (
-        <Banner tone="warn">HQ offline — cached conversations are read-only.</Banner>
+      <TabBar
+        onBrowse={() => setDialog("chats")}
+        onNewChat={agents.length > 0 ? pickAgent : null}
+      />
+      <div className="relative flex min-h-0 flex-1 flex-col">
+        <Toasts />
+        <ChatStrip key={chat?.key} />
+        <Banners messageBox={messageBox} />
+        {chat ? <Transcript chat={chat} /> : <EmptyChat agents={agents} onStart={start} />}
+        <div className="flex min-h-0 flex-col px-4 pb-4">
+          <div className={`${CHAT_COLUMN_CLASS} flex min-h-0 flex-col gap-2`}>
+            {chat?.isOpen && <FollowUpQueue key={chat.key} chat={chat} messageBox={messageBox} />}
+            <MessageBox fieldRef={messageBox} />
+          </div>
+        </div>
+      </div>
+      {dialog === "agents" && (
+        <AgentPicker
+          agents={agents}
+          defaultAgentId={chat?.agentId}
+          onSelect={start}
+          onClose={closeDialog}
+          messageBox={messageBox}
+        />
       )}
-      <EmptyState key={selected && conversationKey(selected)} title={selected?.title ?? "No chat"}>
-        {selected ? selected.lastMessagePreview : "Choose a chat on the left."}
-      </EmptyState>
+      {dialog === "chats" && <ConversationBrowser onClose={closeDialog} messageBox={messageBox} />}
     </>
   );
 }

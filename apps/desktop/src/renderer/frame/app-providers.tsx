@@ -1,16 +1,11 @@
 import { ClerkProvider } from "@clerk/electron/react";
 import type { ReactNode } from "react";
-import { resolveRendererChannel } from "../../shared/renderer-channel.ts";
 import { AccountSessionReporter } from "../account/account-session-reporter.tsx";
 import { AccountTokenResponder } from "../account/account-token-responder.tsx";
 import { api } from "../lib/bridge.ts";
+import { RENDERER_CHANNEL } from "../lib/renderer-channel.ts";
 import type { AppRouter } from "./routes/router.tsx";
 import { splitHref } from "./routes/split-href.ts";
-
-const { scheme } = resolveRendererChannel(
-  import.meta.env.ORVANTA_DESKTOP_CHANNEL,
-  import.meta.env.ORVANTA_RENDERER_SCHEME,
-);
 
 /** The account's session lives around everything that the page shows. */
 export function AppProviders({ router, children }: { router: AppRouter; children: ReactNode }) {
@@ -20,7 +15,7 @@ export function AppProviders({ router, children }: { router: AppRouter; children
   return (
     <ClerkProvider
       publishableKey={accountKey}
-      allowedRedirectProtocols={[`${scheme}:`]}
+      allowedRedirectProtocols={[`${RENDERER_CHANNEL.scheme}:`]}
       signInUrl="/account"
       signUpUrl="/account"
       afterSignOutUrl="/"

@@ -26,6 +26,8 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
+const othersHq = { signedIn: true, setupCompleted: true, otherAccountHq: true } as SetupFacts;
+
 const shows = (text: string | RegExp) => expect(screen.queryAllByText(text)).not.toHaveLength(0);
 const hides = (text: string | RegExp) => expect(screen.queryAllByText(text)).toHaveLength(0);
 
@@ -48,9 +50,9 @@ test("someone signed out works at once; only a locked store interrupts", async (
 
 test("the HQ of another account is never shown", async () => {
   page.account = ada;
-  await openWindow({ setupFacts: async () => ({ otherAccountHq: true }) as SetupFacts });
+  await openWindow({ setupFacts: async () => othersHq });
   hides("The chat");
-  shows("Welcome to orvanta");
+  shows(/belongs to a different orvanta account/);
 });
 
 test("the check of the account holds the window up for three seconds at most", async () => {
@@ -62,9 +64,9 @@ test("the check of the account holds the window up for three seconds at most", a
   await after(100);
   shows("The chat");
 
-  facts.resolve({ otherAccountHq: true } as SetupFacts);
+  facts.resolve(othersHq);
   await after(0);
-  shows("Welcome to orvanta");
+  shows(/belongs to a different orvanta account/);
 });
 
 test("an HQ that did not start is tried again until it runs", async () => {

@@ -12,3 +12,9 @@ export function clockInWords(instant: string, timeZone: string): string {
     timeZone,
   }).format(new Date(instant));
 }
+
+/** The same on this computer's clock, or null for what isn't an instant. */
+export const localClock = (instant: unknown): string | null =>
+  typeof instant === "string" && !Number.isNaN(Date.parse(instant))
+    ? clockInWords(instant, localTimeZone())
+    : null;

@@ -1,6 +1,11 @@
-import { useState } from "react";
+import { RotateCw, Server } from "lucide-react";
+import { useEffect, useState } from "react";
+import type { GatewayConnectionStatus } from "../../shared/hq.ts";
+import { QuitButton } from "../frame/launch/waiting.tsx";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { OrvantaMark } from "../ui/brand-mark.tsx";
+import { Button } from "../ui/button.tsx";
 import { HqStartFailure } from "./hq-start-failure.tsx";
 
 interface GatewayFailedScreenProps {
@@ -9,29 +14,82 @@ interface GatewayFailedScreenProps {
 }
 
 /** Fills the window while there is no HQ to work with. */
-export function GatewayFailedScreen({ error, onRecovered }: GatewayFailedScreenProps) {
-  const [retrying, setRetrying] = useState(false);
-  const [newError, setNewError] = useState<string | null>(null);
+export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayFailedScreenProps) {
+  const [connection, setConnection] = useState<GatewayConnectionStatus | null>(null);
+  const [running, setRunning] = useState<"retry" | "use-local" | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const isRemote = connection !== null && connection.profile.mode !== "local";
 
-  const retry = async () => {
-    setRetrying(true);
-    setNewError(null);
+  useEffect(() => {
+    api()
+      .gatewayConnectionGet()
+      .then(setConnection, () => {});
+  }, []);
+
+  /** The screen stays as it is until the application takes its place. */
+  const recover = async (way: "retry" | "use-local", run: () => Promise<unknown>) => {
+    setRunning(way);
+    setError(null);
     try {
-      await api().setupEnsureGateway();
+      await run();
       onRecovered();
     } catch (failure) {
-      setNewError(ipcErrorMessage(failure));
-      setRetrying(false);
+      setError(ipcErrorMessage(failure));
+      setRunning(null);
     }
   };
 
+  const reachRemoteHq = async () => {
+    const status = await api().gatewayConnectionGet();
+    setConnection(status);
+    if (status.health !== "healthy") throw new Error("HQ is still unreachable");
+  };
+  const retry = () => recover("retry", isRemote ? reachRemoteHq : () => api().setupEnsureGateway());
+
   return (
-    <main className="flex h-full items-center justify-center overflow-y-auto p-8">
-      <HqStartFailure
-        reason={newError ?? error ?? "Unknown reason."}
-        retrying={retrying}
-        onRetry={retry}
-      />
+    <main className="flex h-full overflow-y-auto p-8">
+      {isRemote ? (
+        <div className="m-auto flex w-full max-w-sm flex-col items-center gap-3 text-center text-body">
+          <OrvantaMark size={56} />
+          <h1 className="mt-3 font-semibold text-heading">Saved HQ is not reachable</h1>
+          <p className="text-ink-muted">
+            A saved HQ is not reachable. Choose another HQ connection to continue.
+          </p>
+          {error && (
+            <p role="alert" className="text-bad">
+              {error}
+            </p>
+          )}
+          <div className="mt-3 flex w-full flex-col gap-2">
+            <Button
+              look="primary"
+              size="large"
+              disabled={running !== null}
+              busy={running === "retry"}
+              onClick={retry}
+            >
+              {running !== "retry" && <RotateCw className="size-4" />}
+              Retry
+            </Button>
+            <Button
+              size="large"
+              disabled={running !== null}
+              busy={running === "use-local"}
+              onClick={() => recover("use-local", () => api().gatewayConnectionUseLocal())}
+            >
+              {running !== "use-local" && <Server className="size-4" />}
+              Use this computer
+            </Button>
+            <QuitButton />
+          </div>
+        </div>
+      ) : (
+        <HqStartFailure
+          reason={error ?? startError ?? "Unknown reason."}
+          retrying={running === "retry"}
+          onRetry={retry}
+        />
+      )}
     </main>
   );
 }

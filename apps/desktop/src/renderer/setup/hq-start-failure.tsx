@@ -4,27 +4,45 @@ import { api } from "../lib/bridge.ts";
 import { Button } from "../ui/button.tsx";
 
 interface HqStartFailureProps {
-  reason: string;
-  retrying: boolean;
-  onRetry: () => void;
+  readonly reason: string;
+  readonly onRetry: () => void;
+  readonly retrying?: boolean;
+  readonly title?: string;
+  readonly hint?: string;
+  /** What else may help. */
+  readonly extraAction?: ExtraAction | undefined;
+  readonly showQuit?: boolean;
 }
 
-export function HqStartFailure({ reason, retrying, onRetry }: HqStartFailureProps) {
+export interface ExtraAction {
+  readonly label: string;
+  readonly onClick: () => void;
+  readonly busy: boolean;
+  readonly error: string | null;
+}
+
+export function HqStartFailure({
+  reason,
+  onRetry,
+  retrying = false,
+  title = "Your HQ did not start",
+  hint = "Try again. If it fails again, send us the log. Nothing is lost.",
+  extraAction,
+  showQuit = true,
+}: HqStartFailureProps) {
   const showLog = () => {
     api()
       .logsReveal("gateway")
       .catch((error) => console.warn("Could not show the log", error));
   };
   return (
-    <div className="flex max-w-md flex-col items-center gap-3 text-center text-body">
+    <div className="m-auto flex max-w-md flex-col items-center gap-3 text-center text-body">
       <TriangleAlert aria-hidden="true" className="size-8 text-warn" />
-      <h1 className="font-semibold text-heading">Your HQ did not start</h1>
-      <p role="alert" className="break-words">
+      <h1 className="font-semibold text-heading">{title}</h1>
+      <p role="alert" className="text-pretty break-words">
         Reason: {reason}
       </p>
-      <p className="text-ink-muted">
-        Try again. If it fails again, send us the log. Nothing is lost.
-      </p>
+      <p className="text-pretty text-ink-muted">{hint}</p>
       <div className="mt-3 flex gap-2">
         <Button look="primary" size="large" busy={retrying} onClick={onRetry}>
           Try again
@@ -33,7 +51,19 @@ export function HqStartFailure({ reason, retrying, onRetry }: HqStartFailureProp
           Show the log
         </Button>
       </div>
-      <QuitButton />
+      {extraAction && (
+        <>
+          <Button size="large" disabled={extraAction.busy} onClick={extraAction.onClick}>
+            {extraAction.label}
+          </Button>
+          {extraAction.error && (
+            <p role="alert" className="text-bad text-ui">
+              {extraAction.error}
+            </p>
+          )}
+        </>
+      )}
+      {showQuit && <QuitButton />}
     </div>
   );
 }

@@ -1,12 +1,82 @@
-import { OrvantaMark } from "../ui/brand-mark.tsx";
+import { useCallback, useEffect, useRef, useState } from "react";
+import { useStore } from "zustand";
+import { useAccountAuth } from "../account/use-account-auth.ts";
+import { AccountStep } from "./account-step.tsx";
+import { DoneStep } from "./done-step.tsx";
+import { HqStep } from "./hq/hq-step.tsx";
+import { StartHqStep } from "./hq/start-hq-step.tsx";
+import { PhoneStep } from "./phone-step.tsx";
+import { ProviderStep } from "./provider/provider-step.tsx";
+import type { SetupEvent } from "./setup-steps.ts";
+import { createWizard, type Wizard } from "./wizard.ts";
+import { WizardShell } from "./wizard-shell.tsx";
 
-/** The first steps with orvanta; it opens the path that it ends with. */
-export function SetupWizard(_: { onComplete: (path?: string) => void }) {
+/** The first steps with orvanta. It ends with the path to open next. */
+export function SetupWizard({ onComplete }: { onComplete: (path?: string) => void }) {
+  const [wizard] = useState(createWizard);
+  const state = useStore(wizard.state);
+  const { step, generation, facts } = state;
+  useEffect(() => wizard.enter(), [wizard]);
+  useAccountChanges(wizard);
+
+  const onEvent = useCallback(
+    (event: SetupEvent) => wizard.handle(event, { step, generation }),
+    [wizard, step, generation],
+  );
+
+  if (!step) return <Checking />;
+  if (state.startTarget) {
+    return (
+      <WizardShell step="hq">
+        <StartHqStep onStarted={wizard.hqRuns} />
+      </WizardShell>
+    );
+  }
   return (
-    <main className="flex h-full flex-col items-center justify-center gap-4 p-8 text-center">
-      <OrvantaMark size={56} />
-      <h1 className="font-semibold text-heading">Welcome to orvanta</h1>
-      <p className="text-body text-ink-muted">No HQ is set up on this computer yet.</p>
+    <WizardShell step={step} skipped={state.skipped} optional={step === "phone"}>
+      {step === "account" && <AccountStep signInEnded={state.signInEnded} onEvent={onEvent} />}
+      {step === "hq" && (
+        <HqStep
+          otherAccount={facts?.setupCompleted === true && facts.otherAccountHq}
+          onEvent={onEvent}
+        />
+      )}
+      {step === "phone" && <PhoneStep onEvent={onEvent} />}
+      {step === "provider" && <ProviderStep onEvent={onEvent} />}
+      {step === "done" && (
+        <DoneStep
+          facts={facts}
+          afterHq={state.hqStarted}
+          providerConnected={state.providerConnected}
+          onFinish={onComplete}
+        />
+      )}
+    </WizardShell>
+  );
+}
+
+function Checking() {
+  return (
+    <main className="flex h-full items-center justify-center text-body text-ink-muted">
+      <p role="status">Checking this Mac…</p>
     </main>
   );
+}
+
+/** The account can sign out, or become another one, in the middle of the set-up. */
+function useAccountChanges(wizard: Wizard) {
+  const { isSignedIn, userId } = useAccountAuth();
+  const wasSignedIn = useRef(false);
+  const lastUser = useRef<string | null>(null);
+  useEffect(() => {
+    // Unknown while the SDK loads or changes to another session.
+    if (isSignedIn === undefined) return;
+    if (wasSignedIn.current && !isSignedIn) wizard.signedOut();
+    wasSignedIn.current = isSignedIn;
+  }, [wizard, isSignedIn]);
+  useEffect(() => {
+    if (!userId || userId === lastUser.current) return;
+    lastUser.current = userId;
+    wizard.userChanged();
+  }, [wizard, userId]);
 }

@@ -1,9 +1,27 @@
-const SKIPPED_KEY = "zelk.setup.skipped";
+import { parseJson } from "../lib/parse-json.ts";
+import type { SetupStep, SkippedSteps } from "./setup-steps.ts";
 
-export function clearSkipped(): void {
+const SKIPPED_KEY = "zelk.setup.skipped";
+const SKIPPABLE = ["phone", "provider"] as const;
+
+/** Storage that can't be read or written is as good as an empty one. */
+export function readSkipped(): SkippedSteps {
   try {
-    localStorage.removeItem(SKIPPED_KEY);
+    const saved = parseJson(localStorage.getItem(SKIPPED_KEY) ?? "");
+    return new Set(
+      Array.isArray(saved) ? saved.filter((step) => SKIPPABLE.includes(step)) : undefined,
+    );
   } catch {
-    // Without storage there is no record either.
+    return new Set();
   }
 }
+
+/** There is nothing to remember once the set-up is through. */
+export function saveSkipped(skipped: SkippedSteps, step: SetupStep | null): void {
+  try {
+    if (step === "done" || skipped.size === 0) localStorage.removeItem(SKIPPED_KEY);
+    else localStorage.setItem(SKIPPED_KEY, JSON.stringify([...skipped]));
+  } catch {}
+}
+
+export const clearSkipped = (): void => saveSkipped(new Set(), null);

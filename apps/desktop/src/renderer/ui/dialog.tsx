@@ -12,6 +12,8 @@ interface DialogProps {
   children?: ReactNode;
   /** The buttons, the safe one first. */
   actions?: ReactNode;
+  /** Which keys work here: it stands at the end and is read out like a description. */
+  hint?: ReactNode;
   width?: "narrow" | "wide";
   /** A picture above the title. */
   art?: ReactNode;
@@ -19,6 +21,8 @@ interface DialogProps {
   closeButton?: boolean;
   /** Where the focus goes on opening instead of the first control. */
   onOpenAutoFocus?: (event: Event) => void;
+  /** Where it goes on closing instead of back to where it was. */
+  onCloseAutoFocus?: (event: Event) => void;
 }
 
 /** A dialog over the page: it holds the focus and gives it back where it was. */
@@ -29,18 +33,21 @@ export function Dialog({
   description,
   children,
   actions,
+  hint,
   width = "narrow",
   art,
   closeButton = false,
   onOpenAutoFocus,
+  onCloseAutoFocus,
 }: DialogProps) {
   return (
     <Radix.Root open={open} onOpenChange={onOpenChange}>
       <Radix.Portal>
         <Radix.Overlay className="fixed inset-0 z-40 animate-appear bg-scrim" />
         <Radix.Content
-          {...(description ? {} : { "aria-describedby": undefined })}
+          {...(description || hint ? {} : { "aria-describedby": undefined })}
           {...(onOpenAutoFocus ? { onOpenAutoFocus } : {})}
+          {...(onCloseAutoFocus ? { onCloseAutoFocus } : {})}
           // What lies behind has its own use for this key.
           onEscapeKeyDown={(event) => event.stopPropagation()}
           className={cx(
@@ -67,6 +74,11 @@ export function Dialog({
             )}
           </header>
           {children}
+          {hint && (
+            <Radix.Description className="text-center text-ink-faint text-small">
+              {hint}
+            </Radix.Description>
+          )}
           {actions && <footer className="flex justify-end gap-2 pt-1">{actions}</footer>}
         </Radix.Content>
       </Radix.Portal>

@@ -1,8 +1,13 @@
 import { PixelArt } from "./pixel-art.tsx";
 
-/** The HQ with its lights on while everybody sleeps. */
-export function HqAtNight({ scale = 5 }: { scale?: number }) {
-  return <PixelArt rows={hq} palette={night} scale={scale} className="mx-auto" />;
+/** The HQ while everybody sleeps; its lights go on floor by floor. */
+export function HqAtNight({ scale = 5, floorsLit = 3 }: { scale?: number; floorsLit?: number }) {
+  const floors = [1, 2, 3].map((floor) => [
+    floor,
+    floor <= floorsLit ? "var(--color-warn)" : "var(--color-line)",
+  ]);
+  const palette = { ...night, ...Object.fromEntries(floors) };
+  return <PixelArt rows={hq} palette={palette} scale={scale} className="mx-auto" />;
 }
 
 export function BrokenScreen() {
@@ -15,7 +20,6 @@ const night = {
   a: "var(--color-bad)",
   w: "var(--color-line-strong)",
   r: "var(--color-ink-faint)",
-  l: "var(--color-warn)",
   d: "var(--color-accent)",
   t: "var(--color-line)",
   g: "var(--color-line)",
@@ -27,15 +31,15 @@ const hq = [
   "........................w.......s..........mmm......",
   "............s.......rrrrrrrrr..............mm.......",
   "....................wwwwwwwww..............mmm......",
-  "..s.................wllwwwllw........s......mmm.....",
-  "....................wllwwwllw.......................",
+  "..s.................w33www33w........s......mmm.....",
+  "....................w33www33w.......................",
   "..............rrrrrrwwwwwwwwwrrrrrr.............s...",
   "..............wwwwwwwwwwwwwwwwwwwww.................",
-  ".......t......wllwwllwwllwwllwwllww......t..........",
-  "......ttt.....wllwwllwwllwwllwwllww.....ttt.....t...",
+  ".......t......w22ww22ww22ww22ww22ww......t..........",
+  "......ttt.....w22ww22ww22ww22ww22ww.....ttt.....t...",
   "......ttt.....wwwwwwwwwwwwwwwwwwwww.....ttt....ttt..",
-  ".......t......wllwwllwwdddwwllwwllw......t.....ttt..",
-  ".......t......wllwwllwwdddwwllwwllw......t......t...",
+  ".......t......w11ww11wwdddww11ww11w......t.....ttt..",
+  ".......t......w11ww11wwdddww11ww11w......t......t...",
   "gggggggggggggggggggggggggggggggggggggggggggggggggggg",
 ];
 

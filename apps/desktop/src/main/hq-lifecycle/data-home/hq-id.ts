@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
 
-export const HQ_ID_PATTERN =
-  /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/;
+const HQ_ID_PATTERN = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/;
 
 export const isHqId = (text: string): boolean => HQ_ID_PATTERN.test(text);
 

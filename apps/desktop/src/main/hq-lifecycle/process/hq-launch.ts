@@ -8,13 +8,13 @@ import type { Spawner } from "./spawner.ts";
 
 const SECRETS_FD = 3;
 
-export interface HqBearers {
+interface HqBearers {
   readonly management: string;
   readonly chat: string;
   readonly relay?: string;
 }
 
-export interface HqLaunch {
+interface HqLaunch {
   readonly projectRoot: string;
   readonly dir: string;
   /** 0 lets the HQ pick one. */
@@ -63,7 +63,7 @@ export function launchHq(launch: HqLaunch, spawn: Spawner): LaunchedHq {
   return hq;
 }
 
-export function launchArguments(launch: HqLaunch): string[] {
+function launchArguments(launch: HqLaunch): string[] {
   const { relay } = launch;
   return [
     // Keeps other programs of the user from opening an inspector in the HQ.

@@ -46,7 +46,7 @@ export function isConnectionRefused(error: unknown): boolean {
   return isRecord(cause) && cause.code === "ECONNREFUSED";
 }
 
-export async function lsofPortOwner(port: number): Promise<number | null> {
+async function lsofPortOwner(port: number): Promise<number | null> {
   if (process.platform === "win32") return null;
   const args = ["-nP", "-ti", `TCP@127.0.0.1:${port}`, "-sTCP:LISTEN"];
   const output = await runTool("lsof", args, { timeout: 2000 }).catch(() => "");

@@ -39,6 +39,10 @@ function probe(pid: number): "alive" | "foreign" | "gone" {
 /** A dead process keeps its id until its parent collects it, which an orphan's may never do. */
 function isZombie(pid: number): boolean {
   if (process.platform !== "linux") return false;
-  const stat = readFileSync(`/proc/${pid}/stat`, "utf8");
-  return stat.charAt(stat.lastIndexOf(")") + 2) === "Z";
+  try {
+    const stat = readFileSync(`/proc/${pid}/stat`, "utf8");
+    return stat.charAt(stat.lastIndexOf(")") + 2) === "Z";
+  } catch {
+    return false;
+  }
 }

@@ -1,35 +1,46 @@
 import { once } from "node:events";
-import { readFileSync } from "node:fs";
+import { readdirSync, readFileSync, rmSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { join } from "node:path";
+import { afterAll, test as base, beforeAll, describe, expect, vi } from "vitest";
 import { startKeyringSession } from "../../../../../../tools/system/keyring-session.ts";
 import { writeDesktopState } from "../data-home/desktop-state.ts";
+import type { KeychainStore } from "../keychain/keychain-store.ts";
+import { KeychainTimeoutError } from "../keychain/keychain-timeout.ts";
 import { defaultProcessKiller } from "../process/signals.ts";
-import { defaultProcessSpawner } from "../process/spawner.ts";
+import { defaultProcessSpawner, type Spawner } from "../process/spawner.ts";
 import {
   createTestInstallation,
   HQ_VERSION,
   type TestInstallation,
 } from "../testing/test-installation.ts";
+import { HqOperationStoppedError } from "./operation.ts";
+import { describeHqStartError } from "./start-error.ts";
 
 let stopKeyring: () => Promise<void>;
 beforeAll(async () => {
+  vi.spyOn(console, "warn").mockReturnValue();
   stopKeyring = await startKeyringSession();
 });
 afterAll(() => stopKeyring());
 
-const installations: TestInstallation[] = [];
-function install(prelude?: string): TestInstallation {
-  const installation = createTestInstallation(prelude);
-  installations.push(installation);
-  return installation;
-}
-afterEach(async () => {
-  await Promise.all(installations.splice(0).map((one) => one.remove()));
-});
+// Every test runs real HQ processes and mostly waits for them, so they run side by side.
+const test = base.extend<{ install: (prelude?: string) => TestInstallation }>({
+  // biome-ignore lint/correctness/noEmptyPattern: the runner reads the needed fixtures from it
+  install: async ({}, use) => {
+    const installations: TestInstallation[] = [];
+    await use((prelude) => {
+      const installation = createTestInstallation(prelude);
+      installations.push(installation);
+      return installation;
+    });
+    await Promise.all(installations.map((one) => one.remove()));
+  },
+}).concurrent;
+vi.setConfig({ testTimeout: 60_000 });
 
-test("an HQ outlives the application and is adopted by the next launch", async () => {
+test("an HQ outlives the application and is adopted by the next launch", async ({ install }) => {
   const app = install();
   const first = app.launch();
   const [client, sameClient] = await Promise.all([first.ensureRunning(), first.ensureRunning()]);
@@ -44,7 +55,9 @@ test("an HQ outlives the application and is adopted by the next launch", async (
   expect(next.versionStatus).toMatchObject({ relation: "same", updated: false });
 });
 
-test("no bearer and no runtime option of the application reaches the HQ's environment", async () => {
+test("no bearer and no runtime option of the application reaches the HQ's environment", async ({
+  install,
+}) => {
   vi.stubEnv("ORVANTA_HQ_TOKEN", "leaked-bearer");
   vi.stubEnv("NODE_OPTIONS", "--no-warnings");
   vi.stubEnv("DYLD_INSERT_LIBRARIES", "/tmp/evil.dylib");
@@ -69,7 +82,7 @@ test("no bearer and no runtime option of the application reaches the HQ's enviro
   expect(app.read("logs/hq.log")).toContain("bearers on fd 3: management, chat ---");
 });
 
-test("an HQ that ignores every request to stop is killed with its tools", async () => {
+test("an HQ that ignores every request to stop is killed with its tools", async ({ install }) => {
   const app = install(`
     import { spawn } from "node:child_process";
     import { writeFileSync } from "node:fs";
@@ -83,14 +96,17 @@ test("an HQ that ignores every request to stop is killed with its tools", async 
   const tool = Number(app.read("tool.pid"));
   expect(defaultProcessKiller.isAlive(tool)).toBe(true);
 
-  const began = Date.now();
   await supervisor.stop();
-  expect(Date.now() - began).toBeLessThan(10_000);
+  expect(app.signals).toEqual([
+    [pid, "SIGTERM"],
+    [pid, "SIGKILL"],
+    [-tool, "SIGKILL"],
+  ]);
   expect([pid, tool].filter(defaultProcessKiller.isAlive)).toEqual([]);
   await expect(app.running()).rejects.toThrow();
-}, 15_000);
+});
 
-test("a stranger on the recorded port is never signalled", async () => {
+test("a stranger on the recorded port is never signalled", async ({ install }) => {
   const app = install();
   const stranger = createServer((_request, response) => {
     response.end(JSON.stringify({ startedAt: "another start", pid: process.pid }));
@@ -110,7 +126,7 @@ test("a stranger on the recorded port is never signalled", async () => {
   stranger.close();
 });
 
-test("an HQ older than the shipped one is replaced and keeps its bearers", async () => {
+test("an HQ older than the shipped one is replaced and keeps its bearers", async ({ install }) => {
   const app = install();
   app.play({ http: [{ route: "GET /health", change: { version: "0.0.9" } }] });
   await app.launch({ bundledHqVersion: "0.0.9" }).ensureRunning();
@@ -139,7 +155,36 @@ test("an HQ older than the shipped one is replaced and keeps its bearers", async
   expect(updated.versionStatus).toMatchObject({ relation: "same", updated: true });
 });
 
-test("a frozen HQ is never doubled", async () => {
+test("an update that fails holds the HQ back until a restart", async ({ install }) => {
+  const app = install();
+  app.play({ http: [{ route: "GET /health", change: { version: "0.0.9" } }] });
+  await app.launch({ bundledHqVersion: "0.0.9" }).ensureRunning();
+  const supervisor = app.launch();
+  await expect(supervisor.ensureRunning()).rejects.toThrow(
+    "The restarted HQ did not report the expected software version.",
+  );
+  await expect(supervisor.ensureRunning()).rejects.toThrow(
+    "The HQ update could not be verified. Restart HQ to try again.",
+  );
+  app.play({});
+  await supervisor.restart();
+  expect(supervisor.versionStatus).toMatchObject({ relation: "same" });
+});
+
+test("an older HQ goes on serving while the keychain doesn't answer", async ({ install }) => {
+  const app = install();
+  app.play({ http: [{ route: "GET /health", change: { version: "0.0.9" } }] });
+  await app.launch({ bundledHqVersion: "0.0.9" }).ensureRunning();
+  const getChatToken = async () => {
+    throw new KeychainTimeoutError("gateway-chat-token", 15_000);
+  };
+  const supervisor = app.launch({ keychain: { ...app.keychain, getChatToken } });
+  await (await supervisor.ensureRunning()).listAgents();
+  expect(supervisor.waitingForKeychain).toBe(true);
+  expect(app.signals).toEqual([]);
+});
+
+test("a frozen HQ is never doubled", async ({ install }) => {
   const app = install();
   await app.launch().ensureRunning();
   const { pid } = await app.running();
@@ -149,4 +194,161 @@ test("a frozen HQ is never doubled", async () => {
   process.kill(pid, "SIGCONT");
   await next.ensureRunning();
   expect((await app.running()).pid).toBe(pid);
-}, 20_000);
+});
+
+test("a stop ends a start that is under way, and a later start works", async ({ install }) => {
+  const app = install();
+  app.play({ process: { startDelayMs: 60_000 } });
+  const onHqExited = vi.fn();
+  const supervisor = app.launch({ onHqExited });
+  const starting = supervisor.ensureRunning().catch((error: Error) => error);
+  await vi.waitFor(() => expect(app.read("logs/hq.log")).toContain("HQ starting"));
+  await supervisor.stop();
+  expect(await starting).toMatchObject({
+    message: expect.stringMatching(/was cancelled because the HQ was stopped/),
+  });
+  const ended = app.signals.map(([pid]) => pid);
+  expect(ended.filter(defaultProcessKiller.isAlive)).toEqual([]);
+  expect(await supervisor.localHqGone()).toBe(false);
+
+  app.play({});
+  await supervisor.ensureRunning();
+  expect(ended).not.toContain((await app.running()).pid);
+  expect(onHqExited).not.toHaveBeenCalled();
+});
+
+test("no HQ starts after a stop, wherever the start was", async ({ install }) => {
+  const steps = ["getGatewayToken", "getChatToken", "setGatewayToken", "setChatToken"] as const;
+  await Promise.all(
+    steps.map(async (step) => {
+      const app = install();
+      const spawn = vi.fn(defaultProcessSpawner);
+      const stopped = Promise.withResolvers<void>();
+      const keychain = {
+        ...app.keychain,
+        async [step](...args: [string, string]) {
+          supervisor.stop().then(stopped.resolve, stopped.reject);
+          return app.keychain[step](...args);
+        },
+      } as KeychainStore;
+      const supervisor = app.launch({ keychain, spawn });
+      await expect(supervisor.ensureRunning()).rejects.toThrow(HqOperationStoppedError);
+      await stopped.promise;
+      expect(spawn).not.toHaveBeenCalled();
+    }),
+  );
+});
+
+test("a stop reaches an HQ that lost its records", async ({ install }) => {
+  const app = install();
+  await app.launch().ensureRunning();
+  const { pid } = await app.running();
+  rmSync(join(app.folder.dir, "ports.json"));
+  rmSync(join(app.folder.dir, "desktop-state.json"));
+  await app.launch().stop();
+  expect(defaultProcessKiller.isAlive(pid)).toBe(false);
+});
+
+test("only an HQ that ends by itself is reported, and one of an earlier launch is found gone", async ({
+  install,
+}) => {
+  const app = install();
+  const onHqExited = vi.fn();
+  const supervisor = app.launch({ onHqExited });
+  const bearer = await supervisor.ensureRunning().then(() => supervisor.getGatewayToken());
+  const first = await app.running();
+  await Promise.all([supervisor.restart(), supervisor.restart()]);
+  const { pid } = await app.running();
+  expect(pid).not.toBe(first.pid);
+  expect(await supervisor.getGatewayToken()).toBe(bearer);
+  expect(onHqExited).not.toHaveBeenCalled();
+
+  const later = app.launch();
+  expect(await later.localHqGone()).toBe(false);
+  process.kill(pid, "SIGKILL");
+  await vi.waitFor(() => expect(onHqExited).toHaveBeenCalledOnce());
+  expect(onHqExited).toHaveBeenCalledWith({ pid, code: null, signal: "SIGKILL" });
+  expect(await later.localHqGone()).toBe(true);
+});
+
+describe("a start that can't succeed says why", () => {
+  test("the HQ's end, a missing runtime, a silent HQ", async ({ install }) => {
+    const app = install();
+    app.play({ process: { exitCode: 7 } });
+    await expect(app.launch().ensureRunning()).rejects.toThrow(
+      "HQ process exited with code 7 before it answered /health. See hq.log.",
+    );
+    const spawn: Spawner = (_node, args, options) =>
+      defaultProcessSpawner("no-such-runtime", args, options);
+    await expect(app.launch({ spawn }).ensureRunning()).rejects.toThrow(
+      /^Failed to launch the HQ process: .*no-such-runtime/,
+    );
+    app.play({ process: { startDelayMs: 60_000 } });
+    await expect(app.launch({ startTimeoutMs: 1000 }).ensureRunning()).rejects.toThrow(
+      "HQ failed to start within 1s",
+    );
+  });
+
+  test("an HQ with another key, and a taken chat port", async ({ install }) => {
+    const app = install();
+    await app.launch().ensureRunning();
+    const { channelPort } = await app.running();
+    await app.keychain.setGatewayToken(app.folder.hqId, "another key");
+    await expect(app.launch().ensureRunning()).rejects.toThrow(
+      "Another orvanta HQ uses this folder with a different key. Quit it, then try again.",
+    );
+    await expect(
+      install()
+        .launch({ ports: { channel: channelPort } })
+        .ensureRunning(),
+    ).rejects.toThrow(
+      `Port ${channelPort} is already in use by another program. Stop it, then try again.`,
+    );
+  });
+});
+
+test("a keychain that doesn't answer holds the start and is reported", async ({ install }) => {
+  const app = install();
+  const onKeychainWait = vi.fn();
+  const getGatewayToken = async () => {
+    throw new KeychainTimeoutError("gateway-management-token", 15_000);
+  };
+  const keychain = { ...app.keychain, getGatewayToken };
+  const supervisor = app.launch({ keychain, onKeychainWait });
+  const failure = await supervisor.ensureRunning().catch((error: Error) => error.message);
+  expect(describeHqStartError(String(failure))).toBe(
+    "Your Mac did not answer the keychain request.",
+  );
+  expect(supervisor.waitingForKeychain).toBe(true);
+  expect(onKeychainWait).toHaveBeenCalledOnce();
+});
+
+test("a long-lived chat token is replaced once, after the account has the new one", async ({
+  install,
+}) => {
+  const app = install();
+  const { hqId, dir } = app.folder;
+  await app.keychain.setChatToken(hqId, "long-lived");
+  const uploadChatToken = vi.fn(async () => false);
+  const onChatTokenRotated = vi.fn(async () => undefined);
+  const options = { chatTokenRotation: "always", uploadChatToken, onChatTokenRotated } as const;
+  const supervisor = app.launch(options);
+  await supervisor.ensureRunning();
+  expect(await supervisor.getChatToken()).toBe("long-lived");
+  expect(await supervisor.chatTokenRotationDue()).toBe(true);
+
+  uploadChatToken.mockResolvedValue(true);
+  app.play({ process: { exitCode: 1 } });
+  await expect(supervisor.restart()).rejects.toThrow("exited with code 1");
+  const fresh = await supervisor.getChatToken();
+  expect(uploadChatToken).toHaveBeenLastCalledWith(fresh);
+  expect(onChatTokenRotated).not.toHaveBeenCalled();
+
+  app.play({});
+  await supervisor.ensureRunning();
+  expect(await supervisor.getChatToken()).toBe(fresh);
+  expect(uploadChatToken).toHaveBeenCalledTimes(2);
+  expect(onChatTokenRotated).toHaveBeenCalledOnce();
+  expect(await supervisor.chatTokenRotationDue()).toBe(false);
+  expect(readdirSync(dir)).not.toContain("hq-chat-token-switched");
+});

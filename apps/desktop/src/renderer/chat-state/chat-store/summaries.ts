@@ -164,6 +164,13 @@ export const isUnusedConversation = (summary: ConversationSummary): boolean =>
   !summary.offline &&
   !summary.readOnly;
 
+/** Whether there is an HQ that would take a new conversation right now. */
+export const takesNewConversations = ({
+  gatewayOnline,
+  conversationAuthority,
+}: Pick<ChatState, "gatewayOnline" | "conversationAuthority">): boolean =>
+  gatewayOnline && conversationAuthority !== "unresolved";
+
 /** Why nothing can be sent while the follow-ups are held back. */
 export function queuePauseNotice(projection: ConversationProjection | undefined): string | null {
   if (!projection?.queuePaused) return null;

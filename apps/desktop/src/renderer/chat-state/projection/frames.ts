@@ -119,7 +119,7 @@ function extendReply(
     optimisticReplyId(segmentTurnId);
   const known = projection.liveSegments.get(id);
   const segment = known ?? newSegment(id, runId, segmentTurnId);
-  const events = newEvents.length > 0 ? [...segment.events, ...newEvents] : segment.events;
+  const events = newEvents.length > 0 ? segment.events.concat(newEvents) : segment.events;
   const extended = withSegment(projection, { ...segment, events, status });
   // A known reply has its place, and looking for it would cost more than the frame itself.
   return known

@@ -25,7 +25,8 @@ const reuseEntries = <V>(
 ): ReadonlyMap<string, V> =>
   new Map([...next].map(([key, value]) => [key, reuse(previous.get(key), value)]));
 
-function reuseList<T>(previous: readonly T[], next: readonly T[]): readonly T[] {
+/** The next list with the previous one's equal entries, or the previous list itself. */
+export function reuseList<T>(previous: readonly T[], next: readonly T[]): readonly T[] {
   const list = next.map((entry, index) => reuse(previous[index], entry));
   const isSame = previous.length === list.length && list.every((entry, i) => entry === previous[i]);
   return isSame ? previous : list;

@@ -6,6 +6,7 @@ import {
   Outlet,
   redirect,
 } from "@tanstack/react-router";
+import { AccountRoute } from "../../account/account-route.tsx";
 import { Chat } from "../../chat/chat.tsx";
 import { RootLayout } from "../root-layout.tsx";
 import { NotFound } from "./not-found.tsx";
@@ -46,7 +47,7 @@ const underSettings = { getParentRoute: () => settings };
 
 const routeTree = root.addChildren([
   createRoute({ ...underRoot, path: "/", beforeLoad: toChat }),
-  createRoute({ ...underRoot, path: "/account", ...later }),
+  createRoute({ ...underRoot, path: "/account", component: AccountRoute }),
   agents.addChildren([
     createRoute({ ...underAgents, path: "/", ...later }),
     createRoute({ ...underAgents, path: "$id", validateSearch: checkAgentDetailSearch, ...later }),

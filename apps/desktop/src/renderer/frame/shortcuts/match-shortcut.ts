@@ -1,15 +1,13 @@
 import { SHORTCUTS, type ShortcutChord, type ShortcutCommand } from "../../../shared/shortcuts.ts";
+import { isComposing } from "../../lib/is-composing.ts";
 
 type KeyPress = Pick<
   KeyboardEvent,
   "key" | "code" | "keyCode" | "isComposing" | "metaKey" | "ctrlKey" | "altKey" | "shiftKey"
 >;
 
-/** What an input method reports for the keys that it takes itself. */
-const COMPOSING = 229;
-
 export function matchShortcut(press: KeyPress, mac: boolean): ShortcutCommand | undefined {
-  if (press.isComposing || press.keyCode === COMPOSING || press.altKey) return undefined;
+  if (isComposing(press) || press.altKey) return undefined;
   if (press.metaKey !== mac || press.ctrlKey === mac) return undefined;
   return SHORTCUTS.find(({ chords }) => chords.some((chord) => matches(press, chord)))?.command;
 }

@@ -2,6 +2,8 @@ import { SquarePen } from "lucide-react";
 import { memo, useEffect, useRef } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { isActiveAgent } from "../../chat-state/agents-store.ts";
+import { takesNewConversations } from "../../chat-state/chat-store/summaries.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useWorkStore } from "../../chat-state/work-store.ts";
@@ -51,7 +53,7 @@ export const AgentItem = memo(function AgentItem({
           className={cx(
             "flex min-h-9 w-full items-center gap-2 rounded-control py-1.5 pr-2 pl-1.5 text-left hover:bg-hover",
             canStart && "row-active:pr-9",
-            selectedKey && !open && "bg-accent-soft",
+            selectedKey && (open ? "bg-hover" : "bg-accent-soft"),
           )}
         >
           <Chevron open={open} />
@@ -96,9 +98,6 @@ export const AgentItem = memo(function AgentItem({
   );
 });
 
-export const isActiveAgent = ({ status }: AgentRecord): boolean =>
-  status === "active" || status === "registered";
-
 function AgentDot({ agent }: { agent: AgentRecord }) {
   const active = isActiveAgent(agent);
   return (
@@ -109,11 +108,7 @@ function AgentDot({ agent }: { agent: AgentRecord }) {
 }
 
 function useCanStartChat(agent: AgentRecord): boolean {
-  const hqTakesChats = useChatStore(
-    ({ gatewayOnline, conversationAuthority }) =>
-      gatewayOnline && conversationAuthority !== "unresolved",
-  );
-  return hqTakesChats && isActiveAgent(agent);
+  return useChatStore(takesNewConversations) && isActiveAgent(agent);
 }
 
 /** An agent chosen in the narrow sidebar keeps the focus when the wide one appears. */

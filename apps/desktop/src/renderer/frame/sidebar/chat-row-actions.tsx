@@ -1,7 +1,7 @@
 import { Archive, ArchiveRestore, Ellipsis, Pencil, Trash2 } from "lucide-react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { archiveBlockReason, canRestore } from "../../chat-state/archive.ts";
-import { useWorkStore } from "../../chat-state/work-store.ts";
+import { hasPendingWakeUp, useWorkStore } from "../../chat-state/work-store.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { DropdownMenu, type MenuEntry } from "../../ui/menu.tsx";
 import { archiveChat, askToDelete, openNameField, restoreChat } from "./chat-rows.ts";
@@ -12,7 +12,9 @@ interface ChatRowActionsProps {
 }
 
 export function ChatRowActions({ chat, archiveSupported }: ChatRowActionsProps) {
-  const blocked = archiveBlockReason(chat, { hasPendingWakeUp: useHasPendingWakeUp(chat) });
+  const blocked = archiveBlockReason(chat, {
+    hasPendingWakeUp: useWorkStore((state) => hasPendingWakeUp(state, chat)),
+  });
   const archived = chat.status === "archived";
   const canArchive = archiveSupported && !archived;
   const canComeBack = archiveSupported && canRestore(chat);
@@ -76,14 +78,5 @@ export function ChatRowActions({ chat, archiveSupported }: ChatRowActionsProps) 
         </IconButton>
       </DropdownMenu>
     </div>
-  );
-}
-
-function useHasPendingWakeUp({ id, agentId }: ConversationSummary): boolean {
-  return useWorkStore(({ byAgent }) =>
-    (byAgent[agentId]?.routines ?? []).some(
-      ({ purpose, state, conversationId }) =>
-        purpose === "wake" && state === "active" && conversationId === id,
-    ),
   );
 }

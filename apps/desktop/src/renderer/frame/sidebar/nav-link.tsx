@@ -2,7 +2,6 @@ import { Link } from "@tanstack/react-router";
 import type { ReactNode } from "react";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { Tooltip } from "../../ui/tooltip.tsx";
-import { useHasScreen } from "../routes/has-screen.ts";
 import { navRowClass } from "./nav-row.ts";
 
 interface NavLinkProps {
@@ -15,8 +14,6 @@ interface NavLinkProps {
 
 export function NavLink({ to, label, icon, collapsed, beta = false }: NavLinkProps) {
   const expandSidebar = useUIStore((state) => state.expandSidebar);
-  if (!useHasScreen(to)) return null;
-
   const link = (
     <Link to={to} onClick={expandSidebar} className={navRowClass(collapsed)}>
       {icon}

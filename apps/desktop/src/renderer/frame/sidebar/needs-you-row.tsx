@@ -38,28 +38,26 @@ export function NeedsYouRow({ collapsed }: { collapsed: boolean }) {
   }, []);
 
   if (count === 0) return null;
-  const number = `, ${count} ${count === 1 ? "item" : "items"}`;
+  const name = `Needs you, ${count} ${count === 1 ? "item" : "items"}`;
   return (
-    <Tooltip text={collapsed ? `Needs you${number}` : "Needs you (⌘J)"} side="right">
+    <Tooltip text={collapsed ? name : "Needs you (⌘J)"} side="right">
       <button
         type="button"
+        aria-label={name}
         aria-current={current ? "page" : undefined}
         onClick={open}
         className={navRowClass(collapsed)}
       >
         <Bell />
-        <span className={collapsed ? "sr-only" : "flex-1 truncate text-left"}>
-          Needs you<span className="sr-only">{number}</span>
-        </span>
+        {!collapsed && <span className="flex-1 truncate text-left">Needs you</span>}
         <span
-          aria-hidden="true"
+          // As decoration: the button's name says it in words.
+          data-count={count}
           className={cx(
-            "min-w-4 rounded-full bg-accent px-1 text-center font-semibold text-micro text-on-accent tabular-nums",
+            "min-w-4 rounded-full bg-accent px-1 text-center font-semibold text-micro text-on-accent tabular-nums before:content-[attr(data-count)]",
             collapsed && "absolute top-0.5 right-0.5",
           )}
-        >
-          {count}
-        </span>
+        />
       </button>
     </Tooltip>
   );

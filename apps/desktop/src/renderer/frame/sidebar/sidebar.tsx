@@ -23,6 +23,8 @@ export function Sidebar() {
   const health = useHqHealth();
   const column = useRef<HTMLDivElement>(null);
   const hasNeedsYou = useHasScreen("/needs-you");
+  const hasOffice = useHasScreen("/office");
+  const hasSettings = useHasScreen("/settings");
 
   return (
     <section
@@ -31,33 +33,37 @@ export function Sidebar() {
       style={{ width: collapsed ? RAIL_WIDTH : width }}
       className="relative flex shrink-0 flex-col border-line border-r bg-panel transition-[width] duration-200 ease-calm data-dragging:transition-none"
     >
-      {collapsed ? (
-        <header className="flex shrink-0 flex-col items-center gap-2 pt-3 pb-1">
-          <OrvantaMark size={24} />
-          <CollapseButton />
-        </header>
-      ) : (
-        <header className="flex h-12 shrink-0 items-center gap-2 pr-2 pl-4">
-          <OrvantaLogo />
-          <HealthDot health={health} className="ml-auto" />
-          <CollapseButton />
-        </header>
-      )}
+      <header
+        className={cx(
+          "flex shrink-0 items-center",
+          collapsed ? "flex-col gap-2 pt-3 pb-1" : "h-12 gap-2 pr-2 pl-4",
+        )}
+      >
+        {collapsed ? <OrvantaMark size={24} /> : <OrvantaLogo />}
+        {!collapsed && <HealthDot health={health} className="ml-auto" />}
+        <CollapseButton />
+      </header>
       <nav aria-label="Main" className="flex min-h-0 flex-1 flex-col overflow-y-auto pb-2">
         {hasNeedsYou && <NeedsYouRow collapsed={collapsed} />}
         <AgentNav collapsed={collapsed} />
-        <div className="mx-3 my-2 h-px shrink-0 bg-line" />
-        <NavLink to="/office" label="Office" icon={<Building2 />} collapsed={collapsed} beta />
-      </nav>
-      <footer
-        className={cx(
-          "flex shrink-0 items-center border-line border-t py-2",
-          collapsed ? "flex-col gap-1" : "justify-between pr-2",
+        {hasOffice && (
+          <>
+            <div className="mx-3 my-2 h-px shrink-0 bg-line" />
+            <NavLink to="/office" label="Office" icon={<Building2 />} collapsed={collapsed} beta />
+          </>
         )}
-      >
-        <NavLink to="/settings" label="Settings" icon={<Settings />} collapsed={collapsed} />
-        <CollapseButton />
-      </footer>
+      </nav>
+      {hasSettings && (
+        <footer
+          className={cx(
+            "flex shrink-0 items-center border-line border-t py-2",
+            collapsed ? "flex-col gap-1" : "justify-between pr-2",
+          )}
+        >
+          <NavLink to="/settings" label="Settings" icon={<Settings />} collapsed={collapsed} />
+          <CollapseButton />
+        </footer>
+      )}
       {!collapsed && <ResizeHandle column={column} width={width} maxWidth={maxWidth} />}
     </section>
   );

@@ -1,0 +1,135 @@
+import { expect, test, vi } from "vitest";
+import type { RunningApp } from "./support/app.ts";
+import { conversation, endOfReply, messageBox, send, startChat } from "./support/chat.ts";
+import { runningHqs } from "./support/hq-processes.ts";
+import { playTrial } from "./support/hq-trial.ts";
+
+const queue = ({ page }: RunningApp) => page.getByRole("region", { name: "Follow Up queue" });
+
+/** What is read from top to bottom. */
+const read = async (app: RunningApp) => (await conversation(app).innerText()).split(/\n+/);
+
+test("a message stands before the HQ answers, its reply streams in, and a reload shows the same", async () => {
+  const app = await startChat(1);
+  playTrial(app.home.data, { commands: [{ type: "message", delayMs: 500 }] });
+  await send(app, "Hello");
+  expect(await read(app)).toEqual(["Hello"]);
+  const words = async () => (await read(app))[1]?.split(" ").length ?? 0;
+  await expect.poll(words).toBeGreaterThan(2);
+  expect(await words()).toBeLessThan(20);
+  await conversation(app).getByText("42 out").waitFor();
+
+  const before = await read(app);
+  expect(before).toEqual([
+    "Hello",
+    expect.stringContaining("You wrote: “Hello”."),
+    "1.8k in · 42 out",
+  ]);
+  await app.page.reload();
+  await conversation(app).getByText("42 out").waitFor();
+  expect(await read(app)).toEqual(before);
+});
+
+test("a second message steers the reply, waits for its end, or the user is asked", async () => {
+  const app = await startChat(1);
+  const { page } = app;
+  await send(app, "/wait 60");
+  await conversation(app).getByText("I think about it").waitFor();
+  await send(app, "use the blue one");
+  await conversation(app).getByText("Auto-steered").waitFor();
+  await send(app, "then count the words");
+  await queue(app).getByText("then count the words").waitFor();
+  await send(app, "maybe count the lines");
+  await page.getByRole("dialog", { name: "A response is in progress" }).waitFor();
+  await page.keyboard.press("Enter");
+  await queue(app).getByText("Follow-ups (2)").waitFor();
+
+  await queue(app).getByRole("button", { name: "Edit Follow Up, position 1 of 2" }).click();
+  await queue(app).getByRole("textbox").fill("then count the letters");
+  await queue(app).getByRole("button", { name: "Save Follow Up" }).click();
+  await queue(app).getByRole("button", { name: "Remove Follow Up, position 2 of 2" }).click();
+  await queue(app).getByText("Follow-ups (1)").waitFor();
+
+  await page.getByRole("button", { name: "Cancel response" }).click();
+  await page.getByText("Response cancelled. Your Follow Ups wait.").waitFor();
+  playTrial(app.home.data, { speed: 20 });
+  await queue(app).getByRole("button", { name: "Resume Follow Ups" }).click();
+  await conversation(app).getByText("You wrote: “then count the letters”.").waitFor();
+  expect(await queue(app).count()).toBe(0);
+});
+
+test("questions are answered once", async () => {
+  const app = await startChat();
+  await send(app, "/question");
+  const card = conversation(app);
+  await card.getByRole("radio", { name: /A table/ }).click();
+  await card.getByRole("checkbox", { name: "Dates" }).click();
+  await endOfReply(app);
+  await card.getByRole("button", { name: "Submit" }).click();
+  const isAnswered = async () => {
+    await card.getByRole("definition").filter({ hasText: "A table" }).waitFor();
+    expect(await card.getByRole("button", { name: "Submit" }).count()).toBe(0);
+  };
+  await isAnswered();
+  await card.getByText("Thank you. I go on with this:").waitFor();
+  await app.page.reload();
+  await isAnswered();
+});
+
+test("text and images wait in their chat, and the limits of images are explained", async () => {
+  const app = await startChat();
+  const { page } = app;
+  const drop = async (...files: { size: number; type: string }[]) => {
+    const dataTransfer = await page.evaluateHandle((files) => {
+      const data = new DataTransfer();
+      for (const { size, type } of files) {
+        data.items.add(new File([new Uint8Array(size)], "image", { type }));
+      }
+      return data;
+    }, files);
+    await messageBox(app).dispatchEvent("drop", { dataTransfer });
+  };
+  const image = { size: 10, type: "image/png" };
+  await send(app, "First");
+  await endOfReply(app);
+  await messageBox(app).fill("half a thought");
+  await drop(image, image);
+
+  await page.getByRole("button", { name: "New conversation" }).click();
+  await page.keyboard.press("Enter");
+  await expect.poll(() => messageBox(app).inputValue()).toBe("");
+  await drop({ ...image, type: "image/svg+xml" });
+  await page.getByText("Unsupported image type. Use PNG, JPG, GIF, or WebP.").waitFor();
+  await drop({ ...image, size: 5 * 1024 * 1024 + 1 });
+  await page.getByText("Image must be under 5MB.").waitFor();
+  await drop(...Array.from({ length: 11 }, () => image));
+  await page.getByText("Maximum 10 images per message.").waitFor();
+
+  // Another screen, and back again.
+  await page.evaluate(() => {
+    location.hash = "#/nowhere";
+  });
+  await messageBox(app).waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "First", exact: true }).click();
+  await expect.poll(() => messageBox(app).inputValue()).toBe("half a thought");
+  expect(await page.getByRole("img", { name: /^Attachment/ }).count()).toBe(2);
+});
+
+test("an HQ that freezes in the middle of a reply goes on where it was", async () => {
+  const app = await startChat(1);
+  const reloads = vi.fn();
+  app.page.on("load", reloads);
+  const { data } = app.home;
+  await send(app, "/stream 400 100");
+  await expect.poll(async () => (await conversation(app).innerText()).length).toBeGreaterThan(500);
+  for (const pid of runningHqs(data)) process.kill(pid, "SIGSTOP");
+  await new Promise((resolve) => setTimeout(resolve, 10_000));
+  for (const pid of runningHqs(data)) process.kill(pid, "SIGCONT");
+  await endOfReply(app);
+
+  const shown = await read(app);
+  expect(reloads).not.toHaveBeenCalled();
+  await app.page.reload();
+  await conversation(app).getByText("541 out").waitFor();
+  expect(shown).toEqual(await read(app));
+});

@@ -1,0 +1,110 @@
+import { randomUUID } from "node:crypto";
+import { expect, test } from "vitest";
+import { type RunningApp, startApp } from "./support/app.ts";
+import { playHq, runningHqs } from "./support/hq-processes.ts";
+
+const settings = { setupCompletedAt: "2026-01-01T00:00:00.000Z" };
+
+/** Waits as long as the HQ may take: the health is polled every 5 seconds. */
+const eventually = { timeout: 20_000, interval: 100 };
+
+const startWithHq = async (): Promise<RunningApp> => {
+  const app = await startApp({ settings });
+  await expect.poll(() => app.api.gatewayGetStatus(), eventually).toBe("healthy");
+  return app;
+};
+
+test("a first start waits for the wizard: no HQ, no keychain", async () => {
+  const { api, home, output } = await startApp();
+  expect(await api.setupStatus()).toEqual({ state: "needs-setup" });
+  await expect.poll(output).toContain("[km] first-run detected (not configured)");
+  expect(await api.logsRead("km")).toContain("INFO [km] first-run detected");
+  expect(runningHqs(home.data)).toEqual([]);
+});
+
+test("a chat turn runs through the bridge, and the next start finds the same HQ", async () => {
+  const first = await startWithHq();
+  const { api, home } = first;
+  expect(await api.setupStatus()).toEqual({ state: "ready" });
+  playHq(home.data, { speed: 20 });
+
+  const [agent] = await api.agentsList();
+  const chat = await api.chatCreateConversation(agent?.id ?? "", randomUUID());
+  const conversation = { id: chat.id, origin: chat.origin };
+  const frames = await api.listen("onChatFrame");
+  await api.chatSubscribeConversation(conversation, 0);
+  await api.chatSend(conversation, randomUUID(), "Hello");
+  await expect.poll(async () => (await frames()).at(-1)?.[0].type, eventually).toBe("done");
+
+  const running = runningHqs(home.data);
+  expect(running).toHaveLength(1);
+  await first.end();
+  const second = await startApp({ home });
+  await expect.poll(() => second.api.gatewayGetStatus(), eventually).toBe("healthy");
+  expect(runningHqs(home.data)).toEqual(running);
+  expect((await second.api.chatListConversations()).items).toHaveLength(1);
+});
+
+test("a lost HQ comes back by itself", async () => {
+  const { api, home } = await startWithHq();
+  const [lost = 0] = runningHqs(home.data);
+  process.kill(lost, "SIGKILL");
+  await expect.poll(() => runningHqs(home.data), eventually).toEqual([expect.any(Number)]);
+  expect(runningHqs(home.data)).not.toEqual([lost]);
+  await expect.poll(async () => (await api.agentsList()).length, eventually).toBe(1);
+});
+
+test("a silent HQ leaves its chats readable, and everything works when it answers again", async () => {
+  const { api, home } = await startWithHq();
+  const [agent] = await api.agentsList();
+  const chat = await api.chatCreateConversation(agent?.id ?? "", randomUUID());
+  await api.chatListConversations();
+
+  playHq(home.data, { http: [{ route: "*", drop: true }] });
+  await expect.poll(() => api.gatewayGetStatus(), eventually).toBe("unhealthy");
+  expect((await api.chatListConversations()).items).toMatchObject([
+    { id: chat.id, offline: true, readOnly: true },
+  ]);
+  const rename = () =>
+    api.chatRenameConversation({ id: chat.id, origin: chat.origin }, chat.revision, "Plans");
+  await expect(rename()).rejects.toMatchObject({
+    error: { apiError: { code: "gateway_offline" } },
+  });
+
+  playHq(home.data, {});
+  await expect.poll(() => api.gatewayGetStatus(), eventually).toBe("healthy");
+  await expect.poll(async () => (await api.chatListConversations()).gatewayOnline).toBe(true);
+  expect(await rename()).toMatchObject({ title: "Plans" });
+});
+
+test("closing the window asks its page; a busy page goes to the tray, and the HQ lives on", async () => {
+  const { page, api, control, home } = await startWithHq();
+  const asked = await api.listen("onCloseRequested");
+  const busy = page.evaluate(() => {
+    for (const end = Date.now() + 3000; Date.now() < end; );
+  });
+  await control.closeWindow();
+  await control.closeWindow();
+  await expect.poll(async () => (await control.windows())[0]?.visible, eventually).toBe(false);
+  await busy;
+  expect(await asked()).toHaveLength(1);
+  expect(await control.notifications()).toMatchObject([{ title: "orvanta HQ is running" }]);
+  expect(runningHqs(home.data)).toHaveLength(1);
+
+  const lines = async () => (await control.tray())?.menu.map(({ label }) => label);
+  expect(await lines()).toContain("Running · 1 agent · 0 phones");
+  await control.clickTrayItem("Copy HQ name");
+  expect(await lines()).toContain(`orvanta HQ · ${await control.clipboard()}`);
+  await control.clickTrayItem("Open orvanta Desktop");
+  await expect.poll(async () => (await control.windows())[0]?.visible).toBe(true);
+});
+
+test("quitting with the HQ ends both, even when the HQ listens to nothing", async () => {
+  const { control, home, exited } = await startWithHq();
+  playHq(home.data, { http: [{ route: "*", drop: true }], process: { ignoreShutdown: true } });
+  await control.clickTrayItem("Quit orvanta…");
+  await expect.poll(() => control.boxes()).toMatchObject([{ message: "Quit orvanta?" }]);
+  await control.answerBox("Quit and stop HQ");
+  expect(await exited).toBe(0);
+  expect(runningHqs(home.data)).toEqual([]);
+});

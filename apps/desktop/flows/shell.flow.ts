@@ -1,0 +1,73 @@
+import { readFile } from "node:fs/promises";
+import { createRequire } from "node:module";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { startApp } from "./support/app.ts";
+import { runningHqs } from "./support/hq-processes.ts";
+
+const ready = { setupCompletedAt: "2026-01-01T00:00:00Z" };
+
+test("closing the window says that the HQ stays, until it is told not to", async () => {
+  const { page, control, home } = await startApp({ settings: ready });
+  const sheet = page.getByRole("dialog", { name: "Your HQ keeps running" });
+  const isVisible = async () => (await control.windows())[0]?.visible;
+  await page.getByRole("button", { name: "Robin", exact: true }).waitFor();
+  const hqs = runningHqs(home.data);
+
+  await control.closeWindow();
+  await sheet.waitFor();
+  await page.keyboard.press("Escape");
+  await sheet.waitFor({ state: "hidden" });
+  expect(await isVisible()).toBe(true);
+
+  await control.closeWindow();
+  await page.getByLabel("Do not show this again").check();
+  await page.getByRole("button", { name: "Close the window, keep the HQ running" }).click();
+  await expect.poll(isVisible).toBe(false);
+
+  await control.clickTrayItem("Open orvanta Desktop");
+  await expect.poll(isVisible).toBe(true);
+  await control.closeWindow();
+  await expect.poll(isVisible).toBe(false);
+  expect(hqs).toHaveLength(1);
+  expect(runningHqs(home.data)).toEqual(hqs);
+});
+
+test("the shell works by keyboard and has its names", async () => {
+  const { page } = await startApp({ settings: ready });
+  const agent = page.getByRole("button", { name: "Robin", exact: true });
+  await agent.waitFor();
+  expect(await seriousFaults(page)).toEqual([]);
+
+  await page.keyboard.press("Control+/");
+  const sheet = page.getByRole("dialog", { name: "Keyboard shortcuts" });
+  await sheet.waitFor();
+  expect(await seriousFaults(page)).toEqual([]);
+  await page.keyboard.press("Control+/");
+  await sheet.waitFor({ state: "hidden" });
+
+  await page.keyboard.press("Control+n");
+  await page.getByRole("dialog", { name: "Select agent" }).waitFor();
+  await page.keyboard.press("Escape");
+
+  await page.keyboard.press("Control+b");
+  await page.getByRole("button", { name: "Expand sidebar" }).first().waitFor();
+  expect(await seriousFaults(page)).toEqual([]);
+  await agent.focus();
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Collapse sidebar" }).first().waitFor();
+  expect(await agent.getAttribute("aria-expanded")).toBe("true");
+  expect(await agent.evaluate((row) => row === document.activeElement)).toBe(true);
+});
+
+async function seriousFaults(page: Page): Promise<string[]> {
+  const axe = createRequire(import.meta.url).resolve("axe-core/axe.min.js");
+  await page.evaluate(await readFile(axe, "utf8"));
+  return page.evaluate(async () => {
+    const { axe } = window as unknown as { axe: typeof import("axe-core") };
+    const { violations } = await axe.run();
+    return violations
+      .filter(({ impact }) => impact === "serious" || impact === "critical")
+      .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`));
+  });
+}

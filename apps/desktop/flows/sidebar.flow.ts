@@ -1,0 +1,68 @@
+import { randomUUID } from "node:crypto";
+import { expect, test } from "vitest";
+import { type RunningApp, startApp } from "./support/app.ts";
+import { playTrial } from "./support/hq-trial.ts";
+
+const ready = { setupCompletedAt: "2026-01-01T00:00:00Z" };
+
+const chatsOf = ({ page }: RunningApp) => page.getByRole("list", { name: "Chats with Robin" });
+const chat = (app: RunningApp, name: string) =>
+  chatsOf(app).getByRole("button", { name, exact: true });
+
+async function startChat({ page }: RunningApp): Promise<void> {
+  await page.getByRole("button", { name: "Robin", exact: true }).hover();
+  await page.getByRole("button", { name: "New chat with Robin" }).click();
+}
+
+/** The HQ names a chat after its first message. */
+async function writeChat(app: RunningApp, message: string): Promise<void> {
+  await startChat(app);
+  await chat(app, "New Conversation").waitFor();
+  const { items } = await app.api.chatListConversations();
+  const empty = items.find(({ lastSeq }) => lastSeq === 0);
+  if (!empty) throw new Error("There is no new chat");
+  await app.api.chatSend(empty, randomUUID(), message);
+  await chat(app, message).waitFor();
+  await expect.poll(async () => (await app.api.chatGetConversation(empty))?.status).toBe("idle");
+}
+
+test("a chat is started once, archived, and taken back", async () => {
+  const app = await startApp({ settings: ready });
+  playTrial(app.home.data, { speed: 50 });
+  await startChat(app);
+  await chat(app, "New Conversation").waitFor();
+  await startChat(app);
+  expect((await app.api.chatListConversations()).items).toHaveLength(1);
+
+  await writeChat(app, "Plans");
+  await writeChat(app, "Notes");
+  expect(await chat(app, "Notes").getAttribute("aria-current")).toBe("page");
+
+  playTrial(app.home.data, {
+    http: [
+      {
+        route: "POST /conversations/*/archive",
+        status: 409,
+        times: 1,
+        body: {
+          code: "validation_failed",
+          error: "A goal is active.",
+          retryable: false,
+          details: { reason: "goal" },
+        },
+      },
+    ],
+  });
+  const archive = chatsOf(app).getByRole("button", { name: "Archive chat" });
+  await chat(app, "Notes").hover();
+  await archive.click();
+  expect(await chatsOf(app).getByRole("alert").textContent()).toBe(
+    "Pause or clear the goal first.",
+  );
+
+  await archive.click();
+  await chat(app, "Notes").waitFor({ state: "detached" });
+  expect(await chat(app, "Plans").getAttribute("aria-current")).toBe("page");
+  await app.page.getByRole("button", { name: "Undo" }).click();
+  await chat(app, "Notes").waitFor();
+});

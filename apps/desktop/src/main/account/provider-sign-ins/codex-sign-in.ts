@@ -1,0 +1,124 @@
+import { isNonemptyString, isRecord } from "../../../shared/records.ts";
+import { quietTimeout } from "../../lib/timers.ts";
+import { type CallbackAnswer, openCallbackServer, resultPage } from "./callback-server.ts";
+import { createPkcePair, createState, withQuery } from "./pkce.ts";
+import type { CodexService } from "./provider-services.ts";
+import type { ProviderOAuthTokens } from "./provider-tokens.ts";
+
+/** The provider sends the browser back to this port alone. */
+const PORT = 1455;
+const REDIRECT = `http://localhost:${PORT}/auth/callback`;
+const CODE_WAIT_MS = 120_000;
+
+export interface CodexSignInDeps {
+  readonly service: CodexService;
+  readonly openBrowser: (address: string) => Promise<void>;
+  readonly port?: number | undefined;
+  readonly waitMs?: number;
+}
+
+/** Gives nothing when the user didn't finish the sign-in, for whatever reason. */
+export async function signInToCodex(
+  { service, openBrowser, port = PORT, waitMs = CODE_WAIT_MS }: CodexSignInDeps,
+  cancelled: AbortSignal,
+): Promise<ProviderOAuthTokens | null> {
+  const { verifier, challenge } = createPkcePair();
+  const state = createState();
+  const code = Promise.withResolvers<string | null>();
+  const giveUp = () => code.resolve(null);
+  cancelled.addEventListener("abort", giveUp);
+
+  const server = await openCallbackServer(port, (address) =>
+    cancelled.aborted
+      ? { status: 410, body: "Sign-in was cancelled" }
+      : answerCallback(address, state, code.resolve),
+  ).catch(() => null);
+  let stopWaiting = () => {};
+  try {
+    if (cancelled.aborted) return null;
+    openBrowser(authorizeUrl(service, challenge, state)).then(() => {
+      if (server) stopWaiting = quietTimeout(giveUp, waitMs);
+      else giveUp();
+    }, giveUp);
+    const found = await code.promise;
+    return found ? await exchangeCode(service, found, verifier, cancelled) : null;
+  } catch (error) {
+    if (cancelled.aborted) return null;
+    throw error;
+  } finally {
+    stopWaiting();
+    await server?.close();
+  }
+}
+
+const authorizeUrl = (service: CodexService, challenge: string, state: string) =>
+  withQuery(`${service.authorizationServer}/oauth/authorize`, {
+    response_type: "code",
+    client_id: service.clientId,
+    redirect_uri: REDIRECT,
+    scope: "openid profile email offline_access",
+    code_challenge: challenge,
+    code_challenge_method: "S256",
+    state,
+    id_token_add_organizations: "true",
+    codex_cli_simplified_flow: "true",
+    originator: "codex_cli_rs",
+  });
+
+function answerCallback(
+  { pathname, searchParams }: URL,
+  state: string,
+  takeCode: (code: string) => void,
+): CallbackAnswer {
+  if (pathname !== "/auth/callback") return { status: 404, body: "Not found" };
+  if (searchParams.get("state") !== state) return { status: 400, body: "State mismatch" };
+  const code = searchParams.get("code");
+  if (!code) return { status: 400, body: "Missing authorization code" };
+  takeCode(code);
+  return signedIn;
+}
+
+const signedIn = resultPage(
+  "Codex Login",
+  "You can close this tab and return to Desktop.",
+  '<span class="good">✓</span> Logged in',
+);
+
+async function exchangeCode(
+  service: CodexService,
+  code: string,
+  verifier: string,
+  signal: AbortSignal,
+): Promise<ProviderOAuthTokens | null> {
+  const answer = await fetch(`${service.authorizationServer}/oauth/token`, {
+    method: "POST",
+    body: new URLSearchParams({
+      grant_type: "authorization_code",
+      client_id: service.clientId,
+      code,
+      code_verifier: verifier,
+      redirect_uri: REDIRECT,
+    }),
+    signal,
+  });
+  if (!answer.ok) {
+    const text = await answer.text();
+    console.error("[codex-auth] Token exchange failed:", answer.status, text);
+    return null;
+  }
+  const tokens: unknown = await answer.json();
+  if (
+    !isRecord(tokens) ||
+    !isNonemptyString(tokens.access_token) ||
+    !isNonemptyString(tokens.refresh_token) ||
+    typeof tokens.expires_in !== "number"
+  ) {
+    console.error("[codex-auth] Token response missing fields");
+    return null;
+  }
+  return {
+    accessToken: tokens.access_token,
+    refreshToken: tokens.refresh_token,
+    expiresAt: Date.now() + tokens.expires_in * 1000,
+  };
+}

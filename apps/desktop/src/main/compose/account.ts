@@ -1,0 +1,58 @@
+import { createAccountHqRemoval } from "../account/account-hq-removal.ts";
+import { createAccountHqs } from "../account/account-hqs.ts";
+import { createAccountSession } from "../account/account-session.ts";
+import { createPairedDevices } from "../account/paired-devices.ts";
+import { isHqId } from "../hq-lifecycle/data-home/hq-id.ts";
+import { readHqMeta, writeHqMeta } from "../hq-lifecycle/data-home/hq-meta.ts";
+import type { MainWindow } from "../window/main-window.ts";
+import type { ControlPlane } from "./control-plane.ts";
+import type { DataHome } from "./data-home.ts";
+import type { LocalHqServices } from "./local-hq.ts";
+import { noUsageData } from "./no-usage-data.ts";
+
+export type AccountServices = ReturnType<typeof createAccountServices>;
+
+/** The user's account: who is signed in, and the HQs and phones that belong to it. */
+export function createAccountServices(deps: {
+  home: DataHome;
+  controlPlane: ControlPlane;
+  localHq: LocalHqServices;
+  mainWindow: MainWindow;
+  onHqRenamed: () => Promise<void>;
+  onSignedIn: () => Promise<void>;
+}) {
+  const { client, token } = deps.controlPlane;
+  const { folder, settings } = deps.home;
+  const { supervisor, secretStore } = deps.localHq;
+
+  const access = {
+    client,
+    getToken: token.getToken,
+    getIssuedGateway: () => supervisor.getIssuedGateway(),
+    async getUnissuedHqId() {
+      const { hqId = "" } = await settings.get();
+      return isHqId(hqId) ? hqId : folder.hqId;
+    },
+  };
+  return {
+    ...access,
+    devices: createPairedDevices(access),
+    removeHq: createAccountHqRemoval({ ...access, showMessageBox: deps.mainWindow.ask }),
+    hqs: createAccountHqs({
+      ...access,
+      async saveLocalName(displayName) {
+        const meta = await readHqMeta(folder.dir);
+        if (meta) await writeHqMeta(folder.dir, { ...meta, displayName });
+        await deps.onHqRenamed();
+      },
+    }),
+    session: createAccountSession({
+      analytics: noUsageData,
+      clearToken: token.clear,
+      dropPendingToken: token.dropPending,
+      saveEmail: (accountEmail) => settings.set({ accountEmail }),
+      healChatToken: deps.onSignedIn,
+      noteFreshSignIn: secretStore.noteFreshSignIn,
+    }),
+  };
+}

@@ -1,0 +1,118 @@
+import { app, ipcMain, shell } from "electron";
+import { readProviderServices } from "../account/provider-sign-ins/provider-services.ts";
+import { saveCredential } from "../account/provider-sign-ins/save-credential.ts";
+import type { HqConnection } from "../hq-connection/hq-connection.ts";
+import { localHqLabel, readHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
+import { registerAccountChannels } from "../ipc/account-channels.ts";
+import { createChannelRegistry } from "../ipc/channel-registry.ts";
+import { registerDesktopChannels } from "../ipc/desktop-channels.ts";
+import { registerDeviceChannels } from "../ipc/device-channels.ts";
+import { registerHqChannels } from "../ipc/hq-channels.ts";
+import { registerLocalHqChannels } from "../ipc/local-hq-channels.ts";
+import { registerLogChannels } from "../ipc/log-channels.ts";
+import { registerOwnHqChannels } from "../ipc/own-hq-channels.ts";
+import { registerProviderSignInChannels } from "../ipc/provider-sign-in-channels.ts";
+import { registerQuitChannels } from "../ipc/quit-channels.ts";
+import { registerSettingsChannels } from "../ipc/settings-channels.ts";
+import { registerSetupChannels } from "../ipc/setup-channels.ts";
+import { buildChannelOf } from "../launch/build-channel.ts";
+import { RENDERER_CHANNEL } from "../launch/build-identity.ts";
+import type { TrayService } from "../tray/tray-service.ts";
+import type { MainWindow } from "../window/main-window.ts";
+import type { AccountServices } from "./account.ts";
+import { bundleName } from "./bundle.ts";
+import type { ControlPlane } from "./control-plane.ts";
+import type { DataHome } from "./data-home.ts";
+import type { HqWatch } from "./hq-watch.ts";
+import type { LocalHqServices } from "./local-hq.ts";
+import type { OwnHqServices } from "./own-hq.ts";
+import type { QuitServices } from "./quit.ts";
+import type { SetupServices } from "./setup.ts";
+
+/** Opens the services to the pages. The order of the registrations has no meaning. */
+export function openChannels(deps: {
+  home: DataHome;
+  controlPlane: ControlPlane;
+  localHq: LocalHqServices;
+  connection: HqConnection;
+  account: AccountServices;
+  watch: HqWatch;
+  setup: SetupServices;
+  ownHq: OwnHqServices;
+  tray: TrayService;
+  quit: QuitServices;
+  mainWindow: MainWindow;
+}): void {
+  const { home, localHq, connection, account, watch, setup, tray, quit, mainWindow } = deps;
+  const { settings, folder, logsFolder } = home;
+  const markSetupCompleted = setup.completion.mark;
+  const channels = createChannelRegistry({
+    raw: ipcMain,
+    isCompanionSender: () => false,
+    isMainWindowSender: (sender) => mainWindow.live()?.webContents.id === sender.id,
+  });
+
+  registerDesktopChannels(channels, {
+    build: {
+      version: app.getVersion(),
+      channel: buildChannelOf({
+        packaged: app.isPackaged,
+        compiledChannel: RENDERER_CHANNEL.channel,
+        bundleName: bundleName(),
+      }),
+    },
+    logsFolder,
+  });
+  registerSettingsChannels(channels, settings);
+  registerLogChannels(channels, {
+    ...home,
+    hqFolder: folder.dir,
+    showInFolder: (path) => shell.showItemInFolder(path),
+  });
+  registerQuitChannels(channels, {
+    closeAsk: quit.closeAsk,
+    quitFlow: quit.flow,
+    quit: () => app.quit(),
+    hideToTray: mainWindow.hide,
+    saveCloseSheetSeen: (closeSheetSeen) => settings.set({ closeSheetSeen }),
+  });
+  registerAccountChannels(channels, {
+    ...account,
+    broker: deps.controlPlane.token,
+    activeHqId: folder.hqId,
+    readSettings: settings.get,
+  });
+  registerDeviceChannels(channels, { ...account, onPhonesCounted: tray.setPhones });
+  registerLocalHqChannels(channels, {
+    ...localHq,
+    ...watch,
+    settings,
+    activeHq: connection.activeHq,
+    startLocalHq: localHq.hq.start,
+    label: () =>
+      readHqLabel({
+        ...account,
+        ...account.client,
+        readLocalLabel: () => localHqLabel(folder.dir),
+      }),
+  });
+  registerSetupChannels(channels, { ...setup, markCompleted: markSetupCompleted });
+  registerOwnHqChannels(channels, {
+    ...localHq,
+    ...deps.ownHq,
+    hqId: folder.hqId,
+    settings,
+    restartHq: localHq.hq.restart,
+    refreshChat: watch.refreshChat,
+  });
+  registerProviderSignInChannels(channels, {
+    services: readProviderServices(process.env),
+    openBrowser: (address) => shell.openExternal(address),
+    hq: connection.activeHq.client,
+    markSetupCompleted,
+  });
+  registerHqChannels(channels, connection, {
+    onAgentsCounted: tray.setAgents,
+    saveCredential: (hq, key, value) => saveCredential(hq, key, value, markSetupCompleted),
+  });
+}

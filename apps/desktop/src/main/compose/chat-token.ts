@@ -1,0 +1,44 @@
+import { hqOwner } from "../account/hq-owner.ts";
+import {
+  createChatTokenRotationRetry,
+  localTurnsRunning,
+} from "../hq-lifecycle/chat-token/rotation-retry.ts";
+import type { AccountServices } from "./account.ts";
+import type { HqWatch } from "./hq-watch.ts";
+import type { LocalHqServices } from "./local-hq.ts";
+import type { SetupServices } from "./setup.ts";
+
+export type ChatTokenRepair = ReturnType<typeof createChatTokenRepair>;
+
+/** Keeps the account's copy of the HQ's chat token right, without which no browser can be paired. */
+export function createChatTokenRepair(deps: {
+  localHq: LocalHqServices;
+  account: AccountServices;
+  setup: SetupServices;
+  watch: HqWatch;
+}) {
+  const { localHq, account, setup } = deps;
+  const { hq, supervisor, webChatToken } = localHq;
+  const isDue = () => supervisor.chatTokenRotationDue();
+
+  const rotateWhenIdle = createChatTokenRotationRetry({
+    isDue,
+    isBusy: () => localTurnsRunning(hq.running),
+    restart: hq.restart,
+    refresh: deps.watch.refreshChat,
+  });
+  const isForeign = async () =>
+    (await hqOwner({ ...account, listHqs: account.hqs.list })) === "other-account";
+
+  return {
+    async afterLaunch(): Promise<void> {
+      if (!(await isForeign())) await webChatToken.repair(isDue);
+    },
+    async afterSignIn(): Promise<void> {
+      if (!(await setup.completion.isConfigured()) || !(await localHq.isActive())) return;
+      if (await isForeign()) return;
+      await webChatToken.repair(isDue);
+      await rotateWhenIdle();
+    },
+  };
+}

@@ -1,0 +1,36 @@
+import { join } from "node:path";
+import { prepareActiveHq } from "../hq-lifecycle/data-home/active-hq-folder.ts";
+import { localHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
+import { applicationDataDir, desktopDir, profileHqHome } from "../hq-lifecycle/data-home/paths.ts";
+import { createSettingsStore } from "../hq-lifecycle/settings/settings-store.ts";
+import { initKmLogging } from "../log/km-log.ts";
+import { bundleHome } from "./bundle.ts";
+
+export type DataHome = Awaited<ReturnType<typeof openDataHome>>;
+
+/** Finds or makes the folders of this run, and starts the log in them. */
+export async function openDataHome() {
+  const hqHome = profileHqHome(process.env, bundleHome);
+  if (hqHome) {
+    process.env.ORVANTA_HOME = hqHome;
+    console.info(`[hq] KM_DATA_DIR is set: HQ folders live in ${hqHome}`);
+  }
+  const kmLog = join(desktopDir(), "km.log");
+  initKmLogging(kmLog);
+
+  const dataDir = applicationDataDir();
+  const settings = createSettingsStore(dataDir);
+  const folder = await prepareActiveHq(settings);
+  const logsFolder = join(folder.dir, "logs");
+  return {
+    dataDir,
+    settings,
+    /** The HQ that this run works with. */
+    folder,
+    /** How notifications call it. */
+    hqLabel: await localHqLabel(folder.dir),
+    kmLog,
+    logsFolder,
+    hqLog: join(logsFolder, "hq.log"),
+  };
+}

@@ -1,0 +1,68 @@
+import { bridge } from "../../shared/bridge-contract.ts";
+import type { GatewayStatus } from "../../shared/hq.ts";
+import type { HqConnection } from "../hq-connection/hq-connection.ts";
+import { createChatRecovery, logFailedRefresh } from "../hq-lifecycle/watch/chat-recovery.ts";
+import { createHealthPoller } from "../hq-lifecycle/watch/health-poller.ts";
+import type { PushToPage } from "../ipc/channel-registry.ts";
+import { inBackground } from "../lib/in-background.ts";
+import type { TrayService } from "../tray/tray-service.ts";
+import type { LocalHqServices } from "./local-hq.ts";
+
+export type HqWatch = ReturnType<typeof watchHq>;
+
+/** Follows the active HQ: what its health means for the pages, the chat, the tray and its process. */
+export function watchHq(deps: {
+  localHq: LocalHqServices;
+  connection: HqConnection;
+  tray: TrayService;
+  push: PushToPage;
+}) {
+  const { localHq, tray, push } = deps;
+  const { activeHq, runtime } = deps.connection;
+  const pushStatus = () => push(bridge.gatewayOnStatus, poller.status);
+
+  const chatRecovery = createChatRecovery({
+    async connect() {
+      const online = await runtime.connect();
+      // By now the HQ has said what it can do, and the pages ask for that with each status.
+      if (online) pushStatus();
+      return online;
+    },
+    isHealthy: () => !localHq.gate.shuttingDown && poller.status === "healthy",
+  });
+
+  const onStatus = (status: GatewayStatus) => {
+    pushStatus();
+    tray.setPollerStatus(status);
+    if (status === "healthy") chatRecovery.refresh().catch(logFailedRefresh);
+    if (status === "unhealthy") {
+      chatRecovery.stop();
+      const failure = "[chat] failed to restore offline conversation context:";
+      inBackground(runtime.goOffline(), failure);
+    }
+  };
+  const poller = createHealthPoller({
+    getClient: activeHq.runningClient,
+    onStatus,
+    onConnector: (change) => push(bridge.onMcpStatusChanged, change),
+    onPoll: localHq.onPoll,
+  });
+
+  return {
+    status: () => poller.status,
+    start: poller.start,
+    stop() {
+      chatRecovery.stop();
+      poller.stop();
+    },
+    refreshChat: chatRecovery.refresh,
+    /** After the user chose another HQ: the pages start over, connected or not. */
+    async refreshSwitchedHq() {
+      try {
+        await chatRecovery.refresh();
+      } finally {
+        pushStatus();
+      }
+    },
+  };
+}

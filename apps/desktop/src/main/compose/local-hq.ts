@@ -1,0 +1,119 @@
+import { app } from "electron";
+import { bridge } from "../../shared/bridge-contract.ts";
+import { notify } from "../desktop/notify.ts";
+import { createChatTokenNotice } from "../hq-lifecycle/chat-token/rotation-notice.ts";
+import { createWebChatToken } from "../hq-lifecycle/chat-token/web-chat-token.ts";
+import { takesLegacyBearers } from "../hq-lifecycle/data-home/hq-meta.ts";
+import { createKeychainRetry } from "../hq-lifecycle/keychain/keychain-retry.ts";
+import { createKeychainStore } from "../hq-lifecycle/keychain/keychain-store.ts";
+import { resolveGatewayPorts } from "../hq-lifecycle/process/fixed-ports.ts";
+import { readBundledHqVersion, resolveProjectRoot } from "../hq-lifecycle/process/hq-program.ts";
+import { createHqSpawner } from "../hq-lifecycle/process/spawner.ts";
+import { createSecretStoreLock } from "../hq-lifecycle/secrets/secret-store-lock.ts";
+import { createStartGate } from "../hq-lifecycle/start-gate.ts";
+import { GatewaySupervisor } from "../hq-lifecycle/supervisor/gateway-supervisor.ts";
+import { createLocalHq } from "../hq-lifecycle/supervisor/local-hq.ts";
+import { createCrashRestart } from "../hq-lifecycle/watch/crash-restart.ts";
+import type { PushToPage } from "../ipc/channel-registry.ts";
+import { inBackground } from "../lib/in-background.ts";
+import type { ControlPlane } from "./control-plane.ts";
+import type { DataHome } from "./data-home.ts";
+
+export type LocalHqServices = Awaited<ReturnType<typeof superviseLocalHq>>;
+
+/** The HQ of this computer: its keys, its process, and what brings it back. */
+export async function superviseLocalHq(deps: {
+  home: DataHome;
+  controlPlane: ControlPlane;
+  push: PushToPage;
+  scriptFolder: string;
+  /** The user wants to see what happened. */
+  onNoticeClicked: () => void;
+}) {
+  const { controlPlane, push } = deps;
+  const { folder, hqLabel, settings } = deps.home;
+  const { isPackaged } = app;
+  const { resourcesPath } = process;
+
+  const keychain = createKeychainStore();
+  const secretStore = createSecretStoreLock();
+  secretStore.onLock((reason) => {
+    console.warn(`[km] secure store locked (${reason})`);
+    push(bridge.onSetupChanged);
+  });
+  const gate = createStartGate(secretStore);
+  const isActive = async () => (await settings.get()).gatewayConnection?.mode !== "relay";
+
+  const keychainRetry = createKeychainRetry({
+    start: () => hq.start(),
+    isWaiting: () => supervisor.waitingForKeychain,
+    onEnd: () => push(bridge.onSetupChanged),
+  });
+  const crashRestart = createCrashRestart({
+    async mayStart() {
+      try {
+        gate.assertHqMayStart();
+        return await isActive();
+      } catch {
+        return false;
+      }
+    },
+    start: () => hq.start(),
+    isHqGone: () => supervisor.localHqGone(),
+    onGivenUp() {
+      console.warn("[hq] the HQ did not start again after 3 tries; telling the person");
+      const body = `${hqLabel} did not start again. Your agents stopped. Open orvanta to start it.`;
+      notify("orvanta HQ stopped", body, deps.onNoticeClicked);
+    },
+  });
+  const chatTokenNotice = createChatTokenNotice(folder.dir, () => push(bridge.onChatTokenRotated));
+  const webChatToken = createWebChatToken({
+    getIssuedGateway: () => supervisor.getIssuedGateway(),
+    getChatToken: () => supervisor.getChatToken(),
+    getAccountToken: controlPlane.token.getToken,
+    controlPlane: controlPlane.client,
+  });
+
+  const projectRoot = resolveProjectRoot({
+    isPackaged,
+    resourcesPath,
+    scriptDir: deps.scriptFolder,
+  });
+  const supervisor = new GatewaySupervisor({
+    folder,
+    adoptLegacyBearers: await takesLegacyBearers(folder.dir),
+    projectRoot,
+    bundledHqVersion: await readBundledHqVersion(projectRoot),
+    controlPlaneUrl: controlPlane.baseUrl,
+    ports: resolveGatewayPorts(),
+    keychain,
+    spawn: createHqSpawner({ isPackaged, resourcesPath }),
+    onHqUpdated: ({ version }) =>
+      notify("orvanta HQ updated", `${hqLabel} now uses HQ ${version}.`),
+    onKeychainWait: keychainRetry.arm,
+    onHqExited({ pid, code, signal }) {
+      console.warn(`[hq] HQ pid ${pid} exited by itself (code ${code}, signal ${signal})`);
+      inBackground(crashRestart.onHqExited(), RESTART_FAILED);
+    },
+    uploadChatToken: webChatToken.upload,
+    onChatTokenRotated: chatTokenNotice.open,
+  });
+  const hq = createLocalHq(supervisor, gate);
+
+  return {
+    hq,
+    gate,
+    supervisor,
+    keychain,
+    keychainRetry,
+    secretStore,
+    chatTokenNotice,
+    webChatToken,
+    /** Whether the pages work with it, and not with a remote one. */
+    isActive,
+    onPoll: (status: Parameters<typeof crashRestart.onPoll>[0]) =>
+      inBackground(crashRestart.onPoll(status), RESTART_FAILED),
+  };
+}
+
+const RESTART_FAILED = "[hq] the HQ restart after an exit failed:";

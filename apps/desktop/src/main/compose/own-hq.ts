@@ -1,0 +1,74 @@
+import { app } from "electron";
+import { bridge } from "../../shared/bridge-contract.ts";
+import { createHqCreation } from "../hq-lifecycle/creation/create-hq.ts";
+import { switchToNewHq } from "../hq-lifecycle/creation/new-hq.ts";
+import { resetHq } from "../hq-lifecycle/creation/reset-hq.ts";
+import { localHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
+import type { PushToPage } from "../ipc/channel-registry.ts";
+import type { MainWindow } from "../window/main-window.ts";
+import type { AccountServices } from "./account.ts";
+import type { DataHome } from "./data-home.ts";
+import type { HqWatch } from "./hq-watch.ts";
+import type { LocalHqServices } from "./local-hq.ts";
+import type { QuitServices } from "./quit.ts";
+import type { SetupServices } from "./setup.ts";
+
+export type OwnHqServices = ReturnType<typeof createOwnHqServices>;
+
+/** How the HQ of this computer comes to be, joins the account and is given up for a new one. */
+export function createOwnHqServices(deps: {
+  home: DataHome;
+  localHq: LocalHqServices;
+  account: AccountServices;
+  setup: SetupServices;
+  watch: HqWatch;
+  quit: QuitServices;
+  mainWindow: MainWindow;
+  push: PushToPage;
+}) {
+  const { localHq, account } = deps;
+  const { folder, settings } = deps.home;
+  const { supervisor, keychain } = localHq;
+  const readLocalLabel = () => localHqLabel(folder.dir);
+
+  const startOver = () =>
+    switchToNewHq({
+      currentDir: folder.dir,
+      settings,
+      relaunch() {
+        deps.quit.flow.allowQuit();
+        app.relaunch();
+        app.exit(0);
+      },
+    });
+
+  return {
+    readLocalLabel,
+    createHq: createHqCreation({
+      folderId: folder.hqId,
+      hq: localHq.hq,
+      keychain,
+      isRegistered: deps.setup.isRegistered,
+      getUnissuedHqId: account.getUnissuedHqId,
+      readLocalLabel,
+      getAccountToken: account.getToken,
+      listAccountHqs: account.hqs.list,
+      controlPlane: account.client,
+      registerWebChatToken: localHq.webChatToken.register,
+      refreshChat: deps.watch.refreshChat,
+      push: (progress) => deps.push(bridge.onHqCreateProgress, progress),
+    }),
+    switchToNewHq: startOver,
+    resetHq: () =>
+      resetHq({
+        folder,
+        gate: localHq.gate,
+        supervisor,
+        keychain,
+        getAccountToken: account.getToken,
+        controlPlane: account.client,
+        ask: deps.mainWindow.ask,
+        switchToNewHq: startOver,
+      }),
+  };
+}

@@ -1,0 +1,73 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { app, autoUpdater, powerMonitor } from "electron";
+import { bridge } from "../../shared/bridge-contract.ts";
+import type { PushToPage } from "../ipc/channel-registry.ts";
+import { inBackground } from "../lib/in-background.ts";
+import { createCloseAsk } from "../quit/close-ask.ts";
+import { createQuitFlow } from "../quit/quit-flow.ts";
+import { stopHqForQuit } from "../quit/stop-hq.ts";
+import type { TrayService } from "../tray/tray-service.ts";
+import type { MainWindow } from "../window/main-window.ts";
+import type { DataHome } from "./data-home.ts";
+import type { LocalHqServices } from "./local-hq.ts";
+
+/** How long a quit that something else announced may take to begin. */
+const ANNOUNCED_QUIT_MS = 10_000;
+
+export type QuitServices = ReturnType<typeof createQuitServices>;
+
+/** What closing the window and quitting mean, and the order in which a quit happens. */
+export function createQuitServices(deps: {
+  home: DataHome;
+  localHq: LocalHqServices;
+  tray: TrayService;
+  mainWindow: MainWindow;
+  push: PushToPage;
+  /** Ends the work of the main process; the HQ lives on. */
+  cleanUp: () => Promise<void>;
+}) {
+  const { home, localHq, tray, mainWindow, push } = deps;
+  let cleaning: Promise<void> | undefined;
+  const cleanUp = () => {
+    cleaning ??= deps.cleanUp();
+    return cleaning;
+  };
+
+  const closeAsk = createCloseAsk(() => {
+    push(bridge.onCloseRequested);
+    return mainWindow.live() !== undefined;
+  });
+  const flow = createQuitFlow({
+    closeSheetSeen: async () => (await home.settings.get()).closeSheetSeen === true,
+    hideToTray: mainWindow.hide,
+    askPage: closeAsk.ask,
+    noticeHqStopping: () => push(bridge.onHqStopping),
+    stopHq: () => stopHqForQuit({ cleanUp, stop: () => localHq.supervisor.stop() }),
+    quit: () => app.quit(),
+    confirm: async (question) => (await mainWindow.ask(question)) === 1,
+    hasTray: tray.exists,
+    hqRuns: () =>
+      localHq.gate.blocked === null &&
+      tray.pollerStatus() !== "unhealthy" &&
+      existsSync(join(home.folder.dir, "ports.json")),
+    windowFocused: () => mainWindow.live()?.isFocused() ?? false,
+    windowExists: () => mainWindow.live() !== undefined,
+    showWindow: mainWindow.reveal,
+  });
+
+  // In this order: the first decides, the others follow what it decided.
+  app.on("before-quit", flow.onBeforeQuit);
+  app.on("before-quit", () => {
+    if (flow.isQuitting()) tray.tearDown();
+  });
+  app.on("before-quit", () => {
+    if (flow.isQuitting()) inBackground(cleanUp(), "[km] quit clean-up failed:");
+  });
+
+  const allowSystemEnd = () => flow.allowQuitFor(ANNOUNCED_QUIT_MS);
+  powerMonitor.on("shutdown", allowSystemEnd);
+  autoUpdater.on("before-quit-for-update", allowSystemEnd);
+
+  return { flow, closeAsk, allowSystemEnd };
+}

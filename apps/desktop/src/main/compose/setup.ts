@@ -1,0 +1,72 @@
+import type { HqConnection } from "../hq-connection/hq-connection.ts";
+import { readHqMeta } from "../hq-lifecycle/data-home/hq-meta.ts";
+import { issuedGatewayProbeAccounts } from "../hq-lifecycle/keychain/accounts.ts";
+import { keychainItemExists } from "../hq-lifecycle/keychain/item-probe.ts";
+import { readHasProviderCredential } from "../hq-lifecycle/setup/provider-credential.ts";
+import { createSetupCompletion } from "../hq-lifecycle/setup/setup-completion.ts";
+import { readSetupFacts } from "../hq-lifecycle/setup/setup-facts.ts";
+import { readSetupStatus } from "../hq-lifecycle/setup/setup-status.ts";
+import { describeHqStartError } from "../hq-lifecycle/supervisor/start-error.ts";
+import { errorMessage } from "../lib/error-message.ts";
+import type { AccountServices } from "./account.ts";
+import type { DataHome } from "./data-home.ts";
+import type { HqWatch } from "./hq-watch.ts";
+import type { LocalHqServices } from "./local-hq.ts";
+
+export type SetupServices = ReturnType<typeof createSetupServices>;
+
+/** The first run: what is done of it, and what the main window shows first. */
+export function createSetupServices(deps: {
+  home: DataHome;
+  localHq: LocalHqServices;
+  connection: HqConnection;
+  account: AccountServices;
+  watch: HqWatch;
+}) {
+  const { home, localHq, account } = deps;
+  const { activeHq } = deps.connection;
+  const completion = createSetupCompletion(home.settings, home.folder.dir);
+
+  /** On macOS a look at the secrets themselves would ask the user for permission. */
+  const isRegistered = async () => {
+    if (process.platform !== "darwin") return (await account.getIssuedGateway()) !== null;
+    const accounts = issuedGatewayProbeAccounts(home.folder.hqId);
+    const found = await Promise.all(accounts.map((name) => keychainItemExists(name)));
+    return found.every(Boolean);
+  };
+
+  return {
+    completion,
+    isRegistered,
+    keychainItemExists: (name?: string) => keychainItemExists(name),
+    readStatus: () => readSetupStatus({ ...localHq, completion, hq: activeHq.client }),
+
+    readFacts: (afterHq: boolean) =>
+      readSetupFacts({
+        isSignedIn: async () => (await account.getToken()) !== null,
+        isRegistered,
+        hqFolderExists: async () => (await readHqMeta(home.folder.dir)) !== null,
+        async hasCredential() {
+          const mayAskHq = process.platform !== "darwin" || (afterHq && (await isRegistered()));
+          const hq = mayAskHq ? await activeHq.runningClient() : null;
+          return hq !== null && readHasProviderCredential(hq);
+        },
+        async findInAccount() {
+          if (!(await account.getToken())) return null;
+          const hqId = await account.getUnissuedHqId();
+          const gateways = await account.client.listGateways();
+          return gateways.find(({ gatewayId }) => gatewayId === hqId);
+        },
+        isCompleted: completion.isCompleted,
+      }),
+
+    async ensureHq() {
+      try {
+        await localHq.hq.start();
+        await deps.watch.refreshChat();
+      } catch (error) {
+        throw new Error(describeHqStartError(errorMessage(error)), { cause: error });
+      }
+    },
+  };
+}

@@ -1,0 +1,51 @@
+import { join } from "node:path";
+import { app, clipboard } from "electron";
+import { countPhones } from "../account/paired-devices.ts";
+import { notify } from "../desktop/notify.ts";
+import type { HqConnection } from "../hq-connection/hq-connection.ts";
+import { readHqMeta } from "../hq-lifecycle/data-home/hq-meta.ts";
+import { createHqTray } from "../tray/hq-tray.ts";
+import { createTrayService, type TrayService } from "../tray/tray-service.ts";
+import type { AccountServices } from "./account.ts";
+import type { DataHome } from "./data-home.ts";
+import type { LocalHqServices } from "./local-hq.ts";
+
+/** The icon that keeps the application at hand while its window is closed. */
+export function createDesktopTray(deps: {
+  home: DataHome;
+  localHq: LocalHqServices;
+  connection: HqConnection;
+  account: AccountServices;
+  scriptFolder: string;
+  open: () => void;
+  quitWithHq: () => void;
+}): TrayService {
+  const { home, localHq, connection, account } = deps;
+  const iconFolder = app.isPackaged
+    ? join(process.resourcesPath, "tray")
+    : join(deps.scriptFolder, "../../build/tray");
+
+  const tray = createTrayService({
+    createTray: (state, onMenuOpen) =>
+      createHqTray({
+        iconFolder,
+        state,
+        onMenuOpen,
+        actions: {
+          open: deps.open,
+          copyName: () => clipboard.writeText(tray.label()),
+          quitWithHq: deps.quitWithHq,
+        },
+      }),
+    hqName: async () => (await readHqMeta(home.folder.dir))?.displayName,
+    async countAgents() {
+      const hq = await connection.activeHq.runningClient();
+      return (await hq?.listAgents())?.length;
+    },
+    countPhones: async () => countPhones(await account.devices.list()),
+    startBlocked: () => localHq.gate.blocked !== null,
+    isShuttingDown: () => localHq.gate.shuttingDown,
+    notify,
+  });
+  return tray;
+}

@@ -1,0 +1,46 @@
+import type { GatewayManagementClient } from "../../hq-connection/management-client.ts";
+import { quietDelay } from "../../lib/timers.ts";
+import { isConnectionRefused } from "../process/port-probes.ts";
+
+const CHECK_MS = 60_000;
+const GIVE_UP_MS = 30 * 60_000;
+
+/**
+ * Restarts the HQ for a chat token that is due, as soon as it is idle. It runs once in the life of
+ * the process: later calls do nothing.
+ */
+export function createChatTokenRotationRetry(deps: {
+  readonly isDue: () => Promise<boolean>;
+  readonly isBusy: () => Promise<boolean>;
+  readonly restart: () => Promise<unknown>;
+  readonly refresh: () => Promise<unknown>;
+}): () => Promise<void> {
+  let hasRun = false;
+  return async () => {
+    if (hasRun) return;
+    hasRun = true;
+    for (let waited = 0; await deps.isDue(); waited += CHECK_MS) {
+      if (!(await deps.isBusy())) {
+        await deps.restart();
+        await deps.refresh();
+        return;
+      }
+      if (waited >= GIVE_UP_MS) return;
+      await quietDelay(CHECK_MS);
+    }
+  };
+}
+
+/** Whether agents are at work. An HQ that can't be asked counts as busy, one that isn't there not. */
+export async function localTurnsRunning(
+  getClient: () => Promise<Pick<GatewayManagementClient, "runtimeStatus"> | null>,
+): Promise<boolean> {
+  try {
+    const status = await (await getClient())?.runtimeStatus();
+    if (!status) return false;
+    const { activeCanonicalTurns, activeLegacyTurns } = status.execution;
+    return activeCanonicalTurns + activeLegacyTurns > 0;
+  } catch (error) {
+    return !isConnectionRefused(error);
+  }
+}

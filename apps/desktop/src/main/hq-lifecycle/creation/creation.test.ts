@@ -1,0 +1,295 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { type Cloud, startCloud } from "../../../../../../tools/cloud/src/cloud.ts";
+import { createAccountClient } from "../../../../../../tools/cloud/src/testing/account-client.ts";
+import { startKeyringSession } from "../../../../../../tools/system/keyring-session.ts";
+import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
+import type { HqCreated, HqCreateProgress } from "../../../shared/setup.ts";
+import { createControlPlaneClient } from "../../account/control-plane-client.ts";
+import { ControlPlaneError } from "../../account/control-plane-error.ts";
+import { createWebChatToken } from "../chat-token/web-chat-token.ts";
+import { createHqFolder, readHqMeta } from "../data-home/hq-meta.ts";
+import { hqDir } from "../data-home/paths.ts";
+import { KeychainTimeoutError } from "../keychain/keychain-timeout.ts";
+import { defaultProcessKiller } from "../process/signals.ts";
+import { createSecretStoreLock } from "../secrets/secret-store-lock.ts";
+import { createSettingsStore } from "../settings/settings-store.ts";
+import { createStartGate } from "../start-gate.ts";
+import { createLocalHq } from "../supervisor/local-hq.ts";
+import { createTestInstallation, type TestInstallation } from "../testing/test-installation.ts";
+import { createHqCreation, type HqCreationDeps } from "./create-hq.ts";
+import { createCreationRun } from "./creation-run.ts";
+import { switchToNewHq } from "./new-hq.ts";
+import { describeRegistrationError, onThisComputer } from "./registration-failure.ts";
+import { resetHq } from "./reset-hq.ts";
+
+// These run real HQ processes, several starts after one another.
+vi.setConfig({ testTimeout: 60_000 });
+
+const EMAIL = "ada@example.test";
+
+describe("with the account", () => {
+  let stopKeyring: () => Promise<void>;
+  let cloudFolder: string;
+  let cloud: Cloud;
+  let installation: TestInstallation;
+  beforeAll(async () => {
+    vi.spyOn(console, "error").mockReturnValue();
+    stopKeyring = await startKeyringSession();
+  });
+  afterAll(() => stopKeyring());
+  beforeEach(async () => {
+    cloudFolder = mkdtempSync(join(tmpdir(), "orvanta-cloud-"));
+    cloud = await startCloud({ accountPort: 0, controlPlanePort: 0, dataFolder: cloudFolder });
+    installation = createTestInstallation();
+    vi.stubEnv("ORVANTA_HOME", installation.home);
+    await createHqFolder(installation.folder.dir, installation.folder.hqId, "Studio");
+  });
+  afterEach(async () => {
+    vi.unstubAllEnvs();
+    await installation.remove();
+    await cloud.close();
+    rmSync(cloudFolder, { recursive: true });
+  });
+
+  /** One launch of the application by someone who is signed in. */
+  async function launch() {
+    const { folder, keychain, home } = installation;
+    const account = createAccountClient(() => cloud.accountUrl);
+    const { bearer } = await account.signUp(EMAIL);
+    const getAccountToken = async () => bearer;
+    const controlPlane = createControlPlaneClient(cloud.controlPlaneUrl, getAccountToken);
+    const supervisor = installation.launch({ controlPlaneUrl: cloud.controlPlaneUrl });
+    const gate = createStartGate(createSecretStoreLock());
+    const progress: HqCreateProgress[] = [];
+    const deps: HqCreationDeps = {
+      folderId: folder.hqId,
+      hq: createLocalHq(supervisor, gate),
+      keychain,
+      isRegistered: async () => (await supervisor.getIssuedGateway()) !== null,
+      getUnissuedHqId: async () => folder.hqId,
+      readLocalLabel: async () => "Studio",
+      getAccountToken,
+      listAccountHqs: () => controlPlane.listGateways(),
+      controlPlane,
+      registerWebChatToken: createWebChatToken({
+        getIssuedGateway: () => supervisor.getIssuedGateway(),
+        getChatToken: () => supervisor.getChatToken(),
+        getAccountToken,
+        controlPlane,
+      }).register,
+      refreshChat: async () => undefined,
+      push: (next) => progress.push(next),
+    };
+    const settings = createSettingsStore(home);
+    const relaunch = vi.fn();
+    const reset = (button: number) =>
+      resetHq({
+        folder,
+        gate,
+        supervisor,
+        keychain,
+        getAccountToken,
+        controlPlane,
+        ask: async () => button,
+        switchToNewHq: () => switchToNewHq({ currentDir: folder.dir, settings, relaunch }),
+      });
+    return {
+      create: createHqCreation(deps),
+      supervisor,
+      progress,
+      settings,
+      relaunch,
+      reset,
+      gate,
+    };
+  }
+
+  async function operate(method: string, path: string, body?: object) {
+    const answer = await fetch(`${cloud.accountUrl}/operator${path}`, {
+      method,
+      headers: { "content-type": "application/json" },
+      ...(body ? { body: JSON.stringify(body) } : {}),
+    });
+    return (await answer.json()) as {
+      approvals: { id: string }[];
+      accounts: { gateways: { id: string; status: string; webChatToken: string }[] }[];
+    };
+  }
+  const gateways = async () => (await operate("GET", "")).accounts[0]?.gateways;
+
+  test("a new HQ is started, registered and connected to its relay, once", async () => {
+    const { create, progress, supervisor } = await launch();
+    const { hqId } = installation.folder;
+    expect(await create()).toEqual({ hqId, displayName: "Studio" });
+    expect(progress.map(({ stage, state }) => `${stage} ${state}`)).toEqual([
+      "start running",
+      "start done",
+      "register running",
+      "register done",
+      "relay running",
+      "relay done",
+    ]);
+    const { pid } = await installation.running();
+    const commandLine = readFileSync(`/proc/${pid}/cmdline`, "utf8").split("\0");
+    expect(commandLine).toContain(`wss://${hqId}.relay.localhost`);
+    expect(commandLine).toContain(hqId);
+    expect(installation.read("logs/hq.log")).toContain("bearers on fd 3: management, chat, relay");
+    const issued = await supervisor.getIssuedGateway();
+    expect(commandLine.join()).not.toContain(issued?.dialToken);
+    const registered = await gateways();
+    expect(registered).toMatchObject([{ id: hqId, webChatToken: await supervisor.getChatToken() }]);
+
+    await create();
+    expect(await gateways()).toEqual(registered);
+  });
+
+  test("an account with a phone has to approve the HQ", async () => {
+    await operate("PATCH", "/switches", { fingerprintForged: true });
+    const { create, progress, supervisor } = await launch();
+    await operate("POST", "/signers", { email: EMAIL });
+    await expect(create()).rejects.toThrow(HQ_CREATION_FAILURE.fingerprintMismatch);
+    expect(await supervisor.getIssuedGateway()).toBeNull();
+
+    await operate("PATCH", "/switches", { fingerprintForged: false });
+    const decide = async (decision: "approved" | "declined") => {
+      progress.length = 0;
+      const created = create();
+      created.catch(() => undefined);
+      await vi.waitFor(() => expect(progress.at(-1)?.approval).toBeDefined(), { timeout: 30_000 });
+      await operate("POST", `/approvals/${progress.at(-1)?.approval?.approvalId}`, { decision });
+      return created;
+    };
+    await expect(decide("declined")).rejects.toThrow(HQ_CREATION_FAILURE.approvalDenied);
+    await decide("approved");
+    expect(await gateways()).toMatchObject([{ status: "active" }]);
+  });
+
+  test("a reset leaves the old folder whole and begins anew with an empty one", async () => {
+    const { create, reset, settings, relaunch, supervisor, gate } = await launch();
+    await create();
+    await settings.set({ setupCompletedAt: "2026-01-01T00:00:00Z" });
+    const { hqId, dir } = installation.folder;
+    const { pid } = await installation.running();
+    expect(await reset(0)).toBe(false);
+    expect(defaultProcessKiller.isAlive(pid)).toBe(true);
+    expect(await gateways()).toMatchObject([{ status: "active" }]);
+
+    expect(await reset(1)).toBe(true);
+    expect(relaunch).toHaveBeenCalledOnce();
+    expect(defaultProcessKiller.isAlive(pid)).toBe(false);
+    expect(() => gate.assertHqMayStart()).toThrow("orvanta is resetting this HQ.");
+    expect(await gateways()).toMatchObject([{ status: "revoked" }]);
+    expect(await supervisor.getIssuedGateway()).toBeNull();
+    expect(readdirSync(dir)).toEqual(expect.arrayContaining(["hq.json", "hq.db", "agents.json"]));
+    const { activeHqId = "", ...others } = await settings.get();
+    expect(others).toEqual({});
+    expect(activeHqId).not.toBe(hqId);
+    expect(await readHqMeta(hqDir(activeHqId))).toMatchObject({ displayName: "Studio" });
+    expect(existsSync(join(hqDir(activeHqId), "hq.db"))).toBe(false);
+  });
+
+  test("an account that can't be reached keeps the HQ as it is", async () => {
+    const { create, reset, relaunch, gate } = await launch();
+    await create();
+    await cloud.close();
+    await expect(reset(1)).rejects.toThrow("orvanta could not reset this HQ. Try again.");
+    expect(defaultProcessKiller.isAlive((await installation.running()).pid)).toBe(true);
+    expect(relaunch).not.toHaveBeenCalled();
+    gate.assertHqMayStart();
+  });
+});
+
+describe("whose HQ it is", () => {
+  const listed = (gatewayId: string, status: string) => [{ gatewayId, status }];
+  const id = "hq";
+  test.each([
+    ["signed out", { token: null }, HQ_CREATION_FAILURE.signedOut],
+    ["known to the account only", { listed: listed(id, "active") }, HQ_CREATION_FAILURE.idTaken],
+    ["known here, no list", { issued: true }, HQ_CREATION_FAILURE.registerFailed],
+    [
+      "known here, not to this account",
+      { issued: true, listed: listed("other", "active") },
+      HQ_CREATION_FAILURE.otherAccount,
+    ],
+    ["removed from the account", { issued: true, listed: listed(id, "revoked") }, "started"],
+  ])("%s", async (_case, given, failure) => {
+    const push = vi.fn();
+    const issued = "issued" in given;
+    const create = createHqCreation({
+      getAccountToken: async () => ("token" in given ? given.token : "token"),
+      isRegistered: async () => issued,
+      keychain: { getIssuedGateway: async () => (issued ? { gatewayId: id } : null) },
+      getUnissuedHqId: async () => id,
+      readLocalLabel: async () => "Studio",
+      listAccountHqs: async () => ("listed" in given ? given.listed : null),
+      hq: { start: () => Promise.reject(new Error("started")) },
+      push,
+    } as unknown as HqCreationDeps);
+    vi.spyOn(console, "error").mockReturnValue();
+    await expect(create()).rejects.toThrow(failure);
+    expect(push).toHaveBeenCalledTimes(failure === "started" ? 1 : 0);
+  });
+});
+
+describe("a creation and its callers", () => {
+  beforeEach(() => void vi.useFakeTimers());
+  afterEach(() => void vi.useRealTimers());
+
+  test("it goes on when a caller gives up, and tells the next one where it stands", async () => {
+    const created = Promise.withResolvers<HqCreated>();
+    const create = vi.fn((emit: (progress: HqCreateProgress) => void) => {
+      emit({ stage: "start", state: "running" });
+      setTimeout(() => {
+        const approvalExpiresAt = Date.now() + 5 * 60_000;
+        const approval = { approvalId: "a", approvalExpiresAt, fingerprint: "f" };
+        emit({ stage: "register", state: "running", approval });
+      }, 90_000);
+      return created.promise;
+    });
+    const push = vi.fn();
+    const run = createCreationRun(create, push);
+    const first = run().catch((error: Error) => error.message);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(await first).toBe(HQ_CREATION_FAILURE.timedOut);
+    await vi.advanceTimersByTimeAsync(40_000);
+    expect(push).toHaveBeenCalledOnce();
+
+    push.mockClear();
+    const second = run();
+    expect(push.mock.lastCall?.[0]).toMatchObject({ approval: { approvalId: "a" } });
+    await vi.advanceTimersByTimeAsync(4 * 60_000);
+    created.resolve({ hqId: "hq", displayName: "Studio" });
+    expect(await second).toEqual({ hqId: "hq", displayName: "Studio" });
+    expect(create).toHaveBeenCalledOnce();
+    expect(vi.getTimerCount()).toBe(0);
+  });
+});
+
+test("each failure of the registration has its sentence", async () => {
+  const refusal = (status: number, error = "") =>
+    new ControlPlaneError("POST /v1/gateways", status, JSON.stringify({ error }));
+  const withCode = (code: string, depth: number): Error =>
+    depth === 0
+      ? Object.assign(new Error("tls"), { code })
+      : new Error("fetch failed", { cause: withCode(code, depth - 1) });
+  const timeout = new KeychainTimeoutError("issued-gateway-id", 15_000);
+  const local = await onThisComputer(() => Promise.reject(timeout)).catch((error) => error);
+  const cases: [unknown, number, string][] = [
+    [refusal(409), 0, HQ_CREATION_FAILURE.idTaken],
+    [refusal(401), 0, HQ_CREATION_FAILURE.signedOut],
+    [refusal(403, "trusted_device_required"), 0, HQ_CREATION_FAILURE.needsSupport],
+    [refusal(403, "trusted_device_required"), 1, HQ_CREATION_FAILURE.trustedDeviceRequired],
+    [refusal(429), 0, HQ_CREATION_FAILURE.tooManyRequests],
+    [refusal(500), 0, HQ_CREATION_FAILURE.registerFailed],
+    [withCode("CERT_HAS_EXPIRED", 2), 0, HQ_CREATION_FAILURE.clockWrong],
+    [withCode("SELF_SIGNED_CERT_IN_CHAIN", 4), 0, HQ_CREATION_FAILURE.certificateBlocked],
+    [withCode("SELF_SIGNED_CERT_IN_CHAIN", 5), 0, HQ_CREATION_FAILURE.registerFailed],
+    [local, 0, "Your Mac did not answer the keychain request."],
+  ];
+  expect(cases.map(([error, others]) => describeRegistrationError(error, others))).toEqual(
+    cases.map(([, , sentence]) => sentence),
+  );
+});

@@ -1,0 +1,70 @@
+import { createHash } from "node:crypto";
+import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
+import type { HqApproval } from "../../../shared/setup.ts";
+import type {
+  ControlPlaneClient,
+  GatewayRegistration,
+  NewGateway,
+  PendingApproval,
+} from "../../account/control-plane-client.ts";
+import type { GatewayManagementClient } from "../../hq-connection/management-client.ts";
+import { quietDelay } from "../../lib/timers.ts";
+import type { IssuedGateway } from "../keychain/issued-gateway.ts";
+import { onThisComputer } from "./registration-failure.ts";
+
+const APPROVAL_CHECK_MS = 3000;
+
+export interface RegistrationDeps {
+  readonly startHq: () => Promise<Pick<GatewayManagementClient, "getRelayIdentity">>;
+  readonly controlPlane: Pick<ControlPlaneClient, "createGateway">;
+  readonly saveIssuedGateway: (issued: IssuedGateway) => Promise<void>;
+  /** Never fails. */
+  readonly registerWebChatToken: (gatewayId: string) => Promise<void>;
+}
+
+/** Registers the local HQ with the account and keeps the relay identity that it gets. */
+export async function registerHq(
+  deps: RegistrationDeps,
+  hq: { readonly hqId: string; readonly displayName: string },
+  onApproval: (approval: HqApproval) => void,
+): Promise<void> {
+  const client = await onThisComputer(deps.startHq);
+  const { publicKey } = await client.getRelayIdentity();
+  const request = { gatewayId: hq.hqId, publicKey, displayName: hq.displayName };
+  const answer = await deps.controlPlane.createGateway(request);
+  const registration =
+    answer.status === "pending"
+      ? await awaitApproval(deps.controlPlane, request, answer, onApproval)
+      : answer;
+
+  const { gatewayId, subdomain, dialToken } = registration;
+  const host = subdomain.startsWith(`${gatewayId}.`)
+    ? subdomain.slice(gatewayId.length + 1)
+    : subdomain;
+  await onThisComputer(() => deps.saveIssuedGateway({ gatewayId, subdomain, host, dialToken }));
+  await deps.registerWebChatToken(gatewayId);
+}
+
+/** The trusted phone shows the same fingerprint, so that nobody approves another computer's key. */
+async function awaitApproval(
+  controlPlane: RegistrationDeps["controlPlane"],
+  request: NewGateway,
+  first: PendingApproval,
+  onApproval: (approval: HqApproval) => void,
+): Promise<GatewayRegistration> {
+  const { approvalId, approvalExpiresAt, fingerprint } = first;
+  const ours = createHash("sha256").update(request.publicKey).digest("hex").slice(0, 16);
+  if (fingerprint !== ours) throw new Error(HQ_CREATION_FAILURE.fingerprintMismatch);
+  onApproval({ approvalId, approvalExpiresAt, fingerprint });
+
+  let answer: PendingApproval | GatewayRegistration = first;
+  while (answer.status === "pending") {
+    const timeLeft = approvalExpiresAt - Date.now();
+    if (answer.approvalId !== approvalId || timeLeft <= 0) {
+      throw new Error(HQ_CREATION_FAILURE.approvalExpired);
+    }
+    await quietDelay(Math.min(APPROVAL_CHECK_MS, timeLeft));
+    answer = await controlPlane.createGateway(request);
+  }
+  return answer;
+}

@@ -1,0 +1,71 @@
+import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
+import { isRecord } from "../../../shared/records.ts";
+import { ControlPlaneError } from "../../account/control-plane-error.ts";
+import { errorMessage } from "../../lib/error-message.ts";
+import { describeHqStartError } from "../supervisor/start-error.ts";
+
+/** A registration that failed on this computer, and not at the account. */
+class LocalHqError extends Error {}
+
+export async function onThisComputer<T>(step: () => Promise<T>): Promise<T> {
+  try {
+    return await step();
+  } catch (error) {
+    throw new LocalHqError(errorMessage(error), { cause: error });
+  }
+}
+
+/** The sentence that the user reads when the registration failed. */
+export function describeRegistrationError(error: unknown, otherActiveHqs: number): string {
+  if (error instanceof LocalHqError) return describeHqStartError(error.message);
+  if (error instanceof ControlPlaneError) return describeRefusal(error, otherActiveHqs);
+  const message = errorMessage(error);
+  if (OWN_SENTENCES.includes(message)) return message;
+  const codes = errorCodes(error);
+  if (codes.some((code) => DATE_CODES.has(code))) return HQ_CREATION_FAILURE.clockWrong;
+  if (codes.some((code) => TRUST_CODES.has(code))) return HQ_CREATION_FAILURE.certificateBlocked;
+  return HQ_CREATION_FAILURE.registerFailed;
+}
+
+function describeRefusal({ status, reason }: ControlPlaneError, otherActiveHqs: number): string {
+  switch (status) {
+    case 409:
+      return HQ_CREATION_FAILURE.idTaken;
+    case 401:
+      return HQ_CREATION_FAILURE.signedOut;
+    case 429:
+      return HQ_CREATION_FAILURE.tooManyRequests;
+    case 403:
+      if (reason === "approval_denied") return HQ_CREATION_FAILURE.approvalDenied;
+      if (reason === "trusted_device_required") {
+        return otherActiveHqs > 0
+          ? HQ_CREATION_FAILURE.trustedDeviceRequired
+          : HQ_CREATION_FAILURE.needsSupport;
+      }
+  }
+  return HQ_CREATION_FAILURE.registerFailed;
+}
+
+const OWN_SENTENCES: readonly string[] = [
+  HQ_CREATION_FAILURE.approvalExpired,
+  HQ_CREATION_FAILURE.fingerprintMismatch,
+];
+
+const DATE_CODES = new Set(["CERT_HAS_EXPIRED", "CERT_NOT_YET_VALID"]);
+
+const TRUST_CODES = new Set([
+  "SELF_SIGNED_CERT_IN_CHAIN",
+  "DEPTH_ZERO_SELF_SIGNED_CERT",
+  "UNABLE_TO_VERIFY_LEAF_SIGNATURE",
+  "UNABLE_TO_GET_ISSUER_CERT_LOCALLY",
+  "UNABLE_TO_GET_ISSUER_CERT",
+  "CERT_UNTRUSTED",
+  "ERR_TLS_CERT_ALTNAME_INVALID",
+]);
+
+/** A failed request hides its reason in the causes. */
+function errorCodes(error: unknown, depth = 5): string[] {
+  if (depth === 0 || !isRecord(error)) return [];
+  const own = typeof error.code === "string" ? [error.code] : [];
+  return [...own, ...errorCodes(error.cause, depth - 1)];
+}

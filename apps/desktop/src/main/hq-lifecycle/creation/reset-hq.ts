@@ -1,0 +1,88 @@
+import type { MessageBoxOptions } from "electron";
+import type { ControlPlaneClient } from "../../account/control-plane-client.ts";
+import { ControlPlaneError } from "../../account/control-plane-error.ts";
+import { isLastHqWithoutPhone, withLastHqGuard } from "../../account/last-hq-guard.ts";
+import type { HqFolder } from "../data-home/active-hq-folder.ts";
+import type { KeychainStore } from "../keychain/keychain-store.ts";
+import { hqStopped } from "../process/running-files.ts";
+import type { StartGate } from "../start-gate.ts";
+
+const QUESTION: MessageBoxOptions = {
+  type: "warning",
+  title: "Reset this HQ?",
+  message: "Reset this HQ?",
+  detail:
+    "orvanta removes the old HQ from your account, stops it, forgets its registration on this Mac and makes a new HQ folder. Your agents and conversations on this Mac are kept in the old folder.",
+  buttons: ["Cancel", "Reset HQ"],
+  defaultId: 0,
+  cancelId: 0,
+};
+
+const NOT_STOPPED = "The HQ did not stop. Quit it from the menu bar, then try again.";
+
+export interface ResetDeps {
+  readonly folder: HqFolder;
+  readonly gate: StartGate;
+  readonly supervisor: {
+    getIssuedGateway(): Promise<{ readonly gatewayId: string } | null>;
+    stop(): Promise<void>;
+  };
+  readonly keychain: Pick<KeychainStore, "clearIssuedGateway">;
+  readonly getAccountToken: () => Promise<string | null>;
+  readonly controlPlane: Pick<ControlPlaneClient, "deleteGateway" | "listGateways" | "listSigners">;
+  /** Answers the index of the chosen button. */
+  readonly ask: (question: MessageBoxOptions) => Promise<number>;
+  /** Ends the process. */
+  readonly switchToNewHq: () => Promise<void>;
+}
+
+/** Gives up the HQ of this computer for a new, empty one; false when the user thinks better of it. */
+export async function resetHq(deps: ResetDeps): Promise<boolean> {
+  const question = withLastHqGuard(QUESTION, await mayLockOut(deps));
+  if ((await deps.ask(question)) !== 1) return false;
+  try {
+    await removeFromAccount(deps);
+    await replaceHq(deps);
+    return true;
+  } catch (error) {
+    console.error("[hq] reset failed:", error);
+    if (error instanceof HqNotStoppedError) throw error;
+    throw new Error("orvanta could not reset this HQ. Try again.", { cause: error });
+  }
+}
+
+class HqNotStoppedError extends Error {}
+
+/** Whether nothing would be left that could approve the account's next HQ. */
+async function mayLockOut(deps: ResetDeps): Promise<boolean> {
+  try {
+    const issued = await deps.supervisor.getIssuedGateway();
+    if (!issued) return false;
+    if (!(await deps.getAccountToken())) return true;
+    return await isLastHqWithoutPhone(deps.controlPlane, issued.gatewayId);
+  } catch {
+    return true;
+  }
+}
+
+async function removeFromAccount(deps: ResetDeps): Promise<void> {
+  const issued = await deps.supervisor.getIssuedGateway();
+  if (!issued || !(await deps.getAccountToken())) return;
+  await deps.controlPlane.deleteGateway(issued.gatewayId).catch((error: unknown) => {
+    const isGone = error instanceof ControlPlaneError && error.status === 404;
+    if (!isGone) throw error;
+  });
+}
+
+async function replaceHq({ folder, gate, supervisor, keychain, switchToNewHq }: ResetDeps) {
+  gate.resetting = true;
+  try {
+    await supervisor.stop();
+    if (!(await hqStopped(folder.dir))) throw new HqNotStoppedError(NOT_STOPPED);
+    await keychain.clearIssuedGateway(folder.hqId);
+    await switchToNewHq();
+  } catch (error) {
+    gate.resetting = false;
+    throw error;
+  }
+}

@@ -1,0 +1,182 @@
+import { randomUUID } from "node:crypto";
+import { mkdtempSync, rmSync, statSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { startKeyringSession } from "../../../../../../tools/system/keyring-session.ts";
+import { keychainItemExists } from "./item-probe.ts";
+import { createKeychainCalls } from "./keychain-calls.ts";
+import { type EntryFactory, nativeEntryFactory } from "./keychain-entry.ts";
+import { createKeychainRetry } from "./keychain-retry.ts";
+import { createKeychainStore } from "./keychain-store.ts";
+import { KeychainTimeoutError } from "./keychain-timeout.ts";
+import { resolveKeychainService } from "./service-name.ts";
+
+vi.setConfig({ testTimeout: 20_000 });
+
+describe("in the system's keychain", () => {
+  let stopSession: () => Promise<void>;
+  let dir: string;
+  let service: string;
+  beforeAll(async () => {
+    stopSession = await startKeyringSession();
+  });
+  afterAll(() => stopSession());
+  beforeEach(() => {
+    dir = mkdtempSync(join(tmpdir(), "orvanta-keychain-"));
+    service = `orvanta-test-${randomUUID()}`;
+  });
+  afterEach(() => rmSync(dir, { recursive: true }));
+
+  const open = (entryFactory: EntryFactory = nativeEntryFactory) =>
+    createKeychainStore({ service, entryFactory, migrationOwnerDir: join(dir, "owners") });
+
+  test("each HQ has its own bearers, and a missing one is none", async () => {
+    const store = open();
+    await store.setGatewayToken("a", "ä-bearer");
+    expect(await open().getGatewayToken("a")).toBe("ä-bearer");
+    expect(await store.getGatewayToken("b")).toBeNull();
+    expect(await store.getChatToken("a")).toBeNull();
+  });
+
+  test("an issued identity is whole or absent", async () => {
+    const issued = { gatewayId: "g", subdomain: "g.relay.test", host: "relay.test" };
+    const store = open();
+    await store.setIssuedGateway("a", { ...issued, dialToken: "dial" });
+    expect(await store.getIssuedGateway("a")).toEqual({ ...issued, dialToken: "dial" });
+    await store.setIssuedGateway("a", issued);
+    expect(await store.getIssuedGateway("a")).toEqual(issued);
+    await store.clearIssuedGateway("a");
+    expect(await store.getIssuedGateway("a")).toBeNull();
+
+    let writes = 0;
+    const interrupted = open((...name) => ({
+      ...nativeEntryFactory(...name),
+      async setPassword(text, signal) {
+        writes += 1;
+        if (writes === 4) throw new Error("the computer went off");
+        await nativeEntryFactory(...name).setPassword(text, signal);
+      },
+    }));
+    await expect(interrupted.setIssuedGateway("a", issued)).rejects.toThrow("went off");
+    expect(await store.getIssuedGateway("a")).toBeNull();
+  });
+
+  test("a remote HQ needs both of its tokens", async () => {
+    const store = open();
+    await store.setRemoteGatewaySecrets({ managementToken: "m", chatToken: "" });
+    expect(await store.getRemoteGatewaySecrets()).toBeUndefined();
+    await store.setRemoteGatewaySecrets({ managementToken: "m", chatToken: "c" });
+    expect(await store.getRemoteGatewaySecrets()).toEqual({ managementToken: "m", chatToken: "c" });
+  });
+
+  test("of two HQs exactly one takes over the bearers of an older version", async () => {
+    const store = open();
+    await store.setGatewayToken("", "old-management");
+    await store.setChatToken("", "old-chat");
+    await store.setChatToken("a", "own");
+    await store.setChatToken("b", "own");
+    const moved = await Promise.all([
+      open().migrateLegacyBearers("a"),
+      open().migrateLegacyBearers("b"),
+    ]);
+    expect(moved.toSorted()).toEqual([false, true]);
+    const [winner, other] = moved[0] ? ["a", "b"] : ["b", "a"];
+    expect(await store.getGatewayToken(winner)).toBe("old-management");
+    expect(await store.getChatToken(winner)).toBe("own");
+    expect(await store.getGatewayToken(other)).toBeNull();
+    expect(await store.getGatewayToken("")).toBeNull();
+    expect(statSync(join(dir, "owners")).mode & 0o777).toBe(0o700);
+
+    await store.setGatewayToken("", "left again");
+    expect(await open().migrateLegacyBearers(other)).toBe(false);
+    expect(await store.getGatewayToken("")).toBe("left again");
+    await store.setGatewayToken("", "");
+  });
+});
+
+describe("a keychain that doesn't answer", () => {
+  beforeEach(() => void vi.useFakeTimers());
+  afterEach(() => void vi.useRealTimers());
+
+  test("holds back later calls until its own call has ended", async () => {
+    const first = Promise.withResolvers<string>();
+    const asked: string[] = [];
+    const { read } = createKeychainCalls({
+      service: "s",
+      timeoutMs: 15_000,
+      entryFactory: (_service, account) => ({
+        getPassword: async () => {
+          asked.push(account);
+          return account === "first" ? first.promise : account;
+        },
+        setPassword: async () => undefined,
+        deletePassword: async () => undefined,
+      }),
+    });
+    const failure = read("first").catch((error: Error) => error);
+    await vi.advanceTimersByTimeAsync(15_000);
+    expect(await failure).toEqual(new KeychainTimeoutError("first", 15_000));
+    expect(String(await failure)).toContain('did not answer for "first" within 15 s');
+
+    const tooLate = read("second").catch((error: Error) => error);
+    await vi.advanceTimersByTimeAsync(10_000);
+    const third = read("third");
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(await tooLate).toBeInstanceOf(KeychainTimeoutError);
+    first.resolve("at last");
+    expect(await third).toBe("third");
+    expect(asked).toEqual(["first", "third"]);
+  });
+
+  test("is tried again after growing waits until it answers", async () => {
+    let waiting = true;
+    const start = vi.fn(async () => undefined);
+    const onEnd = vi.fn();
+    const retry = createKeychainRetry({ start, isWaiting: () => waiting, onEnd });
+    retry.arm();
+    retry.arm();
+    for (const seconds of [30, 60, 120, 240, 300, 300]) {
+      start.mockClear();
+      await vi.advanceTimersByTimeAsync(seconds * 1000 - 1);
+      expect(start).not.toHaveBeenCalled();
+      await vi.advanceTimersByTimeAsync(1);
+      expect(start).toHaveBeenCalledOnce();
+    }
+    waiting = false;
+    await retry.poke();
+    expect(onEnd).toHaveBeenCalledOnce();
+    expect(vi.getTimerCount()).toBe(0);
+
+    retry.arm();
+    start.mockRejectedValueOnce(new Error("port taken"));
+    waiting = true;
+    await retry.poke();
+    expect(retry.armed).toBe(false);
+  });
+});
+
+test("the service's name", () => {
+  expect(resolveKeychainService({ KM_KEYCHAIN_SERVICE: " mine " })).toBe("mine");
+  expect(resolveKeychainService({ KM_KEYCHAIN_SERVICE: " " })).toBe("zelk-kelmora");
+  expect(() => resolveKeychainService({ KM_KEYCHAIN_SERVICE: "a b" })).toThrow("only letters");
+});
+
+test("macOS is asked for an item without reading it", async () => {
+  const run = vi.fn(async (_command: string, _args: readonly string[]) => "");
+  const mac = { platform: "darwin", service: () => "s", run } as const;
+  expect(await keychainItemExists("account", mac)).toBe(true);
+  expect(run).toHaveBeenCalledWith(
+    "security",
+    ["find-generic-password", "-s", "s", "-a", "account"],
+    { timeout: 3000 },
+  );
+  run.mockRejectedValueOnce(Object.assign(new Error(), { code: 44 }));
+  expect(await keychainItemExists(undefined, mac)).toBe(false);
+  run.mockRejectedValueOnce(Object.assign(new Error("stuck"), { code: 1 }));
+  await expect(keychainItemExists(undefined, mac)).rejects.toThrow("stuck");
+  run.mockClear();
+  expect(await keychainItemExists("-delete", mac)).toBe(false);
+  expect(await keychainItemExists("account", { ...mac, platform: "linux" })).toBe(false);
+  expect(run).not.toHaveBeenCalled();
+});

@@ -1,0 +1,47 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createSettingsStore } from "./settings-store.ts";
+
+let dir: string;
+let path: string;
+beforeEach(() => {
+  dir = mkdtempSync(join(tmpdir(), "orvanta-settings-"));
+  path = join(dir, "settings.json");
+});
+afterEach(() => rmSync(dir, { recursive: true, force: true }));
+
+const written = () => JSON.parse(readFileSync(path, "utf8"));
+
+test("changes made at once all survive, and a key without a value goes", async () => {
+  const store = createSettingsStore(dir);
+  await store.set({ setupCompletedAt: "2026-01-01T00:00:00Z" });
+  const changes = Array.from({ length: 50 }, (_, index) => ({ [`key${index}`]: index }));
+  await Promise.all(changes.map((change) => store.set(change)));
+  await store.set({ setupCompletedAt: undefined });
+  expect(written()).toEqual(Object.assign({}, ...changes));
+  expect(readdirSync(dir)).toEqual(["settings.json"]);
+});
+
+test.each(['{ "activeHqId": ', "null", "[1]"])("a damaged file is kept aside: %s", async (text) => {
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  writeFileSync(path, text);
+  const store = createSettingsStore(dir);
+  expect(await store.get()).toEqual({});
+  await store.set({ closeSheetSeen: false });
+  expect(written()).toEqual({ closeSheetSeen: false });
+  const kept = readdirSync(dir).find((name) => /^settings\.json\.\d+\.bak$/.test(name)) ?? "";
+  expect(readFileSync(join(dir, kept), "utf8")).toBe(text);
+  expect(warn).toHaveBeenCalledWith(
+    `[settings] settings.json does not parse; kept it as ${join(dir, kept)}`,
+  );
+});
+
+test("a failed change rejects alone and leaves nothing behind", async () => {
+  const store = createSettingsStore(join(dir, "later"));
+  await expect(store.set({ closeSheetSeen: true })).rejects.toThrow("ENOENT");
+  mkdirSync(join(dir, "later"));
+  await store.set({ defaultModel: "m" });
+  expect(await store.get()).toEqual({ defaultModel: "m" });
+});

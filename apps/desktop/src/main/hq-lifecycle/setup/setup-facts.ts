@@ -1,0 +1,43 @@
+import type { PairedDevice } from "../../../shared/account.ts";
+import type { SetupFacts } from "../../../shared/setup.ts";
+import { countPhones } from "../../account/paired-devices.ts";
+import { bounded } from "../../lib/bounded.ts";
+
+const TIMEOUT_MS = 3000;
+
+export interface SetupFactProbes {
+  readonly isSignedIn: () => Promise<boolean>;
+  /** This HQ was registered with an account. */
+  readonly isRegistered: () => Promise<boolean>;
+  readonly hqFolderExists: () => Promise<boolean>;
+  readonly hasCredential: () => Promise<boolean>;
+  /** The HQ's place in the signed-in account: undefined without one, null when nobody can tell. */
+  readonly findInAccount: () => Promise<
+    { readonly devices: readonly PairedDevice[] } | undefined | null
+  >;
+  readonly isCompleted: () => Promise<boolean>;
+}
+
+/** What the first-run wizard need not ask for again. Slow and failing probes count as "no". */
+export async function readSetupFacts(probes: SetupFactProbes): Promise<SetupFacts> {
+  const soon = <T, Fallback>(probe: () => Promise<T>, fallback: Fallback) =>
+    bounded(probe, fallback, TIMEOUT_MS);
+  const [signedIn, registered, hqFolderExists, hasCredential, listed, setupCompleted] =
+    await Promise.all([
+      soon(probes.isSignedIn, false),
+      soon(probes.isRegistered, false),
+      soon(probes.hqFolderExists, false),
+      soon(probes.hasCredential, false),
+      soon(probes.findInAccount, null),
+      soon(probes.isCompleted, false),
+    ]);
+  return {
+    signedIn,
+    hqEnrolled: registered && !!listed,
+    hqFolderExists,
+    hasCredential,
+    phonePaired: countPhones(listed?.devices ?? []) > 0,
+    setupCompleted,
+    otherAccountHq: registered && listed === undefined,
+  };
+}

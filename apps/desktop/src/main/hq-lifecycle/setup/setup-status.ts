@@ -1,0 +1,34 @@
+import type { SetupStatus } from "../../../shared/setup.ts";
+import type { GatewayManagementClient } from "../../hq-connection/management-client.ts";
+import { errorMessage } from "../../lib/error-message.ts";
+import { type SecretStoreLock, secretStoreLockReason } from "../secrets/secret-store-lock.ts";
+import type { StartGate } from "../start-gate.ts";
+import { describeHqStartError } from "../supervisor/start-error.ts";
+import { type CredentialReader, readHasProviderCredential } from "./provider-credential.ts";
+import type { SetupCompletion } from "./setup-completion.ts";
+
+/** Decides the first screen of the main window. It may start the HQ, and never fails. */
+export async function readSetupStatus(deps: {
+  readonly secretStore: Pick<SecretStoreLock, "reason">;
+  readonly gate: Pick<StartGate, "blocked">;
+  readonly completion: SetupCompletion;
+  /** The active HQ, started when it is this computer's. */
+  readonly hq: () => Promise<CredentialReader & Pick<GatewayManagementClient, "health">>;
+}): Promise<SetupStatus> {
+  const { secretStore, gate, completion } = deps;
+  if (secretStore.reason) return { state: "store-locked", reason: secretStore.reason };
+  if (gate.blocked !== null) return { state: "gateway-failed", error: gate.blocked };
+  if (!(await completion.isConfigured())) return { state: "needs-setup" };
+  try {
+    const hq = await deps.hq();
+    await hq.health();
+    if (await completion.isCompleted()) return { state: "ready" };
+    if (!(await readHasProviderCredential(hq))) return { state: "needs-setup" };
+    await completion.mark();
+    return { state: "ready" };
+  } catch (error) {
+    const reason = secretStoreLockReason(error);
+    if (reason) return { state: "store-locked", reason };
+    return { state: "gateway-failed", error: describeHqStartError(errorMessage(error)) };
+  }
+}

@@ -1,0 +1,120 @@
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import type { DesktopSettings } from "../../../shared/settings.ts";
+import { createSettingsStore } from "../settings/settings-store.ts";
+import { createSetupCompletion } from "./setup-completion.ts";
+import { readSetupFacts, type SetupFactProbes } from "./setup-facts.ts";
+import { readSetupStatus } from "./setup-status.ts";
+
+afterEach(() => void vi.useRealTimers());
+
+const done: DesktopSettings = { setupCompletedAt: "2026-01-01T00:00:00.000Z" };
+const port = "Port 4100 is already in use";
+
+/** A data folder that is the HQ's folder too, with the files of an older version if wanted. */
+async function setupWith(given: {
+  settings?: DesktopSettings;
+  olderVersion?: boolean;
+  credentials?: string[];
+  blocked?: string;
+  failure?: string;
+}) {
+  const folder = await mkdtemp(join(tmpdir(), "setup-"));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const settings = createSettingsStore(folder);
+  await settings.set(given.settings ?? {});
+  if (given.olderVersion) {
+    const state = { pid: 1, startedAt: "", port: 1, channelPort: 2 };
+    await writeFile(join(folder, "gateway-state.json"), JSON.stringify(state));
+    await writeFile(join(folder, "credentials.enc"), "");
+  }
+  const start = vi.fn(async () => {
+    if (given.failure) throw new Error(given.failure);
+    return {
+      health: async () => ({ status: "healthy", startedAt: "" }),
+      listCredentials: async () => given.credentials ?? [],
+      runtimePlugins: async () => ({ providers: [{ id: "anthropic" }], plugins: [] }) as never,
+    };
+  });
+  const status = await readSetupStatus({
+    secretStore: { reason: null },
+    gate: { blocked: given.blocked ?? null },
+    completion: createSetupCompletion(settings, folder),
+    hq: start,
+  });
+  return { status, isStarted: start.mock.calls.length > 0, settings: await settings.get() };
+}
+
+test.each([
+  ["nothing is set up", {}, { state: "needs-setup" }, false],
+  ["all is set up", { settings: done }, { state: "ready" }, true],
+  [
+    "the HQ can't start",
+    { settings: done, failure: port },
+    { state: "gateway-failed", error: "Another program uses port 4100 on this Mac." },
+    true,
+  ],
+  [
+    "the HQ may not start",
+    { settings: done, blocked: "Move your data first." },
+    { state: "gateway-failed", error: "Move your data first." },
+    false,
+  ],
+  [
+    "an older version never connected a provider",
+    { olderVersion: true, credentials: ["channel:news:token", "anthropic-api-key:"] },
+    { state: "needs-setup" },
+    true,
+  ],
+])("the status when %s", async (_case, given, status, isStarted) => {
+  expect(await setupWith(given)).toMatchObject({ status, isStarted });
+});
+
+test("the set-up of an older version counts once it has a provider, and is recorded", async () => {
+  const older = await setupWith({ olderVersion: true, credentials: ["anthropic-api-key:default"] });
+  expect(older.status).toEqual({ state: "ready" });
+  expect(older.settings.setupCompletedAt).toEqual(expect.any(String));
+});
+
+const phone = { id: "1", label: "Phone", clientKind: "mobile", status: "active" };
+
+const probes = (given: Partial<SetupFactProbes> = {}): SetupFactProbes => ({
+  isSignedIn: async () => true,
+  isRegistered: async () => true,
+  hqFolderExists: async () => true,
+  hasCredential: async () => false,
+  findInAccount: async () => ({ devices: [phone] }),
+  isCompleted: async () => false,
+  ...given,
+});
+
+test.each([
+  ["listed", {}, { hqEnrolled: true, phonePaired: true, otherAccountHq: false }],
+  [
+    "listed with a phone that was removed",
+    { findInAccount: async () => ({ devices: [{ ...phone, status: "revoked" }] }) },
+    { hqEnrolled: true, phonePaired: false, otherAccountHq: false },
+  ],
+  [
+    "not listed",
+    { findInAccount: async () => undefined },
+    { hqEnrolled: false, phonePaired: false, otherAccountHq: true },
+  ],
+  [
+    "in an account that can't be read",
+    { findInAccount: async () => Promise.reject(new Error("offline")) },
+    { hqEnrolled: false, phonePaired: false, otherAccountHq: false },
+  ],
+])("the facts of an HQ that is %s", async (_case, given, facts) => {
+  expect(await readSetupFacts(probes(given))).toMatchObject(facts);
+});
+
+test("no probe holds up the facts for more than 3 s", async () => {
+  vi.useFakeTimers();
+  const never = () => new Promise<never>(() => undefined);
+  const facts = readSetupFacts(probes({ findInAccount: never, isSignedIn: never }));
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(await facts).toMatchObject({ signedIn: false, hqEnrolled: false, otherAccountHq: false });
+});

@@ -1,0 +1,63 @@
+import { createEpoch } from "../../lib/epoch.ts";
+import { errorMessage } from "../../lib/error-message.ts";
+import { quietTimeout } from "../../lib/timers.ts";
+
+const FIRST_RETRY_MS = 1000;
+const LONGEST_RETRY_MS = 30_000;
+
+/** Connects the chat whenever the HQ turns healthy, and tries again while that fails. */
+export interface ChatRecovery {
+  /** Tries now; fails with what the attempt fails with. */
+  refresh(): Promise<void>;
+  stop(): void;
+}
+
+export function createChatRecovery(deps: {
+  /** Whether the HQ's conversations are online; null when something newer decides that. */
+  readonly connect: () => Promise<boolean | null>;
+  readonly isHealthy: () => boolean;
+}): ChatRecovery {
+  const epoch = createEpoch();
+  let retries = 0;
+  let cancelRetry = () => {};
+
+  const settle = (online: boolean) => {
+    if (online || !deps.isHealthy()) {
+      retries = 0;
+      return;
+    }
+    const delay = Math.min(LONGEST_RETRY_MS, FIRST_RETRY_MS * 2 ** retries);
+    retries += 1;
+    cancelRetry = quietTimeout(retry, delay);
+  };
+
+  const refresh = async () => {
+    cancelRetry();
+    const isCurrent = epoch.begin();
+    try {
+      const online = await deps.connect();
+      if (online !== null && isCurrent()) settle(online);
+    } catch (error) {
+      if (isCurrent()) settle(false);
+      throw error;
+    }
+  };
+
+  const retry = () => {
+    if (deps.isHealthy()) refresh().catch(logFailedRefresh);
+  };
+
+  return {
+    refresh,
+    stop() {
+      cancelRetry();
+      retries = 0;
+      epoch.invalidate();
+    },
+  };
+}
+
+export const logFailedRefresh = (error: unknown): void =>
+  console.error(
+    `[chat] failed to refresh healthy gateway conversation context: ${errorMessage(error)}`,
+  );

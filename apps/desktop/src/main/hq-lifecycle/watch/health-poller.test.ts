@@ -1,0 +1,98 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ConnectorRecord } from "../../../shared/integrations.ts";
+import { createHealthPoller } from "./health-poller.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const nextPoll = () => vi.advanceTimersByTimeAsync(5000);
+
+function pollerOf(client: {
+  health?: () => Promise<{ status: string; startedAt: string }>;
+  connectors?: () => Record<string, string>;
+}) {
+  const seen: string[] = [];
+  const polls = vi.fn();
+  const poller = createHealthPoller({
+    getClient: async () =>
+      client.health
+        ? {
+            health: client.health,
+            listMcpServers: async () =>
+              Object.entries(client.connectors?.() ?? {}).map(
+                ([name, status]) => ({ name, status }) as ConnectorRecord,
+              ),
+          }
+        : null,
+    onStatus: (status) => seen.push(status),
+    onConnector: ({ serverName, status }) => seen.push(`${serverName} ${status}`),
+    onPoll: polls,
+  });
+  poller.start();
+  return { poller, seen, polls };
+}
+
+test("a change is told once, and so is another HQ in the same place", async () => {
+  let hq = { status: "healthy", startedAt: "9:00" };
+  const { poller, seen, polls } = pollerOf({ health: async () => hq });
+  expect(poller.status).toBe("starting");
+  await nextPoll();
+  await nextPoll();
+  hq = { status: "healthy", startedAt: "9:05" };
+  await nextPoll();
+  hq = { status: "degraded", startedAt: "9:05" };
+  await nextPoll();
+  expect(seen).toEqual(["healthy", "healthy", "unhealthy"]);
+  expect(polls).toHaveBeenCalledTimes(4);
+});
+
+test("an answer that a newer one overtook is dropped, and so is one after the stop", async () => {
+  const answers: PromiseWithResolvers<{ status: string; startedAt: string }>[] = [];
+  const { poller, seen } = pollerOf({
+    health: () => {
+      const answer = Promise.withResolvers<{ status: string; startedAt: string }>();
+      answers.push(answer);
+      return answer.promise;
+    },
+  });
+  for (let poll = 0; poll < 3; poll += 1) await nextPoll();
+  answers[1]?.resolve({ status: "healthy", startedAt: "9:00" });
+  await vi.advanceTimersByTimeAsync(0);
+  answers[0]?.reject(new Error("too late"));
+  await vi.advanceTimersByTimeAsync(0);
+  poller.stop();
+  answers[2]?.reject(new Error("gone"));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(seen).toEqual(["healthy"]);
+  expect(vi.getTimerCount()).toBe(0);
+});
+
+test("without an HQ to ask the status is unhealthy", async () => {
+  const { seen } = pollerOf({});
+  await nextPoll();
+  expect(seen).toEqual(["unhealthy"]);
+});
+
+test("connectors are reported when they change, also when they vanish or can't be listed", async () => {
+  let connectors: Record<string, string> | null = { mail: "connected", docs: "failed" };
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  const { poller, seen } = pollerOf({
+    health: async () => ({ status: "healthy", startedAt: "9:00" }),
+    connectors: () => {
+      if (!connectors) throw new Error("no such route");
+      return connectors;
+    },
+  });
+  await nextPoll();
+  connectors = null;
+  await nextPoll();
+  await nextPoll();
+  connectors = { mail: "connected" };
+  await nextPoll();
+  expect(seen).toEqual(["healthy", "mail connected", "docs failed", "docs removed"]);
+  expect(warn).toHaveBeenCalledOnce();
+
+  poller.start();
+  await nextPoll();
+  expect(seen.at(-1)).toBe("mail connected");
+});

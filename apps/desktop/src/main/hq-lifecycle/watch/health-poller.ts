@@ -1,0 +1,131 @@
+import type { GatewayStatus } from "../../../shared/hq.ts";
+import type { ConnectorStatusChange } from "../../../shared/integrations.ts";
+import type { GatewayManagementClient, HqHealth } from "../../hq-connection/management-client.ts";
+import { errorMessage } from "../../lib/error-message.ts";
+
+const INTERVAL_MS = 5000;
+
+type HqClient = Pick<GatewayManagementClient, "health" | "listMcpServers">;
+
+/** Asks the active HQ for its health, over and over. */
+export interface HealthPoller {
+  /** "starting" until the first poll. */
+  readonly status: GatewayStatus;
+  start(): void;
+  stop(): void;
+}
+
+export function createHealthPoller(deps: {
+  /** None when there is no HQ to ask; never starts one. */
+  readonly getClient: () => Promise<HqClient | null>;
+  /** For each change, and when another HQ answers in place of the one before. */
+  readonly onStatus: (status: GatewayStatus) => void;
+  readonly onConnector: (change: ConnectorStatusChange) => void;
+  /** For every poll. */
+  readonly onPoll: (status: GatewayStatus) => void;
+}): HealthPoller {
+  let status: GatewayStatus = "starting";
+  let startedAt: string | undefined;
+  let stop = () => {};
+
+  const apply = (next: GatewayStatus, health?: HqHealth) => {
+    const isOtherHq =
+      next === "healthy" && startedAt !== undefined && health?.startedAt !== startedAt;
+    if (health) startedAt = health.startedAt;
+    const hasChanged = next !== status || isOtherHq;
+    status = next;
+    if (hasChanged) deps.onStatus(next);
+    deps.onPoll(next);
+  };
+
+  /** Polls may overlap: an answer that a newer one overtook is dropped. */
+  const run = (): (() => void) => {
+    const connectors = createConnectorWatch(deps.onConnector);
+    const health = createOrder();
+    const lists = createOrder();
+    let stopped = false;
+
+    const poll = async () => {
+      const isNewestHealth = health.next();
+      const isNewestList = lists.next();
+      try {
+        const client = await deps.getClient();
+        const answer = await client?.health();
+        if (stopped || !isNewestHealth()) return;
+        apply(answer?.status === "healthy" ? "healthy" : "unhealthy", answer);
+        const list = client && (await connectors.read(client));
+        if (list && !stopped && isNewestList()) connectors.report(list);
+      } catch {
+        if (!stopped && isNewestHealth()) apply("unhealthy");
+      }
+    };
+    const timer = setInterval(poll, INTERVAL_MS);
+    return () => {
+      stopped = true;
+      clearInterval(timer);
+    };
+  };
+
+  return {
+    get status() {
+      return status;
+    },
+    start() {
+      stop();
+      stop = run();
+    },
+    stop: () => stop(),
+  };
+}
+
+/** Each answer may be used once, and only while no later one was. */
+function createOrder() {
+  let begun = 0;
+  let used = 0;
+  return {
+    next() {
+      begun += 1;
+      const mine = begun;
+      return () => {
+        if (mine <= used) return false;
+        used = mine;
+        return true;
+      };
+    },
+  };
+}
+
+function createConnectorWatch(onChange: (change: ConnectorStatusChange) => void) {
+  const known = new Map<string, string>();
+  let isFailing = false;
+
+  return {
+    /** An unreadable list says nothing about the HQ's health, and is logged once. */
+    async read(client: HqClient) {
+      try {
+        const list = await client.listMcpServers();
+        isFailing = false;
+        return list;
+      } catch (error) {
+        if (!isFailing) {
+          console.warn(`[km] connector status poll failed: ${errorMessage(error)}`);
+        }
+        isFailing = true;
+        return undefined;
+      }
+    },
+
+    report(list: Awaited<ReturnType<HqClient["listMcpServers"]>>) {
+      const listed = new Map(list.map(({ name, status }) => [name, status]));
+      for (const [serverName, status] of listed) {
+        if (known.get(serverName) === status) continue;
+        known.set(serverName, status);
+        onChange({ serverName, status });
+      }
+      for (const serverName of [...known.keys()].filter((name) => !listed.has(name))) {
+        known.delete(serverName);
+        onChange({ serverName, status: "removed" });
+      }
+    },
+  };
+}

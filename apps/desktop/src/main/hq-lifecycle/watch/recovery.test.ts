@@ -1,0 +1,85 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createChatRecovery } from "./chat-recovery.ts";
+import { createCrashRestart } from "./crash-restart.ts";
+
+beforeEach(() => void vi.useFakeTimers({ now: 0 }));
+afterEach(() => void vi.useRealTimers());
+
+const SECOND = 1000;
+
+test("the chat is tried again, ever more slowly, until the HQ is gone", async () => {
+  const tries: number[] = [];
+  const recovery = createChatRecovery({
+    connect: async () => {
+      tries.push(Date.now() / SECOND);
+      return false;
+    },
+    isHealthy: () => true,
+  });
+  await recovery.refresh();
+  await vi.advanceTimersByTimeAsync(100 * SECOND);
+  expect(tries).toEqual([0, 1, 3, 7, 15, 31, 61, 91]);
+
+  recovery.stop();
+  await vi.advanceTimersByTimeAsync(60 * SECOND);
+  await recovery.refresh();
+  await vi.advanceTimersByTimeAsync(SECOND);
+  expect(tries.slice(8)).toEqual([160, 161]);
+});
+
+test("an attempt that something newer overtook decides nothing", async () => {
+  const first = Promise.withResolvers<boolean>();
+  const connect = vi.fn<() => Promise<boolean | null>>(async () => null);
+  connect.mockReturnValueOnce(first.promise);
+  const recovery = createChatRecovery({ connect, isHealthy: () => true });
+  const overtaken = recovery.refresh();
+  await recovery.refresh();
+  first.resolve(false);
+  await overtaken;
+  expect(vi.getTimerCount()).toBe(0);
+});
+
+function restartOf(start: () => Promise<unknown>) {
+  const given = { mayStart: true, isGone: true };
+  const onGivenUp = vi.fn();
+  const restart = createCrashRestart({
+    mayStart: async () => given.mayStart,
+    start,
+    isHqGone: async () => given.isGone,
+    onGivenUp,
+  });
+  return { restart, given, onGivenUp };
+}
+
+test("a lost HQ is started after 2, 10 and 30 s, then the user is told once", async () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  const starts: number[] = [];
+  const { restart, onGivenUp } = restartOf(async () => {
+    starts.push(Date.now() / SECOND);
+    throw new Error("exited with code 1");
+  });
+  void restart.onHqExited();
+  void restart.onPoll("unhealthy");
+  await vi.advanceTimersByTimeAsync(60 * SECOND);
+  await restart.onPoll("unhealthy");
+  expect(starts).toEqual([2, 12, 42]);
+  expect(onGivenUp).toHaveBeenCalledOnce();
+
+  await restart.onPoll("healthy");
+  void restart.onPoll("unhealthy");
+  await vi.advanceTimersByTimeAsync(2 * SECOND);
+  expect(starts).toHaveLength(4);
+});
+
+test("a silent HQ that lives, and one that may not start, are left alone", async () => {
+  const start = vi.fn(async () => undefined);
+  const { restart, given, onGivenUp } = restartOf(start);
+  given.isGone = false;
+  await restart.onPoll("unhealthy");
+  given.mayStart = false;
+  const recovered = restart.onHqExited();
+  await vi.advanceTimersByTimeAsync(60 * SECOND);
+  await recovered;
+  expect(start).not.toHaveBeenCalled();
+  expect(onGivenUp).not.toHaveBeenCalled();
+});

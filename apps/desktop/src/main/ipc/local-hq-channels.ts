@@ -1,0 +1,35 @@
+import { bridge } from "../../shared/bridge-contract.ts";
+import type { GatewayStatus } from "../../shared/hq.ts";
+import type { ActiveHq } from "../hq-connection/active-hq.ts";
+import type { ChatTokenNotice } from "../hq-lifecycle/chat-token/rotation-notice.ts";
+import type { SettingsStore } from "../hq-lifecycle/settings/settings-store.ts";
+import type { ChannelRegistry } from "./channel-registry.ts";
+
+/** Which HQ the pages work with, how it is, and what it is called. */
+export function registerLocalHqChannels(
+  channels: ChannelRegistry,
+  deps: {
+    status: () => GatewayStatus;
+    label: () => Promise<string>;
+    chatTokenNotice: ChatTokenNotice;
+    activeHq: Pick<ActiveHq, "connectionStatus">;
+    settings: SettingsStore;
+    startLocalHq: () => Promise<unknown>;
+    refreshSwitchedHq: () => Promise<void>;
+  },
+): void {
+  const { activeHq, chatTokenNotice } = deps;
+
+  channels.handle(bridge.gatewayGetStatus, deps.status);
+  channels.handle(bridge.gatewayConnectionGet, activeHq.connectionStatus);
+  channels.handle(bridge.gatewayConnectionUseLocal, async () => {
+    const updatedAt = new Date().toISOString();
+    await deps.settings.set({ gatewayConnection: { mode: "local", updatedAt } });
+    await deps.startLocalHq();
+    await deps.refreshSwitchedHq();
+    return activeHq.connectionStatus();
+  });
+  channels.handle(bridge.hqLabel, deps.label);
+  channels.handle(bridge.chatTokenNotice, chatTokenNotice.isOpen);
+  channels.handle(bridge.dismissChatTokenNotice, chatTokenNotice.close);
+}

@@ -1,0 +1,73 @@
+import { bridge } from "../../shared/bridge-contract.ts";
+import type { HqVersionContext, RelayConnection } from "../../shared/hq.ts";
+import type { HqCreated } from "../../shared/setup.ts";
+import type { GatewayManagementClient } from "../hq-connection/management-client.ts";
+import type { SettingsStore } from "../hq-lifecycle/settings/settings-store.ts";
+import type { GatewaySupervisor } from "../hq-lifecycle/supervisor/gateway-supervisor.ts";
+import type { ChannelRegistry } from "./channel-registry.ts";
+
+const RELAY_CONNECTIONS: readonly RelayConnection[] = [
+  "connected",
+  "connecting",
+  "disconnected",
+  "stopped",
+  "disabled",
+];
+
+/** The HQ of this computer: how it comes to be, is given up, restarted, and which version it is. */
+export function registerOwnHqChannels(
+  channels: ChannelRegistry,
+  deps: {
+    /** The HQ that this run supervises. */
+    readonly hqId: string;
+    readonly settings: SettingsStore;
+    readonly supervisor: Pick<GatewaySupervisor, "versionStatus" | "getClient">;
+    readonly readLocalLabel: () => Promise<string>;
+    readonly createHq: () => Promise<HqCreated>;
+    readonly resetHq: () => Promise<boolean>;
+    readonly switchToNewHq: () => Promise<void>;
+    readonly restartHq: () => Promise<unknown>;
+    readonly refreshChat: () => Promise<void>;
+  },
+): void {
+  const { hqId, settings, supervisor } = deps;
+
+  /** The pages may work with a remote HQ, or with the one of the next start. */
+  const isTarget = async () => {
+    const { activeHqId = hqId, gatewayConnection } = await settings.get();
+    return activeHqId === hqId && (gatewayConnection?.mode ?? "local") === "local";
+  };
+
+  channels.handle(bridge.hqCreate, deps.createHq);
+  channels.handle(bridge.hqReset, deps.resetHq);
+  channels.handle(bridge.hqUseNewHq, () =>
+    deps.switchToNewHq().catch((error: unknown) => {
+      console.error("[hq] new HQ folder failed:", error);
+      throw new Error("orvanta could not make a new HQ folder. Try again.", { cause: error });
+    }),
+  );
+
+  channels.handle(bridge.gatewayGetHqVersion, async (): Promise<HqVersionContext> => {
+    const displayName = await deps.readLocalLabel();
+    const canRestart = await isTarget();
+    const hq = canRestart ? await supervisor.getClient().catch(() => null) : null;
+    const [startedAt, relay] = await Promise.all([readStart(hq), readRelay(hq)]);
+    const version = canRestart ? supervisor.versionStatus : null;
+    return { hqId, displayName, canRestart, version, startedAt, relay };
+  });
+  channels.handle(bridge.gatewayRestart, async (expectedHqId) => {
+    if (expectedHqId !== hqId || !(await isTarget())) {
+      throw new Error("The local HQ target changed. Reopen Settings before restarting HQ.");
+    }
+    await deps.restartHq();
+    await deps.refreshChat();
+  });
+}
+
+const readStart = async (hq: GatewayManagementClient | null): Promise<string | null> =>
+  (await hq?.health().catch(() => null))?.startedAt ?? null;
+
+async function readRelay(hq: GatewayManagementClient | null): Promise<RelayConnection | null> {
+  const status = await hq?.runtimeStatus().catch(() => null);
+  return RELAY_CONNECTIONS.find((known) => known === status?.relay?.connection) ?? null;
+}

@@ -1,0 +1,178 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { format } from "node:util";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { type Cloud, startCloud } from "../../../../../tools/cloud/src/cloud.ts";
+import type { ClaudeSignIn } from "../../shared/models.ts";
+import { readProviderServices } from "../account/provider-sign-ins/provider-services.ts";
+import type { GatewayManagementClient } from "../hq-connection/management-client.ts";
+import { type DevelopmentHq, startDevelopmentHq } from "../hq-connection/testing/development-hq.ts";
+import { registerProviderSignInChannels } from "./provider-sign-in-channels.ts";
+import { createPageCalls } from "./testing/page-calls.ts";
+
+let folder: string;
+let cloud: Cloud;
+let hq: DevelopmentHq;
+let codexPort: number;
+let client: GatewayManagementClient;
+
+const markSetupCompleted = vi.fn(async () => {});
+/** What the user does in the browser. */
+let browse: (address: string) => Promise<unknown>;
+let page: ReturnType<typeof createPageCalls>;
+const logged: string[] = [];
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "provider-sign-ins-"));
+  cloud = await startCloud({ accountPort: 0, controlPlanePort: 0, dataFolder: folder });
+  hq = await startDevelopmentHq(folder);
+  codexPort = await freePort();
+});
+
+afterAll(async () => {
+  hq?.close();
+  await cloud?.close();
+  await rm(folder, { recursive: true, force: true });
+});
+
+beforeEach(async () => {
+  for (const level of ["log", "info", "warn", "error"] as const) {
+    vi.spyOn(console, level).mockImplementation((...args) => void logged.push(format(...args)));
+  }
+  logged.length = 0;
+  markSetupCompleted.mockClear();
+  browse = allow;
+  client = (await hq.local().start()) as GatewayManagementClient;
+  page = createPageCalls();
+  registerProviderSignInChannels(page.channels, {
+    services: readProviderServices(cloud.applicationEnv),
+    openBrowser: async (address) => void browse(address),
+    hq: async () => client,
+    markSetupCompleted,
+    codexPort,
+  });
+});
+
+test("Claude shows a code that the user pastes", async () => {
+  const signIn = (await page.ask("claude:prepareOAuth")) as ClaudeSignIn;
+  const shown = await returnAddress(signIn.authorizeUrl);
+  const code = `${shown.searchParams.get("code")}#${shown.searchParams.get("state")}`;
+  const complete = (pasted: string) =>
+    page.ask("claude:completeOAuth", "work", pasted, signIn.state, signIn.verifier);
+
+  expect(await complete("mistyped")).toEqual({
+    success: false,
+    error: 'Token exchange failed (400): {"error":"invalid_grant"}',
+  });
+  expect(await complete(code)).toEqual({ success: true });
+  expect(await client.listCredentials()).toEqual(
+    expect.arrayContaining(["anthropic-api-key:work", "anthropic-oauth-refresh:work"]),
+  );
+  expect(markSetupCompleted).toHaveBeenCalledOnce();
+  expect(logged.join()).not.toContain(signIn.verifier);
+});
+
+test("Codex returns to its port, and only with this sign-in's state", async () => {
+  const answers: unknown[] = [];
+  browse = async (address) => {
+    const callback = await returnAddress(address);
+    const visit = async (change: (url: URL) => void) => {
+      const url = new URL(callback);
+      change(url);
+      const answer = await fetch(url);
+      answers.push([answer.status, (await answer.text()).split("\n", 1)[0]]);
+    };
+    await visit((url) => url.searchParams.set("state", "forged"));
+    await visit((url) => url.searchParams.delete("code"));
+    await visit((url) => {
+      url.pathname = "/elsewhere";
+    });
+    await visit(() => {});
+  };
+  expect(await page.ask("codex:startOAuth", "default")).toEqual({ success: true });
+  expect(answers).toEqual([
+    [400, "State mismatch"],
+    [400, "Missing authorization code"],
+    [404, "Not found"],
+    [200, "<!doctype html>"],
+  ]);
+  expect(await client.listCredentials()).toContain("openai-oauth-refresh:default");
+  expect(logged).toEqual([]);
+});
+
+test("OpenRouter makes a key, and a forged return ends the sign-in", async () => {
+  expect(await page.ask("openrouter:startOAuth", "default")).toEqual({ success: true });
+  expect(await client.listCredentials()).toContain("openrouter-api-key:default");
+  expect(markSetupCompleted).toHaveBeenCalledOnce();
+
+  browse = async (address) => {
+    const callback = await returnAddress(address);
+    callback.searchParams.set("state", "forged");
+    await fetch(callback);
+  };
+  expect(await page.ask("openrouter:startOAuth", "default")).toEqual({
+    success: false,
+    error: "The answer from OpenRouter did not match this sign-in. Try again.",
+  });
+  expect(logged).toEqual([]);
+});
+
+test.each([
+  ["codex", "OAuth flow was cancelled or timed out"],
+  ["openrouter", "The sign-in was cancelled."],
+])("a new %s sign-in takes the place of the one that waits", async (provider, cancelled) => {
+  const start = () => page.ask(`${provider}:startOAuth`, "default");
+  const opened: string[] = [];
+  browse = async (address) => void opened.push(address);
+  const abandoned = start();
+  await vi.waitUntil(() => opened.length === 1);
+  await page.ask(`${provider}:cancelOAuth`);
+  const replaced = start();
+  await vi.waitUntil(() => opened.length === 2);
+  browse = allow;
+  expect(await start()).toEqual({ success: true });
+  expect(await Promise.all([abandoned, replaced])).toEqual([
+    { success: false, error: cancelled },
+    { success: false, error: cancelled },
+  ]);
+});
+
+test("a sign-in that can't succeed says so at once", async () => {
+  browse = async () => {};
+  const other = createServer().listen(codexPort, "127.0.0.1");
+  expect(await page.ask("codex:startOAuth", "default")).toMatchObject({ success: false });
+  await new Promise((resolve) => other.close(resolve));
+
+  browse = () => {
+    throw new Error("There is no browser");
+  };
+  expect(await page.ask("openrouter:startOAuth", "default")).toEqual({
+    success: false,
+    error: "The sign-in did not start. Try again.",
+  });
+  expect(await page.ask("openrouter:startOAuth", "my key")).toEqual({
+    success: false,
+    error: "Key name must contain only letters, numbers, and hyphens.",
+  });
+});
+
+/** The provider's page has one button, which leads back to the application. */
+async function returnAddress(authorizeUrl: string): Promise<URL> {
+  const answer = await fetch(authorizeUrl, { method: "POST", redirect: "manual" });
+  const address = new URL(answer.headers.get("location") ?? "");
+  if (address.port === "1455") address.port = String(codexPort);
+  return address;
+}
+
+const allow = async (address: string) => fetch(await returnAddress(address));
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, "127.0.0.1");
+  await new Promise((resolve) => server.once("listening", resolve));
+  const { port } = server.address() as AddressInfo;
+  await new Promise((resolve) => server.close(resolve));
+  return port;
+}

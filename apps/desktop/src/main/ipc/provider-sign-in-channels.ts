@@ -1,0 +1,110 @@
+import { bridge } from "../../shared/bridge-contract.ts";
+import type { SignInResult } from "../../shared/models.ts";
+import { KEY_NAME_ERROR, providerSecretKey } from "../../shared/provider-credentials.ts";
+import {
+  completeClaudeSignIn,
+  prepareClaudeSignIn,
+} from "../account/provider-sign-ins/claude-sign-in.ts";
+import { signInToCodex } from "../account/provider-sign-ins/codex-sign-in.ts";
+import {
+  FAILURE_MESSAGE,
+  signInToOpenRouter,
+} from "../account/provider-sign-ins/openrouter-sign-in.ts";
+import type { ProviderServices } from "../account/provider-sign-ins/provider-services.ts";
+import type { ProviderOAuthTokens } from "../account/provider-sign-ins/provider-tokens.ts";
+import {
+  saveCredential,
+  saveProviderSignIn,
+} from "../account/provider-sign-ins/save-credential.ts";
+import { createSoleFlow } from "../account/provider-sign-ins/sole-flow.ts";
+import type { GatewayManagementClient } from "../hq-connection/management-client.ts";
+import { errorMessage } from "../lib/error-message.ts";
+import type { ChannelRegistry } from "./channel-registry.ts";
+
+export interface ProviderSignInDeps {
+  readonly services: ProviderServices;
+  readonly openBrowser: (address: string) => Promise<void>;
+  /** Starts the HQ of this computer when it doesn't run. */
+  readonly hq: () => Promise<GatewayManagementClient>;
+  readonly markSetupCompleted: () => Promise<void>;
+  /** Where the browser comes back from Codex, if not where its provider sends everybody. */
+  readonly codexPort?: number;
+}
+
+/** Signs the HQ in to AI providers. It gets each result at once; nothing of it stays here. */
+export function registerProviderSignInChannels(
+  channels: ChannelRegistry,
+  deps: ProviderSignInDeps,
+) {
+  const { services, openBrowser, hq, markSetupCompleted } = deps;
+  const codex = createSoleFlow();
+  const openRouter = createSoleFlow();
+
+  const keep = async (provider: string, name: string, tokens: ProviderOAuthTokens) => {
+    const { accessToken: access, refreshToken: refresh, expiresAt: expires } = tokens;
+    const credential = { provider, name, access, refresh, expires };
+    await saveProviderSignIn(await hq(), credential, markSetupCompleted);
+    return SIGNED_IN;
+  };
+
+  channels.handle(bridge.claudePrepareOAuth, async () => {
+    const signIn = prepareClaudeSignIn(services.claude);
+    await openBrowser(signIn.authorizeUrl);
+    return signIn;
+  });
+  channels.handle(bridge.claudeCompleteOAuth, (keyName, code, state, verifier) =>
+    answering("[claude-auth] OAuth error:", async () =>
+      keep(
+        "anthropic",
+        keyName,
+        await completeClaudeSignIn(services.claude, code, { state, verifier }),
+      ),
+    ),
+  );
+
+  channels.handle(bridge.codexStartOAuth, (keyName) =>
+    answering("[codex-auth] OAuth error:", async () => {
+      const tokens = await codex.run((cancelled) =>
+        signInToCodex({ service: services.codex, openBrowser, port: deps.codexPort }, cancelled),
+      );
+      return tokens
+        ? keep("openai", keyName, tokens)
+        : { success: false, error: "OAuth flow was cancelled or timed out" };
+    }),
+  );
+  channels.handle(bridge.codexCancelOAuth, codex.cancel);
+  // The HQ refreshes its tokens by itself.
+  channels.handle(bridge.codexRefreshToken, () => SIGNED_IN);
+
+  channels.handle(bridge.openrouterStartOAuth, (keyName) =>
+    answering("[openrouter-auth] sign-in error:", async () => {
+      if (!isKeyName(keyName)) return { success: false, error: KEY_NAME_ERROR };
+      const client = await hq();
+      const outcome = await openRouter.run((cancelled) =>
+        signInToOpenRouter({ service: services.openRouter, openBrowser }, cancelled),
+      );
+      if (outcome.kind === "failed") {
+        return { success: false, error: FAILURE_MESSAGE[outcome.reason] };
+      }
+      const name = providerSecretKey("openrouter", keyName);
+      await saveCredential(client, name, outcome.key, markSetupCompleted);
+      return SIGNED_IN;
+    }),
+  );
+  channels.handle(bridge.openrouterCancelOAuth, openRouter.cancel);
+}
+
+const SIGNED_IN: SignInResult = { success: true };
+
+const isKeyName = (value: unknown) =>
+  typeof value === "string" && /^[A-Za-z0-9-]{1,64}$/.test(value);
+
+/** The page shows the failure as it is. */
+async function answering(log: string, signIn: () => Promise<SignInResult>): Promise<SignInResult> {
+  try {
+    return await signIn();
+  } catch (error) {
+    console.error(log, errorMessage(error));
+    return { success: false, error: errorMessage(error) };
+  }
+}

@@ -1,0 +1,348 @@
+import { createStore, type StoreApi } from "zustand/vanilla";
+import type { AccountIdentity } from "../../../shared/account.ts";
+import {
+  ACCOUNT_MESSAGES,
+  errorCode,
+  humanMessage,
+  isBrowserStillOpen,
+  isBrowserTimeout,
+} from "./account-messages.ts";
+import {
+  type AccountSdk,
+  noNavigate,
+  type SdkAnswer,
+  type SignInResource,
+  type SignUpProgress,
+  type SignUpResource,
+} from "./account-sdk.ts";
+import { type AccountAttempt, type AttemptStart, createAttempts } from "./attempts.ts";
+import { createBrowserGuard, SSO_TIMEOUT_MS } from "./browser-guard.ts";
+import { createFinisher } from "./finish-sign-in.ts";
+import { withTimeLimit } from "./time-limit.ts";
+
+export type BrowserProvider = "google" | "apple";
+
+export interface AccountFlowState {
+  readonly step: "checking" | "email" | "code" | "password" | "browser" | "error" | "done";
+  readonly email: string;
+  readonly error: string | null;
+  readonly notice: string | null;
+  readonly busy: boolean;
+  /** The SDK still waits for an earlier browser sign-in. */
+  readonly ssoStillOpen: boolean;
+  /** Until when Google and Apple are closed, in milliseconds since the epoch. */
+  readonly ssoBlockedUntil: number | null;
+  readonly provider: BrowserProvider | null;
+  /** False for a session that was there at the launch. */
+  readonly fresh: boolean;
+}
+
+export interface AccountFlowActions {
+  startEmail(address: string): Promise<void>;
+  verifyCode(code: string): Promise<void>;
+  submitPassword(password: string): Promise<void>;
+  resend(): Promise<void>;
+  /** Back to the first screen, from wherever the sign-in stands. */
+  backToEmail(): void;
+  startSso(provider: BrowserProvider): Promise<void>;
+  retry(): void;
+}
+
+export interface AccountFlow {
+  readonly state: StoreApi<AccountFlowState>;
+  readonly actions: AccountFlowActions;
+  /** The SDK's resources are new ones after each of their changes. */
+  update(sdk: AccountSdk): void;
+  /** The SDK knows another user or session. */
+  sessionChanged(): void;
+  stop(): void;
+}
+
+const TRANSFER_CODE = "sign_up_if_missing_transfer";
+
+/**
+ * Signs people in, and up when the address is new. Each thing that they start is an attempt; a
+ * session counts only for the attempt it belongs to, and what comes late changes nothing.
+ */
+export function createAccountFlow(deps: {
+  sdk: AccountSdk;
+  redirectUrl: string;
+  reportSignIn: (email: string, identity: AccountIdentity) => void;
+}): AccountFlow {
+  let { sdk } = deps;
+  let codeBelongsTo: "signIn" | "signUp" = "signIn";
+  let latestCall = 0;
+  let passwordOwner: { readonly attemptId: number; readonly signUpId: string } | null = null;
+  let browserTimer: ReturnType<typeof setTimeout> | undefined;
+
+  const state = createStore<AccountFlowState>(() => ({
+    step: sdk.clerk.user ? "checking" : "email",
+    email: "",
+    error: null,
+    notice: null,
+    busy: false,
+    ssoStillOpen: false,
+    ssoBlockedUntil: null,
+    provider: null,
+    fresh: false,
+  }));
+  const set = state.setState;
+
+  const attempts = createAttempts(() => sdk.clerk);
+  const browser = createBrowserGuard((ssoBlockedUntil) => set({ ssoBlockedUntil }));
+  const { finish, claim, release, isClaimed } = createFinisher({
+    clerk: () => sdk.clerk,
+    attempts,
+    reportSignIn: deps.reportSignIn,
+    onDone: () => {
+      clearTimeout(browserTimer);
+      set({ error: null, step: "done" });
+    },
+    onFailed: (error) => fail(humanMessage(error)),
+  });
+
+  const begin = (start: AttemptStart) => {
+    set({ fresh: true });
+    return attempts.begin(start);
+  };
+  const leave = () => {
+    begin({ kind: "left" });
+    browser.forget();
+  };
+
+  function fail(error: string) {
+    clearTimeout(browserTimer);
+    set({ error, step: "error" });
+  }
+
+  /** It's the user's turn: only a field that is open for typing can take the focus. */
+  const ask = (step: "code" | "password") => set({ step, busy: false });
+
+  /** Only the latest of the user's actions may still show its failure. */
+  async function act(work: (attempt: AccountAttempt) => Promise<void>): Promise<void> {
+    const attempt = attempts.current();
+    latestCall += 1;
+    const call = latestCall;
+    set({ error: null, notice: null, busy: true });
+    try {
+      await work(attempt);
+    } catch (error) {
+      release(attempt);
+      if (call === latestCall) {
+        if (error instanceof SignInEnded) fail(error.message);
+        else set({ error: humanMessage(error) });
+      }
+    }
+    if (call === latestCall) set({ busy: false });
+  }
+
+  async function complete(attempt: AccountAttempt, completed: SignInResource | SignUpResource) {
+    claim(attempt);
+    if (attempt.kind !== "browser" && completed.createdSessionId) {
+      attempts.noteEmailSession(completed.createdSessionId);
+    }
+    const { error } = await withTimeLimit(completed.finalize({ navigate: noNavigate }));
+    if (!attempts.isCurrent(attempt)) {
+      release(attempt);
+      attempts.dropStraySession();
+      return;
+    }
+    if (error) throw new SignInEnded(humanMessage(error));
+    await finish(attempt);
+  }
+
+  async function completeSignUp(attempt: AccountAttempt, signUp: SignUpResource) {
+    if (needsPassword(signUp)) openPasswordStep(attempt, signUp);
+    else {
+      assertComplete(signUp);
+      await complete(attempt, signUp);
+    }
+  }
+
+  function openPasswordStep(attempt: AccountAttempt, { id }: SignUpProgress) {
+    passwordOwner = id ? { attemptId: attempt.id, signUpId: id } : null;
+    ask("password");
+  }
+
+  function startEmail(address: string) {
+    const email = address.trim();
+    begin({ kind: "email", email });
+    set({ email, provider: null });
+    return act(async (attempt) => {
+      const { signIn, signUp } = sdk;
+      const started = await withTimeLimit(
+        signIn.create({ identifier: email, signUpIfMissing: true }),
+      );
+      const isNew = errorCode(started.error) === "form_identifier_not_found";
+      if (isNew) {
+        await accepted(signUp.create({ emailAddress: email }));
+        await accepted(signUp.verifications.sendEmailCode());
+      } else {
+        assertAccepted(started);
+        await accepted(signIn.emailCode.sendCode());
+      }
+      if (!attempts.isCurrent(attempt)) return;
+      codeBelongsTo = isNew ? "signUp" : "signIn";
+      ask("code");
+    });
+  }
+
+  const verifyCode = (code: string) =>
+    act(async (attempt) => {
+      const { clerk, signIn, signUp } = sdk;
+      if (codeBelongsTo === "signUp") {
+        await accepted(signUp.verifications.verifyEmailCode({ code }));
+        return completeSignUp(attempt, signUp);
+      }
+      const { error } = await withTimeLimit(signIn.emailCode.verifyCode({ code }));
+      const isTransfer =
+        (!error || errorCode(error) === TRANSFER_CODE) &&
+        (signIn.isTransferable ||
+          clerk.client?.signIn.firstFactorVerification.status === "transferable");
+      if (error && !isTransfer) throw error;
+      if (signIn.status === "complete") return complete(attempt, signIn);
+      if (isTransfer) {
+        const transferred = await withTimeLimit(signUp.create({ transfer: true }));
+        if (transferred.error) throw new SignInEnded(humanMessage(transferred.error));
+        return completeSignUp(attempt, signUp);
+      }
+      const needsCheck = ["needs_second_factor", "needs_client_trust"].includes(`${signIn.status}`);
+      throw new SignInEnded(needsCheck ? ACCOUNT_MESSAGES.extraCheck : ACCOUNT_MESSAGES.generic);
+    });
+
+  async function submitPassword(password: string) {
+    const { signUp } = sdk;
+    const isOwner =
+      passwordOwner?.attemptId === attempts.current().id && passwordOwner.signUpId === signUp.id;
+    if (!isOwner) return fail(ACCOUNT_MESSAGES.sessionChanged);
+    await act(async (attempt) => {
+      if (signUp.status !== "complete") await accepted(signUp.password({ password }));
+      assertComplete(signUp);
+      await complete(attempt, signUp);
+    });
+  }
+
+  const resend = () =>
+    act(async () => {
+      const { signIn, signUp } = sdk;
+      await accepted(
+        codeBelongsTo === "signUp"
+          ? signUp.verifications.sendEmailCode()
+          : signIn.emailCode.sendCode(),
+      );
+      set({ notice: ACCOUNT_MESSAGES.codeResent });
+    });
+
+  function backToEmail() {
+    clearTimeout(browserTimer);
+    browser.blockPending();
+    leave();
+    latestCall += 1;
+    set({ error: null, notice: null, busy: false, step: "email" });
+    sdk.signIn.reset().catch(() => {});
+  }
+
+  async function startSso(provider: BrowserProvider) {
+    if (browser.isClosed()) return;
+    const attempt = begin({ kind: "browser" });
+    browser.start(attempt);
+    set({ provider, ssoStillOpen: false, error: null, notice: null, step: "browser" });
+    clearTimeout(browserTimer);
+    browserTimer = setTimeout(() => {
+      leave();
+      fail(ACCOUNT_MESSAGES.ssoTimeout);
+    }, SSO_TIMEOUT_MS);
+
+    try {
+      await openBrowser(provider);
+      browser.settle(attempt);
+      if (!attempts.isCurrent(attempt)) return;
+      browser.forget();
+    } catch (error) {
+      return browserFailed(attempt, error);
+    }
+    const signUp = sdk.clerk.client?.signUp;
+    if (!sdk.clerk.session && signUp && needsPassword(signUp)) {
+      clearTimeout(browserTimer);
+      set({ email: signUp.emailAddress ?? "" });
+      return openPasswordStep(attempt, signUp);
+    }
+    await finish(attempt);
+  }
+
+  async function openBrowser(provider: BrowserProvider) {
+    const { client } = sdk.clerk;
+    if (!client) throw new Error("The account service hasn't answered yet.");
+    await client.signIn.authenticateWithRedirect({
+      strategy: `oauth_${provider}`,
+      redirectUrl: deps.redirectUrl,
+      redirectUrlComplete: deps.redirectUrl,
+    });
+  }
+
+  function browserFailed(attempt: AccountAttempt, error: unknown) {
+    const isStillOpen = isBrowserStillOpen(error);
+    if (!isStillOpen) browser.settle(attempt);
+    if (!attempts.isCurrent(attempt)) return;
+    if (isStillOpen) {
+      browser.forget();
+      set({ ssoStillOpen: true });
+      return;
+    }
+    leave();
+    clearTimeout(browserTimer);
+    if (isBrowserTimeout(error)) fail(ACCOUNT_MESSAGES.ssoTimeout);
+    else set({ error: humanMessage(error), step: "email" });
+  }
+
+  function retry() {
+    if (sdk.clerk.user && attempts.ownsActiveSession()) {
+      clearTimeout(browserTimer);
+      set({ error: null, step: "checking" });
+      finish(attempts.current());
+      return;
+    }
+    attempts.dropStraySession();
+    backToEmail();
+  }
+
+  return {
+    state,
+    actions: { startEmail, verifyCode, submitPassword, resend, backToEmail, startSso, retry },
+
+    update(next) {
+      sdk = next;
+    },
+
+    sessionChanged() {
+      const { user, session } = sdk.clerk;
+      const attempt = attempts.current();
+      if (!user || !session || isClaimed(attempt)) return;
+      if (attempts.ownsActiveSession()) finish(attempt);
+      else attempts.dropStraySession();
+    },
+
+    stop() {
+      clearTimeout(browserTimer);
+      browser.stop();
+    },
+  };
+}
+
+/** Nothing on the present screen helps: the sign-in ends with its sentence. */
+class SignInEnded extends Error {}
+
+const accepted = async (call: Promise<SdkAnswer>) => assertAccepted(await withTimeLimit(call));
+
+function assertAccepted({ error }: SdkAnswer) {
+  if (error) throw error;
+}
+
+function assertComplete({ status }: SignUpProgress) {
+  if (status === "missing_requirements")
+    throw new SignInEnded(ACCOUNT_MESSAGES.missingRequirements);
+  if (status !== "complete") throw new SignInEnded(ACCOUNT_MESSAGES.generic);
+}
+
+const needsPassword = ({ status, missingFields }: SignUpProgress): boolean =>
+  status === "missing_requirements" && missingFields.includes("password");

@@ -1,0 +1,79 @@
+/**
+ * What the sign-in uses of the account service's SDK. Its sign-in and sign-up answer with an error
+ * instead of failing; a call can still fail outright, without a network for instance.
+ */
+export interface AccountSdk {
+  readonly clerk: AccountClerk;
+  readonly signIn: SignInResource;
+  readonly signUp: SignUpResource;
+}
+
+export interface SdkAnswer {
+  readonly error: unknown;
+}
+
+/** Keeps the SDK from moving the page by itself. */
+export const noNavigate = () => {};
+
+interface Completable {
+  readonly createdSessionId: string | null;
+  finalize(options: { navigate: () => void }): Promise<SdkAnswer>;
+}
+
+export interface SignInResource extends Completable {
+  readonly status: string | null;
+  readonly isTransferable: boolean;
+  readonly emailCode: {
+    sendCode(): Promise<SdkAnswer>;
+    verifyCode(attempt: { code: string }): Promise<SdkAnswer>;
+  };
+  create(start: { identifier: string; signUpIfMissing: boolean }): Promise<SdkAnswer>;
+  reset(): Promise<SdkAnswer>;
+}
+
+export interface SignUpProgress {
+  readonly id?: string | undefined;
+  readonly status: string | null;
+  readonly missingFields: readonly string[];
+  readonly emailAddress: string | null;
+}
+
+export interface SignUpResource extends Completable, SignUpProgress {
+  readonly verifications: {
+    sendEmailCode(): Promise<SdkAnswer>;
+    verifyEmailCode(attempt: { code: string }): Promise<SdkAnswer>;
+  };
+  create(start: { emailAddress: string } | { transfer: boolean }): Promise<SdkAnswer>;
+  password(choice: { password: string }): Promise<SdkAnswer>;
+}
+
+export interface SdkUser {
+  readonly id: string;
+  readonly primaryEmailAddress: { readonly emailAddress: string } | null;
+  readonly emailAddresses: readonly { readonly emailAddress: string }[];
+  readonly organizationMemberships: readonly { readonly organization: { readonly id: string } }[];
+}
+
+export interface AccountClerk {
+  readonly user?: SdkUser | null | undefined;
+  readonly session?: { readonly id: string } | null | undefined;
+  readonly organization?: { readonly id: string } | null | undefined;
+  readonly client?:
+    | {
+        readonly signIn: {
+          readonly firstFactorVerification: { readonly status: string | null };
+          authenticateWithRedirect(way: BrowserSignIn): Promise<void>;
+        };
+        readonly signUp: SignUpProgress;
+      }
+    | undefined;
+  setActive(choice: { organization: string }): Promise<void>;
+  createOrganization(start: { name: string }): Promise<{ readonly id: string }>;
+  signOut(navigate: () => void, options: { sessionId?: string }): Promise<void>;
+}
+
+export interface BrowserSignIn {
+  readonly strategy: "oauth_google" | "oauth_apple";
+  readonly redirectUrl: string;
+  readonly redirectUrlComplete: string;
+}

@@ -1,0 +1,78 @@
+import { type AccountClerk, noNavigate, type SdkUser } from "./account-sdk.ts";
+
+/**
+ * One thing that the user started. "launch" stands for the session that was there before, "left"
+ * for a sign-in that the user gave up: no session belongs to it.
+ */
+export type AccountAttempt = { readonly id: number } & AttemptStart;
+
+export type AttemptStart =
+  | { readonly kind: "launch" | "browser" | "left" }
+  | { readonly kind: "email"; readonly email: string };
+
+interface Session {
+  readonly id?: string | undefined;
+  readonly user?: SdkUser | null | undefined;
+}
+
+export interface Attempts {
+  current(): AccountAttempt;
+  isCurrent(attempt: AccountAttempt): boolean;
+  begin(start: AttemptStart): AccountAttempt;
+  /** A session that was made with a code or a password can't be what a browser sign-in brought. */
+  noteEmailSession(id: string): void;
+  ownsActiveSession(): boolean;
+  /** Signs out a session that nobody asked for (any more). */
+  dropStraySession(): void;
+}
+
+export function createAttempts(clerk: () => AccountClerk): Attempts {
+  let current: AccountAttempt = { id: 0, kind: "launch" };
+  const emailSessions = new Set<string>();
+
+  const ownsActiveSession = () => {
+    const { session, user } = clerk();
+    return sessionBelongsTo(current, { id: session?.id, user }, emailSessions);
+  };
+
+  return {
+    current: () => current,
+    isCurrent: ({ id }) => id === current.id,
+    begin: (start) => {
+      current = { id: current.id + 1, ...start };
+      return current;
+    },
+    noteEmailSession: (id) => emailSessions.add(id),
+    ownsActiveSession,
+    dropStraySession() {
+      const { user, session } = clerk();
+      if (!user || ownsActiveSession()) return;
+      clerk()
+        .signOut(noNavigate, session ? { sessionId: session.id } : {})
+        .catch(() => {});
+    },
+  };
+}
+
+export function sessionBelongsTo(
+  attempt: AttemptStart,
+  session: Session,
+  emailSessions: ReadonlySet<string>,
+): boolean {
+  switch (attempt.kind) {
+    case "left":
+      return false;
+    case "launch":
+    case "browser":
+      return !session.id || !emailSessions.has(session.id);
+    case "email": {
+      const { primaryEmailAddress, emailAddresses = [] } = session.user ?? {};
+      return [primaryEmailAddress, ...emailAddresses].some(
+        (known) => known && sameAddress(known.emailAddress, attempt.email),
+      );
+    }
+  }
+}
+
+export const sameAddress = (one: string, other: string): boolean =>
+  one.trim().toLowerCase() === other.trim().toLowerCase();

@@ -1,0 +1,81 @@
+import {
+  type ChangeEvent,
+  type ClipboardEvent,
+  type KeyboardEvent,
+  useEffect,
+  useRef,
+  useState,
+} from "react";
+import { cx } from "../../ui/cx.ts";
+import { inputClass } from "../../ui/field.tsx";
+
+const FIELDS = [0, 1, 2, 3, 4, 5];
+
+interface CodeInputProps {
+  readonly disabled: boolean;
+  readonly onComplete: (code: string) => void;
+}
+
+/** Six fields for six digits. The last digit submits them, typed or pasted. */
+export function CodeInput({ disabled, onComplete }: CodeInputProps) {
+  const [digits, setDigits] = useState<readonly string[]>(() => FIELDS.map(() => ""));
+  const group = useRef<HTMLFieldSetElement>(null);
+
+  const focus = (field: number) => group.current?.querySelectorAll("input")[field]?.focus();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the fields open for typing
+  useEffect(() => {
+    if (!disabled) focus(0);
+  }, [disabled]);
+
+  const fill = (from: number, run: string) => {
+    const next = digits.map((digit, field) => run[field - from] ?? digit);
+    setDigits(next);
+    focus(Math.min(from + run.length, FIELDS.length - 1));
+    if (!disabled && next.every(Boolean)) onComplete(next.join(""));
+  };
+  const empty = (field: number) => setDigits(digits.with(field, ""));
+
+  const change = (field: number, { target }: ChangeEvent<HTMLInputElement>) => {
+    const typed = onlyDigits(target.value);
+    if (typed) fill(field, typed);
+    else empty(field);
+  };
+
+  const paste = (field: number, event: ClipboardEvent) => {
+    const pasted = onlyDigits(event.clipboardData.getData("text"));
+    if (!pasted) return;
+    event.preventDefault();
+    if (pasted.length >= FIELDS.length) fill(0, pasted.slice(0, FIELDS.length));
+    else fill(field, pasted);
+  };
+
+  const pressKey = (field: number, event: KeyboardEvent) => {
+    if (event.key !== "Backspace" || digits[field] || field === 0) return;
+    event.preventDefault();
+    empty(field - 1);
+    focus(field - 1);
+  };
+
+  return (
+    <fieldset ref={group} disabled={disabled} className="flex justify-center gap-2">
+      <legend className="sr-only">Code</legend>
+      {FIELDS.map((field) => (
+        <input
+          key={field}
+          aria-label={`Digit ${field + 1}`}
+          inputMode="numeric"
+          autoComplete={field === 0 ? "one-time-code" : "off"}
+          maxLength={1}
+          value={digits[field]}
+          onChange={(event) => change(field, event)}
+          onPaste={(event) => paste(field, event)}
+          onKeyDown={(event) => pressKey(field, event)}
+          onFocus={(event) => event.target.select()}
+          className={cx(inputClass, "h-14 w-12 px-0 text-center font-semibold text-heading")}
+        />
+      ))}
+    </fieldset>
+  );
+}
+
+const onlyDigits = (text: string) => text.replace(/[^0-9]/g, "");

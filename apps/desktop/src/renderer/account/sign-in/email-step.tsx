@@ -1,0 +1,89 @@
+import type { FormEvent } from "react";
+import { countdownText } from "../../lib/countdown.ts";
+import { useNow } from "../../lib/use-now.ts";
+import { Button } from "../../ui/button.tsx";
+import { TextField } from "../../ui/field.tsx";
+import { OrDivider } from "../../ui/or-divider.tsx";
+import { Heading } from "./account-frame.tsx";
+import type { AccountSignIn } from "./use-account-flow.ts";
+import { useFocusAfterFailure } from "./use-focus-after-failure.ts";
+
+interface EmailStepProps {
+  readonly flow: AccountSignIn;
+  readonly title: string;
+  readonly address: string;
+  readonly onAddress: (address: string) => void;
+}
+
+export function EmailStep({ flow, title, address, onAddress }: EmailStepProps) {
+  const { busy, ssoBlockedUntil } = flow;
+  const isBlank = address.trim() === "";
+  const browserClosed = busy || ssoBlockedUntil !== null;
+
+  const field = useFocusAfterFailure(flow);
+
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (!isBlank && !busy) flow.startEmail(address);
+  };
+
+  return (
+    <>
+      <Heading title={title} />
+      <form onSubmit={submit} className="flex flex-col gap-4">
+        <TextField
+          label="Email address"
+          type="email"
+          autoComplete="email"
+          ref={field}
+          autoFocus
+          disabled={busy}
+          value={address}
+          error={flow.error}
+          onChange={(event) => onAddress(event.target.value)}
+        />
+        <Button type="submit" look="primary" size="large" disabled={isBlank} busy={busy}>
+          Continue
+        </Button>
+      </form>
+      <OrDivider />
+      <div className="flex flex-col gap-2">
+        <Button size="large" disabled={browserClosed} onClick={() => flow.startSso("google")}>
+          Continue with Google
+        </Button>
+        <Button size="large" disabled={browserClosed} onClick={() => flow.startSso("apple")}>
+          Continue with Apple
+        </Button>
+        {ssoBlockedUntil !== null && <BrowserClosed until={ssoBlockedUntil} />}
+      </div>
+      <WhyAnAccount />
+    </>
+  );
+}
+
+function BrowserClosed({ until }: { until: number }) {
+  const now = useNow();
+  return (
+    <p className="mt-1 text-center text-ink-muted text-small">
+      <span aria-hidden="true">
+        Google and Apple are available again in {countdownText(until - now)}. You can continue with
+        your email now.
+      </span>
+      <span className="sr-only">Google and Apple are available again in a few minutes.</span>
+    </p>
+  );
+}
+
+function WhyAnAccount() {
+  return (
+    <details className="text-center text-small">
+      <summary className="mx-auto w-fit cursor-default rounded-small text-ink-faint transition-colors hover:text-ink">
+        Why an account?
+      </summary>
+      <p className="mt-2 text-balance text-ink-muted">
+        It links your phone to your Mac. It does not hold your work: your conversations, files and
+        keys stay on this Mac.
+      </p>
+    </details>
+  );
+}

@@ -1,0 +1,118 @@
+import type { AccountIdentity } from "../../../shared/account.ts";
+import { SessionChangedError } from "./account-messages.ts";
+import type { AccountClerk, SdkUser } from "./account-sdk.ts";
+import type { AccountAttempt, Attempts } from "./attempts.ts";
+import { ensureOrganization } from "./ensure-organization.ts";
+
+export interface Finisher {
+  /** From a session to a user with an organisation; a second call joins the first. */
+  finish(attempt: AccountAttempt): Promise<void>;
+  /** Claims the session that an attempt is about to get, before anyone else sees it. */
+  claim(attempt: AccountAttempt): void;
+  release(attempt: AccountAttempt): void;
+  isClaimed(attempt: AccountAttempt): boolean;
+}
+
+export interface FinisherDeps {
+  readonly clerk: () => AccountClerk;
+  readonly attempts: Attempts;
+  readonly reportSignIn: (email: string, identity: AccountIdentity) => void;
+  readonly onDone: () => void;
+  /** Only for the attempt that is still current. */
+  readonly onFailed: (error: unknown) => void;
+}
+
+export function createFinisher(deps: FinisherDeps): Finisher {
+  const { clerk, attempts } = deps;
+  let claimed: number | null = null;
+  let latest: { readonly attemptId: number; readonly run: Promise<void> } | null = null;
+  /** A membership list lags behind, and a second try must not make a second organisation. */
+  let created: { readonly userId: string; readonly organizationId: string } | null = null;
+
+  const release = ({ id }: AccountAttempt) => {
+    if (claimed === id) claimed = null;
+  };
+
+  const userWithCreatedOrganization = (): SdkUser | null => {
+    const { user } = clerk();
+    if (!user || user.id !== created?.userId) return user ?? null;
+    const { organizationId: id } = created;
+    const memberships = user.organizationMemberships;
+    if (memberships.some(({ organization }) => organization.id === id)) return user;
+    return {
+      id: user.id,
+      primaryEmailAddress: user.primaryEmailAddress,
+      emailAddresses: user.emailAddresses,
+      organizationMemberships: [{ organization: { id } }, ...memberships],
+    };
+  };
+
+  async function complete(attempt: AccountAttempt, userId: string, sessionId: string) {
+    const assertCurrentSession = () => {
+      const { user, session } = clerk();
+      const isSame = user?.id === userId && session?.id === sessionId;
+      if (!isSame || !attempts.isCurrent(attempt) || !attempts.ownsActiveSession()) {
+        throw new SessionChangedError();
+      }
+    };
+    await ensureOrganization(
+      {
+        get user() {
+          return userWithCreatedOrganization();
+        },
+        get organization() {
+          return clerk().organization;
+        },
+        setActive: (choice) => clerk().setActive(choice),
+        async createOrganization(start) {
+          const organization = await clerk().createOrganization(start);
+          created = { userId, organizationId: organization.id };
+          return organization;
+        },
+      },
+      assertCurrentSession,
+    );
+    assertCurrentSession();
+
+    const { user, organization } = clerk();
+    const email = user?.primaryEmailAddress?.emailAddress;
+    // The page reports a session that was there at the launch by itself.
+    if (attempt.kind === "launch" || !email) return;
+    if (!organization) throw new SessionChangedError();
+    deps.reportSignIn(email, { sessionId, organizationId: organization.id });
+  }
+
+  function fail(attempt: AccountAttempt, error: unknown) {
+    release(attempt);
+    if (latest?.attemptId === attempt.id) latest = null;
+    const isCurrent = attempts.isCurrent(attempt);
+    if (isCurrent && attempt.kind === "browser" && error instanceof SessionChangedError) {
+      attempts.begin({ kind: "left" });
+    }
+    attempts.dropStraySession();
+    if (isCurrent) deps.onFailed(error);
+  }
+
+  return {
+    finish(attempt) {
+      if (latest?.attemptId === attempt.id) return latest.run;
+      const { user, session } = clerk();
+      if (!user || !session) {
+        // The page calls again when the SDK knows both.
+        release(attempt);
+        return Promise.resolve();
+      }
+      claimed = attempt.id;
+      const run = complete(attempt, user.id, session.id).then(deps.onDone, (error) =>
+        fail(attempt, error),
+      );
+      latest = { attemptId: attempt.id, run };
+      return run;
+    },
+    claim: ({ id }) => {
+      claimed = id;
+    },
+    release,
+    isClaimed: ({ id }) => claimed === id,
+  };
+}

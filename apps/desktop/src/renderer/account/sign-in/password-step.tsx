@@ -1,0 +1,103 @@
+import { type FormEvent, useId, useState } from "react";
+import { Button } from "../../ui/button.tsx";
+import { cx } from "../../ui/cx.ts";
+import { inputClass } from "../../ui/field.tsx";
+import { LinkButton } from "../../ui/link-button.tsx";
+import { ErrorText, Heading } from "./account-frame.tsx";
+import { passwordRule } from "./password-settings.ts";
+import type { AccountSignIn } from "./use-account-flow.ts";
+import { useFocusAfterFailure } from "./use-focus-after-failure.ts";
+
+const SIGN_IN_WITH = {
+  google: "You still sign in with Google.",
+  apple: "You still sign in with Apple.",
+};
+
+export function PasswordStep({ flow }: { flow: AccountSignIn }) {
+  const { busy, email, provider, passwordSettings: settings } = flow;
+  const [password, setPassword] = useState("");
+  const [isShown, setShown] = useState(false);
+  const [isTooShort, setTooShort] = useState(false);
+  const field = useFocusAfterFailure(flow);
+  const id = useId();
+  const error =
+    isTooShort && settings
+      ? `This password is too short. Use at least ${settings.min_length} characters.`
+      : flow.error;
+
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (busy) return;
+    if (settings && password.length < settings.min_length) {
+      setTooShort(true);
+      field.current?.focus();
+    } else if (password) flow.submitPassword(password);
+  };
+
+  return (
+    <>
+      <Heading title="Create a password">
+        {email && (
+          <>
+            Your new account is <Address>{email}</Address>
+          </>
+        )}
+        Every orvanta account needs a password.{" "}
+        {provider ? SIGN_IN_WITH[provider] : "You still sign in with a code from your email."}
+      </Heading>
+      <form onSubmit={submit} className="flex flex-col gap-4">
+        {/* Tells a password manager whose password it saves. */}
+        <input type="email" autoComplete="username" value={email} readOnly hidden />
+        <div className="flex flex-col gap-1.5">
+          <label htmlFor={id} className="font-medium text-ink-muted text-small">
+            Password
+          </label>
+          <div className="relative">
+            <input
+              ref={field}
+              id={id}
+              type={isShown ? "text" : "password"}
+              autoComplete="new-password"
+              // biome-ignore lint/a11y/noAutofocus: the screen is this one question
+              autoFocus
+              disabled={busy}
+              value={password}
+              onChange={(event) => {
+                setPassword(event.target.value);
+                setTooShort(false);
+              }}
+              aria-invalid={error ? true : undefined}
+              aria-describedby={`${id}-rule ${id}-error`}
+              className={cx(inputClass, "h-10 pr-16")}
+            />
+            <LinkButton
+              disabled={busy}
+              aria-label={isShown ? "Hide password" : "Show password"}
+              onClick={() => setShown(!isShown)}
+              className="absolute inset-y-2 right-3 text-small"
+            >
+              {isShown ? "Hide" : "Show"}
+            </LinkButton>
+          </div>
+          {settings && (
+            <p id={`${id}-rule`} className="text-ink-faint text-small">
+              {passwordRule(settings)}
+            </p>
+          )}
+          <ErrorText id={`${id}-error`}>{error}</ErrorText>
+        </div>
+        <Button type="submit" look="primary" size="large" busy={busy}>
+          {busy ? "Creating your account…" : "Create account"}
+        </Button>
+      </form>
+      <LinkButton disabled={busy} onClick={flow.backToEmail} className="mx-auto">
+        {provider ? "Start again" : "Use a different email"}
+      </LinkButton>
+    </>
+  );
+}
+
+/** Stands on a line of its own, and breaks anywhere rather than leave the screen. */
+export function Address({ children }: { children: string }) {
+  return <strong className="block break-all font-medium text-ink">{children}.</strong>;
+}

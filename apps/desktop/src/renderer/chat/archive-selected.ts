@@ -1,0 +1,26 @@
+import { archiveBlockReason } from "../chat-state/archive.ts";
+import { refFor, sameConversation } from "../chat-state/conversation-keys.ts";
+import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { hasPendingWakeUp, useWorkStore } from "../chat-state/work-store.ts";
+import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { useUndoToastStore } from "../lib/undo-toast-store.ts";
+
+/** Archives the chat on show; the toast says what became of it. */
+export async function archiveSelected(): Promise<void> {
+  const { selectedConversationRef: ref, conversations, ...store } = useChatStore.getState();
+  const chat = ref && conversations.find((summary) => sameConversation(summary, ref));
+  if (!chat || chat.status === "archived" || chat.status === "deleted") return;
+
+  const { show } = useUndoToastStore.getState();
+  const refusal =
+    archiveBlockReason(chat, {
+      hasPendingWakeUp: hasPendingWakeUp(useWorkStore.getState(), chat),
+    }) ?? (await store.archiveConversation(refFor(chat), "shortcut").catch(ipcErrorMessage));
+  if (refusal) {
+    show(refusal);
+    return;
+  }
+  show(`Archived "${chat.title}".`, () => {
+    store.restoreConversation(refFor(chat), "undo").catch(() => {});
+  });
+}

@@ -1,0 +1,46 @@
+import { useState } from "react";
+import type { ConversationRef } from "../../shared/conversations.ts";
+import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { Button } from "../ui/button.tsx";
+
+interface ArchivedChatBarProps {
+  conversation: ConversationRef;
+  /** The chats of an agent that was removed stay archived. */
+  canRestore: boolean;
+}
+
+/** Stands in place of the message box. */
+export function ArchivedChatBar({ conversation, canRestore }: ArchivedChatBarProps) {
+  const [isPending, setPending] = useState(false);
+  const [refusal, setRefusal] = useState<string | null>(null);
+
+  const restore = async () => {
+    setPending(true);
+    const { restoreConversation } = useChatStore.getState();
+    setRefusal(await restoreConversation(conversation, "bar").catch(ipcErrorMessage));
+    setPending(false);
+  };
+
+  return (
+    <div className="flex flex-col gap-2 rounded-card bg-panel px-4 py-3 ring-1 ring-line ring-inset">
+      <div className="flex min-h-8 items-center gap-3 text-ink-muted">
+        <p className="min-w-0 flex-1">
+          {canRestore
+            ? "This chat is archived. Restore it to continue."
+            : "This chat is archived. Its agent was removed, so it stays archived."}
+        </p>
+        {canRestore && (
+          <Button onClick={restore} busy={isPending}>
+            {isPending ? "Restoring…" : "Restore"}
+          </Button>
+        )}
+      </div>
+      {refusal && (
+        <p role="alert" className="text-bad text-small">
+          {refusal}
+        </p>
+      )}
+    </div>
+  );
+}

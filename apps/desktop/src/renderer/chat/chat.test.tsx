@@ -1,0 +1,121 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, screen, within } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ShortcutCommand } from "../../shared/shortcuts.ts";
+import { summary } from "../chat-state/fixtures.ts";
+import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { after } from "../frame/testing/open-window.tsx";
+import { useShortcutStore } from "../lib/shortcut-store.ts";
+import { dates, openChat, press, show } from "./testing/open-chat.tsx";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+const tab = (name: string) => screen.getByRole("tab", { name });
+const selectedTab = () => screen.queryByRole("tab", { selected: true })?.textContent ?? null;
+
+test("the commands of the menu go through the tabs", async () => {
+  await openChat();
+  await show(dates);
+  const run = async (command: ShortcutCommand) => {
+    act(() => useShortcutStore.getState().request(command));
+    await after(20);
+    return selectedTab();
+  };
+  expect(await run("next-tab")).toBe("Plans");
+  expect(await run("previous-tab")).toBe("Dates");
+  expect(await run("tab-1")).toBe("Plans");
+  expect(await run("tab-5")).toBe("Plans");
+  expect(await run("tab-9")).toBe("Dates");
+  expect(useShortcutStore.getState().pending).toBeNull();
+});
+
+test("the keys of the chat screen close tabs, go through them and archive", async () => {
+  const archive = vi.fn(async () => ({
+    ok: false as const,
+    reason: "agent_removed",
+    message: "No",
+  }));
+  await openChat({
+    chatArchiveConversation: archive,
+    gatewayConnectionGet: async () => ({
+      profile: { mode: "local", capabilities: ["chat-archive-v1"] },
+      hasRemoteSecrets: false,
+      health: "healthy",
+    }),
+  });
+  await show(dates);
+  await press("ArrowRight", { ctrlKey: true, altKey: true });
+  expect(selectedTab()).toBe("Plans");
+  await press("A", { metaKey: true, shiftKey: true });
+  expect(screen.getByText("This agent was removed. Its chats stay archived.")).toBeTruthy();
+  await press("W", { ctrlKey: true, shiftKey: true });
+  expect(selectedTab()).toBe("Plans");
+  await press("w", { ctrlKey: true });
+  expect(selectedTab()).toBe("Dates");
+  await press("w", { ctrlKey: true });
+  expect(screen.getByText("Start with")).toBeTruthy();
+});
+
+test("a name that somebody else changed first takes another Return", async () => {
+  const conflict = {
+    orvantaChatIpcFailure: true,
+    error: {
+      message: "Changed",
+      apiError: {
+        code: "revision_conflict",
+        error: "Changed",
+        retryable: true,
+        details: { current: { title: "Theirs", revision: 7 } },
+      },
+    },
+  };
+  const rename = vi
+    .fn(async () => summary({ title: "Mine", revision: 8 }))
+    .mockRejectedValueOnce(conflict);
+  await openChat({ chatRenameConversation: rename });
+  fireEvent.keyDown(tab("Plans"), { key: "F2" });
+  const field = screen.getByRole("textbox", { name: "Rename Plans" });
+  fireEvent.change(field, { target: { value: "Mine" } });
+  fireEvent.keyDown(field, { key: "Enter" });
+  fireEvent.blur(field);
+  await after(0);
+  fireEvent.blur(field);
+  expect(rename.mock.calls.map(([, revision]: unknown[]) => revision)).toEqual([1]);
+  fireEvent.keyDown(field, { key: "Enter" });
+  await after(0);
+  expect(rename.mock.calls.map(([, revision]: unknown[]) => revision)).toEqual([1, 7]);
+  expect(selectedTab()).toBe("Mine");
+});
+
+test("the picker and the browser are used from their search field", async () => {
+  const create = vi.fn(async () => summary({ id: "c3", title: "New" }));
+  await openChat({ chatCreateConversation: create });
+  fireEvent.click(screen.getByRole("button", { name: "Browse conversations" }));
+  const dialog = within(screen.getByRole("dialog"));
+  expect(dialog.getAllByRole("option")).toHaveLength(2);
+  fireEvent.change(dialog.getByRole("combobox"), { target: { value: "dat" } });
+  await press("Enter");
+  expect(selectedTab()).toBe("Dates");
+
+  fireEvent.click(screen.getByRole("button", { name: "New conversation" }));
+  await press("Enter");
+  expect(create).toHaveBeenCalledExactlyOnceWith("a1", expect.any(String));
+  expect(selectedTab()).toBe("New");
+});
+
+test("a change of the effort is told for a moment", async () => {
+  const setEffort = vi.fn(async () => summary({ title: "Plans", effort: "high", revision: 2 }));
+  await openChat({ chatSetConversationEffort: setEffort });
+  fireEvent.click(screen.getByRole("button", { name: "Effort: Default" }));
+  fireEvent.click(screen.getByRole("option", { name: "High" }));
+  await after(0);
+  expect(screen.getByText("Effort set to High")).toBeTruthy();
+  expect(screen.getByRole("button", { name: "Effort: High" })).toBeTruthy();
+  await after(3_500);
+  expect(screen.queryByText("Effort set to High")).toBeNull();
+  expect(useChatStore.getState().conversationError).toBeNull();
+});

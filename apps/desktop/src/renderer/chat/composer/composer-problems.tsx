@@ -1,0 +1,54 @@
+import { useStore } from "zustand";
+import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
+import { conversationRefFromKey } from "../../chat-state/conversation-keys.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { Button } from "../../ui/button.tsx";
+import { Notice } from "../../ui/notice.tsx";
+import type { DraftStore } from "./draft.ts";
+import { imageGroupProblem } from "./images.ts";
+
+interface ComposerProblemsProps {
+  conversationKey: ConversationKey;
+  draft: DraftStore;
+  maxImages: number;
+}
+
+/** Why an image could not be added, and why the last thing that was tried here failed. */
+export function ComposerProblems({ conversationKey, draft, maxImages }: ComposerProblemsProps) {
+  const { images, imageProblem, failure } = useStore(draft);
+  const refusal = useChatStore(
+    (state) => state.commandIssuesByConversation[conversationKey]?.apiError.error,
+  );
+  const dismiss = () => {
+    if (refusal === undefined) draft.setState({ failure: null });
+    else useChatStore.getState().clearCommandIssue(conversationRefFromKey(conversationKey));
+  };
+  return (
+    <>
+      <ImageProblem problem={imageGroupProblem(images, maxImages) ?? imageProblem} />
+      {(refusal ?? failure) && (
+        <Notice
+          tone="bad"
+          role="alert"
+          action={
+            <Button look="quiet" size="small" onClick={dismiss}>
+              Dismiss
+            </Button>
+          }
+        >
+          {refusal ?? failure}
+        </Notice>
+      )}
+    </>
+  );
+}
+
+export function ImageProblem({ problem }: { problem: string | null }) {
+  return (
+    problem && (
+      <p role="alert" className="text-bad text-small">
+        {problem}
+      </p>
+    )
+  );
+}

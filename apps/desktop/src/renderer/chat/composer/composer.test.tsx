@@ -1,0 +1,106 @@
+// @vitest-environment happy-dom
+import { cleanup, fireEvent, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BridgeApi } from "../../../shared/bridge-api.ts";
+import { accepted, bootstrap, storedRun } from "../../chat-state/fixtures.ts";
+import { after } from "../../frame/testing/open-window.tsx";
+import { dates, messageBox, openChat, plans, press, show, write } from "../testing/open-chat.tsx";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+const running = { status: "running", activeTurnId: "run" } as const;
+const refusal = (code: string, details?: object) => ({
+  orvantaChatIpcFailure: true,
+  error: { message: "Refused", apiError: { code, error: "Refused", retryable: false, details } },
+});
+
+test("Return sends, but not while an input method uses it", async () => {
+  const chat = await openChat();
+  messageBox().focus();
+  write("  Hello ");
+  await press("Enter", { isComposing: true });
+  await press("Enter", { keyCode: 229 });
+  await press("Enter", { shiftKey: true });
+  expect(chat.sent()).toEqual([]);
+  await press("Enter");
+  expect(chat.sent()).toEqual(["Hello"]);
+  expect(messageBox().value).toBe("");
+  expect(screen.getByText("Hello")).toBeTruthy();
+});
+
+test("the bubble stands before the HQ answers, and what is typed meanwhile stays", async () => {
+  let answer = (_: ReturnType<typeof accepted>) => {};
+  await openChat({ chatSend: () => new Promise((resolve) => (answer = resolve)) });
+  messageBox().focus();
+  write("Hello");
+  await press("Enter");
+  expect(screen.getByText("Hello", { selector: "p" })).toBeTruthy();
+  write("Hello again");
+  answer(accepted("run", 1));
+  await after(20);
+  expect(messageBox().value).toBe("Hello again");
+});
+
+test("a refused message stays where it was written, with the reason", async () => {
+  await openChat({ chatSend: () => Promise.reject(refusal("conversation_busy")) });
+  messageBox().focus();
+  write("Hello");
+  await press("Enter");
+  expect(messageBox().value).toBe("Hello");
+  expect(screen.getByRole("alert").textContent).toContain("Refused");
+  fireEvent.click(screen.getByRole("button", { name: "Dismiss" }));
+  expect(screen.queryByRole("alert")).toBeNull();
+});
+
+test("each chat keeps what is written in it", async () => {
+  await openChat();
+  write("for the plans");
+  await show(dates);
+  expect(messageBox().value).toBe("");
+  write("for the dates");
+  await show(plans);
+  expect(messageBox().value).toBe("for the plans");
+});
+
+test("a message whose answer was cut off by going elsewhere is found in the conversation", async () => {
+  const superseded = {
+    orvantaChatIpcFailure: true,
+    error: { kind: "superseded", message: "Superseded" },
+  };
+  const chat = await openChat({ chatSend: () => Promise.reject(superseded) });
+  messageBox().focus();
+  write("Hello");
+  await press("Enter");
+  await show(dates);
+  chat.hq.c1 = bootstrap({ messages: storedRun("run", 1, "Hello"), throughSeq: 3 }, plans);
+  await show(plans);
+  expect(messageBox().value).toBe("");
+  expect(screen.queryByRole("alert")).toBeNull();
+});
+
+test.each([
+  ["S", { key: "s", code: "KeyS" }, "steer"],
+  ["the key in the place of F on another keyboard", { key: "а", code: "KeyF" }, "followUp"],
+  ["Return, on what the HQ suggests", { key: "Enter", code: "Enter" }, "followUp"],
+])("the HQ leaves the delivery to the user, who presses %s", async (_, { key, code }, behavior) => {
+  const enqueue = vi.fn<BridgeApi["chatEnqueueInput"]>(() =>
+    Promise.reject(refusal("delivery_choice_required", { suggested: "followUp", confidence: 0.4 })),
+  );
+  const chat = await openChat({ chatEnqueueInput: enqueue });
+  chat.hq.c2 = bootstrap({}, { ...dates, ...running });
+  await show(dates);
+  messageBox().focus();
+  write("maybe later");
+  await press("Enter");
+  expect(screen.getByRole("dialog").textContent).toContain("Couldn't route this automatically.");
+  await press("Enter", { repeat: true });
+  await press(key, { code });
+  if (key === "Enter") fireEvent.click(document.activeElement ?? document.body);
+  await after(20);
+  expect(enqueue.mock.calls.map(([, request]) => request.behavior)).toEqual(["auto", behavior]);
+  expect(messageBox().value).toBe("maybe later");
+});

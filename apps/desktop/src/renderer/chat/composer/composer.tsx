@@ -1,0 +1,175 @@
+import { SendHorizontal, Square } from "lucide-react";
+import { type FormEvent, type KeyboardEvent, type RefObject, useEffect } from "react";
+import { flushSync } from "react-dom";
+import { useStore } from "zustand";
+import { composerKeyAction, insertNewlineAtSelection } from "../../chat-state/composer-keys.ts";
+import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
+import { isComposing } from "../../lib/is-composing.ts";
+import { useUIStore } from "../../lib/ui-store.ts";
+import { IconButton } from "../../ui/icon-button.tsx";
+import { AttachButton } from "./attach-button.tsx";
+import { ComposerProblems } from "./composer-problems.tsx";
+import { draftFor } from "./conversation-drafts.ts";
+import { type Delivery, UNCLASSIFIED } from "./delivery-choice.ts";
+import { DeliveryChooser } from "./delivery-chooser.tsx";
+import { addImages, type DraftStore, isComplete, removeImage, writeText } from "./draft.ts";
+import { Thumbnails } from "./thumbnails.tsx";
+import { useDelivery } from "./use-delivery.ts";
+import { useMaxImages } from "./use-max-images.ts";
+
+interface ComposerProps {
+  conversationKey: ConversationKey;
+  isReplying: boolean;
+  /** Text and images can be written now. */
+  isEditable: boolean;
+  /** Why nothing can be sent while the follow-ups wait. */
+  pauseNotice: string | null;
+  placeholder: string;
+  onStop: () => void;
+  fieldRef: RefObject<HTMLTextAreaElement | null>;
+}
+
+/** The message box of one conversation. What is written in it stays when the user goes elsewhere. */
+export function Composer({
+  conversationKey,
+  isReplying,
+  isEditable,
+  pauseNotice,
+  placeholder,
+  onStop,
+  fieldRef,
+}: ComposerProps) {
+  const maxImages = useMaxImages();
+  const draftStore = draftFor(conversationKey);
+  const draft = useStore(draftStore);
+  const { choice, ask, deliver } = useDelivery(conversationKey, draftStore);
+  const returnKeySends = useUIStore((state) => state.composerReturnKeySends);
+  const canSend =
+    isEditable && pauseNotice === null && !draft.isSending && isComplete(draft, maxImages);
+
+  // There is nothing to choose any more once the reply has ended.
+  if (choice && !(isReplying && canSend)) ask(null);
+  useFocusWhenEditable(fieldRef, isEditable);
+
+  const submit = (wantsChoice: boolean) => {
+    if (!canSend) return;
+    if (isReplying && wantsChoice) ask(UNCLASSIFIED);
+    else deliver(isReplying ? "auto" : "send");
+  };
+  const choose = (delivery: Delivery) => {
+    ask(null);
+    deliver(delivery);
+  };
+  const attach = (files: readonly File[]) => {
+    if (files.length > 0) addImages(draftStore, files, maxImages);
+  };
+
+  const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
+    if (isComposing(event.nativeEvent)) return;
+    const { key, shiftKey, metaKey, ctrlKey, currentTarget } = event;
+    const hasModifier = metaKey || ctrlKey;
+    const action = composerKeyAction(key, shiftKey, hasModifier, returnKeySends);
+    if (action === "send") {
+      event.preventDefault();
+      submit(hasModifier);
+    }
+    // On Return the field breaks the line by itself.
+    if (action === "newline" && key === "Tab") {
+      event.preventDefault();
+      breakLine(currentTarget, draftStore);
+    }
+  };
+
+  return (
+    <div className="flex shrink-0 flex-col gap-2">
+      <Thumbnails
+        images={draft.images}
+        name="Attachment"
+        disabled={!isEditable}
+        onRemove={(id) => removeImage(draftStore, id)}
+      />
+      <ComposerProblems
+        conversationKey={conversationKey}
+        draft={draftStore}
+        maxImages={maxImages}
+      />
+      {pauseNotice && (
+        <p role="status" className="text-small text-warn">
+          {pauseNotice}
+        </p>
+      )}
+      <form
+        onSubmit={(event: FormEvent) => {
+          event.preventDefault();
+          submit(false);
+        }}
+        onDrop={({ dataTransfer }) => attach([...dataTransfer.files])}
+        className="flex items-end gap-1 rounded-card bg-panel p-1.5 ring-1 ring-line-strong ring-inset transition-shadow focus-within:ring-accent/70"
+      >
+        <AttachButton
+          label="Choose image attachments"
+          tooltip="Attach images"
+          disabled={!isEditable}
+          onFiles={attach}
+        />
+        <textarea
+          ref={fieldRef}
+          aria-label="Message"
+          rows={1}
+          value={draft.text}
+          placeholder={placeholder}
+          disabled={!isEditable}
+          onChange={({ currentTarget }) => writeText(draftStore, currentTarget.value)}
+          onKeyDown={onKeyDown}
+          onPaste={({ clipboardData }) => attach([...clipboardData.files])}
+          className="field-sizing-content max-h-40 min-h-8 min-w-0 flex-1 resize-none bg-transparent px-1.5 py-1 text-body outline-none placeholder:text-ink-faint disabled:opacity-60"
+        />
+        {isReplying && (
+          <IconButton label="Cancel response" onClick={onStop}>
+            <Square className="size-3! rounded-small fill-current" />
+          </IconButton>
+        )}
+        {(isEditable || !isReplying) && (
+          <IconButton
+            type="submit"
+            label="Send message"
+            disabled={!canSend}
+            className="bg-accent text-on-accent hover:bg-accent-strong hover:text-on-accent active:bg-accent disabled:bg-transparent disabled:text-ink-muted"
+          >
+            <SendHorizontal />
+          </IconButton>
+        )}
+      </form>
+      {choice && (
+        <DeliveryChooser
+          choice={choice}
+          onChoose={choose}
+          onDismiss={() => ask(null)}
+          onClosed={() => fieldRef.current?.focus()}
+        />
+      )}
+    </div>
+  );
+}
+
+function breakLine(field: HTMLTextAreaElement, draft: DraftStore): void {
+  const { selectionStart, selectionEnd } = field;
+  const { value, caret } = insertNewlineAtSelection(field.value, selectionStart, selectionEnd);
+  flushSync(() => writeText(draft, value));
+  field.setSelectionRange(caret, caret);
+}
+
+/** Ready to type, unless the user is typing somewhere else already. */
+function useFocusWhenEditable(
+  field: RefObject<HTMLTextAreaElement | null>,
+  isEditable: boolean,
+): void {
+  useEffect(() => {
+    if (!isEditable) return;
+    const frame = requestAnimationFrame(() => {
+      const isBusy = document.activeElement?.matches("input, textarea, [role=dialog] *");
+      if (!isBusy) field.current?.focus();
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [field, isEditable]);
+}

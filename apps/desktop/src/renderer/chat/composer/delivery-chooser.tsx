@@ -1,0 +1,128 @@
+import { useEffect, useEffectEvent, useRef } from "react";
+import { isComposing } from "../../lib/is-composing.ts";
+import { cx } from "../../ui/cx.ts";
+import { Dialog } from "../../ui/dialog.tsx";
+import { Kbd } from "../../ui/kbd.tsx";
+import type { Delivery, DeliveryChoice } from "./delivery-choice.ts";
+
+const options = [
+  { delivery: "steer", name: "Steer", effect: "Guide the response in progress", key: "S" },
+  {
+    delivery: "followUp",
+    name: "Follow Up",
+    effect: "Send after this response finishes",
+    key: "F",
+  },
+] as const satisfies readonly { delivery: Delivery; [text: string]: string }[];
+
+const steps = new Map([
+  ["ArrowUp", -1],
+  ["ArrowLeft", -1],
+  ["ArrowDown", 1],
+  ["ArrowRight", 1],
+]);
+
+interface DeliveryChooserProps {
+  choice: DeliveryChoice;
+  onChoose: (delivery: Delivery) => void;
+  onDismiss: () => void;
+  /** The focus goes back to the message, whatever had it before. */
+  onClosed: () => void;
+}
+
+/** Asks whether a message guides the running reply or waits for its end. */
+export function DeliveryChooser({ choice, onChoose, onDismiss, onClosed }: DeliveryChooserProps) {
+  const { suggested = "steer", isClassified } = choice;
+  const buttons = useRef<Partial<Record<Delivery, HTMLButtonElement | null>>>({});
+  useChooserKeys(buttons, onChoose);
+
+  return (
+    <Dialog
+      open
+      onOpenChange={onDismiss}
+      title="A response is in progress"
+      hint="↑↓ to choose · Enter to send · S Steer · F Follow Up · Esc to cancel"
+      onOpenAutoFocus={(event) => {
+        event.preventDefault();
+        buttons.current[suggested]?.focus();
+      }}
+      onCloseAutoFocus={(event) => {
+        event.preventDefault();
+        onClosed();
+      }}
+    >
+      {isClassified && (
+        <p className="-mt-2 text-body text-ink-muted">Couldn't route this automatically.</p>
+      )}
+      <div className="flex flex-col gap-2">
+        {options.map(({ delivery, name, effect, key }) => {
+          const isSuggested = choice.suggested === delivery;
+          return (
+            <button
+              key={delivery}
+              ref={(button) => {
+                buttons.current[delivery] = button;
+              }}
+              type="button"
+              aria-label={isSuggested ? `${name} (suggested)` : name}
+              onClick={() => onChoose(delivery)}
+              className={cx(
+                "flex items-center gap-3 rounded-control bg-overlay px-3.5 py-2.5 text-left ring-1 ring-inset transition-colors hover:bg-pressed",
+                isSuggested ? "ring-accent" : "ring-line-strong",
+              )}
+            >
+              <span className="min-w-0 flex-1">
+                <span className="flex items-center gap-2 font-medium text-body">
+                  {name}
+                  {isSuggested && (
+                    <span className="rounded-small bg-accent-soft px-1.5 text-accent text-micro">
+                      Suggested
+                    </span>
+                  )}
+                </span>
+                <span className="block text-ink-muted">{effect}</span>
+              </span>
+              <Kbd>{key}</Kbd>
+            </button>
+          );
+        })}
+      </div>
+    </Dialog>
+  );
+}
+
+type Buttons = { readonly current: Partial<Record<Delivery, HTMLButtonElement | null>> };
+
+function useChooserKeys(buttons: Buttons, onChoose: (delivery: Delivery) => void): void {
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    if (isComposing(event)) return;
+    // The Return that opened the dialog may still be held down.
+    const isLeftover = event.key === "Enter" && event.repeat;
+    const chosen = deliveryFor(event);
+    const step = steps.get(event.key);
+    if (!isLeftover && !chosen && !step) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (chosen) onChoose(chosen);
+    if (step) focusOption(buttons, step);
+  });
+
+  // Before anything else on the page has a use for the key.
+  useEffect(() => {
+    window.addEventListener("keydown", onKeyDown, { capture: true });
+    return () => window.removeEventListener("keydown", onKeyDown, { capture: true });
+  }, []);
+}
+
+/** A Latin letter counts by what it types; on other keyboards the key's place counts. */
+function deliveryFor(event: KeyboardEvent): Delivery | undefined {
+  if (event.metaKey || event.ctrlKey || event.altKey) return undefined;
+  const letter = /^[a-z]$/i.test(event.key) ? event.key.toUpperCase() : event.code.slice(3);
+  return options.find(({ key }) => key === letter)?.delivery;
+}
+
+function focusOption({ current }: Buttons, step: number): void {
+  const place = options.findIndex(({ delivery }) => current[delivery] === document.activeElement);
+  const next = options.at(place < 0 ? Math.min(step, 0) : (place + step) % options.length);
+  if (next) current[next.delivery]?.focus();
+}

@@ -1,0 +1,49 @@
+// @vitest-environment happy-dom
+import { expect, test } from "vitest";
+import { addImages, clearDraft, createDraft, sendDraft, writeText } from "./draft.ts";
+import { attachmentOf } from "./images.ts";
+
+const MIB = 1024 * 1024;
+const file = (size = 4, type = "image/png") => new File([new Uint8Array(size)], "a", { type });
+
+test.each([
+  ["a file of exactly 5 MiB", [file(5 * MIB)], 1, null],
+  ["a larger one", [file(5 * MIB + 1), file()], 1, "Image must be under 5MB."],
+  [
+    "a drawing",
+    [file(4, "image/svg+xml")],
+    0,
+    "Unsupported image type. Use PNG, JPG, GIF, or WebP.",
+  ],
+  ["six files", Array.from({ length: 6 }, () => file()), 4, "Maximum 4 images per message."],
+  [
+    "15 MiB in three files",
+    [file(5 * MIB), file(5 * MIB), file(5 * MIB)],
+    2,
+    "Images must total 12 MiB or less.",
+  ],
+])("of %s, what fits is added and the rest explained", async (_, files, added, problem) => {
+  const draft = createDraft();
+  await addImages(draft, files, 4);
+  const { images, imageProblem, reading } = draft.getState();
+  expect([images.length, imageProblem, reading]).toEqual([added, problem, 0]);
+});
+
+test("two additions at once stay within the limit", async () => {
+  const draft = createDraft();
+  const files = () => [file(), file(), file()];
+  await Promise.all([addImages(draft, files(), 4), addImages(draft, files(), 4)]);
+  expect(draft.getState().images).toHaveLength(4);
+});
+
+test("what was changed while it was sent is not what was sent, also when it reads the same", async () => {
+  const draft = createDraft(" Hello ", [attachmentOf({ mediaType: "image/png", data: "AAAA" })]);
+  const sent = await sendDraft(draft, async (payload) => {
+    expect(payload).toEqual({ text: "Hello", images: [{ mediaType: "image/png", data: "AAAA" }] });
+    writeText(draft, "Bye");
+    writeText(draft, " Hello ");
+  });
+  expect(sent).toEqual({ ok: true, isUnchanged: false });
+  clearDraft(draft);
+  expect(await sendDraft(draft, async () => {})).toEqual({ ok: true, isUnchanged: true });
+});

@@ -1,0 +1,136 @@
+import { createStore, type StoreApi } from "zustand/vanilla";
+import type { MobileImage } from "../../../shared/chat-frames.ts";
+import { errorMessage } from "../../chat-state/chat-errors.ts";
+import {
+  type ImageAttachment,
+  imageFileProblem,
+  imageGroupProblem,
+  readImage,
+  tooManyImagesMessage,
+} from "./images.ts";
+
+/** A message that is being written: in the message box, or once more in the queue. */
+export interface Draft {
+  readonly text: string;
+  readonly images: readonly ImageAttachment[];
+  /** Grows with every change, so that an answer from the HQ can tell what it is about. */
+  readonly revision: number;
+  /** How many files are being read. */
+  readonly reading: number;
+  readonly imageProblem: string | null;
+  readonly isSending: boolean;
+  readonly failure: string | null;
+}
+
+export type DraftStore = StoreApi<Draft>;
+
+export interface Payload {
+  readonly text: string;
+  readonly images?: readonly MobileImage[];
+}
+
+export const createDraft = (text = "", images: readonly ImageAttachment[] = []): DraftStore =>
+  createStore<Draft>()(() => ({
+    text,
+    images,
+    revision: 0,
+    reading: 0,
+    imageProblem: null,
+    isSending: false,
+    failure: null,
+  }));
+
+export const writeText = (draft: DraftStore, text: string): void => change(draft, { text });
+
+export const removeImage = (draft: DraftStore, id: string): void =>
+  change(draft, {
+    images: draft.getState().images.filter((image) => image.id !== id),
+    imageProblem: null,
+  });
+
+export const clearDraft = (draft: DraftStore): void =>
+  change(draft, { text: "", images: [], imageProblem: null, failure: null });
+
+/** Puts one draft behind what another one holds already. */
+export function addDraft(draft: DraftStore, other: DraftStore): void {
+  const [first, second] = [draft.getState(), other.getState()];
+  change(draft, {
+    text: [first.text, second.text].filter(Boolean).join("\n\n"),
+    images: [...first.images, ...second.images],
+  });
+}
+
+function change(draft: DraftStore, changes: Partial<Draft>): void {
+  draft.setState(({ revision }) => ({ ...changes, revision: revision + 1 }));
+}
+
+/** Whether the draft holds something that may go out. */
+export const isComplete = (draft: Draft, maxImages: number): boolean =>
+  (draft.text.trim() !== "" || draft.images.length > 0) &&
+  draft.reading === 0 &&
+  imageGroupProblem(draft.images, maxImages) === null;
+
+export const payloadOf = ({ text, images }: Pick<Draft, "text" | "images">): Payload => ({
+  text: text.trim(),
+  ...(images.length > 0 && {
+    images: images.map(({ mediaType, data }) => ({ mediaType, data })),
+  }),
+});
+
+export type Sent =
+  | { readonly ok: true; readonly isUnchanged: boolean }
+  | { readonly ok: false; readonly failure: unknown };
+
+/** Sends what the draft holds now. What the user writes meanwhile stays, whatever the outcome. */
+export async function sendDraft(
+  draft: DraftStore,
+  send: (payload: Payload) => Promise<unknown>,
+): Promise<Sent> {
+  const sent = draft.getState();
+  draft.setState({ isSending: true, failure: null });
+  try {
+    await send(payloadOf(sent));
+    return { ok: true, isUnchanged: draft.getState().revision === sent.revision };
+  } catch (failure) {
+    return { ok: false, failure };
+  } finally {
+    draft.setState({ isSending: false });
+  }
+}
+
+/** Adds files in their order. A file that can't be taken is explained and doesn't stop the others. */
+export async function addImages(
+  draft: DraftStore,
+  files: readonly File[],
+  maxImages: number,
+): Promise<void> {
+  const explain = (imageProblem: string | null) => draft.setState({ imageProblem });
+  explain(null);
+  for (const file of files) {
+    const problem = imageFileProblem(file);
+    if (problem) {
+      explain(problem);
+      continue;
+    }
+    const { images, reading } = draft.getState();
+    if (images.length + reading >= maxImages) {
+      explain(tooManyImagesMessage(maxImages));
+      return;
+    }
+    draft.setState({ reading: reading + 1 });
+    try {
+      add(draft, await readImage(file), maxImages);
+    } catch (failure) {
+      explain(errorMessage(failure));
+    }
+    draft.setState((state) => ({ reading: state.reading - 1 }));
+  }
+}
+
+function add(draft: DraftStore, image: ImageAttachment, maxImages: number): void {
+  // Others may have been added while this one was read.
+  const images = [...draft.getState().images, image];
+  const imageProblem = imageGroupProblem(images, maxImages);
+  if (imageProblem) draft.setState({ imageProblem });
+  else change(draft, { images });
+}

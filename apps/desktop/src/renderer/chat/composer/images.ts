@@ -1,0 +1,71 @@
+import { IMAGE_MEDIA_TYPES, type MobileImage } from "../../../shared/chat-frames.ts";
+import { imageAddress } from "../../transcript/image-address.ts";
+
+/** An image that is ready to be sent. */
+export interface ImageAttachment extends MobileImage {
+  readonly id: string;
+  /** The address of its thumbnail. */
+  readonly preview: string;
+}
+
+const MAX_IMAGE_BYTES = 5 * 1024 * 1024;
+const MAX_TOTAL_IMAGE_BYTES = 12 * 1024 * 1024;
+
+/** What a file picker offers. */
+export const ACCEPTED_IMAGES = IMAGE_MEDIA_TYPES.join();
+
+export const UNREADABLE_IMAGE = "Unable to read this image.";
+
+export const tooManyImagesMessage = (maxImages: number): string =>
+  `Maximum ${maxImages} images per message.`;
+
+/** Why a file can't be attached, or null. */
+export function imageFileProblem({ type, size }: Pick<File, "type" | "size">): string | null {
+  if (!isImageType(type)) return "Unsupported image type. Use PNG, JPG, GIF, or WebP.";
+  return size > MAX_IMAGE_BYTES ? "Image must be under 5MB." : null;
+}
+
+/** Why these images can't go out in one message, or null. */
+export function imageGroupProblem(
+  images: readonly Pick<MobileImage, "data">[],
+  maxImages: number,
+): string | null {
+  if (images.length > maxImages) return tooManyImagesMessage(maxImages);
+  const total = images.reduce((sum, { data }) => sum + decodedSize(data), 0);
+  return total > MAX_TOTAL_IMAGE_BYTES ? "Images must total 12 MiB or less." : null;
+}
+
+/** Reckoned from the text: decoding megabytes for every key press would be felt. */
+function decodedSize(base64: string): number {
+  const padding = base64.endsWith("==") ? 2 : base64.endsWith("=") ? 1 : 0;
+  return (base64.length * 3) / 4 - padding;
+}
+
+export function readImage(file: File): Promise<ImageAttachment> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    const fail = () => reject(new Error(UNREADABLE_IMAGE));
+    reader.onerror = fail;
+    reader.onload = () => {
+      const { result } = reader;
+      if (typeof result !== "string" || !isImageType(file.type)) return fail();
+      resolve({
+        id: crypto.randomUUID(),
+        preview: result,
+        mediaType: file.type,
+        data: result.slice(result.indexOf(",") + 1),
+      });
+    };
+    reader.readAsDataURL(file);
+  });
+}
+
+/** An image that has been sent before and is edited again. */
+export const attachmentOf = (image: MobileImage): ImageAttachment => ({
+  ...image,
+  id: crypto.randomUUID(),
+  preview: imageAddress(image),
+});
+
+const isImageType = (type: string): type is MobileImage["mediaType"] =>
+  IMAGE_MEDIA_TYPES.some((accepted) => accepted === type);

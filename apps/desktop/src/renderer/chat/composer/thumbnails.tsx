@@ -1,0 +1,39 @@
+import { X } from "lucide-react";
+import type { ImageAttachment } from "./images.ts";
+
+interface ThumbnailsProps {
+  images: readonly Pick<ImageAttachment, "id" | "preview">[];
+  /** What one of them is called: "Attachment" 1, 2 and so on. */
+  name: string;
+  /** Without it they are only shown. */
+  onRemove?: (id: string) => void;
+  disabled?: boolean;
+}
+
+export function Thumbnails({ images, name, onRemove, disabled }: ThumbnailsProps) {
+  if (images.length === 0) return null;
+  return (
+    <ul className="[scrollbar-width:none] flex gap-2.5 overflow-x-auto pt-1.5">
+      {images.map(({ id, preview }, index) => (
+        <li key={id} className="relative shrink-0">
+          <img
+            src={preview}
+            alt={`${name} ${index + 1}`}
+            className="size-12 rounded-control object-cover ring-1 ring-line-strong"
+          />
+          {onRemove && (
+            <button
+              type="button"
+              aria-label={`Remove ${name.toLowerCase()} ${index + 1}`}
+              disabled={disabled}
+              onClick={() => onRemove(id)}
+              className="absolute -top-1.5 -right-1.5 flex size-5 items-center justify-center rounded-full bg-overlay text-ink-muted ring-1 ring-line-strong hover:text-ink disabled:opacity-45"
+            >
+              <X className="size-3" />
+            </button>
+          )}
+        </li>
+      ))}
+    </ul>
+  );
+}

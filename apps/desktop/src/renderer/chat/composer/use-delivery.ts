@@ -1,0 +1,51 @@
+import { useState } from "react";
+import type { DeliveryBehavior } from "../../../shared/chat-frames.ts";
+import { errorMessage } from "../../chat-state/chat-errors.ts";
+import {
+  type ConversationKey,
+  conversationRefFromKey,
+} from "../../chat-state/conversation-keys.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { ConversationChatSupersededError } from "../../lib/ipc-error.ts";
+import { type DeliveryChoice, deliveryChoiceOf } from "./delivery-choice.ts";
+import { clearDraft, type DraftStore, sendDraft } from "./draft.ts";
+import { awaitLateArrival } from "./late-arrival.ts";
+
+interface Deliveries {
+  /** The user is asked how the message reaches the running reply. */
+  readonly choice: DeliveryChoice | null;
+  readonly ask: (choice: DeliveryChoice | null) => void;
+  readonly deliver: (kind: "send" | DeliveryBehavior) => Promise<void>;
+}
+
+/** Sends the draft of the conversation on show. The outcome stays with that conversation. */
+export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries {
+  const [choice, ask] = useState<DeliveryChoice | null>(null);
+
+  const deliver: Deliveries["deliver"] = async (kind) => {
+    const conversation = conversationRefFromKey(key);
+    const before = draft.getState();
+    const projection = useChatStore.getState().projections[key];
+    const sent = await sendDraft(draft, async ({ text, images }) => {
+      const { sendMessage, enqueueInput, openingPromiseByConversation } = useChatStore.getState();
+      if (kind !== "send") {
+        return enqueueInput(conversation, { behavior: kind, text, ...(images && { images }) });
+      }
+      // The first words may be written before a new conversation is open.
+      await openingPromiseByConversation[key];
+      return sendMessage(conversation, text, images, before.revision);
+    });
+    if (sent.ok) {
+      if (sent.isUnchanged) clearDraft(draft);
+      return;
+    }
+    const failure = errorMessage(sent.failure) || "Unable to send this message.";
+    const asked = kind === "auto" ? deliveryChoiceOf(sent.failure) : null;
+    if (asked) ask(asked);
+    else if (sent.failure instanceof ConversationChatSupersededError) {
+      awaitLateArrival(key, draft, before, projection, failure);
+    } else draft.setState({ failure });
+  };
+
+  return { choice, ask, deliver };
+}

@@ -1,0 +1,166 @@
+import { Pencil, Trash2 } from "lucide-react";
+import { type ReactNode, type RefObject, useState } from "react";
+import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { isUnusedConversation } from "../../chat-state/chat-store/summaries.ts";
+import {
+  type ConversationKey,
+  conversationKey,
+  conversationRefFromKey,
+  refFor,
+} from "../../chat-state/conversation-keys.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { Button } from "../../ui/button.tsx";
+import { cx } from "../../ui/cx.ts";
+import { IconButton } from "../../ui/icon-button.tsx";
+import { isLocked } from "../selected-chat.ts";
+import { TitleField } from "../title-field.tsx";
+import { useChatList } from "../use-chat-list.ts";
+import { SearchDialog, type SearchEntry } from "./search-dialog.tsx";
+
+interface ConversationBrowserProps {
+  onClose: () => void;
+  messageBox: RefObject<HTMLElement | null>;
+}
+
+/** Finds, opens, renames and deletes any conversation of the pages loaded so far. */
+export function ConversationBrowser({ onClose, messageBox }: ConversationBrowserProps) {
+  const chats = useChatList();
+  const openTabKeys = useChatStore((state) => state.openTabKeys);
+  const isOnline = useChatStore((state) => state.gatewayOnline);
+  const hasMore = useChatStore((state) => state.nextConversationCursor !== null);
+  const [renaming, setRenaming] = useState<ConversationKey | null>(null);
+  const [deleting, setDeleting] = useState<ConversationKey | null>(null);
+
+  const listed = chats.filter(
+    (chat) => !isUnusedConversation(chat) || openTabKeys.includes(conversationKey(chat)),
+  );
+  const open = (key: string) => {
+    onClose();
+    useChatStore
+      .getState()
+      .selectConversation(conversationRefFromKey(key))
+      .catch(() => {});
+  };
+  const entryFor = (chat: ConversationSummary): SearchEntry => {
+    const key = conversationKey(chat);
+    const locked = isLocked(chat, isOnline);
+    return {
+      key,
+      texts: [chat.title, chat.agentName],
+      content: <ChatLine chat={chat} isOpen={openTabKeys.includes(key)} />,
+      actions: !locked && (
+        <>
+          <IconButton
+            label={`Rename ${chat.title}`}
+            tooltip="Rename"
+            onClick={() => {
+              setRenaming(key);
+              setDeleting(null);
+            }}
+          >
+            <Pencil />
+          </IconButton>
+          <IconButton
+            label={`Delete ${chat.title}`}
+            tooltip="Delete"
+            onClick={() => setDeleting(key)}
+          >
+            <Trash2 />
+          </IconButton>
+        </>
+      ),
+      instead:
+        renaming === key ? (
+          <TitleField
+            chat={chat}
+            label={`Rename ${chat.title}`}
+            isLocked={false}
+            onClose={() => setRenaming((other) => (other === key ? null : other))}
+            className="w-full"
+          />
+        ) : (
+          deleting === key && <DeleteQuestion chat={chat} onClose={() => setDeleting(null)} />
+        ),
+    };
+  };
+
+  return (
+    <SearchDialog
+      title="Conversations"
+      placeholder="Search conversations…"
+      hint="↑↓ to navigate · Enter to open · Esc to close"
+      emptyText={emptyText(hasMore, listed.length)}
+      entries={listed.map(entryFor)}
+      isEditing={renaming !== null}
+      onChoose={open}
+      onClose={onClose}
+      focusAfterChoice={messageBox}
+    >
+      {hasMore && (
+        <Button
+          look="quiet"
+          className="mt-1 w-full"
+          onClick={() =>
+            useChatStore
+              .getState()
+              .loadMoreConversations()
+              .catch(() => {})
+          }
+        >
+          Load more conversations
+        </Button>
+      )}
+    </SearchDialog>
+  );
+}
+
+function emptyText(hasMore: boolean, listed: number): string {
+  if (hasMore) return "Nothing to show on the pages loaded so far.";
+  return listed === 0 ? "No conversations yet." : "No results.";
+}
+
+function ChatLine({ chat, isOpen }: { chat: ConversationSummary; isOpen: boolean }) {
+  return (
+    <>
+      <span className="flex min-w-0 items-center gap-2">
+        <span className="truncate">{chat.title}</span>
+        {isOpen && <Tag className="bg-accent-soft text-accent">open</Tag>}
+        {chat.offline && <Tag>Cached</Tag>}
+        {chat.status === "archived" && <Tag>Archived</Tag>}
+      </span>
+      <span className="truncate text-ink-faint text-small">{chat.agentName}</span>
+    </>
+  );
+}
+
+const Tag = ({ className, children }: { className?: string; children: ReactNode }) => (
+  <span
+    className={cx(
+      "shrink-0 rounded-small px-1.5 text-micro",
+      className ?? "bg-overlay text-ink-muted",
+    )}
+  >
+    {children}
+  </span>
+);
+
+function DeleteQuestion({ chat, onClose }: { chat: ConversationSummary; onClose: () => void }) {
+  const remove = () => {
+    onClose();
+    useChatStore
+      .getState()
+      .deleteConversation(refFor(chat))
+      .catch(() => {});
+  };
+  return (
+    <div className="flex items-center gap-1.5">
+      <p className="min-w-0 flex-1 truncate">Delete "{chat.title}"?</p>
+      <Button look="danger" size="small" onClick={remove}>
+        Delete
+      </Button>
+      <Button look="quiet" size="small" onClick={onClose}>
+        Cancel
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,190 @@
+import { Search } from "lucide-react";
+import { Dialog } from "radix-ui";
+import { type KeyboardEvent, type ReactNode, type RefObject, useId, useRef, useState } from "react";
+import { isComposing } from "../../lib/is-composing.ts";
+import { SECTION_HEADING_CLASS } from "../../lib/section-heading.tsx";
+import { cx } from "../../ui/cx.ts";
+
+export interface SearchEntry {
+  readonly key: string;
+  /** What the search looks through. */
+  readonly texts: readonly string[];
+  readonly content: ReactNode;
+  /** Buttons at the row's end. */
+  readonly actions?: ReactNode;
+  /** Stands in the row's place: its name being edited, or a question about it. */
+  readonly instead?: ReactNode;
+}
+
+interface SearchDialogProps {
+  title: string;
+  placeholder: string;
+  hint: string;
+  entries: readonly SearchEntry[];
+  initialKey?: string | undefined;
+  emptyText: string;
+  /** After the rows. */
+  children?: ReactNode;
+  /** A field inside a row takes the Escape key. */
+  isEditing?: boolean;
+  onChoose: (key: string) => void;
+  onClose: () => void;
+  /** Gets the focus after a choice; otherwise it goes back where it was. */
+  focusAfterChoice: RefObject<HTMLElement | null>;
+}
+
+/** A list to search in and to choose from without leaving the search field. */
+export function SearchDialog({
+  title,
+  placeholder,
+  hint,
+  entries,
+  initialKey,
+  emptyText,
+  children,
+  isEditing = false,
+  onChoose,
+  onClose,
+  focusAfterChoice,
+}: SearchDialogProps) {
+  const [search, setSearch] = useState("");
+  const [selected, setSelected] = useState(() =>
+    Math.max(
+      0,
+      entries.findIndex(({ key }) => key === initialKey),
+    ),
+  );
+  const hasChosen = useRef(false);
+  const id = useId();
+  const shown = matching(entries, search);
+  const rowId = (index: number) => `${id}-${index}`;
+
+  const choose = (index: number) => {
+    const entry = shown[index];
+    if (!entry) return;
+    hasChosen.current = true;
+    onChoose(entry.key);
+  };
+  const select = (index: number) => {
+    const place = Math.min(Math.max(index, 0), shown.length - 1);
+    setSelected(place);
+    document.getElementById(rowId(place))?.scrollIntoView({ block: "nearest" });
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (isComposing(event.nativeEvent)) return;
+    const action = {
+      ArrowDown: () => select(selected + 1),
+      ArrowUp: () => select(selected - 1),
+      Enter: () => choose(selected),
+    }[event.key];
+    if (!action) return;
+    event.preventDefault();
+    action();
+  };
+
+  return (
+    <Dialog.Root open onOpenChange={onClose}>
+      <Dialog.Portal>
+        <Dialog.Overlay className="fixed inset-0 z-40 animate-appear bg-scrim" />
+        <Dialog.Content
+          onEscapeKeyDown={(event) =>
+            isEditing ? event.preventDefault() : event.stopPropagation()
+          }
+          onCloseAutoFocus={(event) => {
+            if (!hasChosen.current) return;
+            event.preventDefault();
+            focusAfterChoice.current?.focus();
+          }}
+          className="fixed inset-x-0 top-[10vh] z-40 mx-auto flex max-h-[75vh] w-[calc(100vw-3rem)] max-w-lg animate-rise flex-col rounded-sheet bg-raised shadow-dialog outline-none"
+        >
+          <header className="flex flex-col gap-2.5 px-4 pt-4 pb-3">
+            <Dialog.Title className={SECTION_HEADING_CLASS}>{title}</Dialog.Title>
+            <div className="flex items-center gap-2.5 rounded-control bg-canvas px-3 ring-1 ring-line-strong ring-inset focus-within:ring-accent">
+              <Search className="size-4 shrink-0 text-ink-faint" aria-hidden="true" />
+              <input
+                role="combobox"
+                aria-label={placeholder}
+                aria-expanded
+                aria-controls={id}
+                aria-activedescendant={shown[selected] && rowId(selected)}
+                placeholder={placeholder}
+                value={search}
+                onChange={({ currentTarget }) => {
+                  setSearch(currentTarget.value);
+                  setSelected(0);
+                }}
+                onKeyDown={onKeyDown}
+                className="h-10 min-w-0 flex-1 bg-transparent text-body outline-none placeholder:text-ink-faint"
+              />
+            </div>
+            <Dialog.Description className="text-ink-faint text-small">{hint}</Dialog.Description>
+          </header>
+          {/* The rows are its options; the buttons beside them are not. */}
+          <div
+            id={id}
+            role="listbox"
+            aria-label={title}
+            aria-owns={shown.map((_, index) => rowId(index)).join(" ")}
+          />
+          <div className="min-h-0 overflow-y-auto border-line border-t p-2">
+            {shown.map((entry, index) => (
+              <Row
+                key={entry.key}
+                id={rowId(index)}
+                entry={entry}
+                isSelected={index === selected}
+                onSelect={() => setSelected(index)}
+                onChoose={() => choose(index)}
+              />
+            ))}
+            {shown.length === 0 && <p className="px-3 py-4 text-ink-muted">{emptyText}</p>}
+            {children}
+          </div>
+        </Dialog.Content>
+      </Dialog.Portal>
+    </Dialog.Root>
+  );
+}
+
+interface RowProps {
+  id: string;
+  entry: SearchEntry;
+  isSelected: boolean;
+  onSelect: () => void;
+  onChoose: () => void;
+}
+
+function Row({ id, entry, isSelected, onSelect, onChoose }: RowProps) {
+  if (entry.instead) return <div className="px-3 py-1.5">{entry.instead}</div>;
+  return (
+    <div data-row className="relative" onPointerMove={isSelected ? undefined : onSelect}>
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the search field has the keys */}
+      <div
+        id={id}
+        role="option"
+        tabIndex={-1}
+        aria-selected={isSelected}
+        onClick={onChoose}
+        className={cx(
+          "relative flex min-h-10 flex-col justify-center rounded-control px-3 py-1.5 outline-none",
+          isSelected &&
+            "bg-hover before:absolute before:inset-y-2 before:left-0 before:w-0.5 before:rounded-full before:bg-accent",
+          Boolean(entry.actions) && "row-active:pr-18",
+        )}
+      >
+        {entry.content}
+      </div>
+      {entry.actions && (
+        <div className="absolute inset-y-0 right-2 flex items-center opacity-0 row-active:opacity-100">
+          {entry.actions}
+        </div>
+      )}
+    </div>
+  );
+}
+
+function matching(entries: readonly SearchEntry[], search: string): readonly SearchEntry[] {
+  if (search.trim() === "") return entries;
+  const wanted = search.toLowerCase();
+  return entries.filter(({ texts }) => texts.some((text) => text.toLowerCase().includes(wanted)));
+}

@@ -1,0 +1,144 @@
+import { useNavigate } from "@tanstack/react-router";
+import { ArrowRight, MessageSquare, Plus } from "lucide-react";
+import type { ReactNode } from "react";
+import type { AgentRecord } from "../../shared/agents.ts";
+import { agentListStatus, useAgentsStore } from "../chat-state/agents-store.ts";
+import { conversationKey, refFor } from "../chat-state/conversation-keys.ts";
+import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { useHasScreen } from "../frame/routes/has-screen.ts";
+import { AppVersion } from "../lib/app-version.tsx";
+import { relativeTime } from "../lib/relative-time.ts";
+import { LABEL_CLASS } from "../lib/section-heading.tsx";
+import { Button } from "../ui/button.tsx";
+import { EmptyState } from "../ui/empty-state.tsx";
+import { Kbd } from "../ui/kbd.tsx";
+import { useChatList } from "./use-chat-list.ts";
+
+const RECENT_CHATS = 3;
+
+interface EmptyChatProps {
+  agents: readonly AgentRecord[];
+  onStart: (agentId: string) => void;
+}
+
+/** No chat is on show: the ways to one. */
+export function EmptyChat({ agents, onStart }: EmptyChatProps) {
+  const recent = useChatList().slice(0, RECENT_CHATS);
+  return (
+    <div className="flex min-h-0 flex-1 flex-col overflow-y-auto">
+      <div className="@container m-auto flex w-full max-w-2xl flex-col items-center gap-6 p-6">
+        <AppVersion />
+        {agents.length === 0 ? (
+          <NoAgents />
+        ) : (
+          <>
+            <div className="grid w-full gap-6 @xl:grid-flow-col @xl:auto-cols-fr">
+              {recent.length > 0 && (
+                <List title="Recent">
+                  {recent.map((chat) => (
+                    <Entry
+                      key={conversationKey(chat)}
+                      icon={<MessageSquare />}
+                      title={chat.title || "Untitled"}
+                      detail={[chat.agentName, relativeTime(chat.updatedAt)]
+                        .filter(Boolean)
+                        .join(" · ")}
+                      onClick={() =>
+                        useChatStore
+                          .getState()
+                          .selectConversation(refFor(chat))
+                          .catch(() => {})
+                      }
+                    />
+                  ))}
+                </List>
+              )}
+              <List title={recent.length > 0 ? "Start with" : "Start a conversation with"}>
+                {agents.map(({ id, name, config }) => (
+                  <Entry
+                    key={id}
+                    title={name}
+                    detail={config.model}
+                    mark={<ArrowRight />}
+                    onClick={() => onStart(id)}
+                  />
+                ))}
+              </List>
+            </div>
+            <p className="text-ink-faint text-small">
+              or press <Kbd>⌘T</Kbd> for the full agent picker
+            </p>
+          </>
+        )}
+      </div>
+    </div>
+  );
+}
+
+function NoAgents() {
+  const status = useAgentsStore(agentListStatus);
+  const error = useAgentsStore((state) => state.error);
+  const retry = useAgentsStore((state) => state.loadAgents);
+  const navigate = useNavigate();
+  const hasAgentsScreen = useHasScreen("/agents/");
+  if (status === "loading") return null;
+  if (status === "failed") {
+    return (
+      <div role="alert">
+        <EmptyState
+          title="Your agents did not load."
+          action={<Button onClick={retry}>Try again</Button>}
+        >
+          {error}
+        </EmptyState>
+      </div>
+    );
+  }
+  return (
+    <EmptyState
+      title="You don't have any agents yet. Deploy one to start a conversation."
+      action={
+        hasAgentsScreen && (
+          <Button look="primary" onClick={() => navigate({ to: "/agents" })}>
+            <Plus className="size-4" />
+            Deploy an agent
+          </Button>
+        )
+      }
+    />
+  );
+}
+
+function List({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <section className="min-w-0">
+      <h2 className={`${LABEL_CLASS} mb-1.5 px-3`}>{title}</h2>
+      <div className="flex flex-col">{children}</div>
+    </section>
+  );
+}
+
+interface EntryProps {
+  icon?: ReactNode;
+  title: string;
+  detail: string;
+  mark?: ReactNode;
+  onClick: () => void;
+}
+
+function Entry({ icon, title, detail, mark, onClick }: EntryProps) {
+  return (
+    <button
+      type="button"
+      onClick={onClick}
+      className="group flex min-h-13 items-center gap-3 rounded-control px-3 py-2 text-left transition-colors duration-100 hover:bg-hover [&_svg]:size-4 [&_svg]:shrink-0 [&_svg]:text-ink-faint"
+    >
+      {icon}
+      <span className="min-w-0 flex-1">
+        <span className="block truncate font-medium">{title}</span>
+        {detail && <span className="block truncate text-ink-faint text-small">{detail}</span>}
+      </span>
+      {mark && <span className="opacity-0 group-hover:opacity-100">{mark}</span>}
+    </button>
+  );
+}

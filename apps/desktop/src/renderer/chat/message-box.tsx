@@ -1,0 +1,40 @@
+import type { RefObject } from "react";
+import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { CHAT_ARCHIVE_CAPABILITY } from "../lib/hq-capabilities.ts";
+import { useHqCapability } from "../lib/use-hq-capability.ts";
+import { ArchivedChatBar } from "./archived-chat-bar.tsx";
+import { Composer } from "./composer/composer.tsx";
+import { type SelectedChat, useSelectedChat } from "./selected-chat.ts";
+
+const NO_CONVERSATION = "gateway:no-conversation";
+
+/** Where the user writes, or why the conversation takes nothing any more. */
+export function MessageBox({ fieldRef }: { fieldRef: RefObject<HTMLTextAreaElement | null> }) {
+  const chat = useSelectedChat();
+  const isOnline = useChatStore((state) => state.gatewayOnline);
+  const archives = useHqCapability(CHAT_ARCHIVE_CAPABILITY);
+
+  if (archives && chat?.status === "archived") {
+    return <ArchivedChatBar key={chat.key} conversation={chat.ref} canRestore={chat.canRestore} />;
+  }
+  const isReplying = Boolean(chat?.activeTurnId);
+  return (
+    <Composer
+      key={chat?.key}
+      conversationKey={chat?.key ?? NO_CONVERSATION}
+      isReplying={isReplying}
+      isEditable={Boolean(chat?.isEditable && (chat.isOpen || !isReplying))}
+      pauseNotice={chat?.pauseNotice ?? null}
+      placeholder={placeholderFor(chat, isOnline)}
+      onStop={() => chat && useChatStore.getState().cancelMessage(chat.ref)}
+      fieldRef={fieldRef}
+    />
+  );
+}
+
+function placeholderFor(chat: SelectedChat | null, isOnline: boolean): string {
+  if (!chat?.row) return "Select a conversation first";
+  if (chat.row.offline || !isOnline) return "Reconnect to send a message";
+  if (chat.row.readOnly || chat.status === "archived") return "This conversation is read-only";
+  return "Type a message…";
+}

@@ -1,0 +1,75 @@
+import { useStore } from "zustand";
+import { Button } from "../../ui/button.tsx";
+import { inputClass } from "../../ui/field.tsx";
+import { AttachButton } from "../composer/attach-button.tsx";
+import { ImageProblem } from "../composer/composer-problems.tsx";
+import {
+  addImages,
+  type DraftStore,
+  isComplete,
+  removeImage,
+  writeText,
+} from "../composer/draft.ts";
+import { imageGroupProblem } from "../composer/images.ts";
+import { Thumbnails } from "../composer/thumbnails.tsx";
+import { useMaxImages } from "../composer/use-max-images.ts";
+
+interface FollowUpEditorProps {
+  draft: DraftStore;
+  position: string;
+  onSave: () => void;
+  onCancel: () => void;
+}
+
+/** It can be written in while it is being saved. */
+export function FollowUpEditor({ draft, position, onSave, onCancel }: FollowUpEditorProps) {
+  const maxImages = useMaxImages();
+  const state = useStore(draft);
+  const { text, images, isSending, imageProblem } = state;
+  return (
+    <div className="flex min-w-0 flex-1 flex-col gap-2 py-1">
+      <textarea
+        aria-label={`Edit Follow Up text, ${position}`}
+        rows={2}
+        // biome-ignore lint/a11y/noAutofocus: the user has just asked for this field
+        autoFocus
+        value={text}
+        onChange={({ currentTarget }) => writeText(draft, currentTarget.value)}
+        className={`${inputClass} field-sizing-content max-h-40 min-h-16 resize-none py-2`}
+      />
+      <Thumbnails
+        images={images}
+        name="Editor attachment"
+        disabled={isSending}
+        onRemove={(id) => removeImage(draft, id)}
+      />
+      <ImageProblem problem={imageGroupProblem(images, maxImages) ?? imageProblem} />
+      <div className="flex items-center gap-2">
+        <AttachButton
+          label="Attach images to Follow Up"
+          tooltip="Attach images to Follow Up"
+          disabled={false}
+          onFiles={(files) => addImages(draft, files, maxImages)}
+        />
+        <Button
+          look="quiet"
+          size="small"
+          className="ml-auto"
+          disabled={isSending}
+          onClick={onCancel}
+        >
+          Cancel edit
+        </Button>
+        <Button
+          look="primary"
+          size="small"
+          busy={isSending}
+          disabled={!isComplete(state, maxImages)}
+          onClick={onSave}
+        >
+          {isSending ? "Saving…" : "Save Follow Up"}
+        </Button>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,39 @@
+import { create } from "zustand";
+import type { PendingInput } from "../../../shared/chat-frames.ts";
+import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
+import { without } from "../../lib/without.ts";
+import { draftFor } from "../composer/conversation-drafts.ts";
+import { addDraft, createDraft, type DraftStore } from "../composer/draft.ts";
+import { attachmentOf } from "../composer/images.ts";
+import { onRemoval } from "../on-removal.ts";
+
+interface Editor {
+  readonly conversation: ConversationKey;
+  readonly draft: DraftStore;
+}
+
+/** The follow-ups that are being edited, by their id. Like any draft they outlive the screen. */
+export const useFollowUpEditors = create<Readonly<Record<string, Editor>>>()(() => ({}));
+
+export function openEditor(conversation: ConversationKey, item: PendingInput): void {
+  const draft = createDraft(item.text, item.images?.map(attachmentOf));
+  useFollowUpEditors.setState({ [item.inputId]: { conversation, draft } });
+}
+
+export const closeEditor = (inputId: string): void =>
+  useFollowUpEditors.setState((editors) => without(editors, inputId), true);
+
+/** Where a follow-up has gone out or away, what was changed in it moves to the message box. */
+export function rescueEdits(conversation: ConversationKey, queuedIds: readonly string[]): void {
+  for (const [inputId, editor] of Object.entries(useFollowUpEditors.getState())) {
+    if (editor.conversation !== conversation || queuedIds.includes(inputId)) continue;
+    if (editor.draft.getState().revision > 0) addDraft(draftFor(conversation), editor.draft);
+    closeEditor(inputId);
+  }
+}
+
+onRemoval((removed) => {
+  for (const [inputId, { conversation }] of Object.entries(useFollowUpEditors.getState())) {
+    if (conversation === removed) closeEditor(inputId);
+  }
+});

@@ -1,0 +1,104 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BridgeApi } from "../../../shared/bridge-api.ts";
+import type { PendingInput } from "../../../shared/chat-frames.ts";
+import { bootstrap, inputFrame, pendingInput } from "../../chat-state/fixtures.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { after } from "../../frame/testing/open-window.tsx";
+import { dates, messageBox, openChat, plans, show } from "../testing/open-chat.tsx";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+const first = pendingInput("first");
+const second = pendingInput("second", { enqueueOrder: 2, routedBy: "auto" });
+const running = { ...plans, status: "running", activeTurnId: "run" } as const;
+
+async function openQueue(answers: Partial<BridgeApi> = {}) {
+  const chat = await openChat(answers);
+  chat.hq.c1 = bootstrap({ pendingInputs: [first, second] }, running);
+  await show(dates);
+  await show(plans);
+  return chat;
+}
+
+const click = async (name: string) => {
+  const button = screen.getByRole("button", { name });
+  button.focus();
+  fireEvent.click(button);
+  await after(0);
+};
+const editor = () =>
+  screen.getByRole<HTMLTextAreaElement>("textbox", {
+    name: "Edit Follow Up text, position 1 of 2",
+  });
+const rewrite = (text: string) => fireEvent.change(editor(), { target: { value: text } });
+const tell = async (type: "input_updated" | "input_removed", seq: number, input: PendingInput) => {
+  await act(() => useChatStore.getState().applyFrame(inputFrame(type, seq, input)));
+  await after(20);
+};
+
+test("an edit is saved against the newest revision and gives the focus back", async () => {
+  const edit = vi.fn<BridgeApi["chatEditFollowUp"]>(async (_, { text, expectedRevision }) =>
+    inputFrame("input_updated", 2, { ...first, text, revision: expectedRevision + 1 }),
+  );
+  await openQueue({ chatEditFollowUp: edit });
+  await click("Edit Follow Up, position 1 of 2");
+  rewrite("mine");
+  await tell("input_updated", 1, { ...first, text: "theirs", revision: 5 });
+  expect(editor().value).toBe("mine");
+  await click("Save Follow Up");
+  expect(edit.mock.calls.map(([, request]) => request)).toMatchObject([
+    { text: "mine", expectedRevision: 5 },
+  ]);
+  expect(document.activeElement?.getAttribute("aria-label")).toBe(
+    "Edit Follow Up, position 1 of 2",
+  );
+});
+
+test("what is written while an edit is saved stays open", async () => {
+  await openQueue({
+    chatEditFollowUp: async (_, { text }) => {
+      rewrite("newer");
+      return inputFrame("input_updated", 1, { ...first, text, revision: 2 });
+    },
+  });
+  await click("Edit Follow Up, position 1 of 2");
+  rewrite("new");
+  await click("Save Follow Up");
+  expect(editor().value).toBe("newer");
+});
+
+test("an edit whose follow-up goes out first moves to the message box", async () => {
+  await openQueue();
+  await click("Edit Follow Up, position 1 of 2");
+  rewrite("with the right date");
+  await show(dates);
+  await show(plans);
+  expect(editor().value).toBe("with the right date");
+  await tell("input_updated", 1, { ...first, state: "delivering", revision: 2 });
+  expect(screen.getByText("Delivering…")).toBeTruthy();
+  expect(messageBox().value).toBe("with the right date");
+});
+
+test("after a removal the focus goes to the next follow-up, then to the message box", async () => {
+  let seq = 0;
+  await openQueue({
+    chatRemoveFollowUp: async (_, __, inputId) => {
+      seq += 1;
+      return inputFrame("input_removed", seq, { ...pendingInput(inputId), state: "removed" });
+    },
+  });
+  await click("Remove Follow Up, position 1 of 2");
+  expect(document.activeElement?.getAttribute("aria-label")).toBe(
+    "Edit Follow Up, position 1 of 1",
+  );
+  expect(screen.getByLabelText("Auto-queued Follow Up, position 1 of 1")).toBeTruthy();
+  await click("Remove Follow Up, position 1 of 1");
+  expect(document.activeElement).toBe(messageBox());
+  expect(screen.queryByRole("region", { name: "Follow Up queue" })).toBeNull();
+});

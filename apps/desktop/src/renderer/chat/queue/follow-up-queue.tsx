@@ -1,0 +1,91 @@
+import { type RefObject, useEffect, useState } from "react";
+import { useShallow } from "zustand/react/shallow";
+import type { PendingInput } from "../../../shared/chat-frames.ts";
+import { errorMessage } from "../../chat-state/chat-errors.ts";
+import type { ConversationProjection } from "../../chat-state/projection/model.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { SectionHeading } from "../../lib/section-heading.tsx";
+import { Button } from "../../ui/button.tsx";
+import type { SelectedChat } from "../selected-chat.ts";
+import { rescueEdits } from "./follow-up-editors.ts";
+import { FollowUpRow } from "./follow-up-row.tsx";
+
+interface FollowUpQueueProps {
+  chat: SelectedChat;
+  messageBox: RefObject<HTMLElement | null>;
+}
+
+/** The messages that the HQ holds until the running reply has ended. */
+export function FollowUpQueue({ chat, messageBox }: FollowUpQueueProps) {
+  const { key, ref } = chat;
+  const items = useChatStore(useShallow(({ projections }) => followUps(projections[key])));
+  const isPaused = useChatStore((state) => state.projections[key]?.queuePaused ?? false);
+  const [isResuming, setResuming] = useState(false);
+  const [failure, setFailure] = useState<string | null>(null);
+
+  useEffect(() => {
+    const queued = items.filter(({ state }) => state === "queued");
+    rescueEdits(
+      key,
+      queued.map(({ inputId }) => inputId),
+    );
+  }, [key, items]);
+
+  const report = (error: unknown) =>
+    setFailure(error === null ? null : errorMessage(error) || "Unable to update this Follow Up.");
+  const resume = async () => {
+    report(null);
+    setResuming(true);
+    await useChatStore.getState().resumeFollowUps(ref).catch(report);
+    setResuming(false);
+  };
+
+  if (items.length === 0 && !isPaused) return null;
+  return (
+    <section
+      aria-label="Follow Up queue"
+      className="flex max-h-[min(20rem,40vh)] flex-col rounded-card bg-panel ring-1 ring-line ring-inset"
+    >
+      <header className="flex min-h-10 shrink-0 items-center gap-3 px-3.5 py-1">
+        <SectionHeading className="flex-1">Follow-ups ({items.length})</SectionHeading>
+        {isPaused && (
+          <>
+            <p role="status" className="text-small text-warn">
+              Follow Ups paused
+            </p>
+            <Button size="small" busy={isResuming} onClick={resume}>
+              Resume Follow Ups
+            </Button>
+          </>
+        )}
+      </header>
+      {failure && (
+        <p role="alert" className="px-3.5 pb-2 text-bad text-small">
+          {failure}
+        </p>
+      )}
+      {items.length > 0 && (
+        <ul className="min-h-0 overflow-y-auto border-line border-t">
+          {items.map((item, index) => (
+            <FollowUpRow
+              key={item.inputId}
+              item={item}
+              position={`position ${index + 1} of ${items.length}`}
+              conversation={ref}
+              report={report}
+              messageBox={messageBox}
+            />
+          ))}
+        </ul>
+      )}
+    </section>
+  );
+}
+
+const followUps = (projection: ConversationProjection | undefined): readonly PendingInput[] =>
+  (projection?.queueOrder ?? [])
+    .flatMap((id) => projection?.inputs.get(id) ?? [])
+    .filter(
+      ({ kind, state }) => kind === "follow_up" && (state === "queued" || state === "delivering"),
+    )
+    .toSorted((a, b) => a.enqueueOrder - b.enqueueOrder);

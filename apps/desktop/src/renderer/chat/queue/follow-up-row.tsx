@@ -1,0 +1,131 @@
+import { Pencil, Sparkles, Trash2 } from "lucide-react";
+import { type RefObject, useMemo, useRef, useState } from "react";
+import { flushSync } from "react-dom";
+import type { PendingInput } from "../../../shared/chat-frames.ts";
+import type { ConversationRef } from "../../../shared/conversations.ts";
+import { conversationKey } from "../../chat-state/conversation-keys.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { LABEL_CLASS } from "../../lib/section-heading.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
+import { sendDraft } from "../composer/draft.ts";
+import { attachmentOf } from "../composer/images.ts";
+import { Thumbnails } from "../composer/thumbnails.tsx";
+import { FollowUpEditor } from "./follow-up-editor.tsx";
+import { closeEditor, openEditor, useFollowUpEditors } from "./follow-up-editors.ts";
+
+interface FollowUpRowProps {
+  item: PendingInput;
+  /** "position 1 of 3": it tells the controls of one row from those of the others. */
+  position: string;
+  conversation: ConversationRef;
+  /** What the last change failed for; null as the next one begins. */
+  report: (failure: unknown) => void;
+  messageBox: RefObject<HTMLElement | null>;
+}
+
+export function FollowUpRow({
+  item,
+  position,
+  conversation,
+  report,
+  messageBox,
+}: FollowUpRowProps) {
+  const { inputId, revision, state } = item;
+  const draft = useFollowUpEditors((editors) => editors[inputId]?.draft);
+  const [isRemoving, setRemoving] = useState(false);
+  const row = useRef<HTMLLIElement>(null);
+
+  const remove = async () => {
+    const next = row.current?.nextElementSibling;
+    report(null);
+    setRemoving(true);
+    try {
+      await useChatStore.getState().removeFollowUp(conversation, inputId, revision);
+      takeFocus(editButton(next) ?? messageBox.current);
+    } catch (failure) {
+      report(failure);
+      setRemoving(false);
+    }
+  };
+  const close = () => {
+    flushSync(() => closeEditor(inputId));
+    takeFocus(editButton(row.current) ?? messageBox.current);
+  };
+  const save = async () => {
+    if (!draft) return;
+    report(null);
+    const { editFollowUp } = useChatStore.getState();
+    const sent = await sendDraft(draft, ({ text, images }) =>
+      editFollowUp(conversation, inputId, revision, text, images),
+    );
+    if (!sent.ok) report(sent.failure);
+    // What was written meanwhile stays open, to be saved over this.
+    else if (sent.isUnchanged) close();
+  };
+
+  return (
+    <li
+      ref={row}
+      aria-label={`${item.routedBy === "auto" ? "Auto-queued Follow Up" : "Follow Up"}, ${position}`}
+      className="flex items-start gap-2 px-3.5 py-2 transition-colors hover:bg-hover"
+    >
+      {draft && state === "queued" ? (
+        <FollowUpEditor draft={draft} position={position} onSave={save} onCancel={close} />
+      ) : (
+        <>
+          <FollowUpContent item={item} />
+          {state === "delivering" ? (
+            <span className="shrink-0 py-0.5 text-ink-muted text-small">Delivering…</span>
+          ) : (
+            <div className="-my-0.5 flex shrink-0">
+              <IconButton
+                data-edit
+                label={`Edit Follow Up, ${position}`}
+                tooltip="Edit"
+                disabled={isRemoving}
+                onClick={() => {
+                  report(null);
+                  openEditor(conversationKey(conversation), item);
+                }}
+              >
+                <Pencil />
+              </IconButton>
+              <IconButton
+                label={`Remove Follow Up, ${position}`}
+                tooltip="Remove"
+                disabled={isRemoving}
+                onClick={remove}
+              >
+                <Trash2 />
+              </IconButton>
+            </div>
+          )}
+        </>
+      )}
+    </li>
+  );
+}
+
+function FollowUpContent({ item: { text, images, routedBy } }: { item: PendingInput }) {
+  const attachments = useMemo(() => images?.map(attachmentOf) ?? [], [images]);
+  return (
+    <div className="flex min-w-0 flex-1 flex-col gap-1.5 py-0.5">
+      {routedBy === "auto" && (
+        <span className={`${LABEL_CLASS} flex items-center gap-1`}>
+          <Sparkles className="size-3" aria-hidden="true" />
+          Auto-queued
+        </span>
+      )}
+      {text && <p className="wrap-anywhere whitespace-pre-wrap">{text}</p>}
+      <Thumbnails images={attachments} name="Follow Up attachment" />
+    </div>
+  );
+}
+
+const editButton = (row: Element | null | undefined): HTMLElement | null =>
+  row?.isConnected ? row.querySelector<HTMLElement>("[data-edit]:not(:disabled)") : null;
+
+/** Only where the focus was lost with its control: nobody is interrupted in typing. */
+function takeFocus(element: HTMLElement | null): void {
+  if (document.activeElement === document.body) element?.focus();
+}

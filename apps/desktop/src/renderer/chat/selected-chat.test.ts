@@ -1,0 +1,49 @@
+import { expect, test } from "vitest";
+import type { ConversationSummary } from "../../shared/conversations.ts";
+import { initialChatState } from "../chat-state/chat-store/state.ts";
+import { bootstrap, c1, storedRun, summary } from "../chat-state/fixtures.ts";
+import { projectionFromBootstrap } from "../chat-state/projection/bootstrap.ts";
+import { type SelectedChat, selectedChat } from "./selected-chat.ts";
+
+const running = { status: "running", activeTurnId: "run" } as const;
+
+/** The list's row, and what the frames have told since. */
+function chat(row: Partial<ConversationSummary>, current = row, state = {}): SelectedChat | null {
+  const messages = storedRun("run", 1);
+  return selectedChat({
+    ...initialChatState,
+    gatewayOnline: true,
+    selectedConversationRef: c1,
+    conversations: [summary(row)],
+    projections: { "gateway:c1": projectionFromBootstrap(bootstrap({ messages }, current)) },
+    ...state,
+  });
+}
+
+test.each<[string, SelectedChat | null, [editable: boolean, locked: boolean, answer: boolean]]>([
+  ["idle", chat({}), [true, false, true]],
+  ["replying", chat(running), [true, true, true]],
+  ["replying, which its row doesn't know yet", chat({}, running), [true, true, true]],
+  ["idle again, which its row doesn't know yet", chat(running, {}), [true, false, true]],
+  ["archived", chat({ status: "archived" }), [false, true, true]],
+  ["only in the cache", chat({ offline: true }, {}), [false, true, false]],
+  ["read-only", chat({ readOnly: true }, {}), [false, true, false]],
+  ["on an HQ that is gone", chat({}, {}, { gatewayOnline: false }), [false, true, false]],
+  ["missing in the list", chat({}, {}, { conversations: [] }), [false, true, false]],
+])("a chat that is %s", (_, selected, flags) => {
+  expect([selected?.isEditable, selected?.isLocked, selected?.canAnswer]).toEqual(flags);
+});
+
+test("a reply is remote when a user began it elsewhere", () => {
+  const [user, reply] = storedRun("run", 1);
+  const isRemote = (message: object, state = {}) => {
+    const messages = [{ ...user, ...message }, reply];
+    const projection = projectionFromBootstrap(bootstrap({ messages }, running));
+    return chat(running, running, { projections: { "gateway:c1": projection }, ...state })
+      ?.isRemote;
+  };
+  expect(isRemote({})).toBe(true);
+  expect(isRemote({}, { localTurnIds: { "gateway:c1": "run" } })).toBe(false);
+  expect(isRemote({ origin: "routine" })).toBe(false);
+  expect(isRemote({ deliveryKind: "steer" })).toBe(false);
+});

@@ -1,0 +1,96 @@
+import { useShallow } from "zustand/react/shallow";
+import type {
+  ConversationRef,
+  ConversationStatus,
+  ConversationSummary,
+} from "../../shared/conversations.ts";
+import { canRestore } from "../chat-state/archive.ts";
+import type { ChatState } from "../chat-state/chat-store/state.ts";
+import { conversationSourceFor, queuePauseNotice } from "../chat-state/chat-store/summaries.ts";
+import {
+  type ConversationKey,
+  conversationKey,
+  sameConversation,
+} from "../chat-state/conversation-keys.ts";
+import type { ConversationProjection } from "../chat-state/projection/model.ts";
+import { useChatStore } from "../chat-state/use-chat-store.ts";
+
+/** The conversation on show, and what the user may do with it right now. */
+export interface SelectedChat {
+  readonly ref: ConversationRef;
+  readonly key: ConversationKey;
+  /** None while the list doesn't have it. */
+  readonly row: ConversationSummary | undefined;
+  readonly agentId: string;
+  readonly status: ConversationStatus | undefined;
+  readonly activeTurnId: string | null;
+  readonly canRestore: boolean;
+  /** Its messages are here; without them nothing can be added to a running reply. */
+  readonly isOpen: boolean;
+  /** Messages can be written, also while a reply runs. */
+  readonly isEditable: boolean;
+  /** Renaming, deleting and answering questions have to wait. */
+  readonly isLocked: boolean;
+  readonly canAnswer: boolean;
+  /** Somebody started the running reply on another device. */
+  readonly isRemote: boolean;
+  readonly pauseNotice: string | null;
+}
+
+export function selectedChat(state: ChatState): SelectedChat | null {
+  const { selectedConversationRef: ref, conversations, projections, gatewayOnline } = state;
+  if (!ref) return null;
+  const key = conversationKey(ref);
+  const row = conversations.find((summary) => sameConversation(summary, ref));
+  const projection = projections[key];
+  // The frames tell first how a run stands; the row knows whether it can be reached at all.
+  const current = conversationSourceFor(state, ref)?.summary;
+  const chat = row && { ...row, ...pickRun(current ?? row) };
+  const activeTurnId = current?.activeTurnId ?? null;
+  return {
+    ref,
+    key,
+    row,
+    agentId: current?.agentId ?? "",
+    status: current?.status,
+    activeTurnId,
+    canRestore: current !== undefined && canRestore(current),
+    isOpen: projection !== undefined,
+    isEditable: chat !== undefined && isWritable(chat, gatewayOnline),
+    isLocked: !chat || isLocked(chat, gatewayOnline),
+    canAnswer: row !== undefined && isReachable(row, gatewayOnline),
+    isRemote:
+      activeTurnId !== null &&
+      activeTurnId !== state.localTurnIds[key] &&
+      isUserRun(projection, activeTurnId),
+    pauseNotice: queuePauseNotice(projection),
+  };
+}
+
+/** Redraws only for what it answers, not for every word of a reply. */
+export const useSelectedChat = (): SelectedChat | null => useChatStore(useShallow(selectedChat));
+
+type Run = Pick<ConversationSummary, "status" | "activeTurnId">;
+
+const pickRun = ({ status, activeTurnId }: Run): Run => ({ status, activeTurnId });
+
+const isReachable = ({ offline, readOnly }: ConversationSummary, online: boolean): boolean =>
+  online && !offline && !readOnly;
+
+const isWritable = (chat: ConversationSummary, online: boolean): boolean =>
+  isReachable(chat, online) && chat.status !== "archived" && chat.status !== "deleted";
+
+/** A conversation that can't be renamed or deleted right now. */
+export const isLocked = (chat: ConversationSummary, online: boolean): boolean =>
+  !isWritable(chat, online) || chat.status === "running" || chat.activeTurnId !== null;
+
+/** A steer joins a run and doesn't begin it; routines and other agents begin runs of their own. */
+function isUserRun(projection: ConversationProjection | undefined, runId: string): boolean {
+  const first = projection?.messages
+    .values()
+    .find(
+      (message) =>
+        message.role === "user" && message.runId === runId && message.deliveryKind !== "steer",
+    );
+  return first?.deliveryKind === "normal" && (first.origin ?? "user") === "user";
+}

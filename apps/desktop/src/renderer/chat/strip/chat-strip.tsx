@@ -1,0 +1,110 @@
+import { Pencil, Trash2 } from "lucide-react";
+import { useState } from "react";
+import type { MobileEffort } from "../../../shared/conversations.ts";
+import { useAgentsStore } from "../../chat-state/agents-store.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { Button } from "../../ui/button.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
+import { type SelectedChat, useSelectedChat } from "../selected-chat.ts";
+import { TitleField } from "../title-field.tsx";
+import { showToast } from "../toasts.tsx";
+import { ContextChip } from "./context-chip.tsx";
+import { contextStatus, latestUsage } from "./context-usage.ts";
+import { EffortPicker, effortLabel } from "./effort-picker.tsx";
+
+/** Who the user talks to, and how. */
+export function ChatStrip() {
+  const chat = useSelectedChat();
+  const agent = useAgentsStore(({ agents }) => agents.find(({ id }) => id === chat?.agentId));
+  const usage = useChatStore(({ projections }) => {
+    const projection = chat && projections[chat.key];
+    return projection && latestUsage(projection);
+  });
+  if (!chat || !(chat.row || agent?.config.model)) return null;
+
+  return (
+    <div className="@container flex h-10 shrink-0 items-center gap-2 border-line border-b pr-2 pl-4">
+      {agent && (
+        <span title={agent.name} className="min-w-0 truncate font-medium">
+          {agent.name}
+        </span>
+      )}
+      {agent && chat.row && agent.effortLevels.length > 0 && (
+        <EffortPicker
+          value={chat.row.effort ?? null}
+          levels={agent.effortLevels}
+          disabled={!chat.isEditable}
+          onChange={(effort) => changeEffort(chat, effort)}
+        />
+      )}
+      {usage && <ContextChip {...contextStatus(usage, agent?.config.model)} />}
+      <ChatTitleActions chat={chat} />
+    </div>
+  );
+}
+
+async function changeEffort({ ref }: SelectedChat, effort: MobileEffort | null): Promise<void> {
+  try {
+    await useChatStore.getState().setConversationEffort(ref, effort);
+    showToast("change", { text: `Effort set to ${effort ? effortLabel(effort) : "default"}` });
+  } catch (failure) {
+    console.error("[Chat] Failed to set conversation effort:", failure);
+    showToast("change", { text: "Could not change the effort. Try again.", isFailure: true });
+  }
+}
+
+function ChatTitleActions({ chat }: { chat: SelectedChat }) {
+  const [open, setOpen] = useState<"rename" | "delete" | null>(null);
+  const close = () => setOpen(null);
+  const remove = () => {
+    close();
+    // A chat that has begun to work meanwhile stays, and the list shows it.
+    useChatStore
+      .getState()
+      .deleteConversation(chat.ref)
+      .catch(() => {});
+  };
+
+  if (open === "rename" && chat.row) {
+    return (
+      <TitleField
+        chat={chat.row}
+        label="Conversation name"
+        isLocked={chat.isLocked}
+        onClose={close}
+        className="ml-auto w-56"
+      />
+    );
+  }
+  if (open === "delete") {
+    return (
+      <div className="ml-auto flex shrink-0 items-center gap-1.5">
+        <span className="text-ink-muted">Delete?</span>
+        <Button look="danger" size="small" onClick={remove}>
+          Yes
+        </Button>
+        <Button look="quiet" size="small" onClick={close}>
+          No
+        </Button>
+      </div>
+    );
+  }
+  return (
+    <div className="ml-auto flex shrink-0 items-center">
+      <IconButton
+        label="Rename conversation"
+        disabled={chat.isLocked}
+        onClick={() => setOpen("rename")}
+      >
+        <Pencil />
+      </IconButton>
+      <IconButton
+        label="Delete conversation"
+        disabled={chat.isLocked}
+        onClick={() => setOpen("delete")}
+      >
+        <Trash2 />
+      </IconButton>
+    </div>
+  );
+}

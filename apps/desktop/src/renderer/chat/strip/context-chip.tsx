@@ -1,0 +1,30 @@
+import { cx } from "../../ui/cx.ts";
+import type { ContextStatus } from "./context-usage.ts";
+
+/** How full the agent's memory of the conversation is. */
+export function ContextChip({ tokensUsed, threshold, percent }: ContextStatus) {
+  return (
+    <span
+      title={`Context: ${tokensUsed.toLocaleString()} / ${threshold.toLocaleString()} tokens before compaction`}
+      className={cx(
+        "shrink-0 whitespace-nowrap font-mono text-micro @max-[24rem]:hidden",
+        tone(percent),
+      )}
+    >
+      ctx{" "}
+      <span className="@max-[36rem]:hidden">
+        {shortCount(tokensUsed)}/{shortCount(threshold)}{" "}
+      </span>
+      ({percent}%)
+    </span>
+  );
+}
+
+function tone(percent: number): string {
+  if (percent >= 95) return "text-bad";
+  if (percent >= 80) return "text-warn";
+  return percent >= 60 ? "text-accent" : "text-ink-faint";
+}
+
+const shortCount = (count: number): string =>
+  count < 1000 ? String(count) : `${(count / 1000).toFixed(1)}k`;

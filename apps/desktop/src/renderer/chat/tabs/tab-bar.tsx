@@ -1,0 +1,73 @@
+import { MessagesSquare, Plus } from "lucide-react";
+import { useState } from "react";
+import { useShallow } from "zustand/react/shallow";
+import { takesNewConversations } from "../../chat-state/chat-store/summaries.ts";
+import {
+  type ConversationKey,
+  conversationKey,
+  keyOrNull,
+} from "../../chat-state/conversation-keys.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { IconButton } from "../../ui/icon-button.tsx";
+import { Tab } from "./tab.tsx";
+
+interface TabBarProps {
+  onBrowse: () => void;
+  /** None while there is no agent to chat with. */
+  onNewChat: (() => void) | null;
+}
+
+export function TabBar({ onBrowse, onNewChat }: TabBarProps) {
+  // A tab whose chat the list doesn't have keeps its place, but there is nothing to draw.
+  const chats = useChatStore(
+    useShallow(({ openTabKeys, conversations }) =>
+      openTabKeys.flatMap(
+        (key) => conversations.find((chat) => conversationKey(chat) === key) ?? [],
+      ),
+    ),
+  );
+  const selectedKey = useChatStore((state) => keyOrNull(state.selectedConversationRef));
+  const canStart = useChatStore(takesNewConversations);
+  const [renaming, setRenaming] = useState<ConversationKey | null>(null);
+
+  return (
+    <div className="flex h-12 shrink-0 items-center gap-1 border-line border-b pr-2 pl-3">
+      {/* The tabs belong to the list, the buttons that close them don't. */}
+      <div role="tablist" aria-label="Open chats" aria-owns={chats.map(tabId).join(" ")} />
+      <div className="[scrollbar-width:none] flex min-w-0 flex-1 gap-1 overflow-x-auto">
+        {chats.map((chat) => {
+          const key = conversationKey(chat);
+          return (
+            <Tab
+              key={key}
+              id={tabId(chat)}
+              chat={chat}
+              isSelected={key === selectedKey}
+              isRenaming={key === renaming}
+              onRename={(isRenaming) =>
+                setRenaming((other) => (isRenaming ? key : other === key ? null : other))
+              }
+            />
+          );
+        })}
+      </div>
+      <IconButton
+        label="Browse conversations"
+        tooltip="Browse conversations (⌘O)"
+        onClick={onBrowse}
+      >
+        <MessagesSquare />
+      </IconButton>
+      <IconButton
+        label="New conversation"
+        tooltip="New conversation (⌘N)"
+        disabled={!onNewChat || !canStart}
+        onClick={() => onNewChat?.()}
+      >
+        <Plus />
+      </IconButton>
+    </div>
+  );
+}
+
+const tabId = ({ id }: { readonly id: string }): string => `chat-tab-${id}`;

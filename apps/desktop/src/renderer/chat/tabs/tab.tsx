@@ -1,0 +1,85 @@
+import { X } from "lucide-react";
+import { useEffect, useRef } from "react";
+import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { conversationKey, refFor } from "../../chat-state/conversation-keys.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { cx } from "../../ui/cx.ts";
+import { IconButton } from "../../ui/icon-button.tsx";
+import { isLocked } from "../selected-chat.ts";
+import { TitleField } from "../title-field.tsx";
+
+interface TabProps {
+  id: string;
+  chat: ConversationSummary;
+  isSelected: boolean;
+  isRenaming: boolean;
+  onRename: (isRenaming: boolean) => void;
+}
+
+export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
+  const key = conversationKey(chat);
+  const isUnread = useChatStore((state) => state.unreadConversations.has(key));
+  const locked = useChatStore((state) => isLocked(chat, state.gatewayOnline));
+  const tab = useRef<HTMLDivElement>(null);
+  // The store keeps and shows why a chat could not be opened.
+  const select = () =>
+    void useChatStore
+      .getState()
+      .selectConversation(refFor(chat))
+      .catch(() => {});
+
+  useEffect(() => {
+    if (isSelected) tab.current?.scrollIntoView({ inline: "nearest", block: "nearest" });
+  }, [isSelected]);
+
+  return (
+    <div
+      ref={tab}
+      data-row
+      className={cx(
+        "flex h-8 min-w-28 max-w-52 flex-1 items-center rounded-control transition-colors duration-100",
+        isSelected ? "bg-overlay text-ink" : "text-ink-muted hover:bg-hover hover:text-ink",
+      )}
+    >
+      {isRenaming ? (
+        <TitleField
+          chat={chat}
+          label={`Rename ${chat.title}`}
+          isLocked={locked}
+          onClose={() => onRename(false)}
+          className="mx-1 flex-1"
+        />
+      ) : (
+        <>
+          <button
+            id={id}
+            type="button"
+            role="tab"
+            aria-selected={isSelected}
+            title={chat.title}
+            onClick={select}
+            onDoubleClick={() => !locked && onRename(true)}
+            onKeyDown={({ key: pressed }) => pressed === "F2" && !locked && onRename(true)}
+            className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-control pl-3 text-left"
+          >
+            {isUnread && (
+              <span className="size-1.5 shrink-0 rounded-full bg-accent">
+                <span className="sr-only">Unread</span>
+              </span>
+            )}
+            <span className="truncate">{chat.title}</span>
+          </button>
+          <IconButton
+            label={`Close ${chat.title}`}
+            tooltip={null}
+            size="small"
+            onClick={() => useChatStore.getState().closeTab(key)}
+            className={cx("mx-1", !isSelected && "opacity-0 row-active:opacity-100")}
+          >
+            <X />
+          </IconButton>
+        </>
+      )}
+    </div>
+  );
+}

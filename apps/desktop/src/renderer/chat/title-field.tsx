@@ -1,0 +1,75 @@
+import { type KeyboardEvent, useRef } from "react";
+import type { ConversationSummary } from "../../shared/conversations.ts";
+import { isRevisionConflict } from "../chat-state/chat-errors.ts";
+import { refFor } from "../chat-state/conversation-keys.ts";
+import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { isComposing } from "../lib/is-composing.ts";
+import { cx } from "../ui/cx.ts";
+
+interface TitleFieldProps {
+  chat: ConversationSummary;
+  label: string;
+  /** A run that has begun meanwhile keeps the title as it is. */
+  isLocked: boolean;
+  onClose: () => void;
+  className?: string;
+}
+
+/**
+ * Renames a chat in its place. When somebody else renamed it first, the field stays open, and
+ * another Return puts the typed title over the newer one.
+ */
+export function TitleField({ chat, label, isLocked, onClose, className }: TitleFieldProps) {
+  const last = useRef<{ readonly title: string; readonly state: "pending" | "conflict" }>(null);
+  /** A field that goes loses the focus, which must not save once more. */
+  const isClosed = useRef(false);
+
+  const close = () => {
+    isClosed.current = true;
+    onClose();
+  };
+
+  const save = async (typed: string, isExplicit: boolean) => {
+    const title = typed.trim();
+    if (isClosed.current) return;
+    if (!title || title === chat.title || isLocked) return close();
+    const isRepeated = last.current?.title === title;
+    if (isRepeated && (last.current?.state === "pending" || !isExplicit)) return;
+    last.current = { title, state: "pending" };
+    try {
+      await useChatStore.getState().renameConversation(refFor(chat), title);
+    } catch (failure) {
+      if (isRevisionConflict(failure)) {
+        last.current = { title, state: "conflict" };
+        return;
+      }
+    }
+    close();
+  };
+
+  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    // Neither the tab or list around it nor the window's shortcuts take what is typed here.
+    event.stopPropagation();
+    if (isComposing(event.nativeEvent)) return;
+    if (event.key === "Enter") save(event.currentTarget.value, true);
+    if (event.key === "Escape") close();
+  };
+
+  return (
+    <input
+      aria-label={label}
+      defaultValue={chat.title}
+      // biome-ignore lint/a11y/noAutofocus: the user has just asked for this field
+      autoFocus
+      onFocus={({ currentTarget }) => currentTarget.select()}
+      onKeyDown={onKeyDown}
+      onBlur={({ currentTarget }) => save(currentTarget.value, false)}
+      onClick={(event) => event.stopPropagation()}
+      onDoubleClick={(event) => event.stopPropagation()}
+      className={cx(
+        "h-7 min-w-0 rounded-small bg-canvas px-2 text-ink text-ui outline-none ring-1 ring-accent ring-inset",
+        className,
+      )}
+    />
+  );
+}

@@ -1,0 +1,48 @@
+import { create } from "zustand";
+import { cx } from "../ui/cx.ts";
+
+const TOAST_MS = 3_500;
+
+interface Toast {
+  readonly text: string;
+  readonly isFailure?: boolean;
+}
+
+/** One place for what the HQ did by itself, one for what the user has changed. */
+type Slot = "compaction" | "change";
+
+const useToasts = create<Partial<Record<Slot, Toast | null>>>()(() => ({}));
+
+/** Says something for a moment; it takes the place of what its slot says already. */
+export function showToast(slot: Slot, toast: Toast): void {
+  useToasts.setState({ [slot]: toast });
+  setTimeout(() => {
+    if (useToasts.getState()[slot] === toast) useToasts.setState({ [slot]: null });
+  }, TOAST_MS);
+}
+
+export function Toasts() {
+  const { compaction, change } = useToasts();
+  return (
+    <div
+      aria-live="polite"
+      className="pointer-events-none absolute top-12 right-3 z-20 flex flex-col items-end gap-2"
+    >
+      {[compaction, change].map(
+        (toast) =>
+          toast && (
+            <p
+              key={toast.text}
+              role={toast.isFailure ? "alert" : "status"}
+              className={cx(
+                "animate-rise rounded-control bg-overlay px-3 py-1.5 text-small shadow-popover",
+                toast.isFailure ? "text-bad" : "text-accent",
+              )}
+            >
+              {toast.text}
+            </p>
+          ),
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,101 @@
+import { useCallback, useEffect, useRef } from "react";
+import { hasPendingRunStop } from "../chat-state/delivery.ts";
+import type { ConversationProjection } from "../chat-state/projection/model.ts";
+import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { CANCEL_STEP_CAPABILITY } from "../lib/hq-capabilities.ts";
+import { useHqCapability } from "../lib/use-hq-capability.ts";
+import { ChatHistory } from "../transcript/chat-history.tsx";
+import { ConversationTimeline } from "../transcript/conversation-timeline.tsx";
+import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
+import { Spinner } from "../ui/spinner.tsx";
+import type { SelectedChat } from "./selected-chat.ts";
+import { useFollowEnd } from "./use-follow-end.ts";
+import { useQuestionCards } from "./use-question-cards.ts";
+
+/** The conversation on show, or why there is nothing of it yet. */
+export function Transcript({ chat }: { chat: SelectedChat }) {
+  const projection = useChatStore((state) => state.projections[chat.key]);
+  const openError = useChatStore((state) => state.openErrorByConversation[chat.key]);
+  if (projection) return <OpenTranscript key={chat.key} chat={chat} projection={projection} />;
+  return (
+    <p className="m-auto flex items-center gap-2.5 p-8 text-ink-muted">
+      {openError ?? (
+        <>
+          <Spinner />
+          Loading transcript…
+        </>
+      )}
+    </p>
+  );
+}
+
+interface OpenTranscriptProps {
+  chat: SelectedChat;
+  projection: ConversationProjection;
+}
+
+function OpenTranscript({ chat, projection }: OpenTranscriptProps) {
+  const { ref, key, canAnswer } = chat;
+  const scroller = useRef<HTMLDivElement>(null);
+  const content = useRef<HTMLDivElement>(null);
+  const { follow, stopFollowing } = useFollowEnd(scroller, content);
+  const isOnline = useChatStore((state) => state.gatewayOnline);
+  const questionCards = useQuestionCards(chat, projection);
+  const answerAttempts = useChatStore((state) => state.answerAttemptsByConversation[key]);
+  const canStopStep = useCanStopStep(chat);
+
+  // Who has just written wants to see the answer.
+  const ownTurn = useChatStore((state) => state.localTurnIds[key]);
+  useEffect(() => {
+    if (ownTurn) follow();
+  }, [ownTurn, follow]);
+
+  const answer = useCallback(
+    (questionId: string, text: string) => {
+      try {
+        useChatStore.getState().answerQuestion(ref, questionId, text);
+      } catch (failure) {
+        console.error("[Chat] Failed to answer question:", failure);
+      }
+    },
+    [ref],
+  );
+  const stopStep = useCallback(() => useChatStore.getState().cancelStep(ref), [ref]);
+
+  return (
+    <section
+      ref={scroller}
+      aria-label="Conversation"
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keyboard
+      tabIndex={0}
+      className="min-h-24 flex-1 overflow-y-auto px-4 focus-visible:-outline-offset-2"
+    >
+      <div ref={content} className={`${CHAT_COLUMN_CLASS} pb-6`}>
+        <ChatHistory
+          nextCursor={projection.nextCursor}
+          online={isOnline}
+          onLoadOlder={() => useChatStore.getState().loadOlderMessages(ref)}
+          onLoadStart={stopFollowing}
+        >
+          <ConversationTimeline
+            projection={projection}
+            scrollContainerRef={scroller}
+            questionCards={questionCards}
+            onAnswerQuestion={canAnswer ? answer : undefined}
+            answerAttempts={answerAttempts}
+            onStopStep={canStopStep ? stopStep : undefined}
+          />
+        </ChatHistory>
+      </div>
+    </section>
+  );
+}
+
+/** Not once the whole reply is on its way to being stopped. */
+function useCanStopStep({ key }: SelectedChat): boolean {
+  const isSupported = useHqCapability(CANCEL_STEP_CAPABILITY);
+  const isStopping = useChatStore((state) =>
+    hasPendingRunStop(state.pendingLegacyCommandsByConversation[key]),
+  );
+  return isSupported && !isStopping;
+}

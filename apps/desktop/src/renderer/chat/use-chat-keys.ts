@@ -1,0 +1,88 @@
+import { type RefObject, useEffect, useEffectEvent } from "react";
+import type { ShortcutCommand } from "../../shared/shortcuts.ts";
+import {
+  type ConversationKey,
+  conversationRefFromKey,
+  keyOrNull,
+} from "../chat-state/conversation-keys.ts";
+import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { CHAT_ARCHIVE_CAPABILITY } from "../lib/hq-capabilities.ts";
+import { isComposing } from "../lib/is-composing.ts";
+import { useShortcutStore } from "../lib/shortcut-store.ts";
+import { useHqCapability } from "../lib/use-hq-capability.ts";
+import { archiveSelected } from "./archive-selected.ts";
+import { selectedChat } from "./selected-chat.ts";
+import { tabBeside, tabForDigit } from "./tabs/tab-steps.ts";
+
+interface ChatCommands {
+  readonly newChat: () => void;
+  readonly toggleBrowser: () => void;
+  readonly messageBox: RefObject<HTMLElement | null>;
+}
+
+/** The keys of the chat screen itself, and the commands that the window's frame hands it. */
+export function useChatKeys({ newChat, toggleBrowser, messageBox }: ChatCommands): void {
+  const pending = useShortcutStore((state) => state.pending);
+  const canArchive = useHqCapability(CHAT_ARCHIVE_CAPABILITY);
+
+  const run = useEffectEvent((command: ShortcutCommand) => {
+    const { openTabKeys: tabs, selectedConversationRef, cancelMessage } = useChatStore.getState();
+    const selected = keyOrNull(selectedConversationRef);
+    switch (command) {
+      case "new-chat":
+        return newChat();
+      case "open-chat":
+        return toggleBrowser();
+      case "focus-composer":
+        return messageBox.current?.focus();
+      case "stop-reply": {
+        const chat = selectedChat(useChatStore.getState());
+        if (chat?.activeTurnId) cancelMessage(chat.ref);
+        return;
+      }
+      case "next-tab":
+        return showTab(tabBeside(tabs, selected, 1));
+      case "previous-tab":
+        return showTab(tabBeside(tabs, selected, -1));
+      default:
+        return showTab(tabForDigit(tabs, Number(command.slice("tab-".length))));
+    }
+  });
+
+  useEffect(() => {
+    if (!pending) return;
+    useShortcutStore.getState().clear();
+    run(pending.command);
+  }, [pending]);
+
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    const action = isComposing(event) ? undefined : actionFor(event, canArchive);
+    if (!action) return;
+    event.preventDefault();
+    action();
+  });
+
+  useEffect(() => {
+    window.addEventListener("keydown", onKeyDown);
+    return () => window.removeEventListener("keydown", onKeyDown);
+  }, []);
+}
+
+function actionFor(event: KeyboardEvent, canArchive: boolean): (() => void) | undefined {
+  const { key, metaKey, ctrlKey, altKey, shiftKey } = event;
+  if (!metaKey && !ctrlKey) return undefined;
+  const { openTabKeys: tabs, selectedConversationRef, closeTab } = useChatStore.getState();
+  const selected = keyOrNull(selectedConversationRef);
+  if (altKey) {
+    const step = key === "ArrowLeft" ? -1 : key === "ArrowRight" ? 1 : undefined;
+    return step && (() => selected && showTab(tabBeside(tabs, selected, step)));
+  }
+  if (shiftKey) return key.toLowerCase() === "a" && canArchive ? archiveSelected : undefined;
+  return key === "w" ? () => selected && closeTab(selected) : undefined;
+}
+
+function showTab(key: ConversationKey | undefined): void {
+  const { selectedConversationRef, selectConversation } = useChatStore.getState();
+  if (!key || key === keyOrNull(selectedConversationRef)) return;
+  selectConversation(conversationRefFromKey(key)).catch(() => {});
+}

@@ -1,0 +1,50 @@
+import { useNavigate, useSearch } from "@tanstack/react-router";
+import { useEffect, useEffectEvent, useRef } from "react";
+import { useChatStore } from "../chat-state/use-chat-store.ts";
+
+/**
+ * Opens the chat that the screen was entered for. From then on the address follows the chat on show,
+ * so that a page that loads anew brings it back, and begins none for the second time.
+ */
+export function useChatLink(): void {
+  const { agentId, conversationId } = useSearch({ from: "/chat" });
+  const navigate = useNavigate();
+
+  const open = useEffectEvent(async () => {
+    const store = useChatStore.getState();
+    if (!conversationId && !agentId) return;
+    const reservation = store.reserveMainChatSelection();
+    try {
+      if (conversationId) {
+        await store.selectConversation({ id: conversationId, origin: "gateway" }, reservation);
+      } else {
+        await store.createConversation(agentId, reservation);
+      }
+    } catch (failure) {
+      console.error(
+        conversationId
+          ? "[Chat] Failed to open conversation from search:"
+          : "[Chat] Failed to create conversation from search:",
+        failure,
+      );
+    }
+  });
+
+  useEffect(() => {
+    // A mount that is taken back at once, as development does, must not create a conversation.
+    let isMounted = true;
+    queueMicrotask(() => isMounted && open());
+    return () => {
+      isMounted = false;
+    };
+  }, []);
+
+  const selected = useChatStore((state) => state.selectedConversationRef);
+  const wasSelected = useRef(false);
+  useEffect(() => {
+    if (!selected && !wasSelected.current) return;
+    wasSelected.current = selected !== null;
+    const chat = selected && { conversationId: selected.id, origin: selected.origin };
+    navigate({ to: "/chat", search: { agentId: "", ...chat }, replace: true });
+  }, [selected, navigate]);
+}

@@ -1,0 +1,62 @@
+import { useCallback, useMemo, useState } from "react";
+import type { QuestionAnswers } from "../../shared/chat-frames.ts";
+import type { ConversationProjection } from "../chat-state/projection/model.ts";
+import { formatQuestionAnswersText, SKIP_QUESTIONS_TEXT } from "../chat-state/question-card.ts";
+import { messagesInOrder } from "../chat-state/selected-messages.ts";
+import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { ConversationChatSupersededError } from "../lib/ipc-error.ts";
+import {
+  type QuestionCardControls,
+  questionCardSendErrorMessage,
+  questionCardStates,
+} from "../transcript/questions/question-card-states.ts";
+import { draftFor } from "./composer/conversation-drafts.ts";
+import type { SelectedChat } from "./selected-chat.ts";
+
+/** Answers go out as messages of the user; why one failed stands at the message box. */
+export function useQuestionCards(
+  { ref, key, isLocked }: SelectedChat,
+  projection: ConversationProjection,
+): QuestionCardControls {
+  const [readStates] = useState(createStatesReader);
+  const { stateFor } = readStates(projection);
+
+  const send = useCallback(
+    async (text: string, answers?: QuestionAnswers) => {
+      const draft = draftFor(key);
+      draft.setState({ failure: null });
+      try {
+        await useChatStore.getState().sendMessage(ref, text, undefined, undefined, answers);
+      } catch (failure) {
+        // The user has gone to another chat, and the card itself tells whether it was answered.
+        if (failure instanceof ConversationChatSupersededError) return;
+        console.error("[Chat] Failed to send question answers:", failure);
+        draft.setState({ failure: questionCardSendErrorMessage(failure) });
+      }
+    },
+    [ref, key],
+  );
+
+  return useMemo(
+    () => ({
+      stateFor,
+      interactive: !isLocked,
+      submit: (toolCallId, answers) =>
+        void send(formatQuestionAnswersText(answers), { toolCallId, answers }),
+      skip: () => void send(SKIP_QUESTIONS_TEXT),
+    }),
+    [stateFor, isLocked, send],
+  );
+}
+
+/** Only a message of the user changes a card, and each one changes the timeline: words don't. */
+function createStatesReader() {
+  let last: Pick<ConversationProjection, "timeline"> | undefined;
+  let states = questionCardStates([]);
+  return (projection: ConversationProjection) => {
+    if (projection.timeline !== last?.timeline)
+      states = questionCardStates(messagesInOrder(projection));
+    last = projection;
+    return states;
+  };
+}

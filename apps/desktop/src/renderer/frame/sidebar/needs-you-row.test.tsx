@@ -1,0 +1,48 @@
+// @vitest-environment happy-dom
+import {
+  createMemoryHistory,
+  createRootRoute,
+  createRouter,
+  RouterProvider,
+} from "@tanstack/react-router";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import type { NeedsYouItem } from "../../../shared/work.ts";
+import { installFakeBridge } from "../../lib/fake-bridge.ts";
+import { useNeedsYouStore } from "../../lib/needs-you-store.ts";
+import { TooltipProvider } from "../../ui/tooltip.tsx";
+import { NeedsYouRow } from "./needs-you-row.tsx";
+
+afterEach(cleanup);
+
+/** Answers whether the row took the key. */
+const pressJ = (more: object = {}) =>
+  !fireEvent.keyDown(window, { key: "j", ctrlKey: true, ...more });
+
+const Row = () => (
+  <TooltipProvider>
+    <NeedsYouRow collapsed={false} />
+  </TooltipProvider>
+);
+
+test("Ctrl+J leads to what waits, and is left to others when nothing does", async () => {
+  const items = ["a", "b"].map((id) => ({ id, createdAt: id }) as NeedsYouItem);
+  installFakeBridge({ needsYouList: async () => ({ items }) });
+  const router = createRouter({
+    routeTree: createRootRoute({ component: Row }),
+    history: createMemoryHistory(),
+  });
+  render(<RouterProvider router={router as never} />);
+  await screen.findByRole("button", { name: "Needs you, 2 items" });
+
+  act(() => useNeedsYouStore.getState().snooze("a", Date.now() + 60_000));
+  screen.getByRole("button", { name: "Needs you, 1 item" });
+  expect(pressJ({ shiftKey: true })).toBe(false);
+  expect(pressJ()).toBe(true);
+  expect(useNeedsYouStore.getState().focusRequest).toBe(1);
+  await expect.poll(() => router.state.location.pathname).toBe("/needs-you");
+
+  act(() => useNeedsYouStore.getState().snooze("b", Date.now() + 60_000));
+  expect(screen.queryByRole("button")).toBeNull();
+  expect(pressJ()).toBe(false);
+});

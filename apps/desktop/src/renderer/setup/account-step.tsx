@@ -1,0 +1,30 @@
+import { useCallback } from "react";
+import { AccountGate } from "../account/sign-in/account-gate.tsx";
+import { track } from "../lib/usage.ts";
+import { Notice } from "../ui/notice.tsx";
+import type { SetupEvent } from "./setup-steps.ts";
+
+interface AccountStepProps {
+  readonly signInEnded: boolean;
+  readonly onEvent: (event: SetupEvent) => void;
+}
+
+export function AccountStep({ signInEnded, onEvent }: AccountStepProps) {
+  const signedIn = useCallback(
+    (fresh: boolean) => {
+      if (fresh) track("setup_step", { step: "account", result: "ok" });
+      onEvent({ type: "signed-in" });
+    },
+    [onEvent],
+  );
+  return (
+    <>
+      {signInEnded && (
+        <Notice role="status" className="mb-6">
+          Your sign-in ended. Sign in again to continue setup.
+        </Notice>
+      )}
+      <AccountGate onSignedIn={signedIn} />
+    </>
+  );
+}

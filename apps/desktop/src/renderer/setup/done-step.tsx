@@ -1,0 +1,149 @@
+import { Check } from "lucide-react";
+import { type ReactNode, useEffect, useState } from "react";
+import type { SetupFacts } from "../../shared/setup.ts";
+import { useHasScreen } from "../frame/routes/has-screen.ts";
+import { api } from "../lib/bridge.ts";
+import { track } from "../lib/usage.ts";
+import { Button } from "../ui/button.tsx";
+import { LinkButton } from "../ui/link-button.tsx";
+import { HqAtNight } from "../ui/pixel-scenes.tsx";
+import { FooterActions } from "./wizard-shell.tsx";
+
+interface DoneStepProps {
+  /** What the wizard knew, in case nothing newer can be read. */
+  readonly facts: SetupFacts | null;
+  readonly afterHq: boolean;
+  readonly providerConnected: boolean;
+  readonly onFinish: (path: string) => void;
+}
+
+/** The closing page: what is set up, what is still missing, and the way into the application. */
+export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneStepProps) {
+  const fresh = useFreshFacts(facts, afterHq);
+  const canAddAgents = useHasScreen("/deploy");
+  const hasDevices = useHasScreen("/settings/devices");
+  const hasProviders = useHasScreen("/settings/ai-providers");
+  const hasSettings = useHasScreen("/settings");
+
+  useEffect(() => {
+    track("setup_step", { step: "done", result: "ok" });
+    // Whoever got here isn't asked again, whatever they left out.
+    api()
+      .setupCompleteLater()
+      .catch((error) => console.warn("setupCompleteLater failed", error));
+  }, []);
+
+  if (!fresh) return null;
+  const hasCredential = fresh.hasCredential || providerConnected;
+  const addsAgent = hasCredential && canAddAgents;
+  const enter = async () => {
+    if (addsAgent) onFinish("/deploy");
+    else onFinish(hasCredential ? await firstChat() : "/");
+  };
+  return (
+    <div className="m-auto flex w-full max-w-[420px] flex-col gap-5">
+      <HqAtNight scale={4} />
+      <h1 className="text-center font-semibold text-heading">You are all set</h1>
+      <ul className="divide-y divide-line rounded-card bg-panel px-4 text-body ring-1 ring-line ring-inset">
+        <Row label="Account" />
+        <Row label="HQ" />
+        <Row label="iPhone" ok={fresh.phonePaired}>
+          Not added
+          {hasDevices && (
+            <>
+              {" · "}
+              <LinkButton onClick={() => onFinish("/settings/devices")}>Add now</LinkButton>
+            </>
+          )}
+        </Row>
+        <Row label="AI provider" ok={hasCredential}>
+          Not connected
+          {hasProviders && (
+            <>
+              {" · "}
+              <LinkButton onClick={() => onFinish("/settings/ai-providers")}>Connect</LinkButton>
+            </>
+          )}
+        </Row>
+      </ul>
+      <div className="flex flex-col gap-2 text-pretty text-center text-ink-muted">
+        <p>
+          orvanta HQ keeps running when you close this window. Find it in the menu bar. Quitting
+          orvanta stops it.
+        </p>
+        {!hasCredential && (
+          <p>
+            Your crewlet cannot answer until you connect an AI provider and add an agent. You can do
+            this now or later.
+          </p>
+        )}
+      </div>
+      <Button autoFocus look="primary" size="large" onClick={enter}>
+        {addsAgent ? "Add your first agent" : "Open orvanta"}
+      </Button>
+      {hasSettings && (
+        <FooterActions>
+          <Button look="quiet" onClick={() => onFinish("/settings")}>
+            Open Settings
+          </Button>
+        </FooterActions>
+      )}
+    </div>
+  );
+}
+
+/** While no agents can be added here, the one that the HQ came with is the first to write to. */
+async function firstChat(): Promise<string> {
+  const [agent] = await api()
+    .agentsList()
+    .catch(() => []);
+  return agent ? `/chat?agentId=${encodeURIComponent(agent.id)}` : "/";
+}
+
+function Row({
+  label,
+  ok = true,
+  children,
+}: {
+  label: string;
+  ok?: boolean;
+  children?: ReactNode;
+}) {
+  return (
+    <li className="flex items-center justify-between gap-4 py-2">
+      {label}
+      {ok ? (
+        <Check role="img" aria-label="Done" className="size-4 text-good" />
+      ) : (
+        <span className="text-ink-muted text-ui">{children}</span>
+      )}
+    </li>
+  );
+}
+
+/** None until they are read. */
+function useFreshFacts(known: SetupFacts | null, afterHq: boolean): SetupFacts | null {
+  const [fresh, setFresh] = useState<SetupFacts | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: read once, when the page appears
+  useEffect(() => {
+    let isShown = true;
+    api()
+      .setupFacts(afterHq ? { afterHq } : undefined)
+      .catch(() => known ?? NOTHING_KNOWN)
+      .then((facts) => isShown && setFresh(facts));
+    return () => {
+      isShown = false;
+    };
+  }, []);
+  return fresh;
+}
+
+const NOTHING_KNOWN: SetupFacts = {
+  signedIn: false,
+  hqEnrolled: false,
+  hqFolderExists: false,
+  hasCredential: false,
+  phonePaired: false,
+  setupCompleted: false,
+  otherAccountHq: false,
+};

@@ -1,0 +1,82 @@
+import QRCode from "qrcode";
+import { useEffect, useId, useState } from "react";
+import type { HqApproval } from "../../../shared/setup.ts";
+import { countdownText } from "../../lib/countdown.ts";
+import { useNow } from "../../lib/use-now.ts";
+import { Card } from "../../ui/card.tsx";
+
+interface HqApprovalCardProps {
+  readonly approval: HqApproval;
+  readonly title: string;
+  readonly text: string;
+}
+
+/** A trusted phone scans the code here and lets the new HQ in. */
+export function HqApprovalCard({ approval, title, text }: HqApprovalCardProps) {
+  const { approvalId, approvalExpiresAt, fingerprint } = approval;
+  const titleId = useId();
+  const now = useNow();
+  return (
+    <Card className="flex gap-6 p-5" labelledBy={titleId}>
+      <ApprovalCode key={approvalId} approvalId={approvalId} />
+      <div className="flex min-w-0 flex-col gap-2">
+        <h2 id={titleId} className="font-semibold text-title">
+          {title}
+        </h2>
+        <p className="text-ink-muted">{text}</p>
+        <p>
+          On your iPhone or iPad, open orvanta, go to Settings &gt; Approve a device, and scan this
+          code.
+        </p>
+        {fingerprint && (
+          <p>
+            Check that your phone shows the same HQ key:{" "}
+            <span
+              role="img"
+              aria-label={`HQ key ${[...fingerprint].join(" ")}`}
+              className="whitespace-nowrap font-mono"
+            >
+              {groupFingerprint(fingerprint)}
+            </span>
+          </p>
+        )}
+        <p className="text-ink-faint text-small">
+          This code expires in {countdownText(approvalExpiresAt - now)}.
+        </p>
+      </div>
+    </Card>
+  );
+}
+
+function ApprovalCode({ approvalId }: { approvalId: string }) {
+  const [picture, setPicture] = useState<string | null>(null);
+  const [failed, setFailed] = useState(false);
+  useEffect(() => {
+    let isShown = true;
+    QRCode.toString(`zelk-approve:v1:${approvalId}`, { type: "svg", margin: 1, width: 200 }).then(
+      (svg) => isShown && setPicture(`data:image/svg+xml;utf8,${encodeURIComponent(svg)}`),
+      () => isShown && setFailed(true),
+    );
+    return () => {
+      isShown = false;
+    };
+  }, [approvalId]);
+
+  if (failed) {
+    return (
+      <p role="alert" className="w-50 text-bad">
+        Could not make the approval QR code. Try again.
+      </p>
+    );
+  }
+  return (
+    <div className="size-50 shrink-0 overflow-hidden rounded-control bg-white">
+      {picture && (
+        <img src={picture} width={200} height={200} alt="Approval QR code for your trusted phone" />
+      )}
+    </div>
+  );
+}
+
+export const groupFingerprint = (fingerprint: string): string =>
+  fingerprint.toUpperCase().replace(/.{4}(?=.)/g, "$& ");

@@ -1,0 +1,54 @@
+import { type FormEvent, useState } from "react";
+import { api } from "../../lib/bridge.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { track } from "../../lib/usage.ts";
+import { Button } from "../../ui/button.tsx";
+import { TextField } from "../../ui/field.tsx";
+import { HqAtNight } from "../../ui/pixel-scenes.tsx";
+import type { SetupEvent } from "../setup-steps.ts";
+
+interface HqReadyProps {
+  readonly initialName: string;
+  readonly onEvent: (event: SetupEvent) => void;
+}
+
+export function HqReady({ initialName, onEvent }: HqReadyProps) {
+  const [name, setName] = useState(initialName);
+  const [isSaving, setSaving] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+
+  const save = async (event: FormEvent) => {
+    event.preventDefault();
+    if (isSaving) return;
+    setSaving(true);
+    setError(null);
+    try {
+      const newName = name.trim();
+      if (newName && newName !== initialName) await api().hqRename(newName);
+      track("setup_step", { step: "hq", result: "ok" });
+      onEvent({ type: "hq-ready" });
+    } catch (failure) {
+      setError(ipcErrorMessage(failure));
+      setSaving(false);
+    }
+  };
+
+  return (
+    <form onSubmit={save} className="m-auto flex w-full max-w-[420px] flex-col gap-6">
+      <HqAtNight />
+      <h1 className="text-center font-semibold text-heading">Your HQ is ready</h1>
+      <TextField
+        label="Name of this HQ"
+        hint="Your phone and your web browser show this name. You can change it in Settings."
+        error={error}
+        autoFocus
+        disabled={isSaving}
+        value={name}
+        onChange={(event) => setName(event.target.value)}
+      />
+      <Button type="submit" look="primary" size="large" busy={isSaving}>
+        Continue
+      </Button>
+    </form>
+  );
+}

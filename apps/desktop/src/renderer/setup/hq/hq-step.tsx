@@ -1,0 +1,211 @@
+import { Check, Circle } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import type { AccountHqSummary } from "../../../shared/account.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { useNow } from "../../lib/use-now.ts";
+import { Button } from "../../ui/button.tsx";
+import { cx } from "../../ui/cx.ts";
+import { HqAtNight } from "../../ui/pixel-scenes.tsx";
+import { Spinner } from "../../ui/spinner.tsx";
+import { HqStartFailure } from "../hq-start-failure.tsx";
+import type { SetupEvent } from "../setup-steps.ts";
+import { HqApprovalCard } from "./approval-card.tsx";
+import { hintFor, recoveryFor } from "./creation-failure.ts";
+import type { CreationStage, StageState } from "./hq-creation.ts";
+import { HqReady } from "./hq-ready.tsx";
+import { KeychainExplanation } from "./keychain-explanation.tsx";
+import { type HqCreate, useHqCreate } from "./use-hq-create.ts";
+
+interface HqStepProps {
+  /** The HQ on this Mac belongs to someone else. */
+  readonly otherAccount: boolean;
+  readonly onEvent: (event: SetupEvent) => void;
+}
+
+/** Makes the HQ on this Mac exist for the account that is signed in. */
+export function HqStep({ otherAccount, onEvent }: HqStepProps) {
+  const create = useHqCreate(otherAccount);
+  switch (create.phase) {
+    case "checking":
+      return (
+        <p role="status" className="m-auto text-body text-ink-muted">
+          Checking your account…
+        </p>
+      );
+    case "explain":
+      return (
+        <Explanation title={NEXT_TITLE} action="Set up my HQ" onStart={create.start}>
+          <p>
+            The HQ is the part of orvanta that runs your crewlet. It stays on this Mac. Your account
+            has no HQ yet, so we create one now.
+          </p>
+          <p>Your Mac can show a window like this one:</p>
+          <KeychainExplanation />
+        </Explanation>
+      );
+    case "explain-reuse":
+      return (
+        <Explanation title={NEXT_TITLE} action="Set up my HQ" onStart={create.start}>
+          <p>Your account already knows the HQ on this Mac. We start it again now.</p>
+          <KeychainExplanation />
+        </Explanation>
+      );
+    case "has-hqs":
+      return (
+        <Explanation
+          title={
+            create.gateways.length > 1
+              ? "Your account already has HQs"
+              : "Your account already has an HQ"
+          }
+          action="Set up a new HQ on this Mac"
+          onStart={create.start}
+        >
+          <AccountHqs hqs={create.gateways} />
+          <p>This Mac becomes a new HQ. Your other HQs stay on your account.</p>
+          {create.itemExists && <KeychainExplanation />}
+        </Explanation>
+      );
+    case "creating":
+      return <Creating create={create} />;
+    case "failed":
+      return <Failed create={create} />;
+    case "ready":
+      return <HqReady initialName={create.result?.displayName ?? ""} onEvent={onEvent} />;
+  }
+}
+
+const NEXT_TITLE = "Next, we set up your HQ on this Mac";
+
+interface ExplanationProps {
+  readonly title: string;
+  readonly children: ReactNode;
+  readonly action: string;
+  readonly onStart: () => void;
+}
+
+function Explanation({ title, children, action, onStart }: ExplanationProps) {
+  return (
+    <div className="m-auto flex w-full max-w-[460px] flex-col gap-3 text-pretty text-center text-body text-ink-muted">
+      <h1 className="font-semibold text-heading text-ink">{title}</h1>
+      {children}
+      <Button autoFocus look="primary" size="large" className="mt-2" onClick={onStart}>
+        {action}
+      </Button>
+    </div>
+  );
+}
+
+function AccountHqs({ hqs }: { hqs: readonly AccountHqSummary[] }) {
+  return (
+    <ul className="divide-y divide-line rounded-card bg-panel px-4 text-left ring-1 ring-line ring-inset">
+      {hqs.map(({ gatewayId, displayName, hqVersion, createdAt }) => (
+        <li key={gatewayId} className="flex justify-between gap-4 py-2.5">
+          <span className="truncate text-ink">
+            {displayName?.trim() || `HQ ${gatewayId.slice(0, 8)}`}
+          </span>
+          <span className="shrink-0 text-ink-faint">
+            {hqVersion
+              ? `HQ v${hqVersion}`
+              : createdAt > 0 && new Date(createdAt).toLocaleDateString()}
+          </span>
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+const STAGES: readonly (readonly [CreationStage, string])[] = [
+  ["start", "Start the HQ on this Mac"],
+  ["register", "Register your HQ"],
+  ["relay", "Connect your HQ to the orvanta relay"],
+];
+
+function Creating({ create: { progress, approval, startedAt } }: { create: HqCreate }) {
+  const now = useNow();
+  const seconds = Math.max(0, Math.floor((now - startedAt) / 1000));
+  const done = STAGES.filter(([stage]) => progress[stage] === "done").length;
+  return (
+    <div className={cx("m-auto flex w-full flex-col", approval ? "gap-4" : "gap-6")}>
+      {!approval && <HqAtNight floorsLit={done} />}
+      <header className="flex flex-col gap-1 text-center">
+        <h1 className="font-semibold text-heading">Setting up your HQ</h1>
+        <p className="text-body text-ink-muted">
+          {approval
+            ? "Keep this window open while you approve on your phone."
+            : "This takes less than one minute. Keep this window open."}
+        </p>
+      </header>
+      <ul className="mx-auto flex flex-col gap-2 text-body">
+        {STAGES.map(([stage, label]) => (
+          <li
+            key={stage}
+            className={cx(
+              "flex items-center gap-3",
+              progress[stage] === "pending" && "text-ink-faint",
+            )}
+          >
+            <StageIcon state={progress[stage]} />
+            {label}
+          </li>
+        ))}
+      </ul>
+      {approval ? (
+        <HqApprovalCard
+          approval={approval}
+          title="Approve this HQ on your phone"
+          text="Your account has a trusted phone, so a new HQ needs its approval. Setup goes on by itself after you approve."
+        />
+      ) : (
+        <p className="text-center text-ink-faint text-small tabular-nums">
+          {seconds} {seconds === 1 ? "second" : "seconds"}
+        </p>
+      )}
+    </div>
+  );
+}
+
+function StageIcon({ state }: { state: StageState }) {
+  if (state === "done") return <Check role="img" aria-label="Done" className="size-4 text-good" />;
+  if (state === "running") {
+    return (
+      <span role="img" aria-label="Running" className="flex size-4 items-center justify-center">
+        <Spinner className="text-accent" />
+      </span>
+    );
+  }
+  return <Circle role="img" aria-label="Waiting" className="size-4 text-line-strong" />;
+}
+
+function Failed({ create }: { create: HqCreate }) {
+  const error = create.error ?? "";
+  const recovery = recoveryFor(error);
+  const [isRecovering, setRecovering] = useState(false);
+  const [recoveryError, setRecoveryError] = useState<string | null>(null);
+
+  const recover = async () => {
+    setRecoveryError(null);
+    setRecovering(true);
+    await recovery?.run().catch((failure) => setRecoveryError(ipcErrorMessage(failure)));
+    setRecovering(false);
+  };
+
+  const isRegistration = !create.failedStage || create.failedStage === "register";
+  return (
+    <HqStartFailure
+      reason={error}
+      title={isRegistration ? "We could not register your HQ" : undefined}
+      hint={hintFor(error)}
+      onRetry={create.start}
+      extraAction={
+        recovery && {
+          label: recovery.label,
+          onClick: recover,
+          busy: isRecovering,
+          error: recoveryError,
+        }
+      }
+      showQuit={false}
+    />
+  );
+}

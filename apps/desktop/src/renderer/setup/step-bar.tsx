@@ -1,0 +1,56 @@
+import { Check, Minus } from "lucide-react";
+import { cx } from "../ui/cx.ts";
+import {
+  isBefore,
+  NUMBERED_STEPS,
+  type NumberedStep,
+  type SetupStep,
+  type SkippedSteps,
+} from "./setup-steps.ts";
+
+const LABELS: Record<NumberedStep, string> = {
+  account: "Account",
+  hq: "HQ",
+  phone: "Phone",
+  provider: "AI provider",
+};
+
+interface StepBarProps {
+  readonly step: SetupStep;
+  readonly skipped?: SkippedSteps | undefined;
+}
+
+export function StepBar({ step: current, skipped }: StepBarProps) {
+  return (
+    <ol aria-label="Setup progress" className="flex justify-center gap-1">
+      {NUMBERED_STEPS.map((step, index) => {
+        const isPassed = isBefore(step, current);
+        const isSkipped = isPassed && skipped?.has(step);
+        const isCurrent = step === current;
+        return (
+          <li
+            key={step}
+            aria-current={isCurrent ? "step" : undefined}
+            className={cx(
+              "flex items-center gap-2 rounded-full py-1 pr-3 pl-1.5 text-ui transition-colors duration-200",
+              isCurrent ? "bg-raised font-medium text-ink" : "text-ink-faint",
+            )}
+          >
+            <span
+              className={cx(
+                "flex size-5 items-center justify-center rounded-full text-micro tabular-nums [&>svg]:size-3",
+                isCurrent && "bg-accent font-semibold text-on-accent",
+                isPassed && !isSkipped && "bg-good-soft text-good",
+                !isCurrent && (!isPassed || isSkipped) && "ring-1 ring-line-strong ring-inset",
+              )}
+            >
+              {isSkipped ? <Minus /> : isPassed ? <Check /> : index + 1}
+            </span>
+            {LABELS[step]}
+            {isPassed && <span className="sr-only">{isSkipped ? ", skipped" : ", done"}</span>}
+          </li>
+        );
+      })}
+    </ol>
+  );
+}

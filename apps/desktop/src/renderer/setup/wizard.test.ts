@@ -1,0 +1,118 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from "vitest";
+import type { SetupFacts } from "../../shared/setup.ts";
+import { type FakeBridge, installFakeBridge } from "../lib/fake-bridge.ts";
+import type { SetupEvent, SetupStep } from "./setup-steps.ts";
+import { createWizard, type Wizard } from "./wizard.ts";
+
+const nothing: SetupFacts = {
+  signedIn: false,
+  hqEnrolled: false,
+  hqFolderExists: false,
+  hasCredential: false,
+  phonePaired: false,
+  setupCompleted: false,
+  otherAccountHq: false,
+};
+const enrolled = { ...nothing, signedIn: true, hqEnrolled: true };
+
+let facts: SetupFacts;
+let bridge: FakeBridge;
+let wizard: Wizard;
+
+const state = () => wizard.state.getState();
+const raise = (type: SetupEvent["type"], shown = state()) => wizard.handle({ type }, shown);
+/** The step, or any, is on screen. */
+const shown = (step?: SetupStep) =>
+  vi.waitUntil(() => (step ? state().step === step : state().step), { interval: 1 });
+const saved = () => localStorage.getItem("zelk.setup.skipped");
+const factReads = () => bridge.calls.filter(([method]) => method === "setupFacts").length;
+
+async function enter(known: SetupFacts, skipped?: string) {
+  facts = known;
+  if (skipped) localStorage.setItem("zelk.setup.skipped", skipped);
+  wizard = createWizard();
+  wizard.enter();
+  await shown();
+}
+
+beforeEach(() => {
+  localStorage.clear();
+  bridge = installFakeBridge({ setupFacts: async () => facts });
+});
+
+test.each<[string, Partial<SetupFacts>, string, SetupStep, SetupStep | null]>([
+  ["nobody is signed in", {}, "[]", "account", null],
+  ["there is no HQ", { signedIn: true }, "[]", "hq", null],
+  ["a phone may follow", enrolled, "[]", "hq", "phone"],
+  ["the phone was skipped", enrolled, '["phone"]', "hq", "provider"],
+  ["the phone was skipped, with damaged storage", enrolled, "{", "hq", "phone"],
+  ["all is there", { ...enrolled, phonePaired: true, hasCredential: true }, "[]", "hq", "done"],
+  ["it was completed before", { ...enrolled, setupCompleted: true }, "[]", "hq", "done"],
+])("it begins where something is open: %s", async (_, known, skipped, step, startTarget) => {
+  await enter({ ...nothing, ...known }, skipped);
+  expect(state()).toMatchObject({ step, startTarget });
+});
+
+test("from the sign-in to the closing page", async () => {
+  await enter(nothing);
+  // The main process may need a moment to learn of the sign-in.
+  raise("signed-in");
+  await shown("hq");
+  expect(factReads()).toBe(4);
+
+  raise("hq-ready");
+  const phone = state();
+  raise("phone-skipped");
+  raise("phone-skipped", phone);
+  expect(state()).toMatchObject({ step: "provider", hqStarted: true });
+  expect(saved()).toBe('["phone"]');
+  raise("provider-connected");
+  expect(state()).toMatchObject({ step: "done", providerConnected: true });
+  expect(saved()).toBeNull();
+});
+
+test("once the HQ runs, new facts decide; without any the wizard goes where it was heading", async () => {
+  await enter(enrolled, '["phone"]');
+  facts = { ...enrolled, hasCredential: true };
+  wizard.hqRuns();
+  await shown();
+  expect(bridge.calls.at(-1)).toEqual(["setupFacts", { afterHq: true }]);
+  expect(state()).toMatchObject({ step: "done", startTarget: null });
+
+  localStorage.clear();
+  await enter(enrolled, '["phone"]');
+  facts = nothing;
+  wizard.hqRuns();
+  await shown();
+  expect(state().step).toBe("provider");
+});
+
+test("a sign-out begins anew, and nothing from before it counts", async () => {
+  await enter(enrolled, '["phone"]');
+  wizard.hqRuns();
+  await shown("provider");
+  const provider = state();
+  wizard.signedOut();
+  raise("provider-connected", provider);
+  expect(state()).toMatchObject({ step: "account", signInEnded: true, providerConnected: false });
+  expect(saved()).toBeNull();
+
+  // Another user's HQ has to start by itself.
+  facts = { ...enrolled, phonePaired: true };
+  wizard.userChanged();
+  raise("signed-in");
+  await shown();
+  expect(state()).toMatchObject({ step: "hq", startTarget: "provider", signInEnded: false });
+});
+
+test("an answer that comes after a sign-out is dropped", async () => {
+  await enter(nothing);
+  const late = Promise.withResolvers<SetupFacts>();
+  installFakeBridge({ setupFacts: () => late.promise });
+  raise("signed-in");
+  wizard.signedOut();
+  late.resolve(enrolled);
+  await late.promise;
+  expect(state().step).toBe("account");
+});

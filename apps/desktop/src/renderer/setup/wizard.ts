@@ -1,0 +1,162 @@
+import { createStore, type StoreApi } from "zustand/vanilla";
+import type { SetupFacts } from "../../shared/setup.ts";
+import { api } from "../lib/bridge.ts";
+import {
+  deriveInitialStep,
+  needsRunningHq,
+  nextStep,
+  type SetupEvent,
+  type SetupStep,
+  type SkippedSteps,
+  skippedAfter,
+} from "./setup-steps.ts";
+import { readSkipped, saveSkipped } from "./skipped-steps.ts";
+
+export interface WizardState {
+  /** None while the wizard finds out where to go. */
+  readonly step: SetupStep | null;
+  /** The step to show once the HQ runs. */
+  readonly startTarget: SetupStep | null;
+  readonly facts: SetupFacts | null;
+  readonly skipped: SkippedSteps;
+  readonly hqStarted: boolean;
+  readonly providerConnected: boolean;
+  /** The account signed out in the middle of the set-up. */
+  readonly signInEnded: boolean;
+  /** Raised with each sign-out: what was asked or shown before it no longer counts. */
+  readonly generation: number;
+}
+
+export interface Wizard {
+  readonly state: StoreApi<WizardState>;
+  /** Finds the first step that still needs doing; the answer ends the wizard. */
+  enter(): () => void;
+  /** An event of a step, which was shown as part of `shown`. */
+  handle(event: SetupEvent, shown: Pick<WizardState, "step" | "generation">): void;
+  hqRuns(): void;
+  signedOut(): void;
+  /** Another user's HQ isn't the one that was started. */
+  userChanged(): void;
+}
+
+/** At launch, and right after a sign-in, the first answers may still say signed out. */
+const READS_AFTER_SIGN_IN = 3;
+
+export function createWizard(): Wizard {
+  const state = createStore<WizardState>(() => ({
+    step: null,
+    startTarget: null,
+    facts: null,
+    skipped: readSkipped(),
+    hqStarted: false,
+    providerConnected: false,
+    signInEnded: false,
+    generation: 0,
+  }));
+  const { getState: get, setState: set } = state;
+  state.subscribe(({ skipped, step }, before) => {
+    if (skipped !== before.skipped || step !== before.step) saveSkipped(skipped, step);
+  });
+
+  function land(target: SetupStep, facts?: SetupFacts) {
+    const { hqStarted, skipped } = get();
+    const startsHqFirst = needsRunningHq(target) && !hqStarted;
+    set({
+      ...(facts && { facts }),
+      skipped: facts?.phonePaired ? skippedAfter(skipped, { type: "phone-connected" }) : skipped,
+      step: startsHqFirst ? "hq" : target,
+      startTarget: startsHqFirst ? target : null,
+    });
+  }
+
+  /** Reads the facts and lands, unless the account signed out or the wizard closed meanwhile. */
+  async function landAfter(
+    read: () => Promise<SetupFacts>,
+    stepFor: (facts: SetupFacts) => SetupStep,
+    onFailed: (error: unknown) => SetupStep,
+  ) {
+    const { generation } = get();
+    const isCurrent = () => get().generation === generation;
+    try {
+      const facts = await read();
+      if (isCurrent()) land(stepFor(facts), facts);
+    } catch (error) {
+      if (isCurrent()) land(onFailed(error));
+    }
+  }
+
+  /** The sign-in is certain; only the main process may not know it yet. */
+  const stepSignedIn = (facts: SetupFacts) =>
+    deriveInitialStep({ ...facts, signedIn: true }, get().skipped);
+
+  function signedIn() {
+    set({ signInEnded: false, step: null });
+    landAfter(readFactsAfterSignIn, stepSignedIn, (error) => {
+      console.warn("setupFacts failed after sign-in; going to the HQ step", error);
+      return "hq";
+    });
+  }
+
+  const invalidate = () => set({ generation: get().generation + 1 });
+
+  return {
+    state,
+
+    enter() {
+      landAfter(
+        () => api().setupFacts(),
+        (facts) => deriveInitialStep(facts, get().skipped),
+        (error) => {
+          console.warn("setupFacts failed; starting at the first step", error);
+          return "account";
+        },
+      );
+      return invalidate;
+    },
+
+    handle(event, shown) {
+      const { step, generation, skipped } = get();
+      if (!step || shown.step !== step || shown.generation !== generation) return;
+      if (event.type === "signed-in") return signedIn();
+      set({
+        ...(event.type === "hq-ready" && { hqStarted: true }),
+        ...(event.type === "provider-connected" && { providerConnected: true }),
+        skipped: skippedAfter(skipped, event),
+        step: nextStep(step),
+      });
+    },
+
+    hqRuns() {
+      const target = get().startTarget ?? "hq";
+      set({ hqStarted: true, step: null, startTarget: null });
+      landAfter(
+        () => api().setupFacts({ afterHq: true }),
+        (facts) => {
+          const step = stepSignedIn(facts);
+          return needsRunningHq(step) ? step : target;
+        },
+        () => target,
+      );
+    },
+
+    signedOut() {
+      invalidate();
+      set({
+        skipped: new Set(),
+        startTarget: null,
+        step: "account",
+        // There a session that nobody wanted any more may come and go.
+        signInEnded: get().step !== "account",
+      });
+    },
+
+    userChanged: () => set({ hqStarted: false }),
+  };
+}
+
+async function readFactsAfterSignIn(): Promise<SetupFacts> {
+  for (let read = 1; ; read += 1) {
+    const facts = await api().setupFacts();
+    if (facts.signedIn || read === READS_AFTER_SIGN_IN) return facts;
+  }
+}

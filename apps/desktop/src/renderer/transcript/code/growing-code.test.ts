@@ -1,0 +1,27 @@
+import { expect, test } from "vitest";
+import { type GrowingCode, highlightGrowing } from "./growing-code.ts";
+import { highlight } from "./highlight.ts";
+
+test("colours that span lines are given to each of them", () => {
+  const lines = highlight("a /* one\n   two */ b", "typescript");
+  expect(lines).toEqual([
+    [{ text: "a " }, { text: "/* one", tone: "comment" }],
+    [{ text: "   two */", tone: "comment" }, { text: " b" }],
+  ]);
+});
+
+test("code that grows is coloured like the whole, and its upper lines are left alone", () => {
+  const code = Array.from(
+    { length: 60 },
+    (_, n) => `/** Number\n * ${n}. */\nexport const value${n} = \`\${compute(${n})}\`;\n`,
+  ).join("\n");
+  let grown: GrowingCode | undefined;
+  let before: GrowingCode | undefined;
+  for (let length = 0; length <= code.length; length += 37) {
+    before = grown;
+    grown = highlightGrowing(code.slice(0, length), "ts", grown);
+    expect(grown.lines).toEqual(highlight(grown.code, "ts"));
+  }
+  expect(grown?.settled.length).toBeGreaterThan(100);
+  expect(grown?.lines?.[100]).toBe(before?.lines?.[100]);
+});

@@ -1,0 +1,101 @@
+import bash from "highlight.js/lib/languages/bash";
+import dart from "highlight.js/lib/languages/dart";
+import dockerfile from "highlight.js/lib/languages/dockerfile";
+import elixir from "highlight.js/lib/languages/elixir";
+import erlang from "highlight.js/lib/languages/erlang";
+import haskell from "highlight.js/lib/languages/haskell";
+import ocaml from "highlight.js/lib/languages/ocaml";
+import scala from "highlight.js/lib/languages/scala";
+import vim from "highlight.js/lib/languages/vim";
+import { common, createLowlight } from "lowlight";
+
+/** A piece of code in one colour. */
+export interface CodeToken {
+  readonly text: string;
+  readonly tone?: CodeTone;
+}
+export type CodeLine = readonly CodeToken[];
+export type CodeTone = "comment" | "keyword" | "string" | "value" | "name" | "type" | "plain";
+
+const highlighter = createLowlight({
+  ...common,
+  dart,
+  dockerfile,
+  elixir,
+  erlang,
+  haskell,
+  ocaml,
+  scala,
+  vim,
+});
+/** A command's one-line summary needs no more, and is never taken for another language. */
+const shell = createLowlight({ bash });
+
+/** Above this the colours cost more than they tell. */
+const MAX_LENGTH = 200_000;
+const SAMPLE_LENGTH = 2000;
+
+/** The code's lines in colour; null where the language is unknown and the code stays plain. */
+export function highlight(code: string, language: string | undefined): CodeLine[] | null {
+  if (!language || !highlighter.registered(language) || code.length > MAX_LENGTH) return null;
+  return linesOf(highlighter.highlight(language, code));
+}
+
+/** The language that a piece of code looks like. */
+export const guessLanguage = (code: string): string | undefined =>
+  highlighter.highlightAuto(code.slice(0, SAMPLE_LENGTH)).data?.language;
+
+export const highlightCommand = (command: string): CodeLine =>
+  linesOf(shell.highlight("bash", command)).flat();
+
+type Highlighted = ReturnType<typeof highlighter.highlight>;
+type HighlightedNode = Highlighted["children"][number];
+
+/** Colours may span lines, as in comments and long strings: each line gets them anew. */
+function linesOf(root: Highlighted): CodeLine[] {
+  const lines: CodeToken[][] = [[]];
+  const add = (nodes: readonly HighlightedNode[], tone: CodeTone | undefined) => {
+    for (const node of nodes) {
+      if (node.type === "element") add(node.children as HighlightedNode[], toneOf(node) ?? tone);
+      if (node.type !== "text") continue;
+      node.value.split("\n").forEach((text, index) => {
+        if (index > 0) lines.push([]);
+        if (text) lines.at(-1)?.push(tone ? { text, tone } : { text });
+      });
+    }
+  };
+  add(root.children, undefined);
+  return lines;
+}
+
+const TONES: ReadonlyMap<string, CodeTone> = new Map(
+  Object.entries({
+    comment: "comment quote",
+    keyword: "keyword literal selector-tag template-tag doctag",
+    string: "string regexp char link code addition",
+    value: "number symbol bullet variable template-variable selector-attr selector-pseudo",
+    name: "title section name selector-id selector-class",
+    type: "type class built_in attr attribute meta",
+    plain: "subst",
+  }).flatMap(([tone, scopes]) =>
+    scopes.split(" ").map((scope) => [`hljs-${scope}`, tone as CodeTone] as const),
+  ),
+);
+
+const toneOf = ({ properties }: { properties: Record<string, unknown> }): CodeTone | undefined =>
+  TONES.get(String(Array.isArray(properties.className) && properties.className[0]));
+
+/** The tokens of a part of a line. */
+export function sliceTokens(
+  tokens: CodeLine,
+  start: number,
+  end = Number.POSITIVE_INFINITY,
+): CodeLine {
+  let position = 0;
+  return tokens.flatMap((token) => {
+    const from = position;
+    position += token.text.length;
+    const text = token.text.slice(Math.max(0, start - from), Math.max(0, end - from));
+    return text ? [{ ...token, text }] : [];
+  });
+}

@@ -1,0 +1,54 @@
+import { memo, type RefObject, useMemo, useState } from "react";
+import type { ConversationProjection } from "../chat-state/projection/model.ts";
+import { type TranscriptControls, TranscriptControlsContext } from "./controls.ts";
+import { InputBubble } from "./messages/input-bubble.tsx";
+import { Message } from "./messages/message.tsx";
+import { Reply } from "./reply/reply.tsx";
+import { createRowReader, type TimelineRow } from "./timeline-rows.ts";
+import { useReach } from "./use-reach.ts";
+
+interface ConversationTimelineProps extends TranscriptControls {
+  projection: ConversationProjection;
+  /** The element that scrolls around the transcript. */
+  scrollContainerRef: RefObject<HTMLElement | null>;
+}
+
+/** One open conversation, from its oldest message to what its agent is doing right now. */
+export function ConversationTimeline({
+  projection,
+  scrollContainerRef,
+  questionCards,
+  onAnswerQuestion,
+  answerAttempts,
+  onStopStep,
+}: ConversationTimelineProps) {
+  const [readRows] = useState(createRowReader);
+  const [start, edge] = useReach(projection.timeline, scrollContainerRef);
+  const rows = useMemo(() => readRows(projection, start), [readRows, projection, start]);
+  const controls = useMemo(
+    () => ({ questionCards, onAnswerQuestion, answerAttempts, onStopStep }),
+    [questionCards, onAnswerQuestion, answerAttempts, onStopStep],
+  );
+
+  return (
+    <TranscriptControlsContext value={controls}>
+      <div className="space-y-5">
+        <div ref={edge} className="m-0" />
+        {rows.map((row) => (
+          <Row key={row.key} row={row} />
+        ))}
+      </div>
+    </TranscriptControlsContext>
+  );
+}
+
+const Row = memo(function Row({ row }: { row: TimelineRow }) {
+  switch (row.kind) {
+    case "input":
+      return <InputBubble input={row.input} step={row.step} />;
+    case "message":
+      return <Message message={row.message} isQuiet={row.isQuiet} />;
+    case "reply":
+      return <Reply events={row.events} status={row.status} />;
+  }
+});

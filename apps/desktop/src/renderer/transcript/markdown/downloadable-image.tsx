@@ -1,0 +1,33 @@
+import { Download } from "lucide-react";
+import { openWebAddress } from "../../lib/web-address.ts";
+import { IconButton } from "../../ui/icon-button.tsx";
+
+export function DownloadableImage({ src, alt = "" }: { src?: string; alt?: string }) {
+  return (
+    <span className="group/image relative my-2 inline-block max-w-full">
+      <img src={src} alt={alt} className="max-w-full rounded-control" />
+      <IconButton
+        label="Download image"
+        title="Download image"
+        tooltip={null}
+        onClick={() => src && download(src).catch(() => openWebAddress(src))}
+        className="absolute top-2 right-2 bg-overlay text-ink opacity-0 shadow-popover hover:bg-raised focus-visible:opacity-100 group-hover/image:opacity-100"
+      >
+        <Download />
+      </IconButton>
+    </span>
+  );
+}
+
+/** Rejects where the page may not fetch the image: most sites on the web are closed to it. */
+async function download(src: string): Promise<void> {
+  const { pathname } = new URL(src, document.baseURI);
+  const answer = await fetch(src);
+  if (!answer.ok) throw new Error(`The image's server answered ${answer.status}`);
+  const file = URL.createObjectURL(await answer.blob());
+  const link = document.createElement("a");
+  link.href = file;
+  link.download = pathname.split("/").at(-1) || "image.png";
+  link.click();
+  URL.revokeObjectURL(file);
+}

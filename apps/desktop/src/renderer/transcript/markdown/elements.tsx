@@ -1,0 +1,157 @@
+import { Square, SquareCheck } from "lucide-react";
+import type { Token } from "markdown-it";
+import { createElement, Fragment, type MouseEvent, type ReactNode } from "react";
+import { openWebAddress } from "../../lib/web-address.ts";
+import { cx } from "../../ui/cx.ts";
+import { CodeBlock } from "./code-block.tsx";
+import { DownloadableImage } from "./downloadable-image.tsx";
+import { taskOf } from "./task-lists.ts";
+
+/** The page's elements for a flat list of tokens. HTML in the text has no tokens: it stays text. */
+export function elementsOf(tokens: readonly Token[]): ReactNode {
+  const open: { opener: Token; siblings: ReactNode[] }[] = [];
+  let children: ReactNode[] = [];
+  for (const token of tokens) {
+    if (token.nesting === 1) {
+      open.push({ opener: token, siblings: children });
+      children = [];
+    } else if (token.nesting === 0) {
+      children.push(leaf(token));
+    } else {
+      const parent = open.pop();
+      if (!parent) continue;
+      parent.siblings.push(branch(parent.opener, children));
+      children = parent.siblings;
+    }
+  }
+  return createElement(Fragment, null, ...children);
+}
+
+const looks: Readonly<Record<string, string>> = {
+  h1: "mt-6 mb-3 font-semibold text-heading",
+  h2: "mt-6 mb-2 font-semibold text-title",
+  h3: "mt-5 mb-2 font-semibold text-body",
+  h4: "mt-4 mb-1.5 font-semibold text-ui",
+  h5: "mt-4 mb-1.5 font-medium text-ink-muted text-ui",
+  h6: "mt-4 mb-1.5 font-medium text-ink-muted text-small",
+  p: "my-2.5",
+  ul: "my-2.5 list-disc pl-5 marker:text-ink-faint",
+  ol: "my-2.5 list-decimal pl-6 marker:text-ink-faint",
+  li: "my-1 pl-0.5 [&>ol]:my-1 [&>p]:my-1.5 [&>ul]:my-1",
+  blockquote: "my-3 border-line-strong border-l-2 pl-3.5 text-ink-muted",
+  th: "border border-line bg-raised px-3 py-1.5 font-semibold",
+  td: "border border-line px-3 py-1.5 align-top",
+  strong: "font-semibold",
+  em: "italic",
+  s: "text-ink-muted line-through",
+  hr: "my-5 border-line",
+  code: "rounded-small bg-overlay px-1.5 py-0.5 font-mono text-[0.9em]",
+};
+
+function branch(token: Token, children: readonly ReactNode[]): ReactNode {
+  const { tag } = token;
+  switch (token.type) {
+    case "paragraph_open":
+      return token.hidden
+        ? createElement(Fragment, null, ...children)
+        : createElement(tag, { className: looks.p }, ...children);
+    case "link_open":
+      return createElement(Link, { href: attribute(token, "href") }, ...children);
+    case "ordered_list_open":
+      return createElement(
+        tag,
+        { className: looks.ol, start: Number(attribute(token, "start") || 1) },
+        ...children,
+      );
+    case "list_item_open":
+      return listItem(taskOf(token), children);
+    case "table_open":
+      return (
+        <div className="my-3 overflow-x-auto">
+          {createElement(tag, { className: "wrap-normal border-collapse text-ui" }, ...children)}
+        </div>
+      );
+    case "th_open":
+    case "td_open":
+      return createElement(tag, { className: cx(looks[tag], alignment(token)) }, ...children);
+    case "footnote_block_open":
+      return createElement(
+        "ol",
+        { className: cx(looks.ol, "mt-5 border-line border-t pt-3 text-ink-muted text-ui") },
+        ...children,
+      );
+    case "footnote_open":
+      return createElement("li", { className: looks.li }, ...children);
+    default:
+      return createElement(tag, { className: looks[tag] }, ...children);
+  }
+}
+
+function leaf(token: Token): ReactNode {
+  switch (token.type) {
+    case "inline":
+      return elementsOf(token.children ?? []);
+    case "softbreak":
+      return "\n";
+    case "hardbreak":
+      return <br />;
+    case "hr":
+      return <hr className={looks.hr} />;
+    case "code_inline":
+      return <code className={looks.code}>{token.content}</code>;
+    case "fence":
+    case "code_block":
+      return (
+        <CodeBlock
+          code={token.content.replace(/\n$/, "")}
+          language={token.info.trim().split(/\s/)[0]}
+        />
+      );
+    case "image":
+      return <DownloadableImage src={attribute(token, "src")} alt={token.content} />;
+    case "footnote_ref":
+      return <sup className="text-ink-muted">[{Number(token.meta?.id) + 1}]</sup>;
+    case "footnote_anchor":
+      return null;
+    default:
+      return token.content;
+  }
+}
+
+function listItem(isDone: boolean | null, children: readonly ReactNode[]): ReactNode {
+  if (isDone === null) return createElement("li", { className: looks.li }, ...children);
+  const Box = isDone ? SquareCheck : Square;
+  const box = (
+    <Box
+      aria-label={isDone ? "Done" : "Open"}
+      className="mt-[-2px] mr-2 -ml-5 inline size-3.5 text-ink-muted"
+    />
+  );
+  return createElement("li", { className: cx(looks.li, "list-none") }, box, ...children);
+}
+
+function alignment(token: Token): string {
+  const style = attribute(token, "style");
+  if (style.endsWith("center")) return "text-center";
+  return style.endsWith("right") ? "text-right" : "text-left";
+}
+
+const attribute = (token: Token, name: string): string => String(token.attrGet(name) ?? "");
+
+/** The page's own address holds its route, so no link may ever be followed in it. */
+function Link({ href, children }: { href: string; children?: ReactNode }) {
+  const open = (event: MouseEvent) => {
+    event.preventDefault();
+    openWebAddress(href);
+  };
+  return (
+    <a
+      href={href}
+      onClick={open}
+      onAuxClick={(event) => event.preventDefault()}
+      className="text-accent underline decoration-accent/40 underline-offset-2 hover:decoration-accent"
+    >
+      {children}
+    </a>
+  );
+}

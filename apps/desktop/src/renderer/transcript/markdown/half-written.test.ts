@@ -1,0 +1,14 @@
+import { expect, test } from "vitest";
+import { withLastLineClosed } from "./half-written.ts";
+
+test.each([
+  ["**a**\n\nan **important ", "**a**\n\nan **important**"],
+  ["an **", "an "],
+  ["call `run(**args", "call `run(**args`"],
+  ["a `b**c` d", "a `b**c` d"],
+  ["see [the docs](https://exa", "see the docs"],
+  ["see [the docs](https://example.com)", "see [the docs](https://example.com)"],
+  ["Items:\n-", "Items:\n"],
+])("the half-written %j reads like %j", (text, closed) => {
+  expect(withLastLineClosed(text)).toBe(closed);
+});

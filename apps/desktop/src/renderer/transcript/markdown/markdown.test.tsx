@@ -1,0 +1,57 @@
+// @vitest-environment happy-dom
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import { installFakeBridge } from "../../lib/fake-bridge.ts";
+import { Markdown } from "./markdown.tsx";
+
+afterEach(cleanup);
+
+test("only web links open, in the system's browser, and no link is followed in the page", () => {
+  const { calls } = installFakeBridge({ openExternal: async () => {} });
+  render(
+    <Markdown>
+      {"[web](https://example.com) [route](#/settings) [file](notes.md) [mail](mailto:a@b.co)"}
+    </Markdown>,
+  );
+  for (const link of screen.getAllByRole("link")) {
+    // Answers false when the default was cancelled.
+    expect(fireEvent.click(link)).toBe(false);
+    expect(fireEvent(link, new MouseEvent("auxclick", { cancelable: true, bubbles: true }))).toBe(
+      false,
+    );
+  }
+  expect(calls).toEqual([["openExternal", "https://example.com"]]);
+});
+
+test("HTML and script addresses in a text stay text", () => {
+  const text = '<img src=x onerror="alert(1)"> [a](javascript:alert(1)) ![b](javascript:alert(1))';
+  const { container } = render(<Markdown>{text}</Markdown>);
+  expect(container.textContent).toBe(text);
+  expect(container.querySelector("img, a, script")).toBeNull();
+});
+
+test("a copy tells how it went only while the code is still the one copied", async () => {
+  const copies: PromiseWithResolvers<void>[] = [];
+  vi.stubGlobal("navigator", {
+    clipboard: {
+      writeText: () => {
+        const copy = Promise.withResolvers<void>();
+        copies.push(copy);
+        return copy.promise;
+      },
+    },
+  });
+  const { rerender } = render(<Markdown>{"```ts\nconst a = 1;"}</Markdown>);
+  const button = screen.getByRole("button", { name: "Copy code" });
+  fireEvent.click(button);
+  expect(button.textContent).toBe("Copying…");
+
+  rerender(<Markdown>{"```ts\nconst a = 1;\nconst b = 2;"}</Markdown>);
+  copies[0]?.resolve();
+  await expect.poll(() => button.textContent).toBe("Copy");
+
+  fireEvent.click(button);
+  copies[1]?.reject(new Error("refused"));
+  expect(await screen.findByText("Couldn't copy code. Try again.")).toBeTruthy();
+  vi.unstubAllGlobals();
+});

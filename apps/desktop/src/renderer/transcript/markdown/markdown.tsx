@@ -1,0 +1,45 @@
+import { memo, useMemo, useState } from "react";
+import { cx } from "../../ui/cx.ts";
+import { type MarkdownBlock, type MarkdownDocument, readMarkdown } from "./document.ts";
+import { elementsOf } from "./elements.tsx";
+
+interface MarkdownProps {
+  children: string;
+  /** Its last words are still being written. */
+  isGrowing?: boolean;
+  className?: string;
+}
+
+/** Text that an agent wrote. While it grows, only the blocks at its end are drawn again. */
+export const Markdown = memo(function Markdown({
+  children: text,
+  isGrowing = false,
+  className,
+}: MarkdownProps) {
+  const [read] = useState(createReader);
+  const { blocks } = useMemo(() => read(text, isGrowing), [read, text, isGrowing]);
+  return (
+    <div
+      data-selectable
+      className={cx(
+        "wrap-anywhere min-w-0 text-body [&>:first-child]:mt-0 [&>:last-child]:mb-0",
+        className,
+      )}
+    >
+      {blocks.map((block, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a growing text only adds blocks at its end
+        <Block key={index} block={block} />
+      ))}
+    </div>
+  );
+});
+
+const Block = memo(({ block }: { block: MarkdownBlock }) => elementsOf(block.tokens));
+
+function createReader() {
+  let last: MarkdownDocument | undefined;
+  return (text: string, isGrowing: boolean) => {
+    last = readMarkdown(text, last, isGrowing);
+    return last;
+  };
+}

@@ -1,0 +1,53 @@
+import { CornerDownRight } from "lucide-react";
+import { useState } from "react";
+import type { OriginDetail } from "../../../shared/conversations.ts";
+import { Markdown } from "../markdown/markdown.tsx";
+import { agentOrigin } from "./origin-detail.ts";
+import { agentMessageBody } from "./origin-text.ts";
+
+const COLLAPSE_LINES = 6;
+const COLLAPSE_CHARS = 600;
+
+interface AgentMessageProps {
+  detail: OriginDetail | undefined;
+  text: string;
+  at: string;
+}
+
+/** What another agent wrote to this one. */
+export function AgentMessage({ detail, text, at }: AgentMessageProps) {
+  const [isOpen, setOpen] = useState(false);
+  const origin = agentOrigin(detail);
+  const body = origin ? agentMessageBody(text, origin.messageId) : text;
+  const isLong = body.split("\n").length > COLLAPSE_LINES || body.length > COLLAPSE_CHARS;
+  const title = `Message from ${origin?.fromAgentName ?? "another agent"}`;
+  return (
+    <section aria-label={title} className="space-y-1.5 border-line-strong border-l-2 pl-3.5">
+      <header className="flex items-center gap-2 text-ink-muted text-small">
+        <CornerDownRight className="size-3.5 shrink-0" aria-hidden="true" />
+        <span className="min-w-0 truncate">{title}</span>
+        <time dateTime={at} className="ml-auto shrink-0 text-ink-faint">
+          {formatClock(at)}
+        </time>
+      </header>
+      <Markdown className={isLong && !isOpen ? "line-clamp-6" : ""}>{body}</Markdown>
+      {isLong && (
+        <button
+          type="button"
+          aria-expanded={isOpen}
+          onClick={() => setOpen(!isOpen)}
+          className="text-ink-faint text-small hover:text-ink"
+        >
+          {isOpen ? "Show less" : "Show more"}
+        </button>
+      )}
+    </section>
+  );
+}
+
+function formatClock(at: string): string | null {
+  const time = new Date(at);
+  return Number.isNaN(time.getTime())
+    ? null
+    : time.toLocaleTimeString([], { hour: "2-digit", minute: "2-digit" });
+}

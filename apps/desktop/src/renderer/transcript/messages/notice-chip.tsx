@@ -1,0 +1,45 @@
+import {
+  BellRing,
+  Brain,
+  CalendarClock,
+  GraduationCap,
+  Info,
+  type LucideIcon,
+  MessageSquarePlus,
+  PenLine,
+  Target,
+} from "lucide-react";
+import type { NoticeContent } from "../../../shared/conversations.ts";
+import { cx } from "../../ui/cx.ts";
+import { ChatLink } from "./chat-link.tsx";
+
+const icons: Readonly<Record<string, LucideIcon>> = {
+  skill_learned: GraduationCap,
+  memory_saved: Brain,
+  goal: Target,
+  routine: CalendarClock,
+  wake: BellRing,
+  agent_renamed: PenLine,
+  chat_renamed: PenLine,
+  chat_started: MessageSquarePlus,
+};
+
+/** Something that the HQ tells about the conversation. */
+export function NoticeChip({ kind, text, conversationId }: NoticeContent) {
+  const Icon = icons[kind] ?? Info;
+  return (
+    <div
+      data-selectable
+      className={cx(
+        "mx-auto flex w-fit max-w-full items-start gap-2 bg-raised px-3 py-1 text-ink-muted text-small",
+        text.includes("\n") ? "rounded-card" : "rounded-full",
+      )}
+    >
+      <Icon className="mt-0.5 size-3.5 shrink-0" aria-hidden="true" />
+      <span className="wrap-anywhere whitespace-pre-wrap">{text}</span>
+      {kind === "chat_started" && conversationId && (
+        <ChatLink conversationId={conversationId}>Open chat</ChatLink>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,72 @@
+import type { OriginDetail } from "../../../shared/conversations.ts";
+import { localClock } from "../../lib/clock.ts";
+
+/** Why a message stands on the user's side that the user didn't write. */
+export interface OriginRow {
+  readonly kind: "routine" | "goal" | "wake" | "system";
+  readonly label: string;
+  /** The message's text is an instruction that nobody needs to read again. */
+  readonly textOnDemand?: true;
+}
+
+export function originRow(origin: string, detail: OriginDetail | undefined): OriginRow {
+  const fields = detail?.kind === origin ? detail : null;
+  switch (origin) {
+    case "routine": {
+      const title = labelPart(fields?.title);
+      const time = localClock(fields?.scheduledFor);
+      const label = title ? ["Routine", title, time].filter(Boolean).join(" · ") : "Scheduled run";
+      return { kind: "routine", label, textOnDemand: true };
+    }
+    case "goal": {
+      const iteration = Number(fields?.iteration);
+      const label = iteration > 0 ? `Goal · iteration ${iteration}` : "Goal";
+      return { kind: "goal", label, textOnDemand: true };
+    }
+    case "wake": {
+      const note = labelPart(fields?.note);
+      return { kind: "wake", label: note ? `Wake-up · ${note}` : "Wake-up", textOnDemand: true };
+    }
+    default:
+      return { kind: "system", label: "System message" };
+  }
+}
+
+export interface AgentOrigin {
+  readonly fromAgentId: string;
+  readonly fromAgentName: string;
+  readonly threadId: string;
+  readonly messageId: string;
+}
+
+export const agentOrigin = (detail: OriginDetail | undefined): AgentOrigin | null =>
+  readDetail(detail, "agent", ["fromAgentId", "fromAgentName", "threadId", "messageId"]);
+
+export interface HandoffOrigin {
+  readonly fromConversationId: string;
+  readonly fromConversationTitle: string;
+}
+
+export const handoffOrigin = (detail: OriginDetail | undefined): HandoffOrigin | null =>
+  readDetail(detail, "handoff", ["fromConversationId", "fromConversationTitle"]);
+
+/** A detail counts only with all of its fields. */
+function readDetail<Field extends string>(
+  detail: OriginDetail | undefined,
+  kind: string,
+  fields: readonly Field[],
+): Record<Field, string> | null {
+  if (detail?.kind !== kind) return null;
+  const entries = fields.map((field) => [field, labelPart(detail[field])] as const);
+  return entries.every(([, value]) => value !== null)
+    ? (Object.fromEntries(entries) as Record<Field, string>)
+    : null;
+}
+
+const MAX_LABEL_PART = 120;
+
+function labelPart(value: unknown): string | null {
+  const text = typeof value === "string" ? value.trim() : "";
+  if (text.length <= MAX_LABEL_PART) return text || null;
+  return `${text.slice(0, MAX_LABEL_PART - 1)}…`;
+}

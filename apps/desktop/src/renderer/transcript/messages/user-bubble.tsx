@@ -1,0 +1,64 @@
+import { Sparkles } from "lucide-react";
+import type { ReactNode } from "react";
+import type { MobileImage } from "../../../shared/chat-frames.ts";
+import type { DeliveryPresentation } from "../../chat-state/delivery.ts";
+import { LABEL_CLASS } from "../../lib/section-heading.tsx";
+import { cx } from "../../ui/cx.ts";
+import { CopyButton } from "../copy-button.tsx";
+import { imageAddress } from "../image-address.ts";
+
+const NOT_DELIVERED = "This input was not delivered. Try again from the composer.";
+const MANY_IMAGES = 4;
+
+interface UserBubbleProps {
+  text: string;
+  images?: readonly MobileImage[] | undefined;
+  badge: DeliveryPresentation | null;
+  failure?: string | undefined;
+  /** Why the message still waits. */
+  children?: ReactNode;
+}
+
+/** What the user wrote, whichever way it reached the agent. */
+export function UserBubble({ text, images = [], badge, failure, children }: UserBubbleProps) {
+  return (
+    <div className="group flex items-center justify-end gap-1">
+      {text && <CopyButton text={text} />}
+      <section
+        aria-label={badge?.ariaLabel}
+        data-selectable
+        className="min-w-0 max-w-[85%] space-y-1.5 rounded-card bg-overlay px-3.5 py-2"
+      >
+        {badge && (
+          <p className={cx(LABEL_CLASS, "flex items-center gap-1")}>
+            {badge.auto && <Sparkles className="size-3" aria-hidden="true" />}
+            {badge.label}
+          </p>
+        )}
+        {text && <p className="wrap-anywhere whitespace-pre-wrap text-body">{text}</p>}
+        {children}
+        {images.length > 0 && (
+          <div className="flex flex-wrap gap-2">
+            {images.map((image, index) => (
+              <img
+                // biome-ignore lint/suspicious/noArrayIndexKey: the same image may be attached twice
+                key={index}
+                src={imageAddress(image)}
+                alt={`Attached ${index + 1}`}
+                className={cx(
+                  "max-w-full rounded-control",
+                  images.length > MANY_IMAGES ? "max-h-32" : "max-h-48",
+                )}
+              />
+            ))}
+          </div>
+        )}
+        {badge?.alert && (
+          <p role="alert" className="text-bad text-small">
+            {failure ?? NOT_DELIVERED}
+          </p>
+        )}
+      </section>
+    </div>
+  );
+}

@@ -1,0 +1,68 @@
+import { Check } from "lucide-react";
+import { cx } from "../../ui/cx.ts";
+
+interface OptionRowProps {
+  kind: "radio" | "checkbox";
+  label: string;
+  description?: string;
+  recommended?: boolean;
+  checked: boolean;
+  disabled: boolean;
+  onPick: () => void;
+}
+
+export function OptionRow({
+  kind,
+  label,
+  description,
+  recommended,
+  checked,
+  disabled,
+  onPick,
+}: OptionRowProps) {
+  return (
+    // biome-ignore lint/a11y/useAriaPropsSupportedByRole: both kinds can be checked
+    <button
+      type="button"
+      role={kind}
+      aria-checked={checked}
+      disabled={disabled}
+      onClick={onPick}
+      className="flex w-full items-start gap-2.5 rounded-control px-2.5 py-2 text-left transition-colors enabled:hover:bg-hover disabled:opacity-60 aria-checked:bg-accent-soft"
+    >
+      <OptionMark kind={kind} checked={checked} />
+      <span className="min-w-0">
+        <span className="flex flex-wrap items-center gap-x-2">
+          {label}
+          {recommended && (
+            <span className="rounded-full bg-good-soft px-1.5 text-good text-micro">
+              Recommended
+            </span>
+          )}
+        </span>
+        {description && <span className="block text-ink-muted text-small">{description}</span>}
+      </span>
+    </button>
+  );
+}
+
+function OptionMark({ kind, checked }: Pick<OptionRowProps, "kind" | "checked">) {
+  return (
+    <span
+      aria-hidden="true"
+      className={cx(
+        "mt-0.5 flex size-4 shrink-0 items-center justify-center ring-1 ring-inset",
+        kind === "radio" ? "rounded-full" : "rounded-small",
+        checked ? "text-accent ring-accent" : "ring-line-strong",
+        checked && kind === "checkbox" && "bg-accent text-on-accent",
+      )}
+    >
+      {checked &&
+        (kind === "radio" ? (
+          <span className="size-2 rounded-full bg-accent" />
+        ) : (
+          <Check className="size-3" strokeWidth={3} />
+        ))}
+    </span>
+  );
+}

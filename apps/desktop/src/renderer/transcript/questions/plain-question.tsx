@@ -1,0 +1,96 @@
+import { MessageCircleQuestionMark } from "lucide-react";
+import { type FormEvent, useEffect, useState } from "react";
+import type { AnswerAttempt } from "../../chat-state/chat-store/state.ts";
+import { LABEL_CLASS } from "../../lib/section-heading.tsx";
+import { Button } from "../../ui/button.tsx";
+import { inputClass } from "../../ui/field.tsx";
+import { Notice } from "../../ui/notice.tsx";
+
+interface PlainQuestionProps {
+  question: string;
+  options: readonly string[];
+  attempt: AnswerAttempt | undefined;
+  /** Absent while it can't be answered. */
+  onAnswer: ((answer: string) => void) | undefined;
+}
+
+/** A question that an agent asks in the middle of its step; the answer goes straight back to it. */
+export function PlainQuestion({ question, options, attempt, onAnswer }: PlainQuestionProps) {
+  const [text, setText] = useState("");
+  const rejected = attempt?.state === "rejected" ? attempt.answer : null;
+  useEffect(() => {
+    if (rejected !== null) setText(rejected);
+  }, [rejected]);
+
+  if (attempt && attempt.state !== "rejected") {
+    return (
+      <div className={CARD}>
+        <p className={LABEL_CLASS}>Question</p>
+        <p className="whitespace-pre-wrap">{attempt.answer}</p>
+        <p className="text-ink-faint text-small">
+          {attempt.state === "pending" ? "Answer sent — waiting for response" : "Interaction ended"}
+        </p>
+      </div>
+    );
+  }
+
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (text.trim()) onAnswer?.(text.trim());
+  };
+
+  return (
+    <div className={CARD}>
+      <p className="flex gap-2 whitespace-pre-wrap">
+        <MessageCircleQuestionMark
+          className="mt-0.5 size-4 shrink-0 text-accent"
+          aria-hidden="true"
+        />
+        {question}
+      </p>
+      {rejected !== null && (
+        <Notice
+          tone="bad"
+          role="alert"
+          action={
+            <Button
+              size="small"
+              aria-label={`Retry answer: ${rejected}`}
+              disabled={!onAnswer}
+              onClick={() => onAnswer?.(rejected)}
+            >
+              Retry
+            </Button>
+          }
+        >
+          Answer was not delivered: {rejected}
+        </Notice>
+      )}
+      {options.length > 0 ? (
+        <div className="flex flex-wrap gap-2">
+          {options.map((option) => (
+            <Button key={option} disabled={!onAnswer} onClick={() => onAnswer?.(option)}>
+              {option}
+            </Button>
+          ))}
+        </div>
+      ) : (
+        <form onSubmit={submit} className="flex gap-2">
+          <input
+            aria-label="Your answer"
+            placeholder="Type your answer…"
+            value={text}
+            disabled={!onAnswer}
+            onChange={({ target }) => setText(target.value)}
+            className={`${inputClass} h-8`}
+          />
+          <Button type="submit" look="primary" disabled={!onAnswer || !text.trim()}>
+            Reply
+          </Button>
+        </form>
+      )}
+    </div>
+  );
+}
+
+const CARD = "space-y-2 rounded-card bg-panel p-3.5 ring-1 ring-line-strong ring-inset";

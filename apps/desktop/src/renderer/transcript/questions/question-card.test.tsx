@@ -1,0 +1,104 @@
+// @vitest-environment happy-dom
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import type { ConversationMessage } from "../../../shared/conversations.ts";
+import { storedRun } from "../../chat-state/fixtures.ts";
+import { parseQuestionCardInput, SKIP_QUESTIONS_TEXT } from "../../chat-state/question-card.ts";
+import { TooltipProvider } from "../../ui/tooltip.tsx";
+import { QuestionCard } from "./question-card.tsx";
+import { findQuestionCard, PENDING, questionCardStates } from "./question-card-states.ts";
+
+afterEach(cleanup);
+
+const input = {
+  questions: [
+    {
+      question: "Which database?",
+      header: "Database",
+      options: [{ label: "SQLite" }, { label: "PostgreSQL", recommended: true }],
+    },
+    {
+      question: "Where?",
+      multiSelect: true,
+      options: [{ label: "Here" }, { label: "There" }],
+    },
+  ],
+};
+
+test("questions are answered one at a time and sent in the order of their options", () => {
+  const onSubmit = vi.fn();
+  render(
+    <QuestionCard
+      questions={parseQuestionCardInput(input) ?? []}
+      state={PENDING}
+      disabled={false}
+      onSubmit={onSubmit}
+      onSkip={() => {}}
+    />,
+    { wrapper: TooltipProvider },
+  );
+  const submit = screen.getByRole<HTMLButtonElement>("button", { name: "Submit" });
+  const pick = (role: string, name: string) => fireEvent.click(screen.getByRole(role, { name }));
+  const write = (value: string) =>
+    fireEvent.change(screen.getByLabelText("Your answer"), { target: { value } });
+
+  // Blanks are no answer, and the words stay while another option is tried.
+  pick("radio", "Other");
+  write(" ");
+  expect(screen.queryByRole("button", { name: "Database, answered" })).toBeNull();
+  write("A file");
+  pick("radio", "SQLite");
+  expect(screen.getByText("Where?")).toBeTruthy();
+  pick("checkbox", "There");
+  pick("checkbox", "Here");
+  pick("button", "Database, answered");
+  pick("radio", "Other");
+  expect(screen.getByLabelText<HTMLInputElement>("Your answer").value).toBe("A file");
+
+  fireEvent.click(submit);
+  expect(onSubmit).toHaveBeenCalledWith([
+    { question: "Which database?", selected: [], other: "A file" },
+    { question: "Where?", selected: ["Here", "There"] },
+  ]);
+});
+
+const [question, reply] = storedRun("r1", 1);
+const ask = (...ids: string[]): ConversationMessage => ({
+  ...reply,
+  content: {
+    type: "assistant",
+    events: ids.map((id) => ({ type: "tool_use_start", id, name: "ask_user_question", input })),
+  },
+});
+const say = (text: string, changes: Partial<ConversationMessage> = {}): ConversationMessage => ({
+  ...question,
+  content: { type: "user", text },
+  ...changes,
+});
+const answers = [{ question: "Which database?", selected: ["SQLite"] }];
+const answer = say("", {
+  content: { type: "user", text: "SQLite", questionAnswers: { toolCallId: "a", answers } },
+});
+
+test.each<[string, ConversationMessage[], object, object]>([
+  ["nobody answered", [], PENDING, PENDING],
+  ["a routine wrote", [say("Go", { origin: "routine" })], PENDING, PENDING],
+  [
+    "one card was answered",
+    [say("Go", { origin: "wake" }), answer, say("More")],
+    { kind: "answered", answers },
+    { kind: "superseded", reason: "replied" },
+  ],
+  [
+    "the questions were skipped",
+    [say(SKIP_QUESTIONS_TEXT), answer],
+    { kind: "superseded", reason: "skipped" },
+    { kind: "superseded", reason: "skipped" },
+  ],
+])("the cards of a reply when %s", (_, later, first, second) => {
+  const messages = [question, ask("a", "b"), ...later];
+  const { stateFor } = questionCardStates(messages);
+  expect([stateFor("a"), stateFor("b"), stateFor("c")]).toEqual([first, second, PENDING]);
+  expect(findQuestionCard(messages, "a")).toMatchObject({ state: first });
+  expect(findQuestionCard(messages, "c")).toBeNull();
+});

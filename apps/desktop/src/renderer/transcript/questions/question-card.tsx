@@ -1,0 +1,160 @@
+import { MessageCircleQuestionMark, X } from "lucide-react";
+import { useId, useState } from "react";
+import type { QuestionAnswer } from "../../../shared/chat-frames.ts";
+import {
+  answerLine,
+  QUESTION_OTHER_MAX,
+  type QuestionCardQuestion,
+  type QuestionCardState,
+} from "../../chat-state/question-card.ts";
+import { Button } from "../../ui/button.tsx";
+import { inputClass } from "../../ui/field.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
+import { OptionRow } from "./option-row.tsx";
+import {
+  buildAnswers,
+  EMPTY_DRAFT,
+  isAnswered,
+  nextOpenQuestion,
+  type QuestionDraft,
+  withOption,
+  withOther,
+} from "./question-drafts.ts";
+import { QuestionSteps } from "./question-steps.tsx";
+
+interface QuestionCardProps {
+  questions: readonly QuestionCardQuestion[];
+  state: QuestionCardState;
+  disabled: boolean;
+  onSubmit: (answers: readonly QuestionAnswer[]) => void;
+  onSkip: () => void;
+}
+
+/** Questions of an agent, one at a time; once the user has answered or moved on, what was said. */
+export function QuestionCard({ questions, state, disabled, onSubmit, onSkip }: QuestionCardProps) {
+  const [drafts, setDrafts] = useState<readonly QuestionDraft[]>(() =>
+    questions.map(() => EMPTY_DRAFT),
+  );
+  const [current, setCurrent] = useState(0);
+  const questionId = useId();
+
+  if (state.kind === "answered") return <Answers answers={state.answers} />;
+  if (state.kind === "superseded") {
+    return (
+      <p className="text-ink-faint text-small italic">
+        {state.reason === "skipped" ? "Skipped" : "Replied in chat"}
+      </p>
+    );
+  }
+
+  const question = questions[current];
+  const draft = drafts[current] ?? EMPTY_DRAFT;
+  if (!question) return null;
+  const { multiSelect } = question;
+  const kind = multiSelect ? "checkbox" : "radio";
+
+  const change = (next: QuestionDraft) => {
+    const changed = drafts.with(current, next);
+    setDrafts(changed);
+    return changed;
+  };
+  const pick = (option: number) => {
+    const changed = change(withOption(draft, option, multiSelect));
+    if (!multiSelect) setCurrent(nextOpenQuestion(changed, current));
+  };
+
+  return (
+    <section className="rounded-card bg-panel p-3 ring-1 ring-line-strong ring-inset">
+      <header className="flex items-center gap-2">
+        <MessageCircleQuestionMark className="size-4 shrink-0 text-accent" aria-hidden="true" />
+        <QuestionSteps
+          questions={questions}
+          drafts={drafts}
+          current={current}
+          onSelect={setCurrent}
+        />
+        <IconButton
+          label="Skip questions"
+          size="small"
+          disabled={disabled}
+          onClick={onSkip}
+          className="ml-auto"
+        >
+          <X />
+        </IconButton>
+      </header>
+
+      <p id={questionId} className="mt-2 px-1 font-medium text-body">
+        {question.question}
+      </p>
+      {multiSelect && <p className="px-1 text-ink-faint text-small">Select all that apply</p>}
+
+      {/* biome-ignore lint/a11y/useAriaPropsSupportedByRole: both roles take a name */}
+      <div
+        role={multiSelect ? "group" : "radiogroup"}
+        aria-labelledby={questionId}
+        className="mt-2 flex flex-col gap-1"
+      >
+        {question.options.map((option, index) => (
+          <OptionRow
+            // biome-ignore lint/suspicious/noArrayIndexKey: two options may read the same
+            key={index}
+            kind={kind}
+            {...option}
+            checked={draft.selected.includes(index)}
+            disabled={disabled}
+            onPick={() => pick(index)}
+          />
+        ))}
+        <OptionRow
+          kind={kind}
+          label="Other"
+          checked={draft.otherOn}
+          disabled={disabled}
+          onPick={() => change(withOther(draft, multiSelect))}
+        />
+        {draft.otherOn && (
+          <input
+            key={current}
+            // biome-ignore lint/a11y/noAutofocus: choosing "Other" asks for these words
+            autoFocus
+            aria-label="Your answer"
+            placeholder="Type your answer"
+            maxLength={QUESTION_OTHER_MAX}
+            value={draft.otherText}
+            disabled={disabled}
+            onChange={({ target }) => change({ ...draft, otherText: target.value })}
+            className={`${inputClass} h-9`}
+          />
+        )}
+      </div>
+
+      <footer className="mt-3 flex justify-end">
+        <Button
+          look="primary"
+          disabled={disabled || !drafts.every(isAnswered)}
+          onClick={() => onSubmit(buildAnswers(questions, drafts))}
+        >
+          Submit
+        </Button>
+      </footer>
+    </section>
+  );
+}
+
+const Answers = ({ answers }: { answers: readonly QuestionAnswer[] }) => (
+  <dl className="space-y-2 rounded-card bg-panel px-3.5 py-3 ring-1 ring-line ring-inset">
+    {answers.map((answer, index) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: two questions may read the same
+      <div key={index}>
+        <dt className="text-ink-muted text-small">{answer.question}</dt>
+        <dd>
+          <span aria-hidden="true" className="text-accent">
+            →{" "}
+          </span>
+          {answerLine(answer)}
+        </dd>
+      </div>
+    ))}
+  </dl>
+);

@@ -1,0 +1,105 @@
+import { Bot, Brain, RotateCw, Unplug } from "lucide-react";
+import { memo } from "react";
+import { formatClusterSummary } from "../../chat-state/subagent-words.ts";
+import { Notice } from "../../ui/notice.tsx";
+import { Spinner } from "../../ui/spinner.tsx";
+import { useTranscriptControls } from "../controls.ts";
+import { Markdown } from "../markdown/markdown.tsx";
+import { MutedRow } from "../messages/muted-row.tsx";
+import { PlainQuestion } from "../questions/plain-question.tsx";
+import { QuestionCard } from "../questions/question-card.tsx";
+import { PENDING } from "../questions/question-card-states.ts";
+import { RunningStep } from "../tools/running-step.tsx";
+import { ToolBlock } from "../tools/tool-block.tsx";
+import { CompactionDivider } from "./compaction-divider.tsx";
+import type { ReplyBlock } from "./reply-blocks.ts";
+import type { ReplyPart } from "./reply-part.ts";
+import { Thinking } from "./thinking.tsx";
+
+type Part<Kind extends ReplyPart["kind"]> = Extract<ReplyPart, { kind: Kind }>;
+
+/** One block of a reply. It is drawn again only when it has changed itself. */
+export const ReplyBlockView = memo(function ReplyBlockView({ block }: { block: ReplyBlock }) {
+  switch (block.kind) {
+    case "text":
+      return <Markdown isGrowing={block.isGrowing ?? false}>{block.text}</Markdown>;
+    case "thinking":
+      return <Thinking text={block.text} />;
+    case "tool":
+      return <ToolBlock {...block.call} />;
+    case "step":
+      return <Step {...block} />;
+    case "questions":
+      return <Questions {...block} />;
+    case "question":
+      return <Question {...block} />;
+    case "subagents":
+      return <MutedRow icon={Bot}>{formatClusterSummary(block.groups)}</MutedRow>;
+    case "compaction":
+      return <CompactionDivider overflow={block.overflow} />;
+    case "error":
+      return (
+        <Notice tone="bad" role="alert">
+          {block.text}
+        </Notice>
+      );
+    case "retry":
+      return (
+        <MutedRow icon={RotateCw}>
+          {block.text} {block.isLive && <Spinner />}
+        </MutedRow>
+      );
+    case "memory":
+      return <MutedRow icon={Brain}>{block.text}</MutedRow>;
+    case "connector":
+      return (
+        <MutedRow icon={Unplug} tone="text-warn">
+          {block.text}
+        </MutedRow>
+      );
+    case "unknown":
+      return (
+        <p className="w-fit rounded-control px-2.5 py-1 text-ink-faint text-small ring-1 ring-line ring-inset">
+          Activity from a newer orvanta version
+        </p>
+      );
+  }
+});
+
+function Step({ toolCallId, name, input, isLive }: Part<"step">) {
+  const { onStopStep } = useTranscriptControls();
+  return (
+    <RunningStep
+      toolCallId={toolCallId}
+      name={name}
+      input={input}
+      isLive={isLive}
+      onStop={onStopStep}
+    />
+  );
+}
+
+function Questions({ toolCallId, questions }: Part<"questions">) {
+  const { questionCards } = useTranscriptControls();
+  return (
+    <QuestionCard
+      questions={questions}
+      state={questionCards?.stateFor(toolCallId) ?? PENDING}
+      disabled={!questionCards?.interactive}
+      onSubmit={(answers) => questionCards?.submit(toolCallId, answers)}
+      onSkip={() => questionCards?.skip()}
+    />
+  );
+}
+
+function Question({ id, question, options }: Part<"question">) {
+  const { answerAttempts, onAnswerQuestion } = useTranscriptControls();
+  return (
+    <PlainQuestion
+      question={question}
+      options={options}
+      attempt={answerAttempts?.[id]}
+      onAnswer={onAnswerQuestion && ((answer) => onAnswerQuestion(id, answer))}
+    />
+  );
+}

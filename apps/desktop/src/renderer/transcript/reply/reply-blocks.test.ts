@@ -1,0 +1,117 @@
+import { expect, test } from "vitest";
+import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
+import { replyBlocks } from "./reply-blocks.ts";
+
+const text = (words: string) => ({ type: "text_delta", text: words });
+const start = (id: string, name = "bash") => ({ type: "tool_use_start", id, name, input: {} });
+const result = (id: string, more = {}) => ({
+  type: "tool_result",
+  id,
+  name: "bash",
+  content: "ok",
+  ...more,
+});
+const error = { type: "error", error: "overloaded" };
+const retry = { type: "agent_retry", attempt: 1, reason: "overloaded" };
+const option = { label: "Yes" };
+const ask = (count: number) => ({
+  ...start("q", "ask_user_question"),
+  input: { questions: Array(count).fill({ question: "Well?", options: [option, option] }) },
+});
+
+/** Each block as "kind text" or "kind result". */
+const outline = (events: readonly MobileAgentEvent[], isLive = false) =>
+  replyBlocks(events, isLive).map((block) => {
+    if (block.kind === "tool") return `tool ${block.call.result || "running"}`;
+    return "text" in block ? `${block.kind} ${block.text}` : block.kind;
+  });
+
+test.each<[string, MobileAgentEvent[], string[]]>([
+  [
+    "words join across events that show nothing",
+    [
+      text("a"),
+      { type: "response" },
+      { type: "worker_done" },
+      { type: "tool_use_delta" },
+      text("b"),
+    ],
+    ["text ab"],
+  ],
+  [
+    "thinking stands apart from words",
+    [text("a"), { type: "thinking_delta", text: "b" }, text("c")],
+    ["text a", "thinking b", "text c"],
+  ],
+  [
+    "a result without its call is shown where it stands",
+    [text("a"), result("x")],
+    ["text a", "tool ok"],
+  ],
+  [
+    "a second result for a call is shown where it stands",
+    [start("x"), result("x"), text("a"), result("x", { content: "again" })],
+    ["tool ok", "text a", "tool again"],
+  ],
+  [
+    "of two calls with one id the later gets the result",
+    [start("x"), start("x"), result("x")],
+    ["tool running", "tool ok"],
+  ],
+  ["a call without a result becomes a step", [start("x"), text("a")], ["step", "text a"]],
+  [
+    "a retry takes the place of the error before it",
+    [error, retry],
+    ["retry Retried (attempt 1) — overloaded"],
+  ],
+  [
+    "also after words",
+    [error, text("a"), retry],
+    ["text a", "retry Retried (attempt 1) — overloaded"],
+  ],
+  [
+    "but not after a tool call",
+    [error, start("x"), result("x"), retry],
+    ["error overloaded", "tool ok", "retry Retried (attempt 1) — overloaded"],
+  ],
+  ["blank errors are left out", [{ type: "error", error: " " }], []],
+  ["questions become a card, which outlives their result", [ask(4), result("q")], ["questions"]],
+  [
+    "a failed question shows why",
+    [ask(1), result("q", { isError: true, content: "no" })],
+    ["tool no"],
+  ],
+  ["too many questions are an ordinary call", [ask(5), result("q")], ["tool ok"]],
+  [
+    "what a newer version did is admitted",
+    [{ type: "hologram" }, { type: "mcp_server_error" }],
+    ["unknown", "unknown"],
+  ],
+])("%s", (_, events, blocks) => {
+  expect(outline(events)).toEqual(blocks);
+});
+
+test("a retry at the end of a live reply is still going on", () => {
+  expect(outline([retry], true)).toEqual(["retry Retrying (attempt 1) — overloaded"]);
+});
+
+test("blocks keep their keys while the reply grows, and a step's result takes its place", () => {
+  const events = [text("a"), start("x"), error, retry, text("b"), ask(1), result("x"), text("c")];
+  const keys = new Map<string, string>();
+  for (let length = 1; length <= events.length; length += 1) {
+    for (const block of replyBlocks(events.slice(0, length), true)) {
+      const what = block.kind === "step" ? "tool" : block.kind;
+      expect(keys.get(block.key) ?? what).toBe(what);
+      keys.set(block.key, what);
+    }
+  }
+  expect([...keys.values()]).toEqual([
+    "text",
+    "tool",
+    "error",
+    "retry",
+    "text",
+    "questions",
+    "text",
+  ]);
+});

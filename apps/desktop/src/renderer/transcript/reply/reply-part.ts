@@ -1,0 +1,82 @@
+import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
+import { meaningfulErrorMessage } from "../../chat-state/chat-errors.ts";
+import type { QuestionCardQuestion } from "../../chat-state/question-card.ts";
+import type { SubagentGroup } from "../../chat-state/subagent-groups.ts";
+import { truncate } from "../../chat-state/tool-input.ts";
+import type { ToolCall } from "../tools/tool-block.tsx";
+
+/** One thing that a reply shows. */
+export type ReplyPart =
+  | { readonly kind: "text"; readonly text: string; readonly isGrowing?: boolean }
+  | { readonly kind: "thinking"; readonly text: string }
+  | { readonly kind: "tool"; readonly call: ToolCall }
+  | {
+      readonly kind: "step";
+      readonly toolCallId: string;
+      readonly name: string;
+      readonly input: string;
+      readonly isLive: boolean;
+    }
+  | {
+      readonly kind: "questions";
+      readonly toolCallId: string;
+      readonly questions: readonly QuestionCardQuestion[];
+    }
+  | {
+      readonly kind: "question";
+      readonly id: string;
+      readonly question: string;
+      readonly options: readonly string[];
+    }
+  | { readonly kind: "subagents"; readonly groups: readonly SubagentGroup[] }
+  | { readonly kind: "compaction"; readonly overflow: boolean }
+  | { readonly kind: "error" | "memory" | "connector"; readonly text: string }
+  | { readonly kind: "retry"; readonly text: string; readonly isLive: boolean }
+  | { readonly kind: "unknown" };
+
+const MAX_RETRY_REASON = 160;
+
+/** What an event shows that stands for itself; null for one that shows nothing. */
+export function partOf(event: MobileAgentEvent, isHappening: boolean): ReplyPart | null {
+  switch (event.type) {
+    case "question":
+      return {
+        kind: "question",
+        id: textOf(event.id),
+        question: textOf(event.question),
+        options: Array.isArray(event.options) ? event.options.map(String) : [],
+      };
+    case "context_compacted":
+      return { kind: "compaction", overflow: event.overflow === true };
+    case "error": {
+      const text = meaningfulErrorMessage(event.error);
+      return text === null ? null : { kind: "error", text };
+    }
+    case "agent_retry": {
+      const words = `${isHappening ? "Retrying" : "Retried"} (attempt ${event.attempt})`;
+      const reason = truncate(textOf(event.reason), MAX_RETRY_REASON);
+      return { kind: "retry", text: `${words} — ${reason}`, isLive: isHappening };
+    }
+    case "memory_forgotten":
+      return { kind: "memory", text: `Forgot: ${event.name}` };
+    case "memory_saved": {
+      const words = event.action === "updated" ? "Updated memory" : "Remembered";
+      return { kind: "memory", text: `${words}: ${event.description}` };
+    }
+    case "mcp_server_error": {
+      const { server, error } = event;
+      return typeof server === "string" && typeof error === "string"
+        ? { kind: "connector", text: `The ${server} connector did not start: ${error}` }
+        : { kind: "unknown" };
+    }
+    case "tool_use_delta":
+    case "response":
+    case "skill_created":
+    case "agent_spawned":
+      return null;
+    default:
+      return { kind: "unknown" };
+  }
+}
+
+export const textOf = (value: unknown): string => (typeof value === "string" ? value : "");

@@ -1,0 +1,26 @@
+import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
+import { isRecord } from "../../../shared/records.ts";
+import { textOf } from "./reply-part.ts";
+
+/** A reply's text for the clipboard: the agent's final word, or else all that it wrote. */
+export function replyText(events: readonly MobileAgentEvent[]): string {
+  const response = events.findLast(({ type }) => type === "response");
+  if (typeof response?.content === "string") return response.content;
+  return events.map(({ type, text }) => (type === "text_delta" ? textOf(text) : "")).join("");
+}
+
+/** The tokens of a reply, as "15.3k in · 640 out"; null when the HQ didn't count them. */
+export function tokenCounts(events: readonly MobileAgentEvent[]): string | null {
+  const response = events.findLast(({ type, usage }) => type === "response" && isRecord(usage));
+  const usage = isRecord(response?.usage) ? response.usage : {};
+  const counts = [
+    formatCount(usage.inputTokens ?? usage.input_tokens, "in"),
+    formatCount(usage.outputTokens ?? usage.output_tokens, "out"),
+  ];
+  return counts.filter(Boolean).join(" · ") || null;
+}
+
+function formatCount(count: unknown, direction: string): string | null {
+  if (typeof count !== "number") return null;
+  return `${count < 1000 ? count : `${(count / 1000).toFixed(1)}k`} ${direction}`;
+}

@@ -1,0 +1,81 @@
+import { CircleSlash } from "lucide-react";
+import { useMemo, useState } from "react";
+import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
+import { reuseList } from "../../chat-state/projection/reuse.ts";
+import { Notice } from "../../ui/notice.tsx";
+import { Spinner } from "../../ui/spinner.tsx";
+import { CopyButton } from "../copy-button.tsx";
+import { ReplyBlockView } from "./reply-block.tsx";
+import { type ReplyBlock, replyBlocks } from "./reply-blocks.ts";
+import { replyText, tokenCounts } from "./reply-text.ts";
+import { ThinkingIndicator } from "./thinking.tsx";
+
+interface ReplyProps {
+  events: readonly MobileAgentEvent[];
+  status: string;
+}
+
+/** What an agent did and wrote in one go, while it does and afterwards. */
+export function Reply({ events, status }: ReplyProps) {
+  const isLive = status === "streaming";
+  const [read] = useState(createBlockReader);
+  const blocks = useMemo(() => read(events, isLive), [read, events, isLive]);
+  if (isLive && events.length === 0) return <ThinkingIndicator />;
+  const isCancelled = status === "cancelled";
+  const failsSilently = status === "failed" && !endsInError(blocks);
+  if (blocks.length === 0 && !isCancelled && !failsSilently) return null;
+
+  return (
+    <div className="group [&>*+*]:mt-3 [&>[data-tool]+[data-tool]]:mt-0.5">
+      {blocks.map((block) => (
+        <ReplyBlockView key={block.key} block={block} />
+      ))}
+      {failsSilently && (
+        <Notice tone="bad" role="alert">
+          This reply failed. No error details are available. Review any completed work before you
+          continue.
+        </Notice>
+      )}
+      {isCancelled && (
+        <p className="flex items-center gap-2 text-ink-faint text-small">
+          <CircleSlash className="size-3.5" aria-hidden="true" />
+          Response cancelled
+        </p>
+      )}
+      {isLive ? <Working blocks={blocks} /> : <Footer events={events} />}
+    </div>
+  );
+}
+
+const FOOTER = "mt-1! flex h-6 items-center gap-1";
+
+/** A step that runs at the end of the reply shows already that it goes on. */
+function Working({ blocks }: { blocks: readonly ReplyBlock[] }) {
+  const last = blocks.at(-1);
+  const showsIt = last && "isLive" in last && last.isLive;
+  return <div className={FOOTER}>{!showsIt && <Spinner className="text-ink-muted" />}</div>;
+}
+
+function Footer({ events }: Pick<ReplyProps, "events">) {
+  const [text, tokens] = useMemo(() => [replyText(events), tokenCounts(events)], [events]);
+  if (!text && !tokens) return null;
+  return (
+    <div className={FOOTER}>
+      <span className="font-mono text-ink-faint text-micro">{tokens}</span>
+      {text && <CopyButton text={text} />}
+    </div>
+  );
+}
+
+/** The last error has no retry after it. */
+const endsInError = (blocks: readonly ReplyBlock[]): boolean =>
+  blocks.findLast(({ kind }) => kind === "error" || kind === "retry")?.kind === "error";
+
+/** Blocks that a longer reply leaves as they are stay the same objects. */
+function createBlockReader() {
+  let last: readonly ReplyBlock[] = [];
+  return (events: readonly MobileAgentEvent[], isLive: boolean) => {
+    last = reuseList(last, replyBlocks(events, isLive));
+    return last;
+  };
+}

@@ -1,0 +1,48 @@
+import { expect, test } from "vitest";
+import type { ConversationMessage } from "../../shared/conversations.ts";
+import { accepted, bootstrap, event, storedRun, word } from "../chat-state/fixtures.ts";
+import { projectionFromBootstrap } from "../chat-state/projection/bootstrap.ts";
+import { applyFrames } from "../chat-state/projection/frames.ts";
+import { createRowReader, timelineRows } from "./timeline-rows.ts";
+
+const project = (...messages: ConversationMessage[]) =>
+  projectionFromBootstrap(bootstrap({ messages }));
+
+/** A background agent that an earlier reply started and the running one hears of. */
+const started = { type: "subagent_started", subagentId: "s1" };
+const finished = { type: "subagent_finished", subagentId: "s1", status: "done" };
+
+test("finished rows stay the same objects while a reply streams", () => {
+  const [question, reply] = storedRun("r1", 1);
+  const content = { type: "assistant", events: [started] } as const;
+  const readRows = createRowReader();
+  const first = applyFrames(project(question, { ...reply, content }), [
+    accepted("r2", 1),
+    event("r2", 2, finished),
+    event("r2", 3, word("one")),
+  ]).state;
+  const second = applyFrames(first, [event("r2", 4, word(" two"))]).state;
+  const before = readRows(first);
+  const after = readRows(second);
+  expect(after.map((row, index) => row === before[index])).toEqual([true, true, false]);
+  expect(after[1]).toMatchObject({ events: [started, finished] });
+  expect(after[2]).toMatchObject({ events: [word("one"), word(" two")] });
+});
+
+test.each([
+  ["No update.", ["message:r1-user"]],
+  ["no UPDATE", ["message:r1-user"]],
+  ["No updates", ["message:r1-user", "segment:r1-reply"]],
+])("a routine's reply %j leaves the rows %j", (text, keys) => {
+  const [message, reply] = storedRun("r1", 1);
+  const content = { type: "assistant", events: [word(text)] } as const;
+  const rows = timelineRows(project({ ...message, origin: "routine" }, { ...reply, content }));
+  expect(rows.map(({ key }) => key)).toEqual(keys);
+  expect(rows[0]).toMatchObject({ isQuiet: keys.length === 1 });
+});
+
+test("a notice is a message of its own, not a reply", () => {
+  const [, reply] = storedRun("r1", 1);
+  const content = { type: "notice", kind: "goal", text: "Goal reached" } as const;
+  expect(timelineRows(project({ ...reply, content }))).toMatchObject([{ kind: "message" }]);
+});

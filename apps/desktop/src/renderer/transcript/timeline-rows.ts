@@ -1,0 +1,90 @@
+import type { MobileAgentEvent, PendingInput } from "../../shared/chat-frames.ts";
+import type { ConversationMessage } from "../../shared/conversations.ts";
+import { isPendingSteer } from "../chat-state/delivery.ts";
+import type { ConversationProjection, LiveSegment } from "../chat-state/projection/model.ts";
+import { mergeSubagentEventLists } from "../chat-state/subagent-groups.ts";
+import { currentStep, type ToolStep } from "../chat-state/tool-step.ts";
+import { replyText } from "./reply/reply-text.ts";
+
+/** What the transcript draws, from top to bottom. */
+export type TimelineRow = { readonly key: string } & (
+  | { readonly kind: "input"; readonly input: PendingInput; readonly step: ToolStep | null }
+  | { readonly kind: "message"; readonly message: ConversationMessage; readonly isQuiet: boolean }
+  | {
+      readonly kind: "reply";
+      readonly events: readonly MobileAgentEvent[];
+      readonly status: LiveSegment["status"];
+    }
+);
+
+/**
+ * Answers the rows of a projection. A row that a later projection leaves as it is stays the same
+ * object, and so does what has been drawn for it.
+ */
+export function createRowReader(): typeof timelineRows {
+  const known = new Map<string, TimelineRow>();
+  return (projection, start) =>
+    timelineRows(projection, start).map((row) => {
+      const before = known.get(row.key);
+      if (before && isSameRow(before, row)) return before;
+      known.set(row.key, row);
+      return row;
+    });
+}
+
+/** The rows of a projection's timeline from one of its entries on. */
+export function timelineRows(projection: ConversationProjection, start = 0): TimelineRow[] {
+  const { timeline, messages, inputs, liveSegments } = projection;
+  const replies = timeline.map((entry) =>
+    entry.kind === "assistant_segment" ? liveSegments.get(entry.assistantMessageId) : undefined,
+  );
+  const events = mergeSubagentEventLists(replies.map((reply) => reply?.events ?? null));
+
+  /** A routine that has nothing to tell is one line, without its reply. */
+  const isQuietRun = (index: number): boolean => {
+    const entry = timeline[index];
+    if (entry?.kind !== "message" || messages.get(entry.messageId)?.origin !== "routine") {
+      return false;
+    }
+    const reply = replies[index + 1];
+    return reply !== undefined && reply.status !== "streaming" && isQuietReply(reply.events);
+  };
+
+  return timeline.slice(start).flatMap((entry, offset): TimelineRow[] => {
+    const index = start + offset;
+    if (entry.kind === "input") {
+      const input = inputs.get(entry.inputId);
+      if (!input) return [];
+      const step = isPendingSteer(input) ? runningStep(replies) : null;
+      return [{ key: `input:${entry.inputId}`, kind: "input", input, step }];
+    }
+    const id = entry.kind === "message" ? entry.messageId : entry.assistantMessageId;
+    const message = messages.get(id);
+    const reply = replies[index];
+    if (reply && message?.content.type !== "notice") {
+      const row = { kind: "reply", events: events[index] ?? [], status: reply.status } as const;
+      return isQuietRun(index - 1) ? [] : [{ key: `segment:${id}`, ...row }];
+    }
+    return message
+      ? [{ key: `message:${id}`, kind: "message", message, isQuiet: isQuietRun(index) }]
+      : [];
+  });
+}
+
+const isQuietReply = (events: readonly MobileAgentEvent[]): boolean =>
+  /^no update\.?$/i.test(replyText(events).trim());
+
+const runningStep = (replies: readonly (LiveSegment | undefined)[]): ToolStep | null =>
+  currentStep(replies.flatMap((reply) => (reply?.status === "streaming" ? reply.events : [])));
+
+function isSameRow(a: TimelineRow, b: TimelineRow): boolean {
+  if (a.kind === "input")
+    return b.kind === "input" && a.input === b.input && a.step?.id === b.step?.id;
+  if (a.kind === "message") {
+    return b.kind === "message" && a.message === b.message && a.isQuiet === b.isQuiet;
+  }
+  return b.kind === "reply" && a.status === b.status && isSameList(a.events, b.events);
+}
+
+const isSameList = <T>(a: readonly T[], b: readonly T[]): boolean =>
+  a === b || (a.length === b.length && a.every((entry, index) => entry === b[index]));

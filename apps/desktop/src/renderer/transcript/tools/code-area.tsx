@@ -1,0 +1,16 @@
+import { cx } from "../../ui/cx.ts";
+import { CodeText } from "../code/code-text.tsx";
+
+/** Code in its colours scrolls sideways; any other text wraps. */
+export function CodeArea({ code, language }: { code: string; language?: string | undefined }) {
+  return (
+    <pre
+      className={cx(
+        "max-h-64 overflow-auto font-mono text-small leading-5",
+        !language && "wrap-anywhere whitespace-pre-wrap",
+      )}
+    >
+      <CodeText code={code} language={language} />
+    </pre>
+  );
+}

@@ -1,0 +1,38 @@
+import { type CodeLine, guessLanguage, highlight } from "../code/highlight.ts";
+import { type Span, withChanges } from "./line-changes.ts";
+
+export type DiffLineKind = "added" | "removed" | "separator" | "context";
+
+/** A line of the edit tool's numbered diff. */
+export interface DiffLine {
+  readonly kind: DiffLineKind;
+  /** The marker and the line's number; empty for a line without one. */
+  readonly gutter: string;
+  readonly code: string;
+  readonly tokens: CodeLine;
+  /** What differs from the line that it replaces, or that replaces it. */
+  readonly change?: Span;
+}
+
+export function diffLines(diff: string, language: string | undefined): DiffLine[] {
+  const lines = diff.split("\n").map(readLine);
+  const code = lines.map((line) => line.code).join("\n");
+  const highlighted = highlight(code, language ?? guessLanguage(code));
+  return withChanges(lines).map((line, index) => ({
+    ...line,
+    tokens: highlighted?.[index] ?? [{ text: line.code }],
+  }));
+}
+
+function readLine(line: string): Pick<DiffLine, "kind" | "gutter" | "code"> {
+  const kind = classifyLine(line);
+  if (kind === "separator") return { kind, gutter: "", code: "" };
+  const gutter = /^.\s*\d+\s?/.exec(line)?.[0] ?? "";
+  return { kind, gutter, code: line.slice(gutter.length) };
+}
+
+function classifyLine(line: string): DiffLineKind {
+  if (line.startsWith("+")) return "added";
+  if (line.startsWith("-")) return "removed";
+  return line.trim() === "..." ? "separator" : "context";
+}

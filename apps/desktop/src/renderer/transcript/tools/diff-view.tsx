@@ -1,0 +1,63 @@
+import { useMemo } from "react";
+import { cx } from "../../ui/cx.ts";
+import { CodeRow, CodeTokens } from "../code/code-text.tsx";
+import { sliceTokens } from "../code/highlight.ts";
+import { detectLanguage } from "../code/languages.ts";
+import { type DiffLine, type DiffLineKind, diffLines } from "./diff-lines.ts";
+
+const rows: Readonly<Record<DiffLineKind, string>> = {
+  added: "bg-good/10",
+  removed: "bg-bad/10",
+  separator: "select-none text-ink-faint",
+  context: "opacity-70",
+};
+
+const gutters: Readonly<Record<DiffLineKind, string>> = {
+  added: "text-good",
+  removed: "text-bad",
+  separator: "",
+  context: "text-ink-faint",
+};
+
+const changes: Readonly<Partial<Record<DiffLineKind, string>>> = {
+  added: "rounded-small bg-good/30",
+  removed: "rounded-small bg-bad/30",
+};
+
+export function DiffView({ diff, path }: { diff: string; path?: string | undefined }) {
+  const lines = useMemo(
+    () => diffLines(diff.replace(/\n$/, ""), detectLanguage(path)),
+    [diff, path],
+  );
+  return (
+    <pre className="-mx-2.5 max-h-96 overflow-auto font-mono text-small leading-5">
+      <div className="w-max min-w-full">
+        {lines.map((line, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: lines are told apart by their place
+          <CodeRow key={index} className={cx("px-2.5", rows[line.kind])}>
+            {line.kind === "separator" ? "⋯" : <LineText {...line} />}
+          </CodeRow>
+        ))}
+      </div>
+    </pre>
+  );
+}
+
+function LineText({ kind, gutter, tokens, change }: DiffLine) {
+  return (
+    <>
+      <span className={cx("select-none", gutters[kind])}>{gutter}</span>
+      {change ? (
+        <>
+          <CodeTokens tokens={sliceTokens(tokens, 0, change[0])} />
+          <span className={changes[kind]}>
+            <CodeTokens tokens={sliceTokens(tokens, ...change)} />
+          </span>
+          <CodeTokens tokens={sliceTokens(tokens, change[1])} />
+        </>
+      ) : (
+        <CodeTokens tokens={tokens} />
+      )}
+    </>
+  );
+}

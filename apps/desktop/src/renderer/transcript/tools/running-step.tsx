@@ -1,0 +1,42 @@
+import { Ban } from "lucide-react";
+import { useEffect } from "react";
+import { summarize } from "../../chat-state/tool-input.ts";
+import { toolLabel } from "../../chat-state/tool-names.ts";
+import { Spinner } from "../../ui/spinner.tsx";
+import { forgetTool, toolStartedAt } from "./step-clock.ts";
+import { StepElapsed } from "./step-elapsed.tsx";
+import { ToolSummary } from "./tool-summary.tsx";
+
+interface RunningStepProps {
+  toolCallId: string;
+  name: string;
+  /** The call's input as JSON text. */
+  input: string;
+  /** False once the reply has ended without the call's result. */
+  isLive: boolean;
+  onStop?: (() => boolean) | undefined;
+}
+
+/** A tool call without a result. */
+export function RunningStep({ toolCallId, name, input, isLive, onStop }: RunningStepProps) {
+  useEffect(() => {
+    if (!isLive) forgetTool(toolCallId);
+  }, [isLive, toolCallId]);
+
+  return (
+    <div data-tool className="flex min-h-8 items-center gap-2 px-2 text-ui">
+      {isLive ? (
+        <Spinner className="text-accent" />
+      ) : (
+        <Ban className="size-3.5 shrink-0 text-ink-faint" aria-hidden="true" />
+      )}
+      <span className="shrink-0 font-mono text-small">{toolLabel(name)}</span>
+      <ToolSummary name={name} summary={summarize(name, input)} />
+      {isLive ? (
+        <StepElapsed startedAt={toolStartedAt(toolCallId)} onStop={onStop} />
+      ) : (
+        <em className="text-ink-faint text-small">interrupted</em>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,44 @@
+import { useState } from "react";
+import { formatElapsed } from "../../chat-state/subagent-words.ts";
+import { useNow } from "../../lib/use-now.ts";
+import { Button } from "../../ui/button.tsx";
+
+const SHOWN_AFTER_MS = 3000;
+const STOP_AFTER_MS = 30_000;
+/** How long a step may take to stop before the page says that it didn't. */
+const STOP_WAIT_MS = 10_000;
+
+/** How long a step has been running. One that runs long can be stopped. */
+export function StepElapsed({
+  startedAt,
+  onStop,
+}: {
+  startedAt: number;
+  /** Answers whether a stop was sent. */
+  onStop?: (() => boolean) | undefined;
+}) {
+  const now = useNow();
+  const [stop, setStop] = useState<{ readonly sentAt: number | null }>();
+  const elapsed = now - startedAt;
+  if (elapsed < SHOWN_AFTER_MS) return null;
+
+  const isStopping = typeof stop?.sentAt === "number" && now - stop.sentAt < STOP_WAIT_MS;
+  return (
+    <span className="flex shrink-0 items-center gap-2 text-ink-faint text-small tabular-nums">
+      {onStop && stop && !isStopping && (
+        <output className="text-warn">The step did not stop. Try again, or stop the run.</output>
+      )}
+      {formatElapsed(elapsed)}
+      {onStop && elapsed >= STOP_AFTER_MS && (
+        <Button
+          size="small"
+          disabled={isStopping}
+          title="Ends the running tool call, and every call that runs with it. The run goes on."
+          onClick={() => setStop({ sentAt: onStop() ? Date.now() : null })}
+        >
+          {isStopping ? "Stopping…" : "Stop step"}
+        </Button>
+      )}
+    </span>
+  );
+}

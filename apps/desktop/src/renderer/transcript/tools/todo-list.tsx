@@ -1,0 +1,45 @@
+import { useState } from "react";
+import type { TodoItem } from "../../chat-state/tool-input.ts";
+import { cx } from "../../ui/cx.ts";
+
+const marks = {
+  completed: { mark: "✓", look: "text-good" },
+  in_progress: { mark: "◉", look: "text-accent" },
+  pending: { mark: "○", look: "text-ink-faint" },
+};
+
+export function TodoList({ todos, input }: { todos: readonly TodoItem[]; input: string }) {
+  const [showsRaw, setShowsRaw] = useState(false);
+  const completed = todos.filter(({ status }) => status === "completed").length;
+  return (
+    <>
+      <p className="text-ink-muted text-small">
+        {completed}/{todos.length} completed
+      </p>
+      <ul className="space-y-1">
+        {todos.map(({ id, content, status = "pending" }) => {
+          const { mark, look } = marks[status] ?? marks.pending;
+          return (
+            <li key={id ?? content} className="flex gap-2">
+              <span className={look}>{mark}</span>
+              <span className={cx(status === "completed" && "text-ink-faint line-through")}>
+                {content}
+              </span>
+            </li>
+          );
+        })}
+      </ul>
+      <button
+        type="button"
+        aria-expanded={showsRaw}
+        onClick={() => setShowsRaw(!showsRaw)}
+        className="text-ink-faint text-small hover:text-ink"
+      >
+        {showsRaw ? "Hide raw" : "Show raw"}
+      </button>
+      {showsRaw && (
+        <pre className="wrap-anywhere whitespace-pre-wrap font-mono text-small">{input}</pre>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,65 @@
+// @vitest-environment happy-dom
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import { ToolBlock, type ToolCall } from "./tool-block.tsx";
+
+afterEach(cleanup);
+
+const call = (changes: Partial<ToolCall> & { fields?: object }): ToolCall => ({
+  toolCallId: "1",
+  name: "read",
+  input: JSON.stringify(changes.fields ?? { path: "src/a.ts" }),
+  result: "",
+  isError: false,
+  ...changes,
+});
+
+const header = () => screen.getAllByRole("button")[0] as HTMLElement;
+const isOpen = () => header().getAttribute("aria-expanded") === "true";
+
+test.each<[string, Partial<ToolCall> & { fields?: object }, string]>([
+  ["nothing", { result: " \n" }, "No output"],
+  ["numbered source", { result: "1|let a;\n2|let b;" }, "1|let a;\n2|let b;\n"],
+  [
+    "a folder",
+    { name: "ls", result: "<path>/src</path>\n<type>directory</type>\na/\nb.txt\n(2 entries)" },
+    "/srca/b.txt",
+  ],
+  ["a short text", { name: "bash", fields: { command: "x" }, result: "done" }, "done"],
+  [
+    "a written file, indented",
+    { name: "write", fields: { path: "a.json", content: '{"a":1}' }, result: "Wrote it" },
+    '{\n  "a": 1\n}\n',
+  ],
+  [
+    "a to-do list",
+    { name: "TodoWrite", fields: { todos: [{ content: "Test", status: "completed" }] } },
+    "1/1 completed✓TestShow raw",
+  ],
+  [
+    "a connector's fields",
+    { name: "files__read_text", fields: { file: "a", deep: { x: 1 } }, result: "text" },
+    'Deep:{"x":1}text',
+  ],
+])("a finished call opens to %s", (_, changes, content) => {
+  const { container } = render(<ToolBlock {...call(changes)} />);
+  expect(isOpen()).toBe(false);
+  fireEvent.click(header());
+  expect(container.querySelector("[data-selectable]")?.textContent).toBe(content);
+});
+
+test("a failure is open from the start, and opens a block that turns into one", () => {
+  const { rerender } = render(<ToolBlock {...call({ result: "fine" })} />);
+  expect(isOpen()).toBe(false);
+  rerender(<ToolBlock {...call({ result: "No such file", isError: true })} />);
+  expect(isOpen()).toBe(true);
+  expect(screen.getByText("No such file")).toBeTruthy();
+});
+
+test("an edit is open from the start, with its diff and without its input", () => {
+  const details = { diff: "+ 1 a" };
+  const fields = { path: "a.txt", oldText: "b" };
+  render(<ToolBlock {...call({ name: "edit", fields, details, result: "ok" })} />);
+  expect(isOpen()).toBe(true);
+  expect(screen.queryByText("OldText:")).toBeNull();
+});

@@ -1,0 +1,146 @@
+import { CircleX } from "lucide-react";
+import { useEffect, useId, useState } from "react";
+import type { MobileImage } from "../../../shared/chat-frames.ts";
+import { isRecord } from "../../../shared/records.ts";
+import {
+  formatVisibleDetails,
+  parseTodos,
+  summarize,
+  truncate,
+} from "../../chat-state/tool-input.ts";
+import {
+  isTodoWrite,
+  normalizeTool,
+  toolLabel,
+  toolNamespace,
+} from "../../chat-state/tool-names.ts";
+import { resultSummary } from "../../chat-state/tool-result.ts";
+import { cx } from "../../ui/cx.ts";
+import { Spinner } from "../../ui/spinner.tsx";
+import { readToolText } from "./result-text.ts";
+import { forgetTool } from "./step-clock.ts";
+import { TodoList } from "./todo-list.tsx";
+import { ToolImage } from "./tool-image.tsx";
+import { ToolResult } from "./tool-result.tsx";
+import { ToolSummary } from "./tool-summary.tsx";
+import { WrittenFile } from "./written-file.tsx";
+import { writtenFile } from "./written-file-preview.ts";
+
+export interface ToolCall {
+  readonly toolCallId: string;
+  readonly name: string;
+  /** The call's input as JSON text; empty when it isn't known. */
+  readonly input: string;
+  readonly result: string;
+  readonly isError: boolean;
+  readonly details?: unknown;
+  readonly images?: readonly MobileImage[];
+  /** Its result went to another call of the same id. */
+  readonly isRunning?: boolean;
+}
+
+/** One tool call in a line, which opens to what it did. */
+export function ToolBlock(call: ToolCall) {
+  const { toolCallId, name, isError, isRunning = false, images = [] } = call;
+  const hasDiff = name === "edit" && isRecord(call.details) && "diff" in call.details;
+  const [isOpen, setOpen] = useState(isError || hasDiff);
+  const bodyId = useId();
+  useEffect(() => forgetTool(toolCallId), [toolCallId]);
+  useEffect(() => {
+    if (isError) setOpen(true);
+  }, [isError]);
+
+  const namespace = toolNamespace(name);
+  return (
+    <section
+      data-tool
+      className={cx(
+        "min-w-0 rounded-control text-ui ring-inset transition-colors",
+        isOpen && "ring-1",
+        isOpen && (isError ? "bg-bad-soft/40 ring-bad/25" : "bg-panel ring-line"),
+      )}
+    >
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        aria-controls={isOpen ? bodyId : undefined}
+        onClick={() => setOpen(!isOpen)}
+        className={cx(
+          "flex min-h-8 w-full items-center gap-2 rounded-control px-2 hover:bg-hover",
+          isError && "text-bad",
+        )}
+      >
+        <StatusMark isRunning={isRunning} isError={isError} />
+        {namespace && <span className="shrink-0 text-ink-muted">{namespace} ·</span>}
+        <span className="shrink-0 font-mono text-small">{toolLabel(name)}</span>
+        <ToolSummary name={name} summary={summaryOf(call)} />
+        {!isOpen && (
+          <span
+            className={cx("max-w-1/3 shrink-0 truncate text-small", !isError && "text-ink-faint")}
+          >
+            {resultSummary(name, call.result, isError, call.details, call.input)}
+          </span>
+        )}
+      </button>
+      {images.length > 0 && (
+        <div className="flex flex-wrap gap-2 px-2 pb-2">
+          {images.map((image, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a finished call's images don't change
+            <ToolImage key={index} image={image} />
+          ))}
+        </div>
+      )}
+      {isOpen && (
+        <div id={bodyId} data-selectable className="space-y-2 px-2.5 pb-2.5">
+          <ToolBody {...call} hasDiff={hasDiff} />
+        </div>
+      )}
+    </section>
+  );
+}
+
+function StatusMark({ isRunning, isError }: { isRunning: boolean; isError: boolean }) {
+  if (isRunning) return <Spinner className="text-accent" />;
+  if (isError) return <CircleX className="size-3.5 shrink-0" aria-label="Failed" />;
+  return (
+    <span className="flex size-3.5 shrink-0 items-center justify-center" aria-hidden="true">
+      <span className="size-1.5 rounded-full bg-good" />
+    </span>
+  );
+}
+
+function summaryOf({ name, input, result }: ToolCall): string {
+  const summary = summarize(name, input, result);
+  if (summary || normalizeTool(name) !== "read") return summary;
+  return truncate(readToolText(result).path ?? "");
+}
+
+function ToolBody({ hasDiff, ...call }: ToolCall & { hasDiff: boolean }) {
+  const { name, input, isError } = call;
+  const todos = isTodoWrite(name) && !isError ? parseTodos(input) : null;
+  if (todos && todos.length > 0) return <TodoList todos={todos} input={input} />;
+
+  const file = writtenFile(name, input);
+  return (
+    <>
+      {input && !hasDiff && <Details name={name} input={input} />}
+      {(!file || isError) && <ToolResult {...call} />}
+      {file && <WrittenFile file={file} />}
+    </>
+  );
+}
+
+function Details({ name, input }: { name: string; input: string }) {
+  const details = formatVisibleDetails(name, input);
+  if (details.length === 0) return null;
+  return (
+    <dl className="wrap-anywhere grid grid-cols-[auto_1fr] gap-x-3 gap-y-0.5 text-small">
+      {details.map(({ key, value }) => (
+        <div key={key} className="contents">
+          <dt className="text-ink-faint">{key.slice(0, 1).toUpperCase() + key.slice(1)}:</dt>
+          <dd className="whitespace-pre-wrap text-ink-muted">{value}</dd>
+        </div>
+      ))}
+    </dl>
+  );
+}

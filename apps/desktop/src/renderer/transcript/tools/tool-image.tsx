@@ -1,0 +1,19 @@
+import { useState } from "react";
+import type { MobileImage } from "../../../shared/chat-frames.ts";
+import { imageAddress } from "../image-address.ts";
+
+/** A screenshot, small until it is clicked. */
+export function ToolImage({ image }: { image: MobileImage }) {
+  const [isLarge, setLarge] = useState(false);
+  return (
+    <button
+      type="button"
+      aria-label={isLarge ? "Shrink screenshot" : "Enlarge screenshot"}
+      aria-expanded={isLarge}
+      onClick={() => setLarge(!isLarge)}
+      className={`overflow-hidden rounded-control ring-1 ring-line ${isLarge ? "max-w-full cursor-zoom-out" : "max-w-80 cursor-zoom-in"}`}
+    >
+      <img src={imageAddress(image)} alt="Screenshot" className="max-w-full" />
+    </button>
+  );
+}

@@ -1,0 +1,77 @@
+import { isRecord } from "../../../shared/records.ts";
+import { normalizeTool } from "../../chat-state/tool-names.ts";
+import { fitsInline } from "../../chat-state/tool-result.ts";
+import { parseJson } from "../../lib/parse-json.ts";
+import { detectLanguage } from "../code/languages.ts";
+import { CodeArea } from "./code-area.tsx";
+import { DiffView } from "./diff-view.tsx";
+import { DirectoryListing } from "./directory-listing.tsx";
+import { isDirectoryListing, isNumberedSource, readToolText } from "./result-text.ts";
+import { SourceCode } from "./source-code.tsx";
+
+interface ToolResultProps {
+  name: string;
+  /** The call's input as JSON text. */
+  input: string;
+  result: string;
+  isError: boolean;
+  details?: unknown;
+}
+
+/** What a finished call gave, in the view that suits it. */
+export function ToolResult({ name, input, result, isError, details }: ToolResultProps) {
+  if (isError)
+    return (
+      <p className="wrap-anywhere whitespace-pre-wrap font-mono text-bad text-small">{result}</p>
+    );
+  if (result.trim() === "") return <p className="text-ink-faint text-small italic">No output</p>;
+
+  const inputPath = pathIn(input);
+  const diff = isRecord(details) && name === "edit" ? details.diff : undefined;
+  if (typeof diff === "string" && diff.trim() !== "")
+    return <DiffView diff={diff} path={inputPath} />;
+
+  const { path, type, content } = readToolText(result);
+  const language = detectLanguage(path ?? inputPath);
+  const pathLine = path && <PathLine path={path} />;
+  const isRead = normalizeTool(name) === "read";
+
+  if (type === "directory" || (path && !isNumberedSource(content) && isDirectoryListing(content))) {
+    return (
+      <>
+        {pathLine}
+        <DirectoryListing content={content} />
+      </>
+    );
+  }
+  if (isNumberedSource(content)) {
+    return (
+      <>
+        {!isRead && pathLine}
+        <SourceCode content={content} language={language} />
+      </>
+    );
+  }
+  if (fitsInline(content)) {
+    return (
+      <p className="wrap-anywhere whitespace-pre-wrap font-mono text-good text-small">{content}</p>
+    );
+  }
+  return (
+    <>
+      {!(isRead && language) && pathLine}
+      <CodeArea code={content} language={language} />
+    </>
+  );
+}
+
+const PathLine = ({ path }: { path: string }) => (
+  <p title={path} className="mb-1.5 truncate font-mono text-ink-faint text-small">
+    {path}
+  </p>
+);
+
+function pathIn(input: string): string | undefined {
+  const fields = parseJson(input);
+  return isRecord(fields) && typeof fields.path === "string" ? fields.path : undefined;
+}

@@ -1,0 +1,37 @@
+import { isRecord } from "../../../shared/records.ts";
+import { normalizeTool } from "../../chat-state/tool-names.ts";
+import { parseJson } from "../../lib/parse-json.ts";
+import { detectLanguage } from "../code/languages.ts";
+import { svgPreview } from "./svg-preview.ts";
+
+/** A file that a tool wrote, as its preview shows it. */
+export type WrittenFilePreview =
+  | { readonly kind: "markdown"; readonly content: string }
+  | { readonly kind: "image"; readonly src: string }
+  | { readonly kind: "code"; readonly content: string; readonly language?: string | undefined };
+
+/** Null for every other call, and for one whose input holds no text. */
+export function writtenFile(name: string, input: string): WrittenFilePreview | null {
+  const fields = normalizeTool(name) === "write" ? parseJson(input) : null;
+  if (!isRecord(fields) || typeof fields.content !== "string") return null;
+  const { content } = fields;
+  const path = typeof fields.path === "string" ? fields.path : "";
+  switch (path.split(".").at(-1)?.toLowerCase()) {
+    case "md":
+    case "mdx":
+      return { kind: "markdown", content };
+    case "svg": {
+      const src = svgPreview(content);
+      return src ? { kind: "image", src } : { kind: "code", content };
+    }
+    case "json":
+      return { kind: "code", content: indented(content), language: "json" };
+    default:
+      return { kind: "code", content, language: detectLanguage(path) };
+  }
+}
+
+function indented(json: string): string {
+  const value = parseJson(json);
+  return value === undefined ? json : JSON.stringify(value, null, 2);
+}

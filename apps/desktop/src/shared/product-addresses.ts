@@ -1,0 +1,6 @@
+/** Where people find help outside the application. A build for other hosts changes this file. */
+export const PRODUCT_ADDRESSES = {
+  webApp: "app.orvanta.example",
+  support: "support@orvanta.example",
+  helpSite: "https://help.orvanta.example",
+} as const;
