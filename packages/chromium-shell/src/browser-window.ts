@@ -223,6 +223,7 @@ export class BrowserWindow extends EventEmitter implements Members {
     if (this.#focused === focused) return;
     this.#focused = focused;
     this.emit(focused ? "focus" : "blur");
+    if (focused) app.emit("browser-window-focus", {}, this);
   }
 
   #setMinimized(minimized: boolean) {
