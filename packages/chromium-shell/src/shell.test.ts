@@ -14,6 +14,7 @@ interface PageApi {
   send(channel: string, ...args: unknown[]): void;
   on(channel: string, callback: (...args: never[]) => void): () => void;
   refuse(): Promise<never>;
+  giveUncloneable(): Promise<never>;
   passOn<Value>(value: Value): Value;
 }
 declare const api: PageApi;
@@ -232,6 +233,7 @@ describe("the bridge between page and main process", () => {
         unknown: (await fail(() => api.invoke("nobody"))).message,
         uncloneable: (await fail(() => api.invoke("echo", () => {}))).message,
         record: await fail(() => api.refuse()),
+        unreadable: (await fail(() => api.giveUncloneable())).message,
       };
     });
     expect(failures).toEqual({
@@ -239,6 +241,7 @@ describe("the bridge between page and main process", () => {
       unknown: "Error invoking remote method 'nobody': Error: No handler registered for 'nobody'",
       uncloneable: "An object could not be cloned.",
       record: { refused: true },
+      unreadable: "An object could not be cloned.",
     });
   });
 
