@@ -1,6 +1,6 @@
 import { globSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { test, vi } from "vitest";
 import { seedFolder } from "../../hq/src/seed/seed-folder.ts";
 import { type AppHome, startApp } from "./support/app.ts";
 import { conversation, endOfReply, send } from "./support/chat.ts";
@@ -58,10 +58,13 @@ test("the chat", async () => {
 
 /** An installation whose HQ holds one long conversation. */
 async function homeWithLongChat(): Promise<AppHome> {
-  const { api, home, end } = await startApp({
+  const { page, home, end } = await startApp({
     settings: { setupCompletedAt: "2026-01-01T00:00:00Z" },
   });
-  await expect.poll(() => api.agentsList()).toHaveLength(1);
+  await page
+    .getByRole("main")
+    .getByRole("button", { name: /^Robin/ })
+    .waitFor();
   await end();
   await endHqs(home.data);
   const [database = ""] = globSync(join(home.data, "orvanta/*/hq.db"));
