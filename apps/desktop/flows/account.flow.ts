@@ -10,9 +10,11 @@ import { type Cloud, startCloud } from "../../../tools/cloud/src/cloud.ts";
 import { chromium as chromiumProgram, findProgram } from "../../../tools/system/packages.ts";
 import { createAccountTokenBroker } from "../src/main/account/account-token-broker.ts";
 import { createControlPlaneClient } from "../src/main/account/control-plane-client.ts";
+import { type Operator, operatorOf } from "./support/cloud.ts";
 
 let dataFolder: string;
 let cloud: Cloud;
+let operator: Operator;
 let server: Server;
 let browser: Browser;
 let page: Page;
@@ -31,6 +33,7 @@ const broker = createAccountTokenBroker({
 beforeAll(async () => {
   dataFolder = await mkdtemp(join(tmpdir(), "account-flow-"));
   cloud = await startCloud({ accountPort: 0, controlPlanePort: 0, dataFolder });
+  operator = operatorOf(cloud);
   server = await servePage();
   browser = await chromium.launch({
     executablePath: findProgram(chromiumProgram.programs) ?? "chromium",
@@ -39,9 +42,11 @@ beforeAll(async () => {
   await page.exposeFunction("signInInBrowser", signInInBrowser);
   await page.exposeFunction("answerToken", broker.resolve);
   await page.exposeFunction("report", (...args: unknown[]) => void reports.push(args));
+  const key = `pk_live_${btoa(`${new URL(cloud.accountUrl).host}$`).replace(/=+$/, "")}`;
   // What the bridge script gives the page in the application's own window.
   await page.addInitScript(`
   window.api = {
+    accountKey: "${key}",
     onAccountTokenRequest: (callback) => { window.askForToken = callback; return () => {}; },
     accountTokenResponse: (...args) => answerToken(...args),
     accountTokenChanged: (...args) => report("changed", ...args),
@@ -58,7 +63,6 @@ beforeAll(async () => {
       open: (url) => signInInBrowser(url),
     },
   }`);
-  const key = `pk_live_${btoa(`${new URL(cloud.accountUrl).host}$`).replace(/=+$/, "")}`;
   await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/?key=${key}`);
 });
 
@@ -74,7 +78,9 @@ test("a new address becomes an account with an organisation and a token", async 
   expect(await step("signIn", "ada@example.test")).toBeNull();
   expect(await step("sendSignInCode")).toBeNull();
   expect(await step("enterSignInCode", "no code")).toBe("form_code_incorrect");
-  expect(await step("enterSignInCode", await mailedCode())).toBe("sign_up_if_missing_transfer");
+  expect(await step("enterSignInCode", await operator.mailedCode())).toBe(
+    "sign_up_if_missing_transfer",
+  );
   await stateIs({ isTransferable: true });
   expect(await step("transfer")).toBeNull();
   await stateIs({ signUp: "missing_requirements", missingFields: ["password"] });
@@ -100,10 +106,10 @@ test("the main process registers HQs with the bearer that it borrows from the pa
   const register = (gatewayId: string) => client.createGateway({ gatewayId, publicKey: "key" });
   expect(await register("hq-1")).toMatchObject({ subdomain: "hq-1.relay.localhost" });
   await expect(register("hq-2")).rejects.toMatchObject({ reason: "trusted_device_required" });
-  await operate("POST", "/signers", { email: "ada@example.test" });
+  await operator.operate("POST", "/signers", { email: "ada@example.test" });
   const pending = await register("hq-2");
   if (pending.status !== "pending") throw new Error("The trusted phone was not asked");
-  await operate("POST", `/approvals/${pending.approvalId}`, { decision: "approved" });
+  await operator.operate("POST", `/approvals/${pending.approvalId}`, { decision: "approved" });
   expect(await register("hq-2")).toMatchObject({ status: "registered" });
   expect(await client.listGateways()).toHaveLength(2);
 });
@@ -118,7 +124,7 @@ test("a reloaded page is still signed in, and signs out", async () => {
 test("a known address signs in with its code", async () => {
   expect(await step("signIn", "ada@example.test")).toBeNull();
   expect(await step("sendSignInCode")).toBeNull();
-  expect(await step("enterSignInCode", await mailedCode())).toBeNull();
+  expect(await step("enterSignInCode", await operator.mailedCode())).toBeNull();
   await stateIs({ signIn: "complete" });
   expect(await step("finishSignIn")).toBeNull();
   await stateIs({ email: "ada@example.test" });
@@ -141,11 +147,11 @@ test("Google signs a known address in, and lets a new one set its password", asy
 });
 
 test("an address that is refused at once signs up by itself", async () => {
-  await operate("PATCH", "/switches", { unknownAddressRefused: true });
+  await operator.operate("PATCH", "/switches", { unknownAddressRefused: true });
   expect(await step("signIn", "cleo@example.test")).toBe("form_identifier_not_found");
   expect(await step("signUp", "cleo@example.test")).toBeNull();
   expect(await step("sendSignUpCode")).toBeNull();
-  expect(await step("enterSignUpCode", await mailedCode())).toBeNull();
+  expect(await step("enterSignUpCode", await operator.mailedCode())).toBeNull();
   expect(await step("setPassword", "long enough")).toBeNull();
   expect(await step("finishSignUp")).toBeNull();
   await stateIs({ email: "cleo@example.test" });
@@ -163,19 +169,6 @@ function step(name: string, ...args: string[]): Promise<unknown> {
 /** The SDK's resources reach the page a moment after a call has answered. */
 async function stateIs(expected: object): Promise<void> {
   await expect.poll(() => step("state"), { timeout: 10_000 }).toMatchObject(expected);
-}
-
-function operate(method: string, path: string, body: object): Promise<Response> {
-  return fetch(`${cloud.accountUrl}/operator${path}`, {
-    method,
-    headers: { "content-type": "application/json" },
-    body: JSON.stringify(body),
-  });
-}
-
-async function mailedCode(): Promise<string> {
-  const answer = await fetch(`${cloud.accountUrl}/operator/code`);
-  return ((await answer.json()) as { code: string }).code;
 }
 
 let browserAddress = "";

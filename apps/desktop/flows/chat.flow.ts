@@ -71,7 +71,7 @@ test("questions are answered once", async () => {
     expect(await card.getByRole("button", { name: "Submit" }).count()).toBe(0);
   };
   await isAnswered();
-  await endOfReply(app);
+  await card.getByText("Thank you. I go on with this:").waitFor();
   await app.page.reload();
   await isAnswered();
 });

@@ -1,5 +1,6 @@
 import { openPage } from "./browser-process.ts";
 import { type BoxAnswer, type BoxContent, drawBox } from "./page/box.ts";
+import { screen } from "./screen.ts";
 
 export interface Box extends BoxContent {
   id: number;
@@ -36,6 +37,17 @@ export async function askBox(content: BoxContent, signal?: AbortSignal): Promise
   }
 }
 
+function centred() {
+  const [display] = screen.getAllDisplays();
+  const { x, y, width, height } = display?.workArea ?? { x: 0, y: 0, width: 0, height: 0 };
+  return {
+    x: x + Math.max(0, Math.round((width - WIDTH) / 2)),
+    y: y + Math.max(0, Math.round((height - HEIGHT) / 3)),
+    width: WIDTH,
+    height: HEIGHT,
+  };
+}
+
 async function showBox(
   content: BoxContent,
   answer: (answer: BoxAnswer) => void,
@@ -44,7 +56,7 @@ async function showBox(
   const page = await openPage({
     title: content.title,
     background: "#161616",
-    bounds: { width: WIDTH, height: HEIGHT },
+    bounds: centred(),
   });
   const { session } = page;
   session.on("Runtime.bindingCalled", ({ payload }) => answer(JSON.parse(payload)));

@@ -185,19 +185,20 @@ export class BrowserWindow extends EventEmitter implements Members {
 
   /** The window can be moved, minimised and closed at the desktop too. */
   async #follow(page: PageTarget, change: WindowChange) {
-    if (change === "focus" || change === "blur") {
-      if (this.#focused === (change === "focus")) return;
-      this.#focused = change === "focus";
-      this.emit(change);
-      return;
+    switch (change) {
+      case "focus":
+      case "blur":
+        return this.#setFocused(change === "focus");
+      case "minimize":
+      case "restore":
+        // A hidden window is neither.
+        if (this.#visible) this.#setMinimized(change === "minimize");
+        return;
+      case "bounds": {
+        const bounds = await page.getBounds().catch(() => undefined);
+        if (bounds && !this.#destroyed) this.#updateBounds(toRectangle(bounds));
+      }
     }
-    const bounds = await page.getBounds().catch(() => undefined);
-    if (!bounds || this.#destroyed) return;
-    if (change === "state") {
-      if (this.#visible) this.#setMinimized(bounds.windowState === "minimized");
-      return;
-    }
-    this.#updateBounds(toRectangle(bounds));
   }
 
   #updateBounds(bounds: Rectangle) {
@@ -216,6 +217,12 @@ export class BrowserWindow extends EventEmitter implements Members {
     if (width < minWidth || height < minHeight) {
       this.setSize(Math.max(width, minWidth), Math.max(height, minHeight));
     }
+  }
+
+  #setFocused(focused: boolean) {
+    if (this.#focused === focused) return;
+    this.#focused = focused;
+    this.emit(focused ? "focus" : "blur");
   }
 
   #setMinimized(minimized: boolean) {

@@ -1,7 +1,13 @@
-let text = "";
+import { openWindows } from "./open-windows.ts";
+
+let copied = "";
+
 export const clipboard = {
-  readText: () => text,
-  writeText(value: string) {
-    text = value;
+  readText: () => copied,
+  /** A page of the application puts the text on the desktop's clipboard. */
+  writeText(text: string) {
+    copied = text;
+    const [window] = openWindows;
+    window?.webContents.copyText(text);
   },
 };

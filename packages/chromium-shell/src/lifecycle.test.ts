@@ -11,16 +11,15 @@ import { startVirtualDisplay, type VirtualDisplay } from "../../../tools/system/
 import { connectControl } from "./client.ts";
 import { ended, executable, type Fixture, startFixture } from "./fixture/start.ts";
 
+// A busy machine starts a browser in seconds.
+vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
+
 let folder: string;
-let display: VirtualDisplay | undefined;
+let display: VirtualDisplay;
 const started: Fixture[] = [];
 
 const start = async (env: NodeJS.ProcessEnv = {}, args: string[] = []) => {
-  const fixture = await startFixture(
-    folder,
-    { ...(display && { DISPLAY: display.name }), ...env },
-    args,
-  );
+  const fixture = await startFixture(folder, { DISPLAY: display.name, ...env }, args);
   started.push(fixture);
   return fixture;
 };
@@ -36,9 +35,10 @@ const processes = () => {
 };
 
 beforeAll(async () => {
-  if (!process.env.DISPLAY) display = await startVirtualDisplay();
+  // A screen of its own: nothing reaches the programs of a developer's desktop.
+  display = await startVirtualDisplay();
 });
-afterAll(() => display?.stop());
+afterAll(() => display.stop());
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "shell-"));
@@ -51,7 +51,7 @@ afterEach(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-describe("the life of an application", { timeout: 30_000 }, () => {
+describe("the life of an application", () => {
   it("quits in Electron's order, unless a listener keeps it running", async () => {
     const { process: child, control, inMain } = await start();
     await vi.waitFor(async () => expect((await control.windows())[0]?.url).toBeTruthy(), 10_000);
@@ -103,7 +103,7 @@ describe("the life of an application", { timeout: 30_000 }, () => {
       executable,
       [join(import.meta.dirname, "fixture"), "fixture://pages/?code=1"],
       {
-        env: { ...process.env, FIXTURE_DATA: folder, ...(display && { DISPLAY: display.name }) },
+        env: { ...process.env, FIXTURE_DATA: folder, DISPLAY: display.name },
         stdio: "inherit",
       },
     );

@@ -1,10 +1,13 @@
 import { randomUUID } from "node:crypto";
 import type { WebPreferences } from "electron";
+import { createBatch } from "./batch.ts";
 import type { Session } from "./chromium/connection.ts";
 import type { FromPage, ToPage } from "./page/messages.ts";
 import { pageSource, preloadSource } from "./page/source.ts";
 
 const PRELOAD_WORLD = "preload";
+/** One frame of the screen: a call costs the browser far more than the messages in it. */
+const FRAME_MS = 16;
 const RECEIVER = "receiveFromMain";
 
 /** Sends to the preload script's world of one document; when that has gone the message is lost. */
@@ -32,11 +35,7 @@ export async function openPageMessages(
 
   let document: { context: number; send: Send } | undefined;
   const openDocument = (context: number) => {
-    let outbox: ToPage[] = [];
-    // All messages of one turn of the event loop cross in one call.
-    const flush = () => {
-      const messages = outbox;
-      outbox = [];
+    const deliver = (messages: ToPage[]) => {
       page
         .send("Runtime.callFunctionOn", {
           functionDeclaration: `function (messages) { ${RECEIVER}(messages); }`,
@@ -46,8 +45,9 @@ export async function openPageMessages(
         })
         .catch(() => {});
     };
+    const batch = createBatch(deliver, FRAME_MS);
     const send: Send = (message) => {
-      if (document?.send === send && outbox.push(message) === 1) setImmediate(flush);
+      if (document?.send === send) batch(message, message.type !== "event");
     };
     return { context, send };
   };

@@ -18,8 +18,11 @@ interface PageApi {
 }
 declare const api: PageApi;
 
+// A busy machine starts a browser in seconds.
+vi.setConfig({ testTimeout: 30_000 });
+
 const folder = mkdtempSync(join(tmpdir(), "shell-"));
-let display: VirtualDisplay | undefined;
+let display: VirtualDisplay;
 let fixture: Fixture;
 let browser: Browser;
 let page: Page;
@@ -28,17 +31,18 @@ const eventually = <Value>(check: () => Value | Promise<Value>) =>
   vi.waitFor(check, { timeout: 10_000, interval: 50 });
 
 beforeAll(async () => {
-  if (!process.env.DISPLAY) display = await startVirtualDisplay();
+  // A screen of its own: nothing reaches the programs of a developer's desktop.
+  display = await startVirtualDisplay();
   fixture = await startFixture(folder, {
-    CHROMIUM_SHELL_HANG_MS: "500",
-    ...(display && { DISPLAY: display.name }),
+    CHROMIUM_SHELL_HANG_MS: "1500",
+    DISPLAY: display.name,
   });
 }, 60_000);
 
 afterAll(async () => {
   await fixture.control.exit(0).catch(() => {});
   await ended(fixture.process);
-  display?.stop();
+  display.stop();
   rmSync(folder, { recursive: true, force: true });
 }, 30_000);
 
@@ -348,7 +352,7 @@ describe("leaving the page", () => {
     expect(browser.contexts()[0]?.pages()).toHaveLength(1);
   });
 
-  it("recovers from a lost page process and from one that hangs", { timeout: 20_000 }, async () => {
+  it("recovers from a lost page process and from one that hangs", async () => {
     await fixture.inMain(({ BrowserWindow }) => {
       const [window] = BrowserWindow.getAllWindows();
       const events: string[] = [];

@@ -110,6 +110,16 @@ export class WebContents extends EventEmitter {
     return (await session.send("Page.captureScreenshot")).data;
   }
 
+  copyText(text: string) {
+    this.#command(async (page) => {
+      // The browser lets only a focused page copy, and the window may be hidden.
+      await page.send("Emulation.setFocusEmulationEnabled", { enabled: true });
+      const expression = `navigator.clipboard.writeText(${JSON.stringify(text)})`;
+      await page.send("Runtime.evaluate", { expression, userGesture: true, awaitPromise: true });
+      await page.send("Emulation.setFocusEmulationEnabled", { enabled: false });
+    });
+  }
+
   /** The layer opens no window for a page; the handler hears of each request. */
   setWindowOpenHandler(handler: WindowOpenHandler) {
     this.#windowOpenHandler = handler;
@@ -188,6 +198,7 @@ export class WebContents extends EventEmitter {
     ]);
     [, this.#send] = await ready;
     watchForHangs(target, {
+      isBusy: () => this.#loading || this.#crashed,
       onHang: () => this.emit("unresponsive"),
       onAnswer: () => this.emit("responsive"),
     });

@@ -1,4 +1,5 @@
 import type { Locator } from "playwright-core";
+import { expect } from "vitest";
 import { type RunningApp, startApp } from "./app.ts";
 import { playTrial } from "./hq-trial.ts";
 
@@ -20,7 +21,9 @@ export const messageBox = ({ page }: RunningApp): Locator =>
 export const conversation = ({ page }: RunningApp): Locator =>
   page.getByRole("region", { name: "Conversation" });
 
+/** Once the message before is on its way. */
 export async function send(app: RunningApp, text: string): Promise<void> {
+  await expect.poll(() => messageBox(app).inputValue()).toBe("");
   await messageBox(app).fill(text);
   await messageBox(app).press("Enter");
 }

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, readFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import type { Protocol } from "devtools-protocol";
@@ -8,6 +8,7 @@ import { settings } from "../settings.ts";
 import type { Desktop } from "../x11/desktop.ts";
 import type { DesktopWindow } from "../x11/desktop-window.ts";
 import { type Connection, connect, type Session } from "./connection.ts";
+import { browserFlags, prepareProfile } from "./flags.ts";
 
 export type Bounds = Protocol.Browser.Bounds;
 
@@ -54,12 +55,12 @@ export async function startBrowser(
   { desktop, profile, userAgent }: { desktop: Desktop; profile: string; userAgent?: string },
   first: WindowRequest,
 ): Promise<{ browser: Browser; page: PageTarget }> {
-  mkdirSync(profile, { recursive: true });
+  prepareProfile(profile);
   const marker = nextMarker();
   const child = spawn(
     settings.chromium,
     [
-      ...commonFlags(profile),
+      ...browserFlags(profile),
       "--remote-debugging-pipe",
       ...(settings.control ? ["--remote-debugging-port=0"] : []),
       ...(userAgent === undefined ? [] : [`--user-agent=${userAgent}`]),
@@ -135,7 +136,7 @@ export async function startBrowser(
     open: async (request) => {
       const marker = nextMarker();
       const opened = attach(marker);
-      spawn(settings.chromium, [...commonFlags(profile), ...windowFlags(request, marker)], {
+      spawn(settings.chromium, [...browserFlags(profile), ...windowFlags(request, marker)], {
         stdio: "ignore",
       });
       const page = await opened;
@@ -143,6 +144,7 @@ export async function startBrowser(
       const { x: left, y: top, width, height } = request.bounds;
       await page.setBounds({ left, top, width, height });
       page.window.show();
+      await page.session.send("Page.bringToFront");
       return page;
     },
     debuggingAddress: () => {
@@ -168,27 +170,6 @@ const nextMarker = () => `shell-window-${process.pid}-${++markers}`;
 
 /** Every window opens with a page of the application's colour, which its first own page replaces. */
 export const isPlaceholder = (url: string) => /^data:.*shell-window-/.test(url);
-
-function commonFlags(profile: string) {
-  const root = process.getuid?.() === 0;
-  return [
-    `--user-data-dir=${profile}`,
-    ...(root ? ["--no-sandbox"] : []),
-    "--test-type",
-    "--no-first-run",
-    "--no-default-browser-check",
-    "--disable-background-networking",
-    "--disable-component-update",
-    "--disable-sync",
-    "--disable-hang-monitor",
-    "--disable-background-timer-throttling",
-    "--disable-renderer-backgrounding",
-    "--disable-backgrounding-occluded-windows",
-    "--allow-file-access-from-files",
-    "--password-store=basic",
-    "--ozone-platform=x11",
-  ];
-}
 
 function windowFlags({ title, background, bounds }: WindowRequest, marker: string) {
   const page = `<!--${marker}--><title>${title}</title><body style="background:${background}">`;

@@ -1,7 +1,7 @@
 import type { XConnection } from "./connection.ts";
 import type { Properties } from "./properties.ts";
 
-export type WindowChange = "bounds" | "state" | "focus" | "blur";
+export type WindowChange = "bounds" | "minimize" | "restore" | "focus" | "blur";
 
 /** What Chromium doesn't offer for its own windows, asked of the desktop. */
 export interface DesktopWindow {
@@ -44,7 +44,7 @@ const ICONIC = 3;
  */
 export function openDesktopWindow(
   x: XConnection,
-  { atoms, readText, writeNumbers, writeText }: Properties,
+  { atoms, readNumbers, readText, writeNumbers, writeText }: Properties,
   managed: boolean,
   window: number,
 ): DesktopWindow {
@@ -96,10 +96,12 @@ export function openDesktopWindow(
         if (property === atoms._NET_WM_NAME && title !== undefined) {
           if ((await readText(window, property)) !== title) writeText(window, property, title);
         }
-        if (property !== atoms._NET_WM_STATE) return;
+        // Without a manager nobody but the layer itself changes the state.
+        if (property !== atoms._NET_WM_STATE || !managed) return;
         // A manager clears the state of a window that it lets go of.
-        if (deleted && sleeping) writeState(atoms._NET_WM_STATE_HIDDEN);
-        else listener("state");
+        if (deleted && sleeping) return writeState(atoms._NET_WM_STATE_HIDDEN);
+        const states = await readNumbers(window, property);
+        listener(states.includes(atoms._NET_WM_STATE_HIDDEN) ? "minimize" : "restore");
       };
       x.onEvent((message) => {
         if (message.readUInt32LE(4) !== window) return;

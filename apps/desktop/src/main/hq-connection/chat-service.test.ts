@@ -105,6 +105,17 @@ describe("a message", () => {
     await expect(sent).resolves.toMatchObject({ type: "accepted" });
   });
 
+  it("waits until the page has followed to a new connection", async () => {
+    await subscribe();
+    connect();
+    const sent = chat.sendMessage(ref, "new turn", "hi");
+    connect();
+    const socket = await subscribe();
+    expect(await socket.next()).toMatchObject({ type: "message", id: "new turn" });
+    socket.send(accepted("new turn"));
+    await expect(sent).resolves.toMatchObject({ type: "accepted" });
+  });
+
   it("fails with the subscription that it waited for", async () => {
     const failures = Promise.all([
       expect(chat.subscribe(ref, 0, PAGE)).rejects.toThrow("authorization failed"),

@@ -16,6 +16,7 @@ import type {
 } from "../../shared/conversations.ts";
 import type { MobileApiError } from "../../shared/hq-error.ts";
 import type { PushToPage } from "../ipc/channel-registry.ts";
+import { quietDelay } from "../lib/timers.ts";
 import {
   ConversationChatSupersededError,
   ConversationReadOnlyError,
@@ -37,6 +38,8 @@ import { ConversationRepositoryOfflineError } from "./conversation-repository.ts
 import { titleConversation, UNTITLED } from "./conversation-titles.ts";
 import { chatConnection, type GatewayEndpoint } from "./endpoint.ts";
 import type { ChatTransportError } from "./wire/chat-errors.ts";
+
+const RESUBSCRIPTION_MS = 5000;
 
 /** A page, by the identity that it keeps over a reload. */
 type Holder = number;
@@ -104,7 +107,14 @@ interface Line {
   readonly failures: Map<string, ChatTransportError>;
   /** The newest subscription under way; commands wait for it. */
   readonly subscribing: Map<string, Promise<void>>;
+  /** Conversations that pages watched before this line, until they subscribe to them on it. */
+  readonly awaited: ReadonlyMap<string, AwaitedPage>;
   readonly dispatches: CommandDispatches;
+}
+
+interface AwaitedPage {
+  readonly subscribed: Promise<void>;
+  readonly end: () => void;
 }
 
 /** What outlives the transports: who watches a conversation, and how often that began anew. */
@@ -183,14 +193,29 @@ export function createChatService(deps: {
     }
   }
 
+  /** As long as nothing has gone out, a command may move on to the line that replaces its own. */
+  async function ready(ref: ConversationRef) {
+    const { lifecycle } = watchOf(ref);
+    for (;;) {
+      const started = start(ref);
+      try {
+        await started.line.awaited.get(ref.id)?.subscribed;
+        const { conversation } = await settled(ref, started);
+        assertCurrent(ref, started);
+        return { conversation, started };
+      } catch (error) {
+        const isReplaced = started.line !== current && lifecycle === watchOf(ref).lifecycle;
+        if (!isReplaced) throw error;
+      }
+    }
+  }
+
   /** Runs a command on the line it started on; if that changed, no outcome counts. */
   async function acknowledged<Frame>(
     ref: ConversationRef,
     command: (line: Line, conversation: ConversationSummary) => Promise<Frame>,
   ): Promise<Frame> {
-    const started = start(ref);
-    const { conversation } = await settled(ref, started);
-    assertCurrent(ref, started);
+    const { conversation, started } = await ready(ref);
     try {
       return await command(started.line, conversation);
     } finally {
@@ -267,6 +292,7 @@ export function createChatService(deps: {
 
     const opening = open();
     line.subscribing.set(ref.id, opening);
+    line.awaited.get(ref.id)?.end();
     try {
       await opening;
     } catch (error) {
@@ -285,6 +311,18 @@ export function createChatService(deps: {
     current?.failures.delete(id);
     current?.dispatches.forget(id);
     current?.transport.closeConversation(id);
+  }
+
+  /** A page that watches a conversation follows to a new line; what it sends on the way waits. */
+  function awaitedPages(): Line["awaited"] {
+    const watched = [...watches].filter(([, { holders }]) => holders.size > 0);
+    return new Map(
+      watched.map(([id]) => {
+        const ended = new AbortController();
+        const subscribed = quietDelay(RESUBSCRIPTION_MS, ended.signal);
+        return [id, { subscribed, end: () => ended.abort() }];
+      }),
+    );
   }
 
   function newLine(endpoint: GatewayEndpoint): Line {
@@ -311,6 +349,7 @@ export function createChatService(deps: {
       open: new Set(),
       failures: new Map(),
       subscribing: new Map(),
+      awaited: awaitedPages(),
       dispatches: createCommandDispatches(),
     };
     return line;
@@ -319,7 +358,9 @@ export function createChatService(deps: {
   function disconnect(): void {
     const ended = current;
     current = undefined;
-    if (ended) undelivered = ended.transport.closeAll();
+    if (!ended) return;
+    undelivered = ended.transport.closeAll();
+    for (const { end } of ended.awaited.values()) end();
   }
 
   function inBackground(task: Promise<void>): void {

@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { ChatIpcResult, ConversationSummary } from "../../shared/conversations.ts";
 import { createHqConnection, type HqConnection } from "../hq-connection/hq-connection.ts";
 import {
@@ -101,6 +101,9 @@ it("tell an overtaken command and an unreachable HQ apart", async () => {
   await hq.play({ commands: [{ type: "message", ignore: true }] });
   await ask("chat:subscribeConversation", chat, 0);
   const sent = ask("chat:sendMessage", chat, "turn", "hi");
+  await vi.waitUntil(async () =>
+    (await hq.requests()).some(({ frame }) => frame?.type === "message"),
+  );
   await connection.runtime.refresh();
   expect(await sent).toEqual({
     ok: false,

@@ -105,6 +105,8 @@ test("a sign-out is reported unless the screen that made it has done so", async 
   localStorage.setItem("zelk.setup.skipped", '["phone"]');
   const change = openPage(ada);
   await sentSoFar();
+  change({ isLoaded: false });
+  expect(await sentSoFar()).not.toContainEqual(["signed out"]);
   change(signedOut);
   expect(await sentSoFar()).toContainEqual(["signed out"]);
   expect(localStorage.getItem("zelk.setup.skipped")).toBeNull();

@@ -15,6 +15,8 @@ export function AccountSessionReporter() {
   const reportedUser = useRef<string | null>(null);
 
   useEffect(() => {
+    // Unknown while the SDK loads or changes to another session.
+    if (isSignedIn === undefined) return;
     if (!isSignedIn) {
       if (!reportedUser.current) return;
       reportedUser.current = null;

@@ -36,6 +36,10 @@ export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneSt
   if (!fresh) return null;
   const hasCredential = fresh.hasCredential || providerConnected;
   const addsAgent = hasCredential && canAddAgents;
+  const enter = async () => {
+    if (addsAgent) onFinish("/deploy");
+    else onFinish(hasCredential ? await firstChat() : "/");
+  };
   return (
     <div className="m-auto flex w-full max-w-[420px] flex-col gap-5">
       <HqAtNight scale={4} />
@@ -74,12 +78,7 @@ export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneSt
           </p>
         )}
       </div>
-      <Button
-        autoFocus
-        look="primary"
-        size="large"
-        onClick={() => onFinish(addsAgent ? "/deploy" : "/")}
-      >
+      <Button autoFocus look="primary" size="large" onClick={enter}>
         {addsAgent ? "Add your first agent" : "Open orvanta"}
       </Button>
       {hasSettings && (
@@ -91,6 +90,14 @@ export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneSt
       )}
     </div>
   );
+}
+
+/** While no agents can be added here, the one that the HQ came with is the first to write to. */
+async function firstChat(): Promise<string> {
+  const [agent] = await api()
+    .agentsList()
+    .catch(() => []);
+  return agent ? `/chat?agentId=${encodeURIComponent(agent.id)}` : "/";
 }
 
 function Row({

@@ -65,10 +65,12 @@ function Checking() {
 
 /** The account can sign out, or become another one, in the middle of the set-up. */
 function useAccountChanges(wizard: Wizard) {
-  const { isSignedIn = false, userId } = useAccountAuth();
+  const { isSignedIn, userId } = useAccountAuth();
   const wasSignedIn = useRef(false);
   const lastUser = useRef<string | null>(null);
   useEffect(() => {
+    // Unknown while the SDK loads or changes to another session.
+    if (isSignedIn === undefined) return;
     if (wasSignedIn.current && !isSignedIn) wizard.signedOut();
     wasSignedIn.current = isSignedIn;
   }, [wizard, isSignedIn]);

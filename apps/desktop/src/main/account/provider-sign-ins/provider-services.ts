@@ -22,8 +22,8 @@ export interface OpenRouterService {
 }
 
 /**
- * Where the AI providers sign people in. Claude and Codex know an application by the client id that
- * they gave its maker, so a build for users sets both ids.
+ * Where the AI providers sign people in, each value a setting. Claude and Codex know an application
+ * by the client id that they gave its maker: a build for users has its own ids in place of "".
  */
 export function readProviderServices(env: NodeJS.ProcessEnv): ProviderServices {
   const openRouter = env.ORVANTA_OPENROUTER_URL || "https://openrouter.ai";

@@ -20,7 +20,10 @@ export const quietDelay = (milliseconds: number, signal?: AbortSignal): Promise<
   new Promise((resolve) => {
     if (signal?.aborted) return resolve();
     const cancel = quietTimeout(resolve, milliseconds);
-    signal?.addEventListener("abort", cancel);
+    signal?.addEventListener("abort", () => {
+      cancel();
+      resolve();
+    });
   });
 
 export const pendingWaits = (): number[] => waits.map(({ milliseconds }) => milliseconds);

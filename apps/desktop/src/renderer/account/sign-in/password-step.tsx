@@ -46,6 +46,8 @@ export function PasswordStep({ flow }: { flow: AccountSignIn }) {
         {provider ? SIGN_IN_WITH[provider] : "You still sign in with a code from your email."}
       </Heading>
       <form onSubmit={submit} className="flex flex-col gap-4">
+        {/* Tells a password manager whose password it saves. */}
+        <input type="email" autoComplete="username" value={email} readOnly hidden />
         <div className="flex flex-col gap-1.5">
           <label htmlFor={id} className="font-medium text-ink-muted text-small">
             Password

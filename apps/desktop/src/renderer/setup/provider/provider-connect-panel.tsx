@@ -53,7 +53,8 @@ export function ProviderConnectPanel({
     case "choose": {
       const signIn = methods !== "key" && config;
       const takesKey = methods !== "oauth" || !config;
-      const props = { provider, keyName: keyName.trim(), connect, guidance };
+      const wayAs = Title === "h1" ? "h2" : "h3";
+      const props = { provider, keyName: keyName.trim(), connect, guidance, wayAs } as const;
       return (
         <div className="flex flex-col gap-4">
           {heading(
@@ -122,14 +123,17 @@ interface WayProps {
   readonly keyName: string;
   readonly connect: ProviderConnect;
   readonly guidance: boolean;
+  readonly wayAs: "h2" | "h3";
 }
 
-function SignInCard({ provider, keyName, connect, guidance }: WayProps) {
+function SignInCard({ provider, keyName, connect, guidance, wayAs }: WayProps) {
   const { busy, failure } = connect;
   const config = oauthConfig(provider.id);
   return (
     <Card className="flex flex-col gap-3">
-      <WayTitle title={config?.cardTitle}>{guidance && config?.guidance}</WayTitle>
+      <WayTitle as={wayAs} title={config?.cardTitle}>
+        {guidance && config?.guidance}
+      </WayTitle>
       <Button
         look="primary"
         size="large"
@@ -148,7 +152,7 @@ function SignInCard({ provider, keyName, connect, guidance }: WayProps) {
   );
 }
 
-function KeyCard({ provider: { label, ui }, keyName, connect, guidance }: WayProps) {
+function KeyCard({ provider: { label, ui }, keyName, connect, guidance, wayAs }: WayProps) {
   const { busy, failure } = connect;
   const [typed, setTyped] = useState("");
   const key = typed.trim();
@@ -159,7 +163,7 @@ function KeyCard({ provider: { label, ui }, keyName, connect, guidance }: WayPro
   return (
     <Card>
       <form onSubmit={submit} className="flex flex-col gap-3">
-        <WayTitle title="Use an API key">
+        <WayTitle as={wayAs} title="Use an API key">
           {guidance && `You pay ${label} for what you use. The key stays on this Mac.`}
         </WayTitle>
         <TextField
@@ -235,9 +239,19 @@ const Buttons = ({ children }: { children: ReactNode }) => (
   <div className="flex justify-center gap-2">{children}</div>
 );
 
-const WayTitle = ({ title, children }: { title?: string | undefined; children: ReactNode }) => (
-  <div className="flex flex-col gap-1">
-    <h3 className="font-semibold text-body">{title}</h3>
-    {children && <p className="text-ink-muted">{children}</p>}
-  </div>
-);
+function WayTitle({
+  as: Heading,
+  title,
+  children,
+}: {
+  as: WayProps["wayAs"];
+  title: string | undefined;
+  children: ReactNode;
+}) {
+  return (
+    <div className="flex flex-col gap-1">
+      <Heading className="font-semibold text-body">{title}</Heading>
+      {children && <p className="text-ink-muted">{children}</p>}
+    </div>
+  );
+}

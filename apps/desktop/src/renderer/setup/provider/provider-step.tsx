@@ -32,8 +32,8 @@ export function ProviderStep({ onEvent }: { onEvent: (event: SetupEvent) => void
           />
         </div>
       ) : (
-        <div className="m-auto flex w-full flex-col gap-5">
-          <header className="flex flex-col gap-2 text-pretty text-center">
+        <div className="m-auto flex w-full flex-col gap-4">
+          <header className="flex flex-col gap-1 text-pretty text-center">
             <h1 className="font-semibold text-heading">Connect an AI provider</h1>
             <p className="text-body text-ink-muted">
               Your crewlet thinks with an AI provider. Your Mac sends your messages to the provider
@@ -43,7 +43,7 @@ export function ProviderStep({ onEvent }: { onEvent: (event: SetupEvent) => void
           {picked ? (
             <>
               <ProviderGrid providers={providers} picked={picked} onPick={setPickedId} />
-              <div className="sticky bottom-0 -my-3 flex flex-col bg-canvas pt-3 pb-5">
+              <div className="sticky bottom-0 -mb-5 flex flex-col bg-canvas pb-5">
                 <Button look="primary" size="large" onClick={() => setConnecting(true)}>
                   Continue with {picked.label}
                 </Button>
@@ -86,7 +86,7 @@ interface ProviderGridProps {
 
 function ProviderGrid({ providers, picked, onPick }: ProviderGridProps) {
   return (
-    <div className="flex flex-col gap-3">
+    <div className="flex flex-col gap-2">
       <div className="grid grid-cols-2 gap-2">
         {providers.map(({ id, label, ui }) => (
           <button

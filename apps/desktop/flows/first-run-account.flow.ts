@@ -1,0 +1,73 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { startApp, startAppProcess } from "./support/app.ts";
+import { startTestCloud } from "./support/cloud.ts";
+
+const startOnCodeScreen = async () => {
+  const cloud = await startTestCloud();
+  const { page } = await startApp({ env: cloud.applicationEnv });
+  await page.getByLabel("Email address").fill("ada@example.test");
+  await page.keyboard.press("Enter");
+  await page.getByRole("heading", { name: "Check your email" }).waitFor();
+  return { cloud, page };
+};
+
+const digits = (page: Page) =>
+  page
+    .getByLabel(/^Digit/)
+    .evaluateAll((fields) => fields.map((field) => (field as HTMLInputElement).value).join(""));
+
+test("a wrong code can be tried again, and a pasted one submits itself", async () => {
+  const { cloud, page } = await startOnCodeScreen();
+  await page.keyboard.type("000000");
+  const failure = page.getByRole("alert");
+  await failure.waitFor();
+  expect(await failure.textContent()).toBe(
+    "That code is not right. Check your email and try again.",
+  );
+  expect(await digits(page)).toBe("");
+  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe("Digit 1");
+
+  await page.evaluate(
+    async (code) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData("text", code);
+      const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+      document.activeElement?.dispatchEvent(paste);
+    },
+    await cloud.mailedCode(),
+  );
+  await page.getByRole("heading", { name: "Create a password" }).waitFor();
+});
+
+test("a silent service is named after 20 seconds, and the code can still be entered", async () => {
+  const { cloud, page } = await startOnCodeScreen();
+  await cloud.operate("PATCH", "/switches", { accountServiceSilent: true });
+  await page.keyboard.type("000000");
+  const failure = page.getByRole("alert");
+  await failure.waitFor({ timeout: 25_000 });
+  expect(await failure.textContent()).toContain(
+    "orvanta did not get an answer from the sign-in service.",
+  );
+
+  await cloud.operate("PATCH", "/switches", { accountServiceSilent: false });
+  await page.keyboard.type(await cloud.mailedCode());
+  await page.getByRole("heading", { name: "Create a password" }).waitFor();
+});
+
+test("Google signs in through the browser, which starts orvanta once more", async () => {
+  const cloud = await startTestCloud();
+  const { applicationEnv: env } = cloud;
+  const { page, control, home } = await startApp({ env });
+  await page.getByRole("button", { name: "Continue with Google" }).click();
+  await expect.poll(() => control.opened()).toHaveLength(1);
+  const [opened] = await control.opened();
+  const body = new URLSearchParams({ email: "ada@example.test" });
+  const answer = await fetch(opened?.target ?? "", { method: "POST", body, redirect: "manual" });
+  const returned = answer.headers.get("location") ?? "";
+  expect(returned).toMatch(/^orvanta:\/\/renderer\//);
+
+  const second = await startAppProcess({ home, env, args: [returned] });
+  expect(await second.exited).toBe(0);
+  await page.getByText("You still sign in with Google.").waitFor();
+});

@@ -1,0 +1,69 @@
+import { expect, test, vi } from "vitest";
+import { type RunningApp, startApp } from "./support/app.ts";
+import { startTestCloud } from "./support/cloud.ts";
+import { nameHq, signUp } from "./support/first-run.ts";
+
+// From an empty home to an HQ, which is more than one start takes.
+vi.setConfig({ testTimeout: 120_000 });
+
+interface ProviderSignIn {
+  readonly provider: string;
+  readonly button: string;
+  readonly credentials: readonly string[];
+  /** What the user does with the address to which the provider's page leads. */
+  finish(app: RunningApp, returned: URL): Promise<unknown>;
+}
+
+const signIns: ProviderSignIn[] = [
+  {
+    provider: "Anthropic",
+    button: "Sign in with Claude",
+    credentials: ["anthropic-api-key:default", "anthropic-oauth-refresh:default"],
+    async finish({ page }, { searchParams }) {
+      const code = `${searchParams.get("code")}#${searchParams.get("state")}`;
+      await page.getByLabel("Code from Claude").fill(code);
+      await page.keyboard.press("Enter");
+    },
+  },
+  {
+    provider: "OpenAI",
+    button: "Sign in with ChatGPT",
+    credentials: ["openai-api-key:default", "openai-oauth-refresh:default"],
+    async finish(_app, returned) {
+      expect(returned.port).toBe("1455");
+      const forged = new URL(returned);
+      forged.searchParams.set("state", "forged");
+      expect((await fetch(forged)).status).toBe(400);
+      await fetch(returned);
+    },
+  },
+  {
+    provider: "OpenRouter",
+    button: "Sign in with OpenRouter",
+    credentials: ["openrouter-api-key:default"],
+    finish: (_app, returned) => fetch(returned),
+  },
+];
+
+test.each(signIns)("$button", async ({ provider, button, credentials, finish }) => {
+  const cloud = await startTestCloud();
+  const app = await startApp({ env: cloud.applicationEnv });
+  const { page, api, control } = app;
+  await signUp(page, cloud);
+  await nameHq(page, "Attic Mac");
+  await page.getByRole("button", { name: provider, exact: false }).first().click();
+  await page.getByRole("button", { name: `Continue with ${provider}` }).click();
+  await page.getByRole("button", { name: button }).click();
+
+  await expect.poll(() => control.opened()).toHaveLength(1);
+  const [opened] = await control.opened();
+  const answer = await fetch(opened?.target ?? "", { method: "POST", redirect: "manual" });
+  const returned = new URL(answer.headers.get("location") ?? "");
+  await finish(app, returned);
+
+  await page.getByRole("heading", { name: "You are all set" }).waitFor();
+  expect(await api.credentialsList()).toEqual(credentials);
+  const written = [app.output(), await api.logsRead("km"), await api.logsRead("gateway")].join();
+  expect(written).not.toContain(returned.searchParams.get("code"));
+  expect(written).not.toMatch(/(access|refresh|openrouter)-[0-9a-f]{32}/);
+});

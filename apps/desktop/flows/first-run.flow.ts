@@ -1,0 +1,94 @@
+import { readFile } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { createAccountClient } from "../../../tools/cloud/src/testing/account-client.ts";
+import { createControlPlaneClient } from "../src/main/account/control-plane-client.ts";
+import { startApp } from "./support/app.ts";
+import { startTestCloud } from "./support/cloud.ts";
+import { nameHq, signIn, signUp } from "./support/first-run.ts";
+
+// From an empty home to an HQ, which is more than one start takes.
+vi.setConfig({ testTimeout: 120_000 });
+
+test("from an empty home to the first answer; the next start asks nothing", async () => {
+  const cloud = await startTestCloud();
+  const first = await startApp({ env: cloud.applicationEnv });
+  const { page, home } = first;
+  await signUp(page, cloud);
+  await nameHq(page, "Attic Mac");
+  await page.getByRole("button", { name: "Continue with Anthropic" }).click();
+  await page.getByLabel("API key").fill("sk-ant-secret");
+  await page.keyboard.press("Enter");
+  await page.getByRole("heading", { name: "You are all set" }).waitFor();
+  await page.keyboard.press("Enter");
+  await page.getByRole("textbox", { name: "Message" }).fill("Hello");
+  await page.keyboard.press("Enter");
+  await page.getByText("You wrote: “Hello”.").waitFor();
+
+  expect(JSON.parse(await readFile(join(home.data, "settings.json"), "utf8"))).toMatchObject({
+    accountEmail: "ada@example.test",
+    setupCompletedAt: expect.any(String),
+  });
+  expect(await first.api.hqLabel()).toBe("Attic Mac");
+
+  await first.end();
+  const second = await startApp({ home, env: cloud.applicationEnv });
+  await second.page.getByRole("navigation", { name: "Main" }).waitFor();
+  expect(await second.api.controlPlaneStatus()).toMatchObject({ signedIn: true, enrolled: true });
+  // Whom the service sends to sign in again, but who is signed in, is back at once.
+  await second.page.evaluate("location.hash = '/account'");
+  await second.page.waitForURL(/#\/chat/);
+});
+
+test("another program on the HQ's port is named, and the set-up goes on without it", async () => {
+  const other = createServer().listen(0, "127.0.0.1");
+  await new Promise((resolve) => other.once("listening", resolve));
+  const { port } = other.address() as AddressInfo;
+  const cloud = await startTestCloud();
+  const { page } = await startApp({
+    env: { ...cloud.applicationEnv, KM_GATEWAY_CHANNEL_PORT: String(port) },
+  });
+  await signUp(page, cloud);
+  await page.getByRole("heading", { name: "Your HQ did not start" }).waitFor();
+  expect(await page.getByRole("alert").textContent()).toBe(
+    `Reason: Another program uses port ${port} on this Mac.`,
+  );
+
+  await new Promise((resolve) => other.close(resolve));
+  await page.getByRole("button", { name: "Try again" }).click();
+  await page.getByRole("heading", { name: "Your HQ is ready" }).waitFor();
+});
+
+test("an interrupted set-up goes on where it stopped, and can be finished later", async () => {
+  const { applicationEnv: env, ...cloud } = await startTestCloud();
+  const interrupted = await startApp({ env });
+  await signUp(interrupted.page, cloud);
+  await nameHq(interrupted.page, "Attic Mac");
+  await interrupted.end();
+
+  const { page, home } = await startApp({ home: interrupted.home, env });
+  await page.getByRole("button", { name: "Do this later" }).click();
+  await page.getByText("Not connected").waitFor();
+  await expect
+    .poll(() => readFile(join(home.data, "settings.json"), "utf8"))
+    .toContain("setupCompletedAt");
+});
+
+test("another computer joins the account when its phone allows it", async () => {
+  const cloud = await startTestCloud();
+  const account = await createAccountClient(() => cloud.accountUrl).signUp("ada@example.test");
+  const controlPlane = createControlPlaneClient(cloud.controlPlaneUrl, async () => account.bearer);
+  await controlPlane.createGateway({ gatewayId: "7c9e6679-attic", publicKey: "key" });
+  await cloud.operate("POST", "/signers", { email: "ada@example.test" });
+
+  const { page } = await startApp({ env: cloud.applicationEnv });
+  await signIn(page, cloud);
+  await page.getByRole("heading", { name: "Your account already has an HQ" }).waitFor();
+  await page.getByRole("button", { name: "Set up a new HQ on this Mac" }).click();
+  await page.getByAltText("Approval QR code for your trusted phone").waitFor();
+  const { approvals } = await (await cloud.operate("GET", "")).json();
+  await cloud.operate("POST", `/approvals/${approvals[0].id}`, { decision: "approved" });
+  await page.getByRole("heading", { name: "Your HQ is ready" }).waitFor();
+});

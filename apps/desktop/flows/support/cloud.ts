@@ -1,0 +1,37 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { onTestFinished } from "vitest";
+import { type Cloud, startCloud } from "../../../../tools/cloud/src/cloud.ts";
+
+/** What people do by hand at the hosted services: read mail, answer on the phone, cause trouble. */
+export interface Operator {
+  operate(method: string, path: string, body?: object): Promise<Response>;
+  mailedCode(): Promise<string>;
+}
+
+export function operatorOf({ accountUrl }: Pick<Cloud, "accountUrl">): Operator {
+  return {
+    operate: (method, path, body) =>
+      fetch(`${accountUrl}/operator${path}`, {
+        method,
+        headers: { "content-type": "application/json" },
+        body: JSON.stringify(body),
+      }),
+    async mailedCode() {
+      const answer = await fetch(`${accountUrl}/operator/code`);
+      return ((await answer.json()) as { code: string }).code;
+    },
+  };
+}
+
+/** Hosted services for one test alone; `applicationEnv` leads the application to them. */
+export async function startTestCloud(): Promise<Cloud & Operator> {
+  const dataFolder = await mkdtemp(join(tmpdir(), "orvanta-cloud-"));
+  const cloud = await startCloud({ accountPort: 0, controlPlanePort: 0, dataFolder });
+  onTestFinished(async () => {
+    await cloud.close();
+    await rm(dataFolder, { recursive: true, force: true });
+  });
+  return { ...cloud, ...operatorOf(cloud) };
+}

@@ -1,0 +1,24 @@
+import type { Page } from "playwright-core";
+import type { Operator } from "./cloud.ts";
+
+/** Enters the mailed code, by keyboard alone. */
+export async function signIn(page: Page, cloud: Operator): Promise<void> {
+  await page.getByLabel("Email address").fill("ada@example.test");
+  await page.keyboard.press("Enter");
+  await page.getByRole("heading", { name: "Check your email" }).waitFor();
+  await page.keyboard.type(await cloud.mailedCode());
+}
+
+/** The same for an address without an account, which needs a password too. */
+export async function signUp(page: Page, cloud: Operator): Promise<void> {
+  await signIn(page, cloud);
+  await page.getByLabel("Password", { exact: true }).fill("long enough");
+  await page.keyboard.press("Enter");
+}
+
+export async function nameHq(page: Page, name: string): Promise<void> {
+  await page.getByRole("heading", { name: "Your HQ is ready" }).waitFor({ timeout: 40_000 });
+  await page.getByLabel("Name of this HQ").fill(name);
+  await page.keyboard.press("Enter");
+  await page.getByRole("heading", { name: "Connect an AI provider" }).waitFor();
+}

@@ -1,0 +1,36 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import type { GatewayConnectionStatus } from "../../shared/hq.ts";
+import { installFakeBridge } from "../lib/fake-bridge.ts";
+import { GatewayFailedScreen } from "./gateway-failed-screen.tsx";
+
+afterEach(cleanup);
+
+test("a saved HQ elsewhere is tried again, or this computer takes its place", async () => {
+  let health: GatewayConnectionStatus["health"] = "unhealthy";
+  installFakeBridge({
+    gatewayConnectionGet: async () => ({
+      profile: { mode: "relay" },
+      hasRemoteSecrets: true,
+      health,
+    }),
+    gatewayConnectionUseLocal: async () => {
+      throw new Error("The HQ stopped before it was ready.");
+    },
+  });
+  const onRecovered = vi.fn();
+  await act(async () => render(<GatewayFailedScreen error="unused" onRecovered={onRecovered} />));
+  const press = (name: string) =>
+    act(async () => fireEvent.click(screen.getByRole("button", { name })));
+
+  await press("Retry");
+  expect(screen.getByRole("alert").textContent).toBe("HQ is still unreachable");
+  await press("Use this computer");
+  expect(screen.getByRole("alert").textContent).toBe("The HQ stopped before it was ready.");
+  expect(onRecovered).not.toHaveBeenCalled();
+
+  health = "healthy";
+  await press("Retry");
+  expect(onRecovered).toHaveBeenCalledOnce();
+});
