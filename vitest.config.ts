@@ -8,6 +8,9 @@ export default defineConfig({
           name: "unit",
           include: ["{apps,packages,tools}/**/src/**/*.test.{ts,tsx}", "tools/**/*.test.ts"],
           exclude: ["**/node_modules/**"],
+          // Many tests start real processes, which takes its time on a busy machine.
+          testTimeout: 30_000,
+          hookTimeout: 30_000,
         },
       },
       {

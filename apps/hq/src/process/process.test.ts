@@ -35,6 +35,8 @@ function launch() {
   });
   children.push(child);
   const secrets = child.stdio[3];
+  // A killed HQ resets the pipe.
+  secrets?.on("error", () => {});
   if (secrets && "end" in secrets) secrets.end(`${JSON.stringify(BEARERS)}\n`);
   let output = "";
   child.stdout?.on("data", (text) => {

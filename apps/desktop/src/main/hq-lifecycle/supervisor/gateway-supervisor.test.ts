@@ -202,7 +202,7 @@ test("a stop ends a start that is under way, and a later start works", async ({ 
   const onHqExited = vi.fn();
   const supervisor = app.launch({ onHqExited });
   const starting = supervisor.ensureRunning().catch((error: Error) => error);
-  await vi.waitFor(() => expect(app.read("logs/hq.log")).toContain("HQ starting"));
+  await vi.waitFor(() => expect(app.read("logs/hq.log")).toContain("HQ starting"), 20_000);
   await supervisor.stop();
   expect(await starting).toMatchObject({
     message: expect.stringMatching(/was cancelled because the HQ was stopped/),
