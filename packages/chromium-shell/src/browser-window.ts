@@ -7,10 +7,11 @@ import type {
 import { app, windowClosed } from "./app.ts";
 import { openPage } from "./browser-process.ts";
 import { cancellable } from "./cancellable.ts";
-import type { Bounds, PageTarget } from "./chromium/browser.ts";
+import type { Bounds, PageTarget } from "./chromium/pages.ts";
 import { openWindows } from "./open-windows.ts";
 import { updateDisplays } from "./screen.ts";
 import { WebContents } from "./web-contents.ts";
+import { cutToContent } from "./window-shape.ts";
 import type { WindowChange } from "./x11/desktop-window.ts";
 
 let lastId = 0;
@@ -66,13 +67,14 @@ export class BrowserWindow extends EventEmitter implements Members {
 
   constructor(options: BrowserWindowConstructorOptions = {}) {
     super();
-    const { x, y, width = 800, height = 600, title = app.name, backgroundColor = "#fff" } = options;
+    const { x, y, width = 800, height = 600, title = app.name } = options;
+    const background = options.backgroundColor ?? (options.transparent ? "transparent" : "#fff");
     this.#bounds = { x: x ?? 0, y: y ?? 0, width, height };
     this.#minimum = { width: options.minWidth ?? 0, height: options.minHeight ?? 0 };
     this.#title = title;
     this.#visible = options.show ?? true;
     this.#alwaysOnTop = options.alwaysOnTop ?? false;
-    this.#page = openPage({ title, background: backgroundColor, bounds: { x, y, width, height } });
+    this.#page = openPage({ title, background, bounds: { x, y, width, height } });
     this.webContents = new WebContents(this.#page, options.webPreferences ?? {}, () =>
       this.#mayClose(),
     );
@@ -177,10 +179,7 @@ export class BrowserWindow extends EventEmitter implements Members {
     if (this.#alwaysOnTop) window.keepAbove(true);
     const { screenInfos } = await page.session.send("Emulation.getScreenInfos");
     updateDisplays(screenInfos);
-    if (options.transparent) {
-      const color = { r: 0, g: 0, b: 0, a: 0 };
-      await page.session.send("Emulation.setDefaultBackgroundColorOverride", { color });
-    }
+    if (options.transparent) await cutToContent(page);
   }
 
   /** The window can be moved, minimised and closed at the desktop too. */
@@ -223,6 +222,7 @@ export class BrowserWindow extends EventEmitter implements Members {
     if (this.#focused === focused) return;
     this.#focused = focused;
     this.emit(focused ? "focus" : "blur");
+    if (focused) app.emit("browser-window-focus", {}, this);
   }
 
   #setMinimized(minimized: boolean) {

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import type { PageTarget } from "./chromium/browser.ts";
+import type { PageTarget } from "./chromium/pages.ts";
 import { settings } from "./settings.ts";
 
 /** Tells when the page has not answered for a while, and when it answers again. */

@@ -1,6 +1,5 @@
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, openSync, rmSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { text } from "node:stream/consumers";
@@ -17,6 +16,7 @@ export interface InstanceLock {
   release(): void;
 }
 
+const SOCKET = "instance.socket";
 const ATTEMPTS = 100;
 const PAUSE_MS = 50;
 
@@ -52,24 +52,24 @@ function receiveStarts(folder: string, onStart: (start: Start) => void): Server 
     if (message) onStart(JSON.parse(message));
     socket.end();
   });
-  // A path in the folder itself could be longer than a socket's may be.
-  const path = join(mkdtempSync(join(tmpdir(), "instance-")), "socket");
-  server.listen(path, () => writeFileSync(addressFile(folder), path, { mode: 0o600 }));
+  rmSync(join(folder, SOCKET), { force: true });
+  server.listen(socketPath(folder));
   server.unref();
   return server;
 }
 
 /** Tells the instance that holds the folder of this start; it may have only just begun itself. */
 export async function announceStart(folder: string, start: Start) {
+  const path = socketPath(folder);
   for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
-    if (await deliver(folder, JSON.stringify(start))) return;
+    if (await deliver(path, JSON.stringify(start))) return;
     await sleep(PAUSE_MS);
   }
 }
 
-async function deliver(folder: string, message: string) {
+async function deliver(path: string, message: string) {
   try {
-    const socket = connect({ path: readFileSync(addressFile(folder), "utf8") });
+    const socket = connect(path);
     socket.end(message);
     // The other side closes once it has read everything.
     await text(socket);
@@ -79,4 +79,5 @@ async function deliver(folder: string, message: string) {
   }
 }
 
-const addressFile = (folder: string) => join(folder, "instance.address");
+/** A socket's own path may have 107 characters, and a folder's more: so it goes by the open folder. */
+const socketPath = (folder: string) => `/proc/self/fd/${openSync(folder, "r")}/${SOCKET}`;

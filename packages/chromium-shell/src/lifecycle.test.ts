@@ -83,11 +83,13 @@ describe("the life of an application", () => {
     expect(processes()).toEqual([]);
   });
 
-  it("takes the browser along when it is killed", async () => {
-    const { process: child, control } = await start();
-    await control.devtools();
-    child.kill("SIGKILL");
-    await ended(child);
+  it("takes the browser along when it is killed, and can start again at once", async () => {
+    for (const _ of ["first", "second"]) {
+      const { process: child, control } = await start();
+      await control.devtools();
+      child.kill("SIGKILL");
+      await ended(child);
+    }
     await vi.waitFor(() => expect(processes()).toEqual([]), { timeout: 5000 });
   });
 

@@ -1,7 +1,10 @@
 import { EventEmitter } from "node:events";
-import type { MenuItemConstructorOptions } from "electron";
+import type { MenuItem as ElectronMenuItem, MenuItemConstructorOptions } from "electron";
 
-export class MenuItem {
+export class MenuItem
+  implements
+    Pick<ElectronMenuItem, "checked" | "click" | "enabled" | "id" | "label" | "type" | "visible">
+{
   readonly id: string;
   readonly type: NonNullable<MenuItemConstructorOptions["type"]>;
   readonly role: MenuItemConstructorOptions["role"];

@@ -1,12 +1,18 @@
 import { EventEmitter } from "node:events";
-import type { NotificationConstructorOptions } from "electron";
+import type {
+  Notification as ElectronNotification,
+  NotificationConstructorOptions,
+} from "electron";
 import { app } from "./app.ts";
 import { runDesktopProgram } from "./desktop-programs.ts";
 
 /** Every notification shown, newest last. */
 export const notifications: Notification[] = [];
 
-export class Notification extends EventEmitter {
+export class Notification
+  extends EventEmitter
+  implements Pick<ElectronNotification, "body" | "close" | "show" | "title">
+{
   readonly title: string;
   readonly body: string;
 

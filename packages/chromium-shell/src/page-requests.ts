@@ -1,17 +1,12 @@
 import type { Protocol } from "devtools-protocol";
-import type { PageTarget } from "./chromium/browser.ts";
+import type { PageTarget } from "./chromium/pages.ts";
+import type { DocumentRequest } from "./page-navigation.ts";
 import { fromChromiumUrl, privateUrlPatterns } from "./private-schemes.ts";
 import { answerPrivateRequest } from "./protocol.ts";
 import { headersReceived } from "./session.ts";
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
 type Headers = Protocol.Fetch.HeaderEntry[];
-
-export interface DocumentRequest {
-  url: string;
-  frameId: string;
-  redirected: boolean;
-}
 
 /**
  * Stands between the page and the network: answers the application's private schemes, lets the

@@ -3,6 +3,7 @@ import { pathToFileURL } from "node:url";
 import { announceReady, app } from "./app.ts";
 import { application } from "./application.ts";
 import { openControl } from "./control/server.ts";
+import { findDesktop } from "./desktop.ts";
 import { dialog } from "./dialog.ts";
 import { waitForPredecessor } from "./relaunch.ts";
 import { settings } from "./settings.ts";
@@ -35,6 +36,10 @@ process.on("uncaughtException", (error) => {
 });
 // An application without a window or a timer runs on until it is quit.
 setInterval(() => {}, 2 ** 30);
+await findDesktop().catch((error: Error) => {
+  console.error(error.message);
+  process.exit(1);
+});
 const { control } = settings;
 if (control) app.once("ready", () => openControl(control));
 announceReady();

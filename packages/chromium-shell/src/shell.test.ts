@@ -14,6 +14,7 @@ interface PageApi {
   send(channel: string, ...args: unknown[]): void;
   on(channel: string, callback: (...args: never[]) => void): () => void;
   refuse(): Promise<never>;
+  giveUncloneable(): Promise<never>;
   passOn<Value>(value: Value): Value;
 }
 declare const api: PageApi;
@@ -21,6 +22,7 @@ declare const api: PageApi;
 // A busy machine starts a browser in seconds.
 vi.setConfig({ testTimeout: 30_000 });
 
+const SCREEN_WIDTH = 1440;
 const folder = mkdtempSync(join(tmpdir(), "shell-"));
 let display: VirtualDisplay;
 let fixture: Fixture;
@@ -32,7 +34,7 @@ const eventually = <Value>(check: () => Value | Promise<Value>) =>
 
 beforeAll(async () => {
   // A screen of its own: nothing reaches the programs of a developer's desktop.
-  display = await startVirtualDisplay();
+  display = await startVirtualDisplay(`${SCREEN_WIDTH}x900`);
   fixture = await startFixture(folder, {
     CHROMIUM_SHELL_HANG_MS: "1500",
     DISPLAY: display.name,
@@ -131,38 +133,40 @@ describe("windows", () => {
     expect(await mainWindow()).toBeDefined();
   });
 
-  it("opens a small second window of its own kind", async () => {
-    const { x, y, width, height, others } = await fixture.inMain(
-      async ({ app, BrowserWindow, screen }) => {
-        const { workArea } = screen.getPrimaryDisplay();
-        const window = new BrowserWindow({
-          width: 120,
-          height: 120,
-          x: workArea.width - 144,
-          y: workArea.height - 144,
-          frame: false,
-          transparent: true,
-          alwaysOnTop: true,
-          webPreferences: {
-            preload: `${app.getAppPath()}/preload.cjs`,
-            additionalArguments: ["--fixture=companion"],
-          },
-        });
-        await window.loadURL("fixture://pages/");
-        const args = await window.webContents.executeJavaScript("api.args");
-        const closed = new Promise((resolve) => window.once("closed", () => resolve(undefined)));
-        const found = BrowserWindow.fromWebContents(window.webContents) === window;
-        window.close();
-        await closed;
-        return {
-          ...window.getBounds(),
-          others: [args, found, BrowserWindow.getAllWindows().length],
-        };
-      },
-    );
-    expect([width, height]).toEqual([120, 120]);
-    expect(Math.min(x, y)).toBeGreaterThan(0);
-    expect(others).toEqual([["--fixture=companion"], true, 1]);
+  it("opens a small second window, cut to what its page draws", async () => {
+    const seen = await fixture.inMain(async ({ app, BrowserWindow, screen }) => {
+      const { workArea } = screen.getPrimaryDisplay();
+      const window = new BrowserWindow({
+        width: 120,
+        height: 120,
+        x: workArea.width - 120,
+        y: workArea.height - 120,
+        frame: false,
+        transparent: true,
+        alwaysOnTop: true,
+        webPreferences: {
+          preload: `${app.getAppPath()}/preload.cjs`,
+          additionalArguments: ["--fixture=companion"],
+        },
+      });
+      await window.loadURL("fixture://pages/companion.html");
+      return {
+        args: await window.webContents.executeJavaScript("api.args"),
+        found: BrowserWindow.fromWebContents(window.webContents) === window,
+        size: window.getSize(),
+      };
+    });
+    expect(seen).toEqual({ args: ["--fixture=companion"], found: true, size: [120, 120] });
+    await eventually(async () => {
+      const { data } = PNG.sync.read(Buffer.from(await fixture.control.screenPicture(), "base64"));
+      const colours = [-30, -60].map((fromEnd) => {
+        const at = data.length + fromEnd * (SCREEN_WIDTH + 1) * 4;
+        return data.subarray(at, at + 3).toString("hex");
+      });
+      expect(colours).toEqual(["000000", "ff8800"]);
+    });
+    await fixture.control.closeWindow((await fixture.control.windows())[1]?.id);
+    expect(await fixture.control.windows()).toHaveLength(1);
   });
 });
 
@@ -229,6 +233,7 @@ describe("the bridge between page and main process", () => {
         unknown: (await fail(() => api.invoke("nobody"))).message,
         uncloneable: (await fail(() => api.invoke("echo", () => {}))).message,
         record: await fail(() => api.refuse()),
+        unreadable: (await fail(() => api.giveUncloneable())).message,
       };
     });
     expect(failures).toEqual({
@@ -236,6 +241,7 @@ describe("the bridge between page and main process", () => {
       unknown: "Error invoking remote method 'nobody': Error: No handler registered for 'nobody'",
       uncloneable: "An object could not be cloned.",
       record: { refused: true },
+      unreadable: "An object could not be cloned.",
     });
   });
 
@@ -350,6 +356,20 @@ describe("leaving the page", () => {
     });
     expect(page.url()).toBe(before);
     expect(browser.contexts()[0]?.pages()).toHaveLength(1);
+  });
+
+  it("brings up no menu and no dialog of a browser", async () => {
+    const prevented = await page.evaluate(() => {
+      const options = { bubbles: true, cancelable: true };
+      const events = [
+        new MouseEvent("contextmenu", options),
+        new KeyboardEvent("keydown", { ...options, key: "p", ctrlKey: true }),
+        new KeyboardEvent("keydown", { ...options, key: "c", ctrlKey: true }),
+        new KeyboardEvent("keydown", { ...options, key: "p" }),
+      ];
+      return events.map((event) => !document.body.dispatchEvent(event));
+    });
+    expect(prevented).toEqual([true, true, false, false]);
   });
 
   it("recovers from a lost page process and from one that hangs", async () => {

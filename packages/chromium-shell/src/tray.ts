@@ -1,11 +1,15 @@
 import { EventEmitter } from "node:events";
+import type { Tray as ElectronTray } from "electron";
 import type { Menu } from "./menu.ts";
 import { type NativeImage, nativeImage } from "./native-image.ts";
 
 /** Every icon that has not been destroyed. The control socket shows them; no desktop bar does. */
 export const trays = new Set<Tray>();
 
-export class Tray extends EventEmitter {
+export class Tray
+  extends EventEmitter
+  implements Pick<ElectronTray, "destroy" | "isDestroyed" | "setToolTip">
+{
   image: NativeImage;
   toolTip = "";
   menu: Menu | null = null;

@@ -1,6 +1,5 @@
 import { EventEmitter } from "node:events";
 import { pathToFileURL } from "node:url";
-import type { Protocol } from "devtools-protocol";
 import type {
   WebContents as ElectronWebContents,
   IpcMainInvokeEvent,
@@ -8,18 +7,36 @@ import type {
 } from "electron";
 import { app } from "./app.ts";
 import { cancellable } from "./cancellable.ts";
-import { isPlaceholder, type PageTarget } from "./chromium/browser.ts";
-import type { EventName, EventOf, Session } from "./chromium/connection.ts";
+import type { Session } from "./chromium/connection.ts";
+import { isPlaceholder, type PageTarget } from "./chromium/pages.ts";
 import { watchForHangs } from "./hang-watch.ts";
 import { answerInvoke, ipcMain } from "./ipc-main.ts";
 import type { FromPage, ToPage } from "./page/messages.ts";
 import { createWire } from "./page/wire.ts";
 import { openPageMessages, type Send } from "./page-messages.ts";
-import { type DocumentRequest, interceptRequests } from "./page-requests.ts";
+import { followNavigation, type Navigation, type NavigationEvent } from "./page-navigation.ts";
+import { interceptRequests } from "./page-requests.ts";
 import { fromChromiumUrl, toChromiumUrl } from "./private-schemes.ts";
 import { session } from "./session.ts";
 
 type WindowOpenHandler = Parameters<ElectronWebContents["setWindowOpenHandler"]>[0];
+
+type Members = Pick<
+  ElectronWebContents,
+  | "executeJavaScript"
+  | "forcefullyCrashRenderer"
+  | "getType"
+  | "getURL"
+  | "id"
+  | "isCrashed"
+  | "isDestroyed"
+  | "isLoading"
+  | "loadFile"
+  | "loadURL"
+  | "reload"
+  | "send"
+  | "setWindowOpenHandler"
+>;
 
 /** Where Chromium's word for the end of a page process isn't Electron's. */
 const CRASH_REASONS: Record<string, string> = { normal: "clean-exit", abnormal: "abnormal-exit" };
@@ -27,7 +44,7 @@ const wire = createWire();
 let lastId = 0;
 
 /** One page of Chromium, as the application knows it. */
-export class WebContents extends EventEmitter {
+export class WebContents extends EventEmitter implements Members {
   readonly id = ++lastId;
   readonly session = session.defaultSession;
   readonly mainFrame = { frameTreeNodeId: this.id, processId: this.id, routingId: 1 };
@@ -36,16 +53,11 @@ export class WebContents extends EventEmitter {
   readonly #mayClose: () => boolean;
   #send: Send | undefined;
   #url = "";
-  #title = "";
   #loading = false;
   /** Only the placeholder with which every window opens is shown so far. */
   #blank = true;
   #crashed = false;
   #destroyed = false;
-  /** A navigation has been asked for that has neither begun its document nor failed. */
-  #navigating = false;
-  /** The frames whose navigation was begun by the page, and not by the application. */
-  readonly #leaving = new Set<string>();
   #windowOpenHandler: WindowOpenHandler | undefined;
 
   constructor(target: Promise<PageTarget>, preferences: WebPreferences, mayClose: () => boolean) {
@@ -57,7 +69,6 @@ export class WebContents extends EventEmitter {
 
   getType = () => "window" as const;
   getURL = () => this.#url;
-  getTitle = () => this.#title;
   isDestroyed = () => this.#destroyed;
   isCrashed = () => this.#crashed;
   isLoading = () => this.#loading;
@@ -68,9 +79,11 @@ export class WebContents extends EventEmitter {
 
   async loadURL(url: string) {
     const { session } = await this.#attached;
-    const loaded = new Promise<void>((resolve) => this.once("did-finish-load", () => resolve()));
+    const { promise: loaded, resolve } = Promise.withResolvers<void>();
+    this.once("did-finish-load", resolve);
     const { errorText } = await session.send("Page.navigate", { url: toChromiumUrl(url) });
     if (errorText) {
+      this.off("did-finish-load", resolve);
       const code = errorText.replace("net::", "");
       this.emit("did-fail-load", {}, -2, code, url, true);
       throw Object.assign(new Error(`${code} (-2) loading '${url}'`), { code, errno: -2, url });
@@ -139,37 +152,22 @@ export class WebContents extends EventEmitter {
 
   async #attach(target: PageTarget, preferences: WebPreferences) {
     const { targetId, session: page } = target;
-    const onMainFrame = <Name extends EventName>(
-      name: Name,
-      listener: (event: EventOf<Name>) => void,
-    ) =>
-      page.on(name, (event) => {
-        if ((event as { frameId: string }).frameId === targetId) listener(event);
-      });
+    const navigation = followNavigation(target, (...event) => this.#emitNavigation(...event));
 
-    page.on("Page.frameRequestedNavigation", ({ frameId }) => this.#leaving.add(frameId));
-    page.on("Page.frameStoppedLoading", ({ frameId }) => this.#leaving.delete(frameId));
-    onMainFrame("Page.frameRequestedNavigation", () => {
-      this.#navigating = true;
+    page.on("Page.frameStartedLoading", ({ frameId }) => {
+      if (frameId === targetId) this.#setLoading(true);
     });
-    page.on("Page.frameStartedNavigating", (event) => this.#startNavigation(event, targetId));
-    onMainFrame("Page.frameStartedLoading", () => {
-      this.#loading = true;
-      this.emit("did-start-loading");
-    });
-    onMainFrame("Page.frameStoppedLoading", () => {
-      this.#navigating = false;
-      this.#loading = false;
-      this.emit("did-stop-loading");
+    page.on("Page.frameStoppedLoading", ({ frameId }) => {
+      if (frameId === targetId) this.#setLoading(false);
     });
     page.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId || isPlaceholder(frame.url)) return;
       this.#blank = false;
-      this.#navigating = false;
       this.#url = fromChromiumUrl(frame.url + (frame.urlFragment ?? ""));
       this.emit("did-navigate", {}, this.#url, 200, "OK");
     });
-    onMainFrame("Page.navigatedWithinDocument", ({ url }) => {
+    page.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+      if (frameId !== targetId) return;
       this.#url = fromChromiumUrl(url);
       this.emit("did-navigate-in-page", {}, this.#url, true);
     });
@@ -178,8 +176,11 @@ export class WebContents extends EventEmitter {
     page.on("Page.javascriptDialogOpening", ({ type }) => {
       if (type !== "beforeunload") return;
       // The browser asks before it leaves a document and before it closes the window alike.
-      const accept = this.#navigating || this.#mayClose();
+      const accept = navigation.leavesDocument() || this.#mayClose();
       this.#command((page) => page.send("Page.handleJavaScriptDialog", { accept }));
+    });
+    page.on("Inspector.targetReloadedAfterCrash", () => {
+      this.#crashed = false;
     });
     target.onCrash(({ status, errorCode }) => {
       this.#crashed = true;
@@ -187,14 +188,11 @@ export class WebContents extends EventEmitter {
       this.emit("render-process-gone", {}, details);
       app.emit("render-process-gone", {}, this, details);
     });
-    page.on("Inspector.targetReloadedAfterCrash", () => {
-      this.#crashed = false;
-    });
 
     const ready = Promise.all([
       page.send("Page.enable"),
       openPageMessages(page, preferences, (message, answer) => this.#receive(message, answer)),
-      interceptRequests(target, (document) => this.#allowDocument(document, targetId)),
+      interceptRequests(target, navigation.allow),
     ]);
     [, this.#send] = await ready;
     watchForHangs(target, {
@@ -205,34 +203,17 @@ export class WebContents extends EventEmitter {
     return target;
   }
 
-  #startNavigation(
-    { frameId, url, navigationType }: Protocol.Page.FrameStartedNavigatingEvent,
-    mainFrameId: string,
-  ) {
-    const isMainFrame = frameId === mainFrameId;
-    const isSameDocument = /samedocument/i.test(navigationType);
-    if (isMainFrame && !isSameDocument) this.#navigating = true;
-    this.#emitNavigation("did-start-navigation", url, isMainFrame, isSameDocument);
+  #setLoading(loading: boolean) {
+    this.#loading = loading;
+    this.emit(loading ? "did-start-loading" : "did-stop-loading");
   }
 
-  /** Emits a navigation event in both of its forms and answers whether nobody refused it. */
-  #emitNavigation(name: string, url: string, isMainFrame: boolean, isSameDocument = false) {
+  /** Emits the event in both of Electron's forms and answers whether nobody refused it. */
+  #emitNavigation(name: NavigationEvent, { url, isMainFrame, isSameDocument }: Navigation) {
     const frame = isMainFrame ? this.mainFrame : null;
-    const details = { url: fromChromiumUrl(url), isMainFrame, isSameDocument, frame };
-    const event = cancellable(details);
-    this.emit(name, event, details.url, isSameDocument, isMainFrame, this.id, 1);
+    const event = cancellable({ url, isMainFrame, isSameDocument, frame });
+    this.emit(name, event, url, isSameDocument, isMainFrame, this.id, 1);
     return !event.defaultPrevented;
-  }
-
-  #allowDocument({ url, frameId, redirected }: DocumentRequest, mainFrameId: string) {
-    const isMainFrame = frameId === mainFrameId;
-    if (redirected) return this.#emitNavigation("will-redirect", url, isMainFrame);
-    // What the application itself loads is not asked about.
-    if (!this.#leaving.has(frameId)) return true;
-    return (
-      this.#emitNavigation("will-frame-navigate", url, isMainFrame) &&
-      (!isMainFrame || this.#emitNavigation("will-navigate", url, isMainFrame))
-    );
   }
 
   #receive(message: FromPage, answer: Send) {
@@ -257,7 +238,11 @@ export class WebContents extends EventEmitter {
         });
         return;
       case "leave":
-        this.#emitNavigation("will-navigate", message.url, true);
+        this.#emitNavigation("will-navigate", {
+          url: message.url,
+          isMainFrame: true,
+          isSameDocument: false,
+        });
         return;
       case "send": {
         const reply = (channel: string, ...args: unknown[]) => this.send(channel, ...args);

@@ -6,13 +6,20 @@ type Events = ProtocolMapping.Events;
 export type EventName = keyof Events;
 export type EventOf<Name extends EventName> = Events[Name][0];
 
-type Answer = {
-  id: number;
+export interface Command {
+  method: string;
+  params?: unknown;
+  sessionId?: string;
+}
+export interface Answer {
   result?: unknown;
   error?: { message: string };
-};
-type Push = { method: EventName; params: unknown; sessionId?: string };
-type Pending = { method: string; resolve: (value: never) => void; reject: (error: Error) => void };
+}
+export interface Happening {
+  method: string;
+  params: unknown;
+  sessionId?: string;
+}
 
 /** One DevTools conversation: with the browser itself, or with one page of it. */
 export interface Session {
@@ -25,65 +32,90 @@ export interface Session {
 
 export interface Connection extends Session {
   page(sessionId: string): Session;
+  /** For whoever passes conversations on: answers and events come in the order of the browser. */
+  exchange(command: Command, answer: (answer: Answer) => void): void;
+  /** Hears every event of every conversation until the returned function is called. */
+  overhear(listener: (happening: Happening) => void): () => void;
 }
+
+const ENDED: Answer = { error: { message: "Chromium has ended" } };
 
 /** Speaks the DevTools protocol over Chromium's debugging pipe: JSON texts, each ended by a NUL. */
 export function connect(input: Writable, output: Readable): Connection {
-  const pending = new Map<number, Pending>();
-  const listeners = new Map<string, ((event: never) => void)[]>();
+  const waiting = new Map<number, (answer: Answer) => void>();
+  const listeners = new Set<(happening: Happening) => void>();
   let lastId = 0;
   let open = true;
 
-  const receive = (message: Answer | Push) => {
-    if (!("id" in message)) {
-      for (const listener of listeners.get(`${message.sessionId ?? ""} ${message.method}`) ?? []) {
-        try {
-          listener(message.params as never);
-        } catch (error) {
-          // The application's own listeners run in here: theirs is an uncaught exception as any other.
-          queueMicrotask(() => {
-            throw error;
-          });
-        }
-      }
-      return;
+  readMessages(output, (message: (Answer & { id: number }) | Happening) => {
+    if ("id" in message) {
+      waiting.get(message.id)?.(message);
+      waiting.delete(message.id);
+    } else {
+      for (const listener of listeners) listener(message);
     }
-    const call = pending.get(message.id);
-    pending.delete(message.id);
-    if (message.error) call?.reject(new Error(`${call.method}: ${message.error.message}`));
-    else call?.resolve(message.result as never);
-  };
-
-  readMessages(output, receive);
-  // The pipe breaks when Chromium ends; whoever waits for an answer hears of it through "close".
+  });
+  // The pipe breaks when Chromium ends, and with it every open question.
   input.on("error", () => {});
   output.on("error", () => {});
   output.on("close", () => {
     open = false;
-    for (const call of pending.values()) {
-      call.reject(new Error(`${call.method}: Chromium has ended`));
-    }
-    pending.clear();
+    for (const answer of waiting.values()) answer(ENDED);
+    waiting.clear();
   });
 
-  const session = (sessionId?: string): Session => ({
-    send: (method, ...[params]) =>
-      new Promise((resolve, reject) => {
-        if (!open) return reject(new Error(`${method}: Chromium has ended`));
-        const id = ++lastId;
-        pending.set(id, { method, resolve, reject });
-        input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
-      }),
-    on: (method, listener) => {
-      const key = `${sessionId ?? ""} ${method}`;
-      listeners.set(key, [...(listeners.get(key) ?? []), listener]);
+  const exchange: Connection["exchange"] = (command, answer) => {
+    if (!open) return answer(ENDED);
+    const id = ++lastId;
+    waiting.set(id, answer);
+    input.write(`${JSON.stringify({ id, ...command })}\0`);
+  };
+
+  const openSession = (sessionId?: string): Session => {
+    const listenersOf = new Map<string, ((event: never) => void)[]>();
+    listeners.add((happening) => {
+      if (happening.sessionId !== sessionId) return;
+      for (const listener of listenersOf.get(happening.method) ?? []) {
+        runListener(listener, happening.params);
+      }
+    });
+    return {
+      send: (method, ...[params]) =>
+        new Promise((resolve, reject) => {
+          exchange({ method, params, sessionId }, ({ result, error }) => {
+            if (error) reject(new Error(`${method}: ${error.message}`));
+            else resolve(result as never);
+          });
+        }),
+      on: (method, listener) => {
+        listenersOf.set(method, [...(listenersOf.get(method) ?? []), listener]);
+      },
+    };
+  };
+
+  return {
+    ...openSession(),
+    page: openSession,
+    exchange,
+    overhear(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
     },
-  });
-
-  return { ...session(), page: session };
+  };
 }
 
-function readMessages(output: Readable, receive: (message: Answer | Push) => void) {
+function runListener(listener: (event: never) => void, event: unknown) {
+  try {
+    listener(event as never);
+  } catch (error) {
+    // The application's own listeners run in here: theirs is an uncaught exception as any other.
+    queueMicrotask(() => {
+      throw error;
+    });
+  }
+}
+
+function readMessages(output: Readable, receive: (message: never) => void) {
   let parts: Buffer[] = [];
   output.on("data", (chunk: Buffer) => {
     let start = 0;
@@ -92,7 +124,7 @@ function readMessages(output: Readable, receive: (message: Answer | Push) => voi
       const text = Buffer.concat(parts).toString();
       parts = [];
       start = end + 1;
-      receive(JSON.parse(text));
+      receive(JSON.parse(text) as never);
     }
     if (start < chunk.length) parts.push(chunk.subarray(start));
   });

@@ -58,7 +58,7 @@ export const operations = {
   async devtools() {
     const browser = await runningBrowser();
     if (!browser) throw new Error("No window is open");
-    return browser.debuggingAddress();
+    return browser.devtools();
   },
 
   /** The message boxes and folder questions that wait for an answer, oldest first. */

@@ -1,4 +1,4 @@
-import { rmSync } from "node:fs";
+import { chmodSync, rmSync } from "node:fs";
 import { createServer } from "node:net";
 import { onMessage, sendMessage } from "./lines.ts";
 import { operations } from "./operations.ts";
@@ -15,7 +15,8 @@ export function openControl(path: string) {
   const server = createServer((socket) => {
     onMessage(socket, async (call: Call) => sendMessage(socket, await run(call)));
   });
-  server.listen(path);
+  // Whoever reaches it can do what the user can.
+  server.listen(path, () => chmodSync(path, 0o600));
   server.unref();
 }
 

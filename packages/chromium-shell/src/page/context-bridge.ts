@@ -43,6 +43,8 @@ export function createBridgeEnd(
   >();
   const proxies = new Map<number, WeakRef<object>>();
   const collected = new FinalizationRegistry<number>((id) => {
+    // The same function may have come again meanwhile, and has a new proxy then.
+    if (proxies.get(id)?.deref()) return;
     proxies.delete(id);
     request({ type: "forget", id });
   });
@@ -71,7 +73,8 @@ export function createBridgeEnd(
     if (value instanceof Promise) {
       const id = ++lastId;
       const settle = (failed: boolean) => (value: unknown) => {
-        request({ type: "settle", id, failed, value: pack(value) });
+        const reply = request({ type: "settle", id, failed, value: pack(value) });
+        if (reply.failed) request({ type: "settle", id, failed: true, value: reply.value });
       };
       value.then(settle(false), settle(true));
       return { [REFERENCE]: { kind: "promise", id } satisfies Reference };

@@ -19,7 +19,7 @@ export interface PreloadSettings {
   };
 }
 
-type Listener = (event: { sender: unknown; senderId: number }, ...args: unknown[]) => void;
+type Listener = (event: { sender: unknown }, ...args: unknown[]) => void;
 type Script = (
   require: (id: string) => unknown,
   process: object,
@@ -97,7 +97,7 @@ export function runPreload(
       for (const listener of listeners.get(message.channel) ?? []) {
         // A listener that throws is reported and keeps neither the others nor later messages away.
         try {
-          listener({ sender: ipcRenderer, senderId: 0 }, ...args);
+          listener({ sender: ipcRenderer }, ...args);
         } catch (error) {
           reportError(error);
         }

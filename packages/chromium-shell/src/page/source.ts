@@ -1,4 +1,5 @@
 import { readFileSync } from "node:fs";
+import { dropBrowserHabits } from "./browser-habits.ts";
 import { createBridgeEnd, openPageEnd } from "./context-bridge.ts";
 import { replaceWindowOpen, watchLinks } from "./links.ts";
 import { type PreloadSettings, runPreload } from "./preload.ts";
@@ -12,7 +13,8 @@ export function preloadSource(settings: PreloadSettings, path: string | undefine
       { createWire: ${createWire}, createBridgeEnd: ${createBridgeEnd}, watchLinks: ${watchLinks} },
       ${JSON.stringify(settings)},
       function (require, process, module, exports) { ${script}\n },
-    );`);
+    );
+    (${dropBrowserHabits})();`);
 }
 
 /** The text that prepares the page's own world before any script of the page runs. */

@@ -86,7 +86,9 @@ async function openSocket(display: string) {
   const socket = local
     ? connect(`/tmp/.X11-unix/X${number}`)
     : connect(6000 + Number(number), host);
-  await once(socket, "connect");
+  await once(socket, "connect").catch((error: Error) => {
+    throw new Error(`The display ${display} can't be reached: ${error.message}`);
+  });
   socket.on("error", () => {});
   socket.unref();
   return socket;

@@ -1,5 +1,12 @@
-import type { XConnection } from "./connection.ts";
+import { padded, type XConnection } from "./connection.ts";
 import type { Properties } from "./properties.ts";
+
+export interface Rectangle {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
 
 export type WindowChange = "bounds" | "minimize" | "restore" | "focus" | "blur";
 
@@ -15,6 +22,8 @@ export interface DesktopWindow {
   keepAbove(above: boolean): void;
   hideFromTaskbar(): void;
   showOnEveryWorkspace(): void;
+  /** Shows only these parts of the window. */
+  setShape(parts: Rectangle[]): void;
   onChange(listener: (change: WindowChange) => void): void;
 }
 
@@ -37,6 +46,8 @@ const STRUCTURE_FOCUS_AND_PROPERTIES = (1 << 17) | (1 << 21) | (1 << 22);
 const TO_THE_MANAGER = (1 << 19) | (1 << 20);
 const EVENT_MASK = 0x800;
 const ICONIC = 3;
+const QUERY_EXTENSION = 98;
+const SHAPE_RECTANGLES = 1;
 
 /**
  * Without a window manager, as on a bare virtual display, the layer does for its windows what one
@@ -48,6 +59,7 @@ export function openDesktopWindow(
   managed: boolean,
   window: number,
 ): DesktopWindow {
+  const shapeExtension = findExtension(x, "SHAPE");
   let sleeping = false;
   let title: string | undefined;
 
@@ -91,6 +103,17 @@ export function openDesktopWindow(
     keepAbove: (above) => changeState(atoms._NET_WM_STATE_ABOVE, above),
     hideFromTaskbar: () => changeState(atoms._NET_WM_STATE_SKIP_TASKBAR, true),
     showOnEveryWorkspace: () => changeState(atoms._NET_WM_STATE_STICKY, true),
+    async setShape(parts) {
+      const code = await shapeExtension;
+      if (code === undefined) return;
+      const data = Buffer.alloc(parts.length * 8);
+      parts.forEach((part, index) => {
+        [part.x, part.y, part.width, part.height].forEach((value, field) => {
+          data.writeUInt16LE(value, index * 8 + field * 2);
+        });
+      });
+      x.send(code, SHAPE_RECTANGLES, 0, window, 0, data);
+    },
     onChange(listener) {
       const propertyChanged = async (property: number, deleted: boolean) => {
         if (property === atoms._NET_WM_NAME && title !== undefined) {
@@ -120,4 +143,12 @@ export function openDesktopWindow(
       });
     },
   };
+}
+
+/** The number that starts the requests of an extension, where the display has it. */
+async function findExtension(x: XConnection, name: string) {
+  const length = Buffer.alloc(4);
+  length.writeUInt16LE(name.length);
+  const reply = await x.ask(QUERY_EXTENSION, 0, length, padded(Buffer.from(name)));
+  return reply.readUInt8(8) === 1 ? reply.readUInt8(9) : undefined;
 }

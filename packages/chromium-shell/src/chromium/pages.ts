@@ -1,0 +1,86 @@
+import type { Protocol } from "devtools-protocol";
+import type { Desktop } from "../x11/desktop.ts";
+import type { DesktopWindow } from "../x11/desktop-window.ts";
+import type { Connection, Session } from "./connection.ts";
+
+export type Bounds = Protocol.Browser.Bounds;
+
+export interface PageTarget {
+  targetId: string;
+  session: Session;
+  /** The window on the desktop that shows the page. */
+  window: DesktopWindow;
+  closed: Promise<void>;
+  onTitle(listener: (title: string) => void): void;
+  onCrash(listener: (crash: Protocol.Target.TargetCrashedEvent) => void): void;
+  close(): Promise<unknown>;
+  getBounds(): Promise<Bounds>;
+  setBounds(bounds: Bounds): Promise<unknown>;
+}
+
+export interface Placeholder {
+  marker: string;
+  address: string;
+}
+
+let placeholders = 0;
+
+/** Every window opens with a page of the application's colour, by which it is found. */
+export function createPlaceholder(title: string, background: string): Placeholder {
+  placeholders += 1;
+  const marker = `shell-window-${process.pid}-${placeholders}`;
+  const text = title.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
+  const page = `<!--${marker}--><title>${text}</title><body style="background:${background}">`;
+  return { marker, address: `data:text/html,${encodeURIComponent(page)}` };
+}
+
+export const isPlaceholder = (url: string) => /^data:.*shell-window-/.test(url);
+
+/** Gives the page of each placeholder once the browser shows it. */
+export function awaitPages(connection: Connection, desktop: Desktop, ended: Promise<void>) {
+  const waiting = new Map<string, (targetId: string) => void>();
+  connection.on("Target.targetCreated", ({ targetInfo }) => {
+    for (const [marker, resolve] of waiting) {
+      if (targetInfo.type === "page" && targetInfo.url.includes(marker)) {
+        waiting.delete(marker);
+        resolve(targetInfo.targetId);
+      }
+    }
+  });
+
+  return async ({ marker }: Placeholder): Promise<PageTarget> => {
+    const targetId = await new Promise<string>((resolve) => waiting.set(marker, resolve));
+    const [{ sessionId }, { windowId }, window] = await Promise.all([
+      connection.send("Target.attachToTarget", { targetId, flatten: true }),
+      connection.send("Browser.getWindowForTarget", { targetId }),
+      desktop.findWindow(marker),
+    ]);
+    const closed = new Promise<void>((resolve) => {
+      connection.on("Target.targetDestroyed", (event) => {
+        if (event.targetId === targetId) resolve();
+      });
+      ended.then(resolve);
+    });
+    return {
+      targetId,
+      session: connection.page(sessionId),
+      window,
+      closed,
+      onTitle: (listener) =>
+        connection.on("Target.targetInfoChanged", ({ targetInfo }) => {
+          const { title, url } = targetInfo;
+          // A page without a title goes by its address, which is no title of its own.
+          if (targetInfo.targetId !== targetId || isPlaceholder(url) || url.includes(title)) return;
+          listener(title);
+        }),
+      onCrash: (listener) =>
+        connection.on("Target.targetCrashed", (crash) => {
+          if (crash.targetId === targetId) listener(crash);
+        }),
+      close: () => connection.send("Target.closeTarget", { targetId }),
+      getBounds: async () =>
+        (await connection.send("Browser.getWindowBounds", { windowId })).bounds,
+      setBounds: (bounds) => connection.send("Browser.setWindowBounds", { windowId, bounds }),
+    };
+  };
+}
