@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ConnectorRecord } from "../../shared/integrations.ts";
 import type { ShortcutCommand } from "../../shared/shortcuts.ts";
 import { summary } from "../chat-state/fixtures.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
@@ -105,6 +106,26 @@ test("the picker and the browser are used from their search field", async () => 
   await press("Enter");
   expect(create).toHaveBeenCalledExactlyOnceWith("a1", expect.any(String));
   expect(selectedTab()).toBe("New");
+});
+
+test("the first broken connector of the agent can be repaired from its chat", async () => {
+  const connector = (name: string, status: string) => ({ name, status }) as ConnectorRecord;
+  const reconnect = vi.fn(async () => connector("mail", "connected"));
+  const chat = await openChat({
+    mcpListConnectors: async () => [
+      connector("files", "needs_reauth"),
+      connector("mail", "error"),
+      connector("other", "error"),
+    ],
+    mcpReconnectConnector: reconnect,
+  });
+  expect(screen.getByText("mail connector is offline")).toBeTruthy();
+  fireEvent.click(screen.getByRole("button", { name: "Reconnect" }));
+  expect(reconnect).toHaveBeenCalledWith("mail");
+  act(() => chat.emit("onMcpStatusChanged", { serverName: "mail", status: "connected" }));
+  expect(screen.getByRole("button", { name: "Re-authorize" })).toBeTruthy();
+  act(() => chat.emit("onMcpStatusChanged", { serverName: "files", status: "removed" }));
+  expect(screen.queryByText(/connector/)).toBeNull();
 });
 
 test("a change of the effort is told for a moment", async () => {

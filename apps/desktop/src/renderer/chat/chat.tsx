@@ -3,6 +3,7 @@ import { isActiveAgent, useAgentsStore } from "../chat-state/agents-store.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
 import { Banners } from "./banners.tsx";
+import { ConnectorBanner } from "./connector-banner.tsx";
 import { AgentPicker } from "./dialogs/agent-picker.tsx";
 import { ConversationBrowser } from "./dialogs/conversation-browser.tsx";
 import { EmptyChat } from "./empty-chat.tsx";
@@ -53,6 +54,7 @@ export function Chat() {
 
   return (
     <>
+      <h1 className="sr-only">{chat?.row?.title ?? "Chat"}</h1>
       <TabBar
         onBrowse={() => setDialog("chats")}
         onNewChat={agents.length > 0 ? pickAgent : null}
@@ -64,6 +66,7 @@ export function Chat() {
         {chat ? <Transcript chat={chat} /> : <EmptyChat agents={agents} onStart={start} />}
         <div className="flex min-h-0 flex-col px-4 pb-4">
           <div className={`${CHAT_COLUMN_CLASS} flex min-h-0 flex-col gap-2`}>
+            {chat && <ConnectorBanner agentId={chat.agentId} />}
             {chat?.isOpen && <FollowUpQueue key={chat.key} chat={chat} messageBox={messageBox} />}
             <MessageBox fieldRef={messageBox} />
           </div>

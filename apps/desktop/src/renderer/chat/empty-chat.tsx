@@ -10,8 +10,10 @@ import { AppVersion } from "../lib/app-version.tsx";
 import { relativeTime } from "../lib/relative-time.ts";
 import { LABEL_CLASS } from "../lib/section-heading.tsx";
 import { Button } from "../ui/button.tsx";
+import { cx } from "../ui/cx.ts";
 import { EmptyState } from "../ui/empty-state.tsx";
 import { Kbd } from "../ui/kbd.tsx";
+import { HqAtNight } from "../ui/pixel-scenes.tsx";
 import { useChatList } from "./use-chat-list.ts";
 
 const RECENT_CHATS = 3;
@@ -27,12 +29,20 @@ export function EmptyChat({ agents, onStart }: EmptyChatProps) {
   return (
     <div className="flex min-h-0 flex-1 flex-col overflow-y-auto">
       <div className="@container m-auto flex w-full max-w-2xl flex-col items-center gap-6 p-6">
-        <AppVersion />
+        <div className="flex flex-col items-center gap-3">
+          <HqAtNight scale={4} />
+          <AppVersion />
+        </div>
         {agents.length === 0 ? (
           <NoAgents />
         ) : (
           <>
-            <div className="grid w-full gap-6 @xl:grid-flow-col @xl:auto-cols-fr">
+            <div
+              className={cx(
+                "grid w-full gap-6",
+                recent.length > 0 ? "@md:grid-cols-2" : "max-w-xs",
+              )}
+            >
               {recent.length > 0 && (
                 <List title="Recent">
                   {recent.map((chat) => (

@@ -4,9 +4,8 @@ import { CHAT_ARCHIVE_CAPABILITY } from "../lib/hq-capabilities.ts";
 import { useHqCapability } from "../lib/use-hq-capability.ts";
 import { ArchivedChatBar } from "./archived-chat-bar.tsx";
 import { Composer } from "./composer/composer.tsx";
+import { NO_CONVERSATION } from "./composer/conversation-drafts.ts";
 import { type SelectedChat, useSelectedChat } from "./selected-chat.ts";
-
-const NO_CONVERSATION = "gateway:no-conversation";
 
 /** Where the user writes, or why the conversation takes nothing any more. */
 export function MessageBox({ fieldRef }: { fieldRef: RefObject<HTMLTextAreaElement | null> }) {

@@ -29,13 +29,14 @@ export function useFollowEnd(
     let frame = 0;
     let lastTop = 0;
     let isReaderMoving = false;
+    const pace = prefersReducedMotion() ? 1 : PACE;
     const distance = () => box.scrollHeight - box.clientHeight - box.scrollTop;
 
     const move = () => {
       frame = 0;
       const rest = distance();
       if (!isFollowing.current || isReaderMoving || rest < 1) return;
-      box.scrollTop += prefersReducedMotion() ? rest : Math.max(1, rest * PACE);
+      box.scrollTop += Math.max(1, rest * pace);
       frame = requestAnimationFrame(move);
     };
     moveToEnd.current = () => {

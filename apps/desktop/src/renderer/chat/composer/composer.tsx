@@ -9,7 +9,7 @@ import { useUIStore } from "../../lib/ui-store.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { AttachButton } from "./attach-button.tsx";
 import { ComposerProblems } from "./composer-problems.tsx";
-import { draftFor } from "./conversation-drafts.ts";
+import { draftFor, NO_CONVERSATION } from "./conversation-drafts.ts";
 import { type Delivery, UNCLASSIFIED } from "./delivery-choice.ts";
 import { DeliveryChooser } from "./delivery-chooser.tsx";
 import { addImages, type DraftStore, isComplete, removeImage, writeText } from "./draft.ts";
@@ -61,7 +61,8 @@ export function Composer({
     deliver(delivery);
   };
   const attach = (files: readonly File[]) => {
-    if (files.length > 0) addImages(draftStore, files, maxImages);
+    if (files.length > 0 && conversationKey !== NO_CONVERSATION)
+      addImages(draftStore, files, maxImages);
   };
 
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {

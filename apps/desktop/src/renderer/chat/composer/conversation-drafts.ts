@@ -2,6 +2,9 @@ import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { onRemoval } from "../on-removal.ts";
 import { createDraft, type DraftStore } from "./draft.ts";
 
+/** The message box also shows while no conversation is selected. */
+export const NO_CONVERSATION: ConversationKey = "gateway:no-conversation";
+
 const drafts = new Map<ConversationKey, DraftStore>();
 
 /** What the user is writing in a conversation; it outlives the screen. */

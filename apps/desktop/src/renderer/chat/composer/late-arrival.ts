@@ -4,6 +4,13 @@ import type { ConversationProjection } from "../../chat-state/projection/model.t
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { clearDraft, type Draft, type DraftStore } from "./draft.ts";
 
+interface SentDraft extends Pick<Draft, "revision" | "text"> {
+  /** What the user had written in the conversation before. */
+  readonly written: ReturnType<typeof userTexts>;
+  /** What to say should it not have arrived. */
+  readonly failure: string;
+}
+
 /**
  * Whoever goes to another chat right after sending cuts off the HQ's answer. Whether the message has
  * arrived shows in the conversation itself, as soon as that is read again.
@@ -11,12 +18,8 @@ import { clearDraft, type Draft, type DraftStore } from "./draft.ts";
 export function awaitLateArrival(
   key: ConversationKey,
   draft: DraftStore,
-  sent: Pick<Draft, "revision" | "text">,
-  /** The conversation before the message was sent. */
-  before: ConversationProjection | undefined,
-  failure: string,
+  { revision, text, written, failure }: SentDraft,
 ): void {
-  const known = userTexts(before);
   const readsOf = (state: ChatState) => state.projectionEpochByConversation[key];
   const firstRead = readsOf(useChatStore.getState());
   let seen: readonly unknown[] = [];
@@ -24,12 +27,12 @@ export function awaitLateArrival(
   const look = (state: ChatState) => {
     const projection = state.projections[key];
     const read = readsOf(state);
-    if (draft.getState().revision !== sent.revision) return stop();
-    if (!projection || (projection.timeline === seen[0] && read === seen[1])) return;
+    if (!projection || draft.getState().revision !== revision) return stop();
+    if (projection.timeline === seen[0] && read === seen[1]) return;
     seen = [projection.timeline, read];
     const hasArrived = userTexts(projection)
       .entries()
-      .some(([id, text]) => text === sent.text.trim() && !known.has(id));
+      .some(([id, message]) => message === text.trim() && !written.has(id));
     if (hasArrived) {
       stop();
       clearDraft(draft);
@@ -40,7 +43,9 @@ export function awaitLateArrival(
 }
 
 /** Everything that the user has written in a conversation, however it reached the agent. */
-function userTexts(projection: ConversationProjection | undefined): ReadonlyMap<string, string> {
+export function userTexts(
+  projection: ConversationProjection | undefined,
+): ReadonlyMap<string, string> {
   const texts = new Map<string, string>();
   for (const { inputId, text } of projection?.inputs.values() ?? []) texts.set(inputId, text);
   for (const { id, content } of projection?.messages.values() ?? []) {

@@ -9,7 +9,7 @@ import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { ConversationChatSupersededError } from "../../lib/ipc-error.ts";
 import { type DeliveryChoice, deliveryChoiceOf } from "./delivery-choice.ts";
 import { clearDraft, type DraftStore, sendDraft } from "./draft.ts";
-import { awaitLateArrival } from "./late-arrival.ts";
+import { awaitLateArrival, userTexts } from "./late-arrival.ts";
 
 interface Deliveries {
   /** The user is asked how the message reaches the running reply. */
@@ -25,15 +25,15 @@ export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries
   const deliver: Deliveries["deliver"] = async (kind) => {
     const conversation = conversationRefFromKey(key);
     const before = draft.getState();
-    const projection = useChatStore.getState().projections[key];
+    let written: ReturnType<typeof userTexts> = new Map();
     const sent = await sendDraft(draft, async ({ text, images }) => {
-      const { sendMessage, enqueueInput, openingPromiseByConversation } = useChatStore.getState();
-      if (kind !== "send") {
-        return enqueueInput(conversation, { behavior: kind, text, ...(images && { images }) });
-      }
-      // The first words may be written before a new conversation is open.
-      await openingPromiseByConversation[key];
-      return sendMessage(conversation, text, images, before.revision);
+      // The first words may be ready before a new conversation is open.
+      await useChatStore.getState().openingPromiseByConversation[key];
+      const { projections, sendMessage, enqueueInput } = useChatStore.getState();
+      written = userTexts(projections[key]);
+      return kind === "send"
+        ? sendMessage(conversation, text, images, before.revision)
+        : enqueueInput(conversation, { behavior: kind, text, ...(images && { images }) });
     });
     if (sent.ok) {
       if (sent.isUnchanged) clearDraft(draft);
@@ -43,7 +43,7 @@ export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries
     const asked = kind === "auto" ? deliveryChoiceOf(sent.failure) : null;
     if (asked) ask(asked);
     else if (sent.failure instanceof ConversationChatSupersededError) {
-      awaitLateArrival(key, draft, before, projection, failure);
+      awaitLateArrival(key, draft, { ...before, written, failure });
     } else draft.setState({ failure });
   };
 

@@ -13,7 +13,7 @@ const ada = {
   name: "Ada",
   status: "active",
   effortLevels: ["low", "high"],
-  config: { model: "claude" },
+  config: { model: "claude", mcpServers: ["mail", "files"] },
 } as unknown as AgentRecord;
 
 export const plans = summary({ title: "Plans", lastSeq: 1 });

@@ -28,11 +28,11 @@ export const ReplyBlockView = memo(function ReplyBlockView({ block }: { block: R
     case "tool":
       return <ToolBlock {...block.call} />;
     case "step":
-      return <Step {...block} />;
+      return <Step part={block} />;
     case "questions":
-      return <Questions {...block} />;
+      return <Questions part={block} />;
     case "question":
-      return <Question {...block} />;
+      return <Question part={block} />;
     case "subagents":
       return <MutedRow icon={Bot}>{formatClusterSummary(block.groups)}</MutedRow>;
     case "compaction":
@@ -66,7 +66,7 @@ export const ReplyBlockView = memo(function ReplyBlockView({ block }: { block: R
   }
 });
 
-function Step({ toolCallId, name, input, isLive }: Part<"step">) {
+function Step({ part: { toolCallId, name, input, isLive } }: { part: Part<"step"> }) {
   const { onStopStep } = useTranscriptControls();
   return (
     <RunningStep
@@ -79,7 +79,7 @@ function Step({ toolCallId, name, input, isLive }: Part<"step">) {
   );
 }
 
-function Questions({ toolCallId, questions }: Part<"questions">) {
+function Questions({ part: { toolCallId, questions } }: { part: Part<"questions"> }) {
   const { questionCards } = useTranscriptControls();
   return (
     <QuestionCard
@@ -92,7 +92,7 @@ function Questions({ toolCallId, questions }: Part<"questions">) {
   );
 }
 
-function Question({ id, question, options }: Part<"question">) {
+function Question({ part: { id, question, options } }: { part: Part<"question"> }) {
   const { answerAttempts, onAnswerQuestion } = useTranscriptControls();
   return (
     <PlainQuestion

@@ -1,0 +1,75 @@
+import { globSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { test, vi } from "vitest";
+import { seedFolder } from "../../hq/src/seed/seed-folder.ts";
+import { type AppHome, startApp } from "./support/app.ts";
+import { conversation, endOfReply, send } from "./support/chat.ts";
+import { endHqs } from "./support/hq-processes.ts";
+import { memoryOf, watchPace } from "./support/page-pace.ts";
+
+const MESSAGES = 5_000;
+const WORDS = 20_000;
+const WORDS_PER_SECOND = 300;
+
+test("the chat", async () => {
+  const home = await homeWithLongChat();
+
+  const started = performance.now();
+  const app = await startApp({ home });
+  const { page } = app;
+  const recent = page.getByRole("main").getByRole("button", { name: / ago$/ });
+  await recent.waitFor();
+  const start = performance.now() - started;
+
+  await page.waitForTimeout(2000);
+  const opening = await recent.evaluate(async (chat: HTMLElement) => {
+    const clicked = performance.now();
+    const isShown = () => document.querySelector("[aria-label=Conversation] [data-selectable]");
+    const nextFrame = () => new Promise(requestAnimationFrame);
+    chat.click();
+    while (!isShown()) await nextFrame();
+    // The frame that holds it has been drawn when the next one begins.
+    await nextFrame();
+    return performance.now() - clicked;
+  });
+
+  await page.waitForTimeout(2000);
+  const endWatch = await watchPace(page);
+  await send(app, `/stream ${WORDS} ${WORDS_PER_SECOND}`);
+  await conversation(app)
+    .getByText(/^\S+ in · \S+ out$/)
+    .last()
+    .waitFor();
+  await page.getByRole("button", { name: "Cancel response" }).waitFor();
+  page.setDefaultTimeout(240_000);
+  await endOfReply(app);
+  const { framesPerSecond, longestTask } = await endWatch();
+
+  const rows = [
+    ["From the start to a usable chat", `${(start / 1000).toFixed(1)} s`, ""],
+    [`Opening a chat of ${MESSAGES} messages`, `${opening.toFixed(0)} ms`, "300 ms"],
+    [`A reply of ${WORDS} words into it: frames a second`, framesPerSecond.toFixed(0), "60"],
+    ["  its longest task", longestTask ? `${longestTask} ms` : "under 50 ms", "50 ms"],
+    ["  memory in use afterwards", `${(await memoryOf(page)).toFixed(0)} MB`, ""],
+  ];
+  const { BENCH_RESULTS } = process.env;
+  if (BENCH_RESULTS) writeFileSync(BENCH_RESULTS, JSON.stringify(rows));
+});
+
+/** An installation whose HQ holds one long conversation. */
+async function homeWithLongChat(): Promise<AppHome> {
+  const { page, home, end } = await startApp({
+    settings: { setupCompletedAt: "2026-01-01T00:00:00Z" },
+  });
+  await page
+    .getByRole("main")
+    .getByRole("button", { name: /^Robin/ })
+    .waitFor();
+  await end();
+  await endHqs(home.data);
+  const [database = ""] = globSync(join(home.data, "orvanta/*/hq.db"));
+  const folder = { dataDir: dirname(database), agents: 1, conversations: 1, messages: MESSAGES };
+  // A process that ends lets go of its files last.
+  await vi.waitFor(() => seedFolder(folder));
+  return home;
+}

@@ -1,0 +1,40 @@
+import type { Page } from "playwright-core";
+
+export interface Pace {
+  readonly framesPerSecond: number;
+  /** Milliseconds; the browser tells of none under 50. */
+  readonly longestTask: number;
+}
+
+/** Watches how evenly a page draws; the answer ends it. */
+export async function watchPace(page: Page): Promise<() => Promise<Pace>> {
+  const watch = await page.evaluateHandle(() => {
+    const began = performance.now();
+    let frames = 0;
+    let longestTask = 0;
+    const tasks = new PerformanceObserver((list) => {
+      for (const { duration } of list.getEntries()) longestTask = Math.max(longestTask, duration);
+    });
+    tasks.observe({ type: "longtask" });
+    const count = () => {
+      frames += 1;
+      frame = requestAnimationFrame(count);
+    };
+    let frame = requestAnimationFrame(count);
+    return () => {
+      cancelAnimationFrame(frame);
+      tasks.disconnect();
+      return { framesPerSecond: (frames * 1000) / (performance.now() - began), longestTask };
+    };
+  });
+  return () => watch.evaluate((end) => end());
+}
+
+/** Megabytes in use once everything that nobody needs is gone. */
+export async function memoryOf(page: Page): Promise<number> {
+  const session = await page.context().newCDPSession(page);
+  await session.send("HeapProfiler.collectGarbage");
+  const { usedSize } = await session.send("Runtime.getHeapUsage");
+  await session.detach();
+  return usedSize / 1e6;
+}

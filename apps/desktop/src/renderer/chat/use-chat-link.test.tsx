@@ -1,0 +1,92 @@
+// @vitest-environment happy-dom
+import { createMemoryHistory, RouterProvider } from "@tanstack/react-router";
+import { cleanup, render } from "@testing-library/react";
+import { StrictMode } from "react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BridgeApi } from "../../shared/bridge-api.ts";
+import { bootstrap, event, summary } from "../chat-state/fixtures.ts";
+import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { createAppRouter } from "../frame/routes/router.tsx";
+import { after } from "../frame/testing/open-window.tsx";
+import { installFakeBridge } from "../lib/fake-bridge.ts";
+import { TooltipProvider } from "../ui/tooltip.tsx";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+const used = summary({ title: "Plans", lastSeq: 1 });
+const created = summary({ id: "c2", title: "New" });
+
+/** The page as it starts, in React's strict mode, with this address. */
+async function openPage(address: string) {
+  useChatStore.setState(useChatStore.getInitialState());
+  const create = vi.fn<BridgeApi["chatCreateConversation"]>(async () => created);
+  installFakeBridge({
+    setupStatus: async () => ({ state: "ready" }),
+    agentsList: async () => [],
+    chatListConversations: async () => ({
+      items: [used],
+      nextCursor: null,
+      authority: "gateway",
+      gatewayOnline: true,
+    }),
+    chatGetConversation: async ({ id }) => [used, created].find((row) => row.id === id) ?? null,
+    chatGetInitialState: async ({ id }) => bootstrap({}, id === used.id ? used : created),
+    chatSubscribeConversation: async () => {},
+    chatUnsubscribeConversation: async () => {},
+    subagentsList: async () => [],
+    chatCreateConversation: create,
+  });
+  const history = createMemoryHistory({ initialEntries: [address] });
+  render(
+    <StrictMode>
+      <TooltipProvider>
+        <RouterProvider router={createAppRouter(history)} />
+      </TooltipProvider>
+    </StrictMode>,
+  );
+  await after(100);
+  const { selectedConversationRef, conversationError } = useChatStore.getState();
+  return {
+    created: create.mock.calls.length,
+    shown: selectedConversationRef?.id ?? conversationError,
+    address: history.location.href,
+  };
+}
+
+test("a link to an agent begins one chat, and the address then names that chat", async () => {
+  const opened = await openPage("/chat?agentId=a1");
+  expect(opened).toMatchObject({ created: 1, shown: "c2" });
+  expect(await openPage(opened.address)).toEqual({ ...opened, created: 0 });
+});
+
+test("a link to a chat opens it, or says that there is none", async () => {
+  const link = (id: string) => `/chat?agentId=a1&conversationId=${id}&origin=gateway`;
+  expect(await openPage(link("c1"))).toMatchObject({ created: 0, shown: "c1" });
+  expect(await openPage(link("gone"))).toMatchObject({
+    created: 0,
+    shown: "Conversation not found",
+  });
+});
+
+test("a memory that is condensed while the user looks on is told, not that of an old chat", async () => {
+  const compacted = { type: "context_compacted" };
+  const toast = () => document.body.textContent?.includes("Context compacted — older turns");
+  await openPage("/chat?agentId=&conversationId=c1");
+  const { applyFrame } = useChatStore.getState();
+  applyFrame(event("run", 1, compacted));
+  await after(150);
+  expect(toast()).toBe(true);
+  await after(3_500);
+  expect(toast()).toBe(false);
+
+  const { selectConversation } = useChatStore.getState();
+  selectConversation({ id: "c2", origin: "gateway" });
+  await after(20);
+  selectConversation({ id: "c1", origin: "gateway" });
+  await after(20);
+  expect(toast()).toBe(false);
+});

@@ -1,0 +1,47 @@
+import { mkdtemp, readFile, rm } from "node:fs/promises";
+import { cpus, tmpdir } from "node:os";
+import { join } from "node:path";
+import { build } from "../lib/build.ts";
+import { packaged, run, step } from "../lib/commands.ts";
+import {
+  chromium,
+  ensureSystemPrograms,
+  keyring,
+  sessionBus,
+  virtualDisplay,
+} from "../system/packages.ts";
+
+type Row = readonly [what: string, measured: string, goal: string];
+
+/** Measures the built application in its real window and prints what it found. */
+async function bench(): Promise<void> {
+  await ensureSystemPrograms([chromium, virtualDisplay, sessionBus, keyring]);
+  await build();
+  const folder = await mkdtemp(join(tmpdir(), "orvanta-bench-"));
+  try {
+    const results = join(folder, "results.json");
+    await step("Measured the chat", () =>
+      run(packaged("vitest"), ["run", "--config", "tools/bench/vitest.config.ts"], {
+        env: { ...process.env, BENCH_RESULTS: results },
+      }),
+    );
+    const rows: readonly Row[] = JSON.parse(await readFile(results, "utf8"));
+    console.log(`\n${table([["", "measured", "goal"], ...rows])}\n\n${cpus()[0]?.model}`);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+function table(rows: readonly Row[]): string {
+  const width = (column: number) => Math.max(...rows.map((row) => row[column]?.length ?? 0));
+  return rows
+    .map(([what, measured, goal]) =>
+      [what.padEnd(width(0)), measured.padStart(width(1)), goal.padStart(width(2))].join("   "),
+    )
+    .join("\n");
+}
+
+await bench().catch((error: Error) => {
+  console.error(`\n${error.message}`);
+  process.exitCode = 1;
+});

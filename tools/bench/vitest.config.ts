@@ -1,0 +1,14 @@
+import { join } from "node:path";
+import { defineConfig } from "vitest/config";
+
+/** Kept out of `npm test`: a busy machine measures anything. */
+export default defineConfig({
+  test: {
+    root: join(import.meta.dirname, "../.."),
+    include: ["apps/desktop/flows/**/*.bench.ts"],
+    globalSetup: "apps/desktop/flows/support/desktop-session.ts",
+    testTimeout: 300_000,
+    hookTimeout: 90_000,
+    expect: { poll: { timeout: 30_000 } },
+  },
+});
