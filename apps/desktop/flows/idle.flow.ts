@@ -1,6 +1,6 @@
-import { globSync, readFileSync } from "node:fs";
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
+import { runningProcesses } from "../../../tools/system/processes.ts";
 import { startApp } from "./support/app.ts";
 import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
 
@@ -22,19 +22,7 @@ async function processorShare(group: number): Promise<number> {
   return processorSeconds(group) - before;
 }
 
-function processorSeconds(group: number): number {
-  const ticks = globSync("/proc/[0-9]*/stat").map((file) => {
-    const [, , processGroup, ...rest] = fieldsAfterName(file);
-    // Time in the program and in the system, fields 14 and 15 of the file.
-    return Number(processGroup) === group ? Number(rest[8]) + Number(rest[9]) : 0;
-  });
-  return ticks.reduce((sum, each) => sum + each, 0) / 100;
-}
-
-function fieldsAfterName(file: string): string[] {
-  try {
-    return readFileSync(file, "utf8").split(") ").at(-1)?.split(" ") ?? [];
-  } catch {
-    return []; // The process has just ended.
-  }
-}
+const processorSeconds = (group: number) =>
+  runningProcesses()
+    .filter((each) => each.group === group)
+    .reduce((sum, { seconds }) => sum + seconds, 0);
