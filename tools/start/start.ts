@@ -1,5 +1,8 @@
 import { join } from "node:path";
-import { desktopDir } from "../../apps/desktop/src/main/hq-lifecycle/data-home/paths.ts";
+import {
+  desktopDir,
+  profileHqHome,
+} from "../../apps/desktop/src/main/hq-lifecycle/data-home/paths.ts";
 import { startCloud } from "../cloud/src/cloud.ts";
 import { readCloudSettings } from "../cloud/src/settings.ts";
 import { build } from "../lib/build.ts";
@@ -68,9 +71,14 @@ async function start(atEnd: AsyncDisposableStack): Promise<number> {
 const directions = ({ hasScreen, mail }: { hasScreen: boolean; mail: string | undefined }) => [
   ...(hasScreen ? [] : ["Look at it    npm run picture, which saves the window as orvanta.png"]),
   ...(mail ? [`Mailed codes  ${mail}, where one also approves a new HQ`] : []),
-  `Its log       ${join(desktopDir(), "km.log")}`,
+  `Its log       ${join(logFolder(), "km.log")}`,
   'End it        Ctrl+C. The HQ runs on; "Quit and stop HQ" in the application ends both.',
 ];
+
+function logFolder(): string {
+  const ownHome = profileHqHome(process.env, () => null);
+  return desktopDir(ownHome ? { ORVANTA_HOME: ownHome } : process.env);
+}
 
 /** A screen, a session bus and a keychain for a computer without a desktop. */
 async function replaceDesktop(atEnd: AsyncDisposableStack): Promise<void> {
