@@ -4,6 +4,8 @@ import { accepted, bootstrap, c1, done, summary } from "../fixtures.ts";
 import { apiError, chatHarness, settle } from "./harness.ts";
 import { mergeConversations, reconcileFirstPage } from "./summaries.ts";
 
+type Harness = ReturnType<typeof chatHarness>;
+
 const c2 = { id: "c2", origin: "gateway" } as const;
 const row = (id: string, changes: Partial<ConversationSummary> = {}) => summary({ id, ...changes });
 const ids = (rows: readonly ConversationSummary[]) => rows.map(({ id }) => id);
@@ -109,6 +111,42 @@ describe("changes of a conversation", () => {
     expect(chat.get().selectedConversationRef?.id).toBe("new");
   });
 
+  it("begins one chat for two clicks", async () => {
+    const chat = chatHarness({ chatCreateConversation: async () => row("new") });
+    chat.hq.conversations = [];
+    await chat.get().loadConversations();
+    await Promise.all([1, 2].map(() => chat.get().createConversation("a1")));
+    expect(chat.callsOf("chatCreateConversation")).toHaveLength(1);
+    expect(chat.get().selectedConversationRef?.id).toBe("new");
+  });
+
+  it.each([
+    ["closed", async (chat: Harness) => chat.get().closeTab("gateway:c1")],
+    ["archived", (chat: Harness) => chat.get().archiveConversation(c1, "menu")],
+    [
+      "deleted elsewhere",
+      (chat: Harness) => chat.get().invalidateConversation({ type: "deleted", conversation: c1 }),
+    ],
+  ])("shows the new chat though the one before it is %s meanwhile", async (_, leave) => {
+    const created = Promise.withResolvers<ConversationSummary>();
+    const chat = chatHarness({
+      chatCreateConversation: () => created.promise,
+      chatArchiveConversation: async () => ({
+        ok: true,
+        conversation: row("c1", { status: "archived", revision: 2 }),
+      }),
+    });
+    chat.hq.conversations = [row("c1", { lastSeq: 5 }), row("c2", { lastSeq: 5 })];
+    await chat.openChat();
+    const creating = chat.get().createConversation("a1");
+    await settle();
+    await leave(chat);
+    created.resolve(row("new"));
+    await creating;
+    expect(chat.get().selectedConversationRef?.id).toBe("new");
+    expect(chat.get().conversationOwnersByConversation).toEqual({ "gateway:new": ["main-chat"] });
+  });
+
   it("leaves the selection alone when the user chose another chat meanwhile", async () => {
     const created = Promise.withResolvers<ConversationSummary>();
     const chat = chatHarness({ chatCreateConversation: () => created.promise });
@@ -194,13 +232,11 @@ describe("a conversation that is gone", () => {
   it.each([
     [
       "deleted",
-      (chat: ReturnType<typeof chatHarness>) =>
-        chat.get().invalidateConversation({ type: "deleted", conversation: c2 }),
+      (chat: Harness) => chat.get().invalidateConversation({ type: "deleted", conversation: c2 }),
     ],
     [
       "missing at the HQ",
-      (chat: ReturnType<typeof chatHarness>) =>
-        chat.get().invalidateConversation({ type: "changed", conversation: c2 }),
+      (chat: Harness) => chat.get().invalidateConversation({ type: "changed", conversation: c2 }),
     ],
   ])("gives its place to the next tab when it is %s", async (_, notice) => {
     const chat = chatHarness();
@@ -280,7 +316,7 @@ describe("refused stops and answers", () => {
       .catch(() => {});
     return chat;
   }
-  const states = (chat: ReturnType<typeof chatHarness>) =>
+  const states = (chat: Harness) =>
     Object.values(chat.get().answerAttemptsByConversation["gateway:c1"] ?? {}).map(
       ({ state }) => state,
     );
