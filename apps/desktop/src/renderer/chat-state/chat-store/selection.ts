@@ -72,19 +72,21 @@ export function selection(context: ChatContext): { actions: Actions; inner: Inne
         set({ conversationError: "Conversation not found" });
         return;
       }
-      inner.clearSubagents();
       const key = conversationKey(ref);
       const previous = get().selectedConversationRef;
+      const isSame = keyOrNull(previous) === key;
+      if (!isSame) inner.clearSubagents();
       set((state) => ({
         selectedConversationRef: ref,
         openTabKeys: withTab(state.openTabKeys, key),
         unreadConversations: withoutMember(state.unreadConversations, key),
         conversationError: null,
       }));
-      const isSwitch = previous !== null && conversationKey(previous) !== key;
       await Promise.all([
         get().refreshSubagents(),
-        ...(get().mainChatSurfaceActive ? [hold(ref), isSwitch && release(previous)] : []),
+        ...(get().mainChatSurfaceActive
+          ? [hold(ref), previous && !isSame && release(previous)]
+          : []),
       ]);
     },
 
