@@ -49,6 +49,31 @@ describe("the list", () => {
     expect(chat.get().conversationListGeneration).toBe(1);
   });
 
+  it("keeps a chat that is open though the first page doesn't reach it", async () => {
+    const [first, old] = [row("c1"), row("c2", { updatedAt: "2025-01-01" })];
+    const chat = chatHarness({
+      chatListConversations: async (cursor) => ({
+        items: cursor ? [old, row("c3")] : [first],
+        nextCursor: cursor ? null : "more",
+        authority: "gateway",
+        gatewayOnline: true,
+      }),
+      chatGetConversation: async () => ({ ...old, title: "Renamed", revision: 2 }),
+    });
+    await chat.openChat();
+    await chat.get().loadMoreConversations();
+    await chat.get().selectConversation(c2);
+    await chat.get().loadConversations();
+    await settle();
+    expect(chat.get().conversations.map(({ title }) => title)).toEqual([first.title, "Renamed"]);
+
+    chat.bridge.chatGetConversation = async () => null;
+    await chat.get().loadConversations();
+    await settle();
+    expect(ids(chat.get().conversations)).toEqual(["c1"]);
+    expect(chat.get().selectedConversationRef).toEqual(c1);
+  });
+
   it("marks a run that ended out of sight as unread, until its chat is selected", async () => {
     const chat = chatHarness();
     chat.hq.conversations = [row("c1"), row("c2", { status: "running", activeTurnId: "r1" })];
