@@ -22,7 +22,6 @@ interface AgentItemProps {
   /** None unless the selected chat is one of this agent's. */
   selectedKey: ConversationKey | null;
   archiveSupported: boolean;
-  now: number;
 }
 
 export const AgentItem = memo(function AgentItem({
@@ -30,16 +29,15 @@ export const AgentItem = memo(function AgentItem({
   chats,
   selectedKey,
   archiveSupported,
-  now,
 }: AgentItemProps) {
   const { open } = useAgentView(agent.id);
-  const work = useWorkStore((state) => state.byAgent[agent.id]);
   const canStart = useCanStartChat(agent);
   const { start } = useOpenChat();
   const row = useFocusWhenAsked(agent.id);
 
   const { active, archived } = splitArchived(chats);
-  const line = agentWorkLine(active, work, now);
+  // Asked with every refresh of the work, so that the line follows the time as well.
+  const line = useWorkStore(({ byAgent }) => agentWorkLine(active, byAgent[agent.id]));
   const showsWorking = active.some(isRunning) && !line?.startsWith("Working");
 
   return (

@@ -30,10 +30,10 @@ export function AgentNav({ collapsed }: { collapsed: boolean }) {
     [conversations, selectedKey],
   );
   const archiveSupported = useHqCapability(CHAT_ARCHIVE_CAPABILITY);
-  const now = useAgentWork(agents);
   const list = useRef<HTMLUListElement>(null);
   const overflows = useOverflowFade(list);
 
+  useAgentWork(agents);
   useOpenAgentOfSelectedChat(selectedAgent);
   useEffect(() => {
     useChatStore
@@ -75,7 +75,6 @@ export function AgentNav({ collapsed }: { collapsed: boolean }) {
               chats={chats.get(agent.id) ?? noChats}
               selectedKey={agent.id === selectedAgent ? selectedKey : null}
               archiveSupported={archiveSupported}
-              now={now}
             />
           ),
         )}
