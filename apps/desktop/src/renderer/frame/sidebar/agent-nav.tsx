@@ -10,7 +10,7 @@ import { AgentInitial } from "./agent-initial.tsx";
 import { AgentItem } from "./agent-item.tsx";
 import { AgentListState } from "./agent-list-state.tsx";
 import { AgentNavHeader } from "./agent-nav-header.tsx";
-import { openAgent, resetAgentViews } from "./agent-views.ts";
+import { openSelectedAgent, resetAgentViews } from "./agent-views.ts";
 import { resetChatRows } from "./chat-rows.ts";
 import { chatsByAgent } from "./chats-by-agent.ts";
 import { UndoToast } from "./undo-toast.tsx";
@@ -34,7 +34,9 @@ export function AgentNav({ collapsed }: { collapsed: boolean }) {
   const overflows = useOverflowFade(list);
 
   useAgentWork(agents);
-  useOpenAgentOfSelectedChat(selectedAgent);
+  useEffect(() => {
+    if (selectedAgent) openSelectedAgent(selectedAgent);
+  }, [selectedAgent]);
   useEffect(() => {
     useChatStore
       .getState()
@@ -85,13 +87,3 @@ export function AgentNav({ collapsed }: { collapsed: boolean }) {
 }
 
 const noChats = [] as const;
-
-/** Once for each agent that the selection comes to: a list that the user closes stays closed. */
-function useOpenAgentOfSelectedChat(agentId: string | undefined) {
-  const last = useRef<string>(undefined);
-  useEffect(() => {
-    if (!agentId || agentId === last.current) return;
-    last.current = agentId;
-    openAgent(agentId);
-  }, [agentId]);
-}
