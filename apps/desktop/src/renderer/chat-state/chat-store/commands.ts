@@ -70,12 +70,16 @@ export function commands({ chat, get, set, track, randomId, inner }: ChatContext
   return {
     async createConversation(agentId, reservation = get().reserveMainChatSelection()) {
       await inner.whenFirstPageRead();
-      const { gatewayOnline, conversationAuthority, conversations } = get();
+      const { gatewayOnline, conversationAuthority, conversations, projections } = get();
       if (!gatewayOnline || conversationAuthority === "unresolved") {
         throw new Error(HQ_OFFLINE_MESSAGE);
       }
       const unused = conversations.find(
-        (summary) => summary.agentId === agentId && isUnusedConversation(summary),
+        (summary) =>
+          summary.agentId === agentId &&
+          isUnusedConversation(summary) &&
+          // The row hears of a chat's first message only some time after it was sent.
+          !projections[conversationKey(summary)]?.messages.size,
       );
       const conversation = unused ?? (await createOnce(agentId));
       set({ conversationError: null });

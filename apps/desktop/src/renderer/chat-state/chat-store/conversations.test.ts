@@ -136,6 +136,22 @@ describe("changes of a conversation", () => {
     expect(chat.get().selectedConversationRef?.id).toBe("new");
   });
 
+  it.each(["on its way", "just answered"])(
+    "doesn't take a chat for untouched whose first message is %s",
+    async (state) => {
+      const chat = chatHarness({ chatCreateConversation: async () => row("new") });
+      await chat.openChat();
+      chat.bridge.chatGetConversation = () => new Promise(() => {});
+      const sent = chat.get().sendMessage(c1, "Hello");
+      if (state === "just answered") {
+        await sent;
+        await chat.get().applyFrame(done("id-1", 2));
+      }
+      await expect(chat.get().createConversation("a1")).resolves.toMatchObject({ id: "new" });
+      await sent.catch(() => {});
+    },
+  );
+
   it("begins one chat for two clicks", async () => {
     const chat = chatHarness({ chatCreateConversation: async () => row("new") });
     chat.hq.conversations = [];
