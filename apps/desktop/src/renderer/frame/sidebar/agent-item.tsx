@@ -65,7 +65,7 @@ export const AgentItem = memo(function AgentItem({
           </span>
           {showsWorking && (
             <span
-              className={cx("shrink-0 text-accent text-small", canStart && "row-active:hidden")}
+              className={cx("shrink-0 text-accent text-small", canStart && "row-active:sr-only")}
             >
               Working
             </span>

@@ -76,7 +76,7 @@ function ChatTitle({ chat, unread }: { chat: ConversationSummary; unread: boolea
 /** A goal's target, and one dot: a chat that works may be unread as well. */
 function ChatMarks({ chat, unread }: { chat: ConversationSummary; unread: boolean }) {
   return (
-    <span className="flex shrink-0 items-center gap-2 row-active:hidden">
+    <span className="flex shrink-0 items-center gap-2 row-active:sr-only">
       {chat.goal && isUnfinishedGoal(chat.goal) && (
         <span title="Has a goal">
           <Target aria-hidden="true" className="size-3.5 text-ink-faint" />
