@@ -188,6 +188,15 @@ describe("a lost link", () => {
     expect(chat.nextWait()).toBeNull();
   });
 
+  it("is of no account once the chat turns out to be archived", async () => {
+    const chat = await losingChat();
+    chat.get().handleConnectionIssue(lost());
+    const archived = summary({ status: "archived" });
+    chat.bridge.chatGetInitialState = async () => bootstrap({}, archived);
+    await chat.advance(1000);
+    expect(chat.get().connectionIssue).toBeNull();
+  });
+
   it("is forgotten when the conversation is closed", async () => {
     const chat = await losingChat();
     chat.get().handleConnectionIssue(lost());

@@ -59,12 +59,14 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
       const bootstrap = await chat.chatGetInitialState(ref);
       if (!isCurrent()) return;
       installBootstrap(ref, bootstrap);
-      if (bootstrap.conversation.status === "archived") return;
-      await chat.chatSubscribeConversation(ref, bootstrap.throughSeq);
-      if (!isCurrent()) return;
-      set(({ subscribedConversations }) => ({
-        subscribedConversations: { ...subscribedConversations, [key]: ref },
-      }));
+      // An archived one has nothing more to tell.
+      if (bootstrap.conversation.status !== "archived") {
+        await chat.chatSubscribeConversation(ref, bootstrap.throughSeq);
+        if (!isCurrent()) return;
+        set(({ subscribedConversations }) => ({
+          subscribedConversations: { ...subscribedConversations, [key]: ref },
+        }));
+      }
       inner.cancelReopen(key);
       inner.clearConnectionIssueFor(key);
     } catch (error) {
