@@ -66,12 +66,6 @@ describe("the list", () => {
     await chat.get().loadConversations();
     await settle();
     expect(chat.get().conversations.map(({ title }) => title)).toEqual([first.title, "Renamed"]);
-
-    chat.bridge.chatGetConversation = async () => null;
-    await chat.get().loadConversations();
-    await settle();
-    expect(ids(chat.get().conversations)).toEqual(["c1"]);
-    expect(chat.get().selectedConversationRef).toEqual(c1);
   });
 
   it("marks a run that ended out of sight as unread, until its chat is selected", async () => {

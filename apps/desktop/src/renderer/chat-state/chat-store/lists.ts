@@ -49,11 +49,7 @@ export function lists(context: ChatContext): { actions: Actions; inner: Inner } 
         conversationError: null,
         connectionIssue: null,
       }));
-      for (const row of open) {
-        void get()
-          .invalidateConversation({ type: "changed", conversation: refFor(row) })
-          .catch(() => {});
-      }
+      for (const row of open) void inner.refreshSummary(refFor(row));
     } catch (error) {
       if (request !== firstPage) return;
       inner.handleApiError(error);
