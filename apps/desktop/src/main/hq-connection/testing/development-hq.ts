@@ -7,6 +7,7 @@ import type { DesktopSettings } from "../../../shared/settings.ts";
 import type { PushToPage } from "../../ipc/channel-registry.ts";
 import type { ConnectionSettings, LocalHq } from "../active-hq.ts";
 import { GatewayManagementClient } from "../management-client.ts";
+import { patience } from "./patience.ts";
 
 export const SECRETS = { management: "management-secret", chat: "chat-secret" };
 
@@ -92,7 +93,6 @@ export function createPage(): Page {
     events,
     on: <T>(channel: string) =>
       events.filter((event) => event.channel === channel).map(({ args }) => args[0] as T),
-    until: (condition) =>
-      vi.waitUntil(condition, { interval: 5, timeout: 4000 }).then(() => undefined),
+    until: (condition) => vi.waitUntil(condition, patience).then(() => undefined),
   };
 }
