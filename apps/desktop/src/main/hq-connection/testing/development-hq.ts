@@ -2,6 +2,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { vi } from "vitest";
 import { type Hq, startHq } from "../../../../../hq/src/hq.ts";
+import { readLaunchOptions } from "../../../../../hq/src/process/launch-options.ts";
 import { createTrials, type Trial } from "../../../../../hq/src/trials/trial-file.ts";
 import type { DesktopSettings } from "../../../shared/settings.ts";
 import type { PushToPage } from "../../ipc/channel-registry.ts";
@@ -30,14 +31,7 @@ export interface LoggedRequest {
 /** A whole HQ in this process, in a folder of its own. */
 export async function startDevelopmentHq(dataDir: string): Promise<DevelopmentHq> {
   const hq: Hq = await startHq({
-    options: {
-      dataDir,
-      managementPort: 0,
-      channelPort: 0,
-      secretsFd: null,
-      gatewayId: null,
-      relayUrl: null,
-    },
+    options: readLaunchOptions(["--data-dir", dataDir]),
     bearers: SECRETS,
     trials: createTrials(dataDir),
     onShutdown: () => undefined,
