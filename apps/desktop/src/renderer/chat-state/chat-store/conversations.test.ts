@@ -314,6 +314,13 @@ describe("news from the HQ", () => {
     await chat.get().invalidateConversation({ type: "changed", conversation: everything });
     expect([reads(), chat.get().conversationListGeneration]).toEqual([before + 1, 3]);
     expect(chat.followed()).toBe(2);
+
+    chat.bridge.chatListConversations = () => Promise.reject(new Error("HQ is starting."));
+    const changed = chat
+      .get()
+      .invalidateConversation({ type: "changed", conversation: everything });
+    await expect(changed).rejects.toThrow("HQ is starting.");
+    expect(reads()).toBe(before + 2);
   });
 
   it("doesn't undo what the user selects while a change is being read", async () => {

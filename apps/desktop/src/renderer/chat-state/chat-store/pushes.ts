@@ -17,8 +17,12 @@ export function pushes({ chat, get, set, followers, inner }: ChatContext): Actio
 
   async function everythingChanged(areHeldOnesStale: boolean): Promise<void> {
     for (const follower of followers) follower.refreshAll();
-    await get().loadConversations();
-    if (areHeldOnesStale && get().gatewayOnline) await inner.resumeOpenConversations();
+    try {
+      await get().loadConversations();
+    } finally {
+      // Whatever keeps the list from being read, the open chats have lost their live link.
+      if (areHeldOnesStale && get().gatewayOnline) await inner.resumeOpenConversations();
+    }
   }
 
   async function changed(ref: ConversationRef): Promise<void> {
