@@ -23,26 +23,36 @@ export function withKeyringSession(command: string, args: readonly string[]): [s
 }
 
 /**
- * Gives this process and its children a keychain where the machine has none; the answer ends it.
- * The session lasts until the input of its command ends.
+ * Gives this process and its children a keychain of their own; the answer ends it. Two sessions that
+ * keep their secrets in one home folder overwrite each other's, so it gets a new one, too.
  */
 export async function startKeyringSession(): Promise<() => Promise<void>> {
-  if (process.platform !== "linux" || process.env.DBUS_SESSION_BUS_ADDRESS) return async () => {};
+  if (process.platform !== "linux") return async () => {};
   const home = await mkdtemp(join(tmpdir(), "orvanta-keyring-"));
   const [command, args] = withKeyringSession("sh", [
     "-c",
     'echo "$DBUS_SESSION_BUS_ADDRESS"; exec cat',
   ]);
   const session = spawn(command, args, {
-    env: { ...process.env, HOME: home },
+    // Nothing else, or a keychain that runs already would answer in its place.
+    env: { PATH: process.env.PATH, HOME: home },
     stdio: ["pipe", "pipe", "ignore"],
   });
-  const [address] = await once(session.stdout, "data");
+  const ended = once(session, "exit");
+  const [address] = await Promise.race([
+    once(session.stdout, "data"),
+    ended.then(() => {
+      throw new Error("The keychain did not start. It needs the packages dbus and gnome-keyring.");
+    }),
+  ]);
+  const { DBUS_SESSION_BUS_ADDRESS: before } = process.env;
   process.env.DBUS_SESSION_BUS_ADDRESS = String(address).trim();
   return async () => {
-    delete process.env.DBUS_SESSION_BUS_ADDRESS;
+    if (before === undefined) delete process.env.DBUS_SESSION_BUS_ADDRESS;
+    else process.env.DBUS_SESSION_BUS_ADDRESS = before;
+    // The session lasts until the input of its command ends.
     session.stdin.end();
-    await once(session, "exit");
+    await ended;
     await rm(home, { recursive: true, force: true });
   };
 }

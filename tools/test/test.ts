@@ -6,7 +6,6 @@ import { join } from "node:path";
 import { build } from "../lib/build.ts";
 import { packaged, root, step } from "../lib/commands.ts";
 import { startVirtualDisplay } from "../system/display.ts";
-import { withKeyringSession } from "../system/keyring-session.ts";
 import {
   chromium,
   ensureSystemPrograms,
@@ -26,13 +25,8 @@ async function test(): Promise<boolean> {
   const reports = await mkdtemp(join(tmpdir(), "orvanta-test-"));
   try {
     const report = join(reports, "report.json");
-    const [command, args] = withKeyringSession(packaged("vitest"), [
-      "run",
-      "--reporter=default",
-      "--reporter=json",
-      `--outputFile=${report}`,
-    ]);
-    const tests = spawn(command, args, {
+    const reporters = ["--reporter=default", "--reporter=json", `--outputFile=${report}`];
+    const tests = spawn(packaged("vitest"), ["run", ...reporters], {
       cwd: root,
       stdio: "inherit",
       env: { ...process.env, DISPLAY: display.name },
