@@ -71,9 +71,11 @@ async function openPage(started: AppProcess): Promise<RunningApp> {
   const browser = await chromium.connectOverCDP(await control.devtools());
   const page = browser.contexts()[0]?.pages()[0];
   if (!page) throw new Error(`The application has no page.\n${started.output()}`);
-  // A new window shows an empty page for a moment. Whoever connects late may miss the load event.
+  // A new window shows an empty page for a moment.
   const isOwn = ({ protocol }: URL) => protocol !== "about:" && protocol !== "data:";
   await page.waitForURL(isOwn, { waitUntil: "commit" });
+  // Whoever connects late misses the load event.
+  await page.waitForFunction(() => document.readyState === "complete");
   return { ...started, control, page, api: bridgeOf(page) };
 }
 
