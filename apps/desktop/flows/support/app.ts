@@ -126,7 +126,8 @@ export async function startAppProcess(options: AppOptions = {}): Promise<AppProc
 
 async function newHome(): Promise<AppHome> {
   const folder = await mkdtemp(join(tmpdir(), "orvanta-flow-"));
-  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  // The browser of an application that started itself anew may still write.
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }));
   const data = join(folder, "data");
   await mkdir(data);
   return { folder, data, keychainService: `orvanta-flow-${randomUUID()}` };
