@@ -41,10 +41,10 @@ export function createAccountTokenBroker(deps: AccountTokenBrokerDeps): AccountT
     const id = randomUUID();
     const answer = Promise.withResolvers<string | null>();
     open = { id, answer };
-    if (!deps.request(id)) settle(tokenGoodFor(0));
     const timer = setTimeout(() => {
       if (open?.id === id) settle(tokenGoodFor(0));
     }, ANSWER_TIMEOUT_MS);
+    if (!deps.request(id)) settle(tokenGoodFor(0));
     return answer.promise.finally(() => clearTimeout(timer));
   };
 

@@ -1,7 +1,7 @@
 import { HOSTED_SERVICES } from "../launch/hosted-services.ts";
 
 export interface ControlPlaneConfig {
-  /** Without a trailing slash rule of its own; empty when there is no control plane. */
+  /** Empty when there is no control plane. */
   readonly baseUrl: string;
   readonly clerkFrontendApi: string;
   /** Empty when no account service is configured. */
