@@ -7,6 +7,7 @@ import { track } from "../lib/usage.ts";
 import { Button } from "../ui/button.tsx";
 import { LinkButton } from "../ui/link-button.tsx";
 import { HqAtNight } from "../ui/pixel-scenes.tsx";
+import { Screen, ScreenHeading } from "../ui/screen.tsx";
 import { FooterActions } from "./wizard-shell.tsx";
 
 interface DoneStepProps {
@@ -41,9 +42,9 @@ export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneSt
     else onFinish(hasCredential ? await firstChat() : "/");
   };
   return (
-    <div className="m-auto flex w-full max-w-[420px] flex-col gap-5">
+    <Screen>
       <HqAtNight scale={4} />
-      <h1 className="text-center font-semibold text-heading">You are all set</h1>
+      <ScreenHeading title="You are all set" />
       <ul className="divide-y divide-line rounded-card bg-panel px-4 text-body ring-1 ring-line ring-inset">
         <Row label="Account" />
         <Row label="HQ" />
@@ -88,7 +89,7 @@ export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneSt
           </Button>
         </FooterActions>
       )}
-    </div>
+    </Screen>
   );
 }
 

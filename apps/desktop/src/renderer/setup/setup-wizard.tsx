@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { useStore } from "zustand";
 import { useAccountAuth } from "../account/use-account-auth.ts";
+import { Waiting } from "../ui/screen.tsx";
 import { AccountStep } from "./account-step.tsx";
 import { DoneStep } from "./done-step.tsx";
 import { HqStep } from "./hq/hq-step.tsx";
@@ -57,8 +58,8 @@ export function SetupWizard({ onComplete }: { onComplete: (path?: string) => voi
 
 function Checking() {
   return (
-    <main className="flex h-full items-center justify-center text-body text-ink-muted">
-      <p role="status">Checking this Mac…</p>
+    <main className="flex h-full">
+      <Waiting>Checking this Mac…</Waiting>
     </main>
   );
 }
