@@ -207,21 +207,31 @@ test("a browser that never comes back is given up after 3 minutes", async () => 
   expect(state()).toMatchObject({ step: "error", error: expect.stringContaining("3 minutes") });
 });
 
-test("a second try uses the organisation that the first one made", async () => {
-  clerk.setActive = vi.fn(async () => {
-    throw new TypeError("Failed to fetch");
-  });
+test("a second try uses the organisation that the first one made, however late", async () => {
+  const late = Promise.withResolvers<{ id: string }>();
+  clerk.createOrganization = vi.fn(() => late.promise);
   Object.assign(clerk, { user: user("ada@x.test", []), session: { id: "session-1" } });
   flow.sessionChanged();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(state()).toMatchObject({
+    step: "error",
+    error: expect.stringContaining("did not get an answer"),
+  });
+
+  late.resolve({ id: "org-new" });
+  await flush();
+  const { setActive } = clerk;
+  clerk.setActive = async () => {
+    throw new TypeError("Failed to fetch");
+  };
+  flow.actions.retry();
   await flush();
   expect(state()).toMatchObject({
     step: "error",
     error: "We could not reach orvanta. Check your connection, then try again.",
   });
 
-  clerk.setActive = vi.fn(async ({ organization: id }) => {
-    clerk.organization = { id };
-  });
+  clerk.setActive = setActive;
   flow.actions.retry();
   await flush();
   expect(state().step).toBe("done");

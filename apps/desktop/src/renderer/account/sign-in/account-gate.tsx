@@ -40,6 +40,7 @@ function AccountScreens({ onSignedIn, title = "Welcome to orvanta" }: AccountGat
 
   switch (step) {
     case "checking":
+      return <Spinner className="mx-auto size-5" />;
     case "done":
       return null;
     case "email":

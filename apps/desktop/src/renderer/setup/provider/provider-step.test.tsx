@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type FakeBridge, installFakeBridge } from "../../lib/fake-bridge.ts";
+import { type FakeBridge, fakeBridge, installFakeBridge } from "../../lib/fake-bridge.ts";
 import { WizardShell } from "../wizard-shell.tsx";
 import { ProviderStep } from "./provider-step.tsx";
 
@@ -18,7 +18,7 @@ beforeEach(async () => {
     { id: "beta", label: "Beta", ui: { sortOrder: 1 } },
   ];
   bridge = installFakeBridge({
-    plugins: { list: async () => [], runtime: async () => ({ providers, plugins: [] }) },
+    plugins: { ...fakeBridge().api.plugins, runtime: async () => ({ providers, plugins: [] }) },
     setupCompleteLater: async () => {},
     analyticsTrack: async () => {},
   });
