@@ -31,7 +31,7 @@ export const accountHostOf = (frontendApi: string): string =>
     .replace(/^https?:\/\//, "")
     .replace(/\/+$/, "");
 
-export function clerkPublishableKeyFor(frontendApi: string): string {
+function clerkPublishableKeyFor(frontendApi: string): string {
   const host = accountHostOf(frontendApi);
   if (!host) return "";
   const prefix = host.endsWith(".accounts.dev") ? "pk_test_" : "pk_live_";

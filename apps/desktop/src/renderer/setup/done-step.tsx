@@ -21,6 +21,7 @@ interface DoneStepProps {
 /** The closing page: what is set up, what is still missing, and the way into the application. */
 export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneStepProps) {
   const fresh = useFreshFacts(facts, afterHq);
+  const [isEntering, setEntering] = useState(false);
   const canAddAgents = useHasScreen("/deploy");
   const hasDevices = useHasScreen("/settings/devices");
   const hasProviders = useHasScreen("/settings/ai-providers");
@@ -38,6 +39,7 @@ export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneSt
   const hasCredential = fresh.hasCredential || providerConnected;
   const addsAgent = hasCredential && canAddAgents;
   const enter = async () => {
+    setEntering(true);
     if (addsAgent) onFinish("/deploy");
     else onFinish(hasCredential ? await firstChat() : "/");
   };
@@ -79,7 +81,7 @@ export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneSt
           </p>
         )}
       </div>
-      <Button autoFocus look="primary" size="large" onClick={enter}>
+      <Button autoFocus look="primary" size="large" busy={isEntering} onClick={enter}>
         {addsAgent ? "Add your first agent" : "Open orvanta"}
       </Button>
       {hasSettings && (
