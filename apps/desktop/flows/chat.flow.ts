@@ -95,7 +95,7 @@ test("text and images wait in their chat, and the limits of images are explained
   await messageBox(app).fill("half a thought");
   await drop(image, image);
 
-  await page.getByRole("button", { name: "New conversation" }).click();
+  await page.getByRole("button", { name: "New conversation", exact: true }).click();
   await page.keyboard.press("Enter");
   await expect.poll(() => messageBox(app).inputValue()).toBe("");
   await drop({ ...image, type: "image/svg+xml" });
@@ -113,6 +113,25 @@ test("text and images wait in their chat, and the limits of images are explained
   await page.getByRole("button", { name: "First", exact: true }).click();
   await expect.poll(() => messageBox(app).inputValue()).toBe("half a thought");
   expect(await page.getByRole("img", { name: /^Attachment/ }).count()).toBe(2);
+});
+
+test("the end of a reply stays in sight until the reader scrolls up", async () => {
+  const app = await startChat(1);
+  const toEnd = () =>
+    conversation(app).evaluate((box) => box.scrollHeight - box.clientHeight - box.scrollTop);
+  await send(app, "/stream 1000 250");
+  await expect.poll(() => conversation(app).evaluate((box) => box.scrollTop)).toBeGreaterThan(300);
+  expect(await toEnd()).toBeLessThan(150);
+
+  await conversation(app).hover();
+  await app.page.mouse.wheel(0, -300);
+  await expect.poll(toEnd).toBeGreaterThan(250);
+  const before = await toEnd();
+  await endOfReply(app);
+  expect(await toEnd()).toBeGreaterThan(before);
+
+  await send(app, "Hello");
+  await expect.poll(toEnd).toBeLessThan(2);
 });
 
 test("an HQ that freezes in the middle of a reply goes on where it was", async () => {

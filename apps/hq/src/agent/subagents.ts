@@ -146,10 +146,16 @@ export function createSubagents(dependencies: {
     /** A message answers the sub-agent's question, or waits until it has finished its step. */
     resume(id: string, message: string, requestId: string): void {
       const { summary, task } = find(id);
-      if (task.status === "waiting_input" && runner.answerQuestion(id, message)) return;
+      // Who heard no answer asks again; the message counts once.
+      if (store.command(id, requestId)) return;
+      const remember = (seq: number) => store.addCommand(id, requestId, { content: message, seq });
+      if (task.status === "waiting_input" && runner.answerQuestion(id, message)) {
+        remember(summary.lastSeq);
+        return;
+      }
       if (summary.status !== "running") throw refusal("This sub-agent has already finished.");
-      log.change(id, (draft) =>
-        queue.enqueue(
+      log.change(id, (draft) => {
+        const seq = queue.enqueue(
           draft,
           {
             type: "enqueue_input",
@@ -162,8 +168,9 @@ export function createSubagents(dependencies: {
             behavior: "followUp",
           },
           "follow_up",
-        ),
-      );
+        );
+        remember(seq);
+      });
     },
   };
 }

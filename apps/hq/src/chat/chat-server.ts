@@ -1,5 +1,6 @@
 import { createServer, type Server } from "node:http";
 import { type WebSocket, WebSocketServer } from "ws";
+import { addressOf } from "../http/address.ts";
 import { sameSecret } from "../http/same-secret.ts";
 import { type ChatSocket, type ChatSocketDependencies, serveChatSocket } from "./chat-socket.ts";
 
@@ -19,7 +20,7 @@ export function createChatServer(token: string, dependencies: ChatSocketDependen
   const sockets = new Map<WebSocket, ChatSocket>();
 
   http.on("upgrade", (request, connection, head) => {
-    const url = new URL(request.url ?? "/", "http://hq");
+    const url = addressOf(request);
     if (url.pathname !== "/ws/chat") return connection.destroy();
     upgrades.handleUpgrade(request, connection, head, (client) => {
       // A refused upgrade would look like a lost connection: only a close code tells the reason.

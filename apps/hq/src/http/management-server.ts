@@ -5,6 +5,7 @@ import { isRecord } from "../../../desktop/src/shared/records.ts";
 import { Failure, notFound } from "../failure.ts";
 import type { RequestLog } from "../trials/request-log.ts";
 import type { HttpFault, Trials } from "../trials/trial-file.ts";
+import { addressOf } from "./address.ts";
 import { createRouter, type Routes } from "./routes.ts";
 import { sameSecret } from "./same-secret.ts";
 
@@ -43,7 +44,7 @@ export function createManagementServer(dependencies: {
 
   return createServer(async (request, response) => {
     const method = request.method ?? "GET";
-    const url = new URL(request.url ?? "/", "http://hq");
+    const url = addressOf(request);
     const fault = trials.takeHttp(method, url.pathname);
     if (fault?.delayMs) await delay(fault.delayMs);
     const path = url.pathname + url.search;

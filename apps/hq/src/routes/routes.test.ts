@@ -12,6 +12,7 @@ beforeAll(async () => {
 afterAll(() => hq.remove());
 
 test("only the health is open to everyone", async () => {
+  expect((await fetch(`${hq.baseUrl}//`)).status).toBe(401);
   const stranger = new GatewayManagementClient(hq.baseUrl, "wrong");
   expect(await stranger.health()).toMatchObject({ status: "healthy", contractVersion: 1 });
   await expect(stranger.listAgents()).rejects.toMatchObject({

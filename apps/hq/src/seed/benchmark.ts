@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { GatewayManagementClient } from "../../../desktop/src/main/hq-connection/management-client.ts";
 import { startHq } from "../hq.ts";
+import { readLaunchOptions } from "../process/launch-options.ts";
 import { createTrials } from "../trials/trial-file.ts";
 import { seedFolder } from "./seed-folder.ts";
 
@@ -12,14 +13,7 @@ const ROUNDS = 100;
 const dataDir = mkdtempSync(join(tmpdir(), "hq-benchmark-"));
 seedFolder({ dataDir, agents: 10, conversations: 1000, messages: 100_000 });
 const hq = await startHq({
-  options: {
-    dataDir,
-    managementPort: 0,
-    channelPort: 0,
-    secretsFd: null,
-    gatewayId: null,
-    relayUrl: null,
-  },
+  options: readLaunchOptions(["--data-dir", dataDir]),
   bearers: { management: "management", chat: "chat" },
   trials: createTrials(dataDir),
   onShutdown: () => undefined,

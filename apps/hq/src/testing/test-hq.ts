@@ -6,6 +6,7 @@ import { GatewayManagementClient } from "../../../desktop/src/main/hq-connection
 import type { MessageFrame } from "../../../desktop/src/shared/chat-frames.ts";
 import type { HqConversationSummary } from "../../../desktop/src/shared/conversations.ts";
 import { startHq } from "../hq.ts";
+import { readLaunchOptions } from "../process/launch-options.ts";
 import { replaceJson } from "../store/replace-file.ts";
 import { createTrials, type Trial } from "../trials/trial-file.ts";
 import { connectChat } from "./chat-client.ts";
@@ -21,14 +22,7 @@ export async function startTestHq(trial: Trial = {}, given?: string) {
     replaceJson(join(dataDir, "trial.json"), { speed: 50, ...next });
   setTrial(trial);
   const hq = await startHq({
-    options: {
-      dataDir,
-      managementPort: 0,
-      channelPort: 0,
-      secretsFd: null,
-      gatewayId: null,
-      relayUrl: null,
-    },
+    options: readLaunchOptions(["--data-dir", dataDir]),
     bearers: BEARERS,
     trials: createTrials(dataDir),
     onShutdown: () => undefined,

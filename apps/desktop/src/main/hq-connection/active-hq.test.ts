@@ -22,13 +22,16 @@ afterEach(() => server.close());
 
 function activeHq(
   gatewayConnection?: GatewayConnectionProfile,
-  remoteSecrets?: RemoteHqSecrets,
+  remoteSecrets?: RemoteHqSecrets | Error,
   local: Partial<LocalHq> = {},
 ): ActiveHq {
   const client = async () => new GatewayManagementClient(server.url, "local");
   return createActiveHq({
     settings: memorySettings(gatewayConnection && { gatewayConnection }),
-    remoteSecrets: async () => remoteSecrets,
+    async remoteSecrets() {
+      if (remoteSecrets instanceof Error) throw remoteSecrets;
+      return remoteSecrets;
+    },
     local: {
       ports: async () => ({ port: 1, channelPort: 2 }),
       managementToken: async () => "local",
@@ -118,7 +121,7 @@ describe("a remote HQ", () => {
 
 it("tells how the connection is without starting an HQ", async () => {
   const start = () => Promise.reject(new Error("started"));
-  const hq = activeHq(undefined, undefined, { start });
+  const hq = activeHq(undefined, new Error("The keychain is locked."), { start });
   expect(await hq.connectionStatus()).toEqual({
     profile: { mode: "local" },
     hasRemoteSecrets: false,

@@ -124,7 +124,8 @@ export function createActiveHq(deps: {
       (await profile()).capabilities?.includes("long-horizon-v1") ?? true,
 
     async connectionStatus() {
-      const hasRemoteSecrets = (await deps.remoteSecrets()) !== undefined;
+      // A locked keychain must not hide what the HQ of this computer can do.
+      const hasRemoteSecrets = await deps.remoteSecrets().then(Boolean, () => false);
       const status = { profile: await profile(), hasRemoteSecrets };
       try {
         const client = await runningClient();

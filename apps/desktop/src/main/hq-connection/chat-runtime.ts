@@ -22,11 +22,9 @@ import { createHqEvents } from "./hq-events.ts";
  * read-only. Only the newest refresh, loss or end of the application may change anything.
  */
 export interface ChatRuntime {
-  /** Verifies the HQ and goes online with it; false when that failed or something newer began. */
-  refresh(): Promise<boolean>;
   /**
-   * A refresh that also follows the HQ's events and lets the pages begin anew. Null when something
-   * newer began, so that nobody tries again for this one.
+   * Verifies the HQ, goes online with it, follows its events and lets the pages begin anew. False
+   * when that failed; null when something newer began, so that nobody tries again for this one.
    */
   connect(): Promise<boolean | null>;
   /** The HQ stopped answering: cached conversations stay, read-only. */
@@ -144,8 +142,6 @@ export function createChatRuntime(deps: {
   }
 
   return {
-    refresh: () => refresh(begin()),
-
     async connect() {
       events.stop();
       const isCurrent = begin();

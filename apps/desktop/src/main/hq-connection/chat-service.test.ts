@@ -92,6 +92,12 @@ describe("a message", () => {
     await second.next();
     chat.unsubscribe(ref, PAGE);
     await expect(again).rejects.toThrow(SUPERSEDED);
+
+    await subscribe();
+    connect();
+    const waiting = chat.sendMessage(ref, "new turn", "hi");
+    chat.unsubscribe(ref, PAGE);
+    await expect(waiting).rejects.toThrow(SUPERSEDED);
   });
 
   it("waits for a subscription under way and for the one that overtakes it", async () => {
@@ -171,6 +177,22 @@ describe("a stop", () => {
       "unauthorized, false: Gateway authorization failed. Reconnect this gateway to continue.",
     ]);
     await socket.closed;
+  });
+
+  it("isn't lost when the HQ refused a new subscription", async () => {
+    const first = chat.subscribe(ref, 5, PAGE);
+    await (await hq.socket()).subscribe();
+    await first;
+    const again = expect(chat.subscribe(ref, 0, PAGE)).rejects.toThrow("Too late.");
+    const socket = await hq.socket();
+    await socket.next();
+    socket.send({ type: "hello_ack", contractVersion: 1 });
+    const { id } = await socket.next();
+    socket.send({ ...refused(String(id)), conversationId: ref.id });
+    await again;
+    chat.cancel(ref, "turn", "token");
+    await page.until(() => issues().length > 0);
+    expect(issues()[0]?.apiError.details).toEqual({ reason: "not_subscribed" });
   });
 
   it("of a turn that doesn't run is refused here", async () => {

@@ -284,10 +284,11 @@ export function createChatService(deps: {
       const conversation = await writable(ref);
       if (!isNewest()) return;
       line.dispatches.rebase(ref.id, conversation.activeTurnId, attempt);
-      await line.transport.open(conversation, sinceSeq);
-      if (!isNewest()) return;
-      line.open.add(ref.id);
+      line.open.delete(ref.id);
       line.failures.delete(ref.id);
+      await line.transport.open(conversation, sinceSeq);
+      // Its socket may have failed again before this heard that it was subscribed.
+      if (isNewest() && !line.failures.has(ref.id)) line.open.add(ref.id);
     };
 
     const opening = open();
@@ -307,6 +308,7 @@ export function createChatService(deps: {
     if (!watch?.holders.delete(holder) || watch.holders.size > 0) return;
     watch.lifecycle += 1;
     watch.attempt += 1;
+    current?.awaited.get(id)?.end();
     current?.open.delete(id);
     current?.failures.delete(id);
     current?.dispatches.forget(id);

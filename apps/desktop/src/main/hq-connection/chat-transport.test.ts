@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { type ChatTransport, createChatTransport } from "./chat-transport.ts";
 import { elapse, pendingWaits, resetClock } from "./testing/manual-clock.ts";
+import { patience } from "./testing/patience.ts";
 import { type Frame, type ScriptedHq, startScriptedHq } from "./testing/scripted-hq.ts";
 
 vi.mock("../lib/timers.ts", () => import("./testing/manual-clock.ts"));
@@ -65,7 +66,7 @@ async function open(sinceSeq: number, conversation: typeof chat | typeof other =
 }
 
 const heardNext = (...expected: unknown[]) =>
-  vi.waitFor(() => expect(heard).toEqual(expected), { interval: 1 });
+  vi.waitFor(() => expect(heard).toEqual(expected), patience);
 
 const protocolIssue = (reason: string, closeCode?: number) => ({
   id: chat.id,
@@ -114,7 +115,7 @@ describe("opening a conversation", () => {
   it("replays what is at hand and subscribes anew for what isn't", async () => {
     const { socket } = await open(0);
     socket.send(...Array.from({ length: 300 }, (_, index) => word(index + 1)));
-    await vi.waitFor(() => expect(heard).toHaveLength(300));
+    await vi.waitFor(() => expect(heard).toHaveLength(300), patience);
 
     heard = [];
     const replayed = transport.open(chat, 44);
@@ -242,7 +243,7 @@ describe("a dropped socket", () => {
       socket = await hq.socket();
       await socket.subscribe();
       socket.send(word(seq));
-      await vi.waitFor(() => expect(heard).toContain(seq), { interval: 1 });
+      await vi.waitFor(() => expect(heard).toContain(seq), patience);
     }
     expect(heard).toEqual([1, 2, 3, 4, 5]);
   });
@@ -258,7 +259,7 @@ describe("a dropped socket", () => {
       { type: "answer" },
     ]);
     socket.close(1000);
-    await vi.waitFor(() => expect(pendingWaits()).toEqual([1000]), { interval: 1 });
+    await vi.waitFor(() => expect(pendingWaits()).toEqual([1000]), patience);
     transport.answer(chat.id, "turn", "q2", "yes");
     transport.cancelStep(chat.id, "turn");
     await elapse(1000);
@@ -407,7 +408,7 @@ describe("commands", () => {
     expect(await second.next()).toEqual({ type: "cancel_step", id: "probe" });
 
     socket.close(4401);
-    await vi.waitFor(() => expect(heard).toHaveLength(1), { interval: 1 });
+    await vi.waitFor(() => expect(heard).toHaveLength(1), patience);
     transport.closeConversation(chat.id);
     const { socket: third } = await open(0);
     transport.cancelStep(chat.id, "probe");

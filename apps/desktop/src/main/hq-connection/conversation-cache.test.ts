@@ -44,7 +44,7 @@ it("never brings a deleted conversation back, whatever a late page says", async 
   const cache = createConversationCaches(dataDir)("hq-1");
   await cache.putPage(page("a", "b", "c"), {});
   await Promise.all([cache.remove("b"), cache.putPage(page("a", "b"), { agentId: "ada" })]);
-  await cache.put(summary({ id: "b" }));
+  await cache.put([summary({ id: "b" })]);
 
   expect(cache.isDeleted("b")).toBe(true);
   expect(await cache.conversation("b")).toBeNull();

@@ -19,7 +19,7 @@ export interface ConversationCache {
   /** Whether the HQ confirmed the deletion: a read that began earlier must not bring it back. */
   isDeleted(id: string): boolean;
   putPage(page: HqConversationPage, params: ConversationListParams): Promise<void>;
-  put(summary: HqConversationSummary): Promise<void>;
+  put(summaries: readonly HqConversationSummary[]): Promise<void>;
   /** Puts a new conversation first on the pages that would list it. */
   putCreated(summary: HqConversationSummary): Promise<void>;
   remove(id: string): Promise<void>;
@@ -64,7 +64,7 @@ export function createConversationCaches(
       ids: async () => Object.keys((await read()).conversations).sort(),
       isDeleted: (id) => deleted.has(id),
       putPage: (page, params) => change((document) => withPage(document, page, params)),
-      put: (summary) => change((document) => withRows(document, [summary])),
+      put: (summaries) => change((document) => withRows(document, summaries)),
       putCreated: (summary) => change((document) => withCreated(document, summary)),
       remove(id) {
         deleted.add(id);

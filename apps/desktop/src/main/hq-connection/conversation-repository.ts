@@ -102,7 +102,7 @@ export function createConversationRepository(deps: {
   const writeRow = (change: () => Promise<HqConversationSummary>) =>
     write(async () => {
       const summary = await change();
-      await cache.put(summary);
+      await cache.put([summary]);
       return summary;
     });
 
@@ -112,28 +112,36 @@ export function createConversationRepository(deps: {
   }
 
   /** The conversation as the HQ has it now, or null once it is purged. */
-  async function refresh(id: string): Promise<HqConversationSummary | null> {
+  async function current(id: string): Promise<HqConversationSummary | null> {
     const summary = await client.getConversation(id).catch((error) => {
       if (isGatewayHttpError(error) && error.status === 404) return null;
       throw error;
     });
-    if (summary && summary.status !== "deleted") {
-      await cache.put(summary);
-      return cache.isDeleted(id) ? null : summary;
-    }
+    if (summary && summary.status !== "deleted") return summary;
     await purge(id);
     return null;
+  }
+
+  async function refresh(id: string): Promise<HqConversationSummary | null> {
+    const summary = await current(id);
+    if (summary) await cache.put([summary]);
+    return cache.isDeleted(id) ? null : summary;
   }
 
   async function reconcile(listed: HqConversationPage): Promise<void> {
     const present = new Set(listed.items.map(({ id }) => id));
     const missing = (await cache.ids()).filter((id) => !present.has(id));
+    const found: HqConversationSummary[] = [];
     let complete = true;
     for (let next = 0; next < missing.length; next += RECONCILIATION_CONCURRENCY) {
       const batch = missing.slice(next, next + RECONCILIATION_CONCURRENCY);
-      const results = await Promise.allSettled(batch.map(refresh));
-      complete &&= results.every(({ status }) => status === "fulfilled");
+      for (const read of await Promise.allSettled(batch.map(current))) {
+        if (read.status === "rejected") complete = false;
+        else if (read.value) found.push(read.value);
+      }
     }
+    // Every write rewrites the whole cache, and the list waits for this.
+    await cache.put(found);
     needsReconciliation = !complete;
   }
 

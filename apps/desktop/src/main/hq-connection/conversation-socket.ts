@@ -28,7 +28,7 @@ import {
 } from "./wire/chat-errors.ts";
 import { clientHello } from "./wire/client-frames.ts";
 
-export const CONNECTION_LOST_MESSAGE = "Connection to this conversation lost. Reconnecting…";
+const CONNECTION_LOST_MESSAGE = "Connection to this conversation lost. Reconnecting…";
 
 const REPLAY_FRAMES = 256;
 const MAX_RECONNECT_ATTEMPTS = 3;

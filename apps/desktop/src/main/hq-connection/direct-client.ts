@@ -28,7 +28,7 @@ import { pathSegment } from "../lib/path-segment.ts";
 import { hqHeaders } from "./hq-headers.ts";
 
 /** The HQ's words reach the user as they are. */
-export class DirectClientError extends Error {
+class DirectClientError extends Error {
   override readonly name = "DirectClientError";
   readonly status: number;
   readonly body: string;

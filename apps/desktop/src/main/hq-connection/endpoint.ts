@@ -90,7 +90,7 @@ export function capabilityHeaders(hqCapabilities: readonly string[] = []): Recor
     : {};
 }
 
-export const relayHeaders = (credential: string | undefined): Record<string, string> =>
+const relayHeaders = (credential: string | undefined): Record<string, string> =>
   credential ? { "x-zelk-relay-credential": credential } : {};
 
 export const chatConnection = (endpoint: GatewayEndpoint): ChatConnection => ({

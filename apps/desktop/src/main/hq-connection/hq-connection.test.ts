@@ -21,6 +21,7 @@ import {
   SECRETS,
   startDevelopmentHq,
 } from "./testing/development-hq.ts";
+import { patience } from "./testing/patience.ts";
 
 const PAGE = 7;
 
@@ -285,7 +286,7 @@ describe("the HQ's state", () => {
   it("counts only as the newest attempt found it", async () => {
     await hq.play({ http: [{ route: "GET /identity", delayMs: 50 }] });
     const overtaken = connection.runtime.connect();
-    await vi.waitFor(async () => expect(await hq.requests()).toHaveLength(1), { interval: 1 });
+    await vi.waitFor(async () => expect(await hq.requests()).toHaveLength(1), patience);
     await connection.runtime.goOffline();
     expect(await overtaken).toBeNull();
     expect(await connection.activeHq.profile()).toEqual({ mode: "local" });

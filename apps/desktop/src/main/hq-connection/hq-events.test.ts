@@ -7,6 +7,7 @@ import type { GatewayEndpoint } from "./endpoint.ts";
 import type { EventStream } from "./event-stream.ts";
 import { createHqEvents } from "./hq-events.ts";
 import { elapse, pendingWaits, resetClock } from "./testing/manual-clock.ts";
+import { patience } from "./testing/patience.ts";
 
 vi.mock("../lib/timers.ts", () => import("./testing/manual-clock.ts"));
 
@@ -27,7 +28,7 @@ async function connection(status = 200): Promise<ServerResponse> {
 }
 
 const seenNext = (...expected: unknown[]) =>
-  vi.waitFor(() => expect(seen).toEqual(expected), { interval: 1 });
+  vi.waitFor(() => expect(seen).toEqual(expected), patience);
 
 const resynced = [
   "chat:conversationInvalidated",
@@ -108,7 +109,7 @@ it("waits for an HQ without a word, and warns when one can't be reached", async 
 
   endpoint = address && { ...address, managementBaseUrl: "http://127.0.0.1:1" };
   await elapse(5000);
-  await vi.waitFor(() => expect(pendingWaits()).toEqual([5000]), { interval: 1 });
+  await vi.waitFor(() => expect(pendingWaits()).toEqual([5000]), patience);
   expect(warn).toHaveBeenCalledWith("[sse] Gateway event stream disconnected:", "fetch failed");
   events.stop();
   expect(pendingWaits()).toEqual([]);

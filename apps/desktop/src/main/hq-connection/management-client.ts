@@ -35,7 +35,7 @@ import { hqHeaders, sendable } from "./hq-headers.ts";
 import { gatewayHttpError, goalCommandError } from "./management-errors.ts";
 
 /** How long a frozen HQ may hold up a start, a health check or a picker. */
-export const HOT_PATH_TIMEOUT_MS = 2000;
+const HOT_PATH_TIMEOUT_MS = 2000;
 
 /** After this the conversations of a frozen HQ are shown from the cache. */
 const CONVERSATION_READ_TIMEOUT_MS = 5000;

@@ -11,6 +11,7 @@ import {
   type Page,
   startDevelopmentHq,
 } from "../hq-connection/testing/development-hq.ts";
+import { patience } from "../hq-connection/testing/patience.ts";
 import { registerChatChannels } from "./chat-channels.ts";
 import { createPageCalls, type PageCalls } from "./testing/page-calls.ts";
 
@@ -44,7 +45,7 @@ beforeEach(async () => {
   });
   calls = createPageCalls();
   registerChatChannels(calls.channels, connection);
-  await connection.runtime.refresh();
+  await connection.runtime.connect();
   const client = await connection.activeHq.client();
   const agent = { name: "Ada", model: "demo/one", systemPrompt: "", tools: [] };
   agentId = (await client.createAgent(agent)).id;
@@ -101,10 +102,11 @@ it("tell an overtaken command and an unreachable HQ apart", async () => {
   await hq.play({ commands: [{ type: "message", ignore: true }] });
   await ask("chat:subscribeConversation", chat, 0);
   const sent = ask("chat:sendMessage", chat, "turn", "hi");
-  await vi.waitUntil(async () =>
-    (await hq.requests()).some(({ frame }) => frame?.type === "message"),
+  await vi.waitUntil(
+    async () => (await hq.requests()).some(({ frame }) => frame?.type === "message"),
+    patience,
   );
-  await connection.runtime.refresh();
+  await connection.runtime.connect();
   expect(await sent).toEqual({
     ok: false,
     error: {

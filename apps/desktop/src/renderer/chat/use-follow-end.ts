@@ -39,8 +39,9 @@ export function useFollowEnd(
       box.scrollTop += Math.max(1, rest * pace);
       frame = requestAnimationFrame(move);
     };
+    // Moving at once, while the page is being laid out, would have it laid out again.
     moveToEnd.current = () => {
-      if (frame === 0) move();
+      frame ||= requestAnimationFrame(move);
     };
 
     const onScroll = () => {

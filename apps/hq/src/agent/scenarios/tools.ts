@@ -88,6 +88,7 @@ export const tools: readonly Scenario[] = [
     about: "reading, searching, an edit with its changes, and a command",
     steps: [
       { say: "I look at the code first.\n\n" },
+      { event: { type: "tool_use_delta", partial_json: '{"pattern":"format' } },
       { tool: SEARCH },
       { tool: READ },
       { tool: EDIT },

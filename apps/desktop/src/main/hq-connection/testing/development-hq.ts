@@ -2,11 +2,13 @@ import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { vi } from "vitest";
 import { type Hq, startHq } from "../../../../../hq/src/hq.ts";
+import { readLaunchOptions } from "../../../../../hq/src/process/launch-options.ts";
 import { createTrials, type Trial } from "../../../../../hq/src/trials/trial-file.ts";
 import type { DesktopSettings } from "../../../shared/settings.ts";
 import type { PushToPage } from "../../ipc/channel-registry.ts";
 import type { ConnectionSettings, LocalHq } from "../active-hq.ts";
 import { GatewayManagementClient } from "../management-client.ts";
+import { patience } from "./patience.ts";
 
 export const SECRETS = { management: "management-secret", chat: "chat-secret" };
 
@@ -29,14 +31,7 @@ export interface LoggedRequest {
 /** A whole HQ in this process, in a folder of its own. */
 export async function startDevelopmentHq(dataDir: string): Promise<DevelopmentHq> {
   const hq: Hq = await startHq({
-    options: {
-      dataDir,
-      managementPort: 0,
-      channelPort: 0,
-      secretsFd: null,
-      gatewayId: null,
-      relayUrl: null,
-    },
+    options: readLaunchOptions(["--data-dir", dataDir]),
     bearers: SECRETS,
     trials: createTrials(dataDir),
     onShutdown: () => undefined,
@@ -92,7 +87,6 @@ export function createPage(): Page {
     events,
     on: <T>(channel: string) =>
       events.filter((event) => event.channel === channel).map(({ args }) => args[0] as T),
-    until: (condition) =>
-      vi.waitUntil(condition, { interval: 5, timeout: 4000 }).then(() => undefined),
+    until: (condition) => vi.waitUntil(condition, patience).then(() => undefined),
   };
 }

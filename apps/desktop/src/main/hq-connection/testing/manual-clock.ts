@@ -1,4 +1,5 @@
 import { expect, vi } from "vitest";
+import { patience } from "./patience.ts";
 
 interface Wait {
   readonly milliseconds: number;
@@ -30,7 +31,7 @@ export const pendingWaits = (): number[] => waits.map(({ milliseconds }) => mill
 
 /** Lets the one pending wait, which must have this length, come to its end. */
 export async function elapse(milliseconds: number): Promise<void> {
-  await vi.waitFor(() => expect(pendingWaits()).toEqual([milliseconds]), { interval: 1 });
+  await vi.waitFor(() => expect(pendingWaits()).toEqual([milliseconds]), patience);
   waits.shift()?.run();
 }
 

@@ -54,7 +54,7 @@ export class ConversationChatCommandError extends Error {
 }
 
 /** The reasons with which an HQ closes a socket (code 1002) that doesn't speak its contract. */
-export const PROTOCOL_CLOSE_REASONS = ["unsupported_contract", "invalid_frame"] as const;
+const PROTOCOL_CLOSE_REASONS = ["unsupported_contract", "invalid_frame"] as const;
 
 export const protocolError = (reason = "invalid_frame", closeCode?: number): ChatTransportError =>
   new ChatTransportError(

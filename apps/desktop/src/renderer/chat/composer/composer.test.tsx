@@ -71,10 +71,13 @@ test("a message whose answer was cut off by going elsewhere is found in the conv
     orvantaChatIpcFailure: true,
     error: { kind: "superseded", message: "Superseded" },
   };
-  const chat = await openChat({ chatSend: () => Promise.reject(superseded) });
+  const chatSend = vi.fn(() => Promise.reject(superseded));
+  const chat = await openChat({ chatSend });
   messageBox().focus();
   write("Hello");
   await press("Enter");
+  await press("Enter");
+  expect(chatSend).toHaveBeenCalledOnce();
   await show(dates);
   chat.hq.c1 = bootstrap({ messages: storedRun("run", 1, "Hello"), throughSeq: 3 }, plans);
   await show(plans);

@@ -12,14 +12,16 @@ interface SentDraft extends Pick<Draft, "revision" | "text"> {
 }
 
 /**
- * Whoever goes to another chat right after sending cuts off the HQ's answer. Whether the message has
- * arrived shows in the conversation itself, as soon as that is read again.
+ * Whoever goes to another chat right after sending cuts off the HQ's answer, and so does an HQ that
+ * is reached anew. Whether the message has arrived shows in the conversation itself, as soon as that
+ * is read again. Resolves then; should it arrive later still, the draft is cleared all the same.
  */
 export function awaitLateArrival(
   key: ConversationKey,
   draft: DraftStore,
   { revision, text, written, failure }: SentDraft,
-): void {
+): Promise<void> {
+  const decided = Promise.withResolvers<void>();
   const readsOf = (state: ChatState) => state.projectionEpochByConversation[key];
   const firstRead = readsOf(useChatStore.getState());
   let seen: readonly unknown[] = [];
@@ -27,19 +29,27 @@ export function awaitLateArrival(
   const look = (state: ChatState) => {
     const projection = state.projections[key];
     const read = readsOf(state);
-    if (!projection || draft.getState().revision !== revision) return stop();
+    if (!projection || draft.getState().revision !== revision) return end();
     if (projection.timeline === seen[0] && read === seen[1]) return;
     seen = [projection.timeline, read];
     const hasArrived = userTexts(projection)
       .entries()
       .some(([id, message]) => message === text.trim() && !written.has(id));
     if (hasArrived) {
-      stop();
+      end();
       clearDraft(draft);
-    } else if (read !== firstRead) draft.setState({ failure });
+    } else if (read !== firstRead) {
+      draft.setState({ failure });
+      decided.resolve();
+    }
   };
   const stop = useChatStore.subscribe(look);
+  const end = () => {
+    stop();
+    decided.resolve();
+  };
   look(useChatStore.getState());
+  return decided.promise;
 }
 
 /** Everything that the user has written in a conversation, however it reached the agent. */

@@ -43,7 +43,10 @@ export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries
     const asked = kind === "auto" ? deliveryChoiceOf(sent.failure) : null;
     if (asked) ask(asked);
     else if (sent.failure instanceof ConversationChatSupersededError) {
-      awaitLateArrival(key, draft, { ...before, written, failure });
+      // Sent once more before that is known, the message could stand there twice.
+      draft.setState({ isSending: true });
+      await awaitLateArrival(key, draft, { ...before, written, failure });
+      draft.setState({ isSending: false });
     } else draft.setState({ failure });
   };
 

@@ -37,7 +37,7 @@ export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
       ref={tab}
       data-row
       className={cx(
-        "flex h-8 min-w-28 max-w-52 flex-1 items-center rounded-control transition-colors duration-100",
+        "relative flex h-8 min-w-24 max-w-52 flex-1 items-center rounded-control transition-colors duration-100",
         isSelected ? "bg-overlay text-ink" : "text-ink-muted hover:bg-hover hover:text-ink",
       )}
     >
@@ -60,7 +60,10 @@ export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
             onClick={select}
             onDoubleClick={() => !locked && onRename(true)}
             onKeyDown={({ key: pressed }) => pressed === "F2" && !locked && onRename(true)}
-            className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-control pl-3 text-left"
+            className={cx(
+              "flex h-full min-w-0 flex-1 items-center gap-2 rounded-control pl-3 text-left",
+              isSelected ? "pr-8" : "pr-3 row-active:pr-8",
+            )}
           >
             {isUnread && (
               <span className="size-1.5 shrink-0 rounded-full bg-accent">
@@ -74,7 +77,7 @@ export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
             tooltip={null}
             size="small"
             onClick={() => useChatStore.getState().closeTab(key)}
-            className={cx("mx-1", !isSelected && "opacity-0 row-active:opacity-100")}
+            className={cx("absolute right-1", !isSelected && "opacity-0 row-active:opacity-100")}
           >
             <X />
           </IconButton>
