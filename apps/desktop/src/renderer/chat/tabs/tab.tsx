@@ -1,11 +1,13 @@
 import { X } from "lucide-react";
 import { useEffect, useRef } from "react";
+import { flushSync } from "react-dom";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { conversationKey, refFor } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { cx } from "../../ui/cx.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { isLocked } from "../selected-chat.ts";
+import { takeFocus } from "../take-focus.ts";
 import { TitleField } from "../title-field.tsx";
 
 interface TabProps {
@@ -28,6 +30,11 @@ export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
       .selectConversation(refFor(chat))
       .catch(() => {});
 
+  const endRenaming = () => {
+    flushSync(() => onRename(false));
+    takeFocus(tab.current?.querySelector<HTMLElement>("[role=tab]"));
+  };
+
   useEffect(() => {
     if (isSelected) tab.current?.scrollIntoView({ inline: "nearest", block: "nearest" });
   }, [isSelected]);
@@ -46,7 +53,7 @@ export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
           chat={chat}
           label={`Rename ${chat.title}`}
           isLocked={locked}
-          onClose={() => onRename(false)}
+          onClose={endRenaming}
           className="mx-1 flex-1"
         />
       ) : (
