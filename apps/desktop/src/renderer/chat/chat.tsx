@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { isActiveAgent, useAgentsStore } from "../chat-state/agents-store.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { CHAT_AREA_CLASS, CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
+import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
 import { Banners } from "./banners.tsx";
 import { ConnectorBanner } from "./connector-banner.tsx";
 import { AgentPicker } from "./dialogs/agent-picker.tsx";
@@ -64,13 +64,12 @@ export function Chat() {
         <ChatStrip key={chat?.key} />
         <Banners messageBox={messageBox} />
         {chat ? <Transcript chat={chat} /> : <EmptyChat agents={agents} onStart={start} />}
-        <div className="relative flex min-h-0 flex-col before:pointer-events-none before:absolute before:right-3 before:bottom-full before:left-0 before:h-6 before:bg-linear-to-t before:from-canvas">
-          <div className={`${CHAT_AREA_CLASS} flex min-h-0 flex-col overflow-hidden pb-4`}>
-            <div className={`${CHAT_COLUMN_CLASS} flex min-h-0 flex-col gap-2`}>
-              {chat && <ConnectorBanner agentId={chat.agentId} />}
-              {chat?.isOpen && <FollowUpQueue key={chat.key} chat={chat} messageBox={messageBox} />}
-              <MessageBox fieldRef={messageBox} />
-            </div>
+        {/* The transcript has room for its scroll bar on both sides. */}
+        <div className="relative flex min-h-0 flex-col px-[calc(1rem+var(--spacing-scrollbar))] pb-4 before:pointer-events-none before:absolute before:right-3 before:bottom-full before:left-0 before:h-6 before:bg-linear-to-t before:from-canvas">
+          <div className={`${CHAT_COLUMN_CLASS} flex min-h-0 flex-col gap-2`}>
+            {chat && <ConnectorBanner agentId={chat.agentId} />}
+            {chat?.isOpen && <FollowUpQueue key={chat.key} chat={chat} messageBox={messageBox} />}
+            <MessageBox fieldRef={messageBox} />
           </div>
         </div>
       </div>

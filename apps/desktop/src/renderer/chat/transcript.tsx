@@ -6,7 +6,7 @@ import { CANCEL_STEP_CAPABILITY } from "../lib/hq-capabilities.ts";
 import { useHqCapability } from "../lib/use-hq-capability.ts";
 import { ChatHistory } from "../transcript/chat-history.tsx";
 import { ConversationTimeline } from "../transcript/conversation-timeline.tsx";
-import { CHAT_AREA_CLASS, CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
+import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
 import { Spinner } from "../ui/spinner.tsx";
 import { NewChat } from "./new-chat.tsx";
 import type { SelectedChat } from "./selected-chat.ts";
@@ -19,7 +19,10 @@ export function Transcript({ chat }: { chat: SelectedChat }) {
   const openError = useChatStore((state) => state.openErrorByConversation[chat.key]);
   if (projection) return <OpenTranscript key={chat.key} chat={chat} projection={projection} />;
   return (
-    <p className="m-auto flex items-center gap-2.5 p-8 text-ink-muted">
+    <p
+      key={chat.key}
+      className="m-auto flex animate-appear-late items-center gap-2.5 p-8 text-ink-muted"
+    >
       {openError ?? (
         <>
           <Spinner />
@@ -70,7 +73,7 @@ function OpenTranscript({ chat, projection }: OpenTranscriptProps) {
       aria-label="Conversation"
       // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keyboard
       tabIndex={0}
-      className={`${CHAT_AREA_CLASS} min-h-24 flex-1 overflow-y-auto focus-visible:-outline-offset-2`}
+      className="min-h-16 flex-1 overflow-y-auto px-4 [scrollbar-gutter:stable_both-edges] focus-visible:-outline-offset-2"
     >
       <div ref={content} className={`${CHAT_COLUMN_CLASS} flex min-h-full flex-col pb-6`}>
         {isUnwritten ? (

@@ -7,10 +7,15 @@ export function DownloadableImage({ src, alt = "" }: { src?: string; alt?: strin
   const [missing, setMissing] = useState<string>();
   if (src && src === missing) {
     return (
-      <span className="inline-flex items-center gap-1.5 text-ink-faint">
+      <button
+        type="button"
+        title={src}
+        onClick={() => openWebAddress(src)}
+        className="inline-flex items-center gap-1.5 text-ink-muted hover:text-ink"
+      >
         <ImageOff className="size-4 shrink-0" aria-label="Image not available" />
         {alt}
-      </span>
+      </button>
     );
   }
   return (
