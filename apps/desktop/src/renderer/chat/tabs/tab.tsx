@@ -44,8 +44,10 @@ export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
       ref={tab}
       data-row
       className={cx(
-        "relative flex h-8 min-w-24 max-w-52 flex-1 items-center rounded-control transition-colors duration-100",
-        isSelected ? "bg-overlay text-ink" : "text-ink-muted hover:bg-hover hover:text-ink",
+        "relative flex h-8 max-w-52 flex-1 items-center rounded-control transition-colors duration-100",
+        isSelected
+          ? "min-w-40 bg-overlay text-ink"
+          : "min-w-24 text-ink-muted hover:bg-hover hover:text-ink",
       )}
     >
       {isRenaming ? (
@@ -73,7 +75,7 @@ export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
             )}
           >
             {isUnread && (
-              <span className="size-1.5 shrink-0 rounded-full bg-accent">
+              <span className="size-1.5 shrink-0 rounded-full bg-ink">
                 <span className="sr-only">Unread</span>
               </span>
             )}
