@@ -95,7 +95,7 @@ test("text and images wait in their chat, and the limits of images are explained
   await messageBox(app).fill("half a thought");
   await drop(image, image);
 
-  await page.getByRole("button", { name: "New conversation" }).click();
+  await page.getByRole("button", { name: "New conversation", exact: true }).click();
   await page.keyboard.press("Enter");
   await expect.poll(() => messageBox(app).inputValue()).toBe("");
   await drop({ ...image, type: "image/svg+xml" });

@@ -2,6 +2,7 @@ import { create } from "zustand";
 import type { AgentConfig, AgentPatch, AgentRecord, NewAgent } from "../../shared/agents.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { reuseList } from "../lib/reuse.ts";
 import { track } from "../lib/usage.ts";
 import { managementErrorMessage } from "./chat-errors.ts";
 
@@ -29,7 +30,8 @@ export const createAgentsStore = () =>
     async loadAgents() {
       set({ loading: true, error: null });
       try {
-        set({ agents: await api().agentsList(), loading: false });
+        const agents = await api().agentsList();
+        set({ agents: reuseList(get().agents, agents), loading: false });
       } catch (error) {
         set({ loading: false, error: managementErrorMessage(ipcErrorMessage(error)) });
       }

@@ -11,6 +11,7 @@ import type {
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { createKeyedReads } from "../lib/keyed-reads.ts";
+import { reuse } from "../lib/reuse.ts";
 import { without } from "../lib/without.ts";
 
 export interface AgentWork {
@@ -85,7 +86,9 @@ export const createWorkStore = () =>
             ]);
             if (!isCurrent()) return;
             const work = { autonomy, goals: goals?.items ?? [], routines: routines?.items ?? [] };
-            set(({ byAgent }) => ({ byAgent: { ...byAgent, [agentId]: work } }));
+            set(({ byAgent }) => ({
+              byAgent: { ...byAgent, [agentId]: reuse(byAgent[agentId], work) },
+            }));
             setError(agentId, null);
           } catch (error) {
             if (isCurrent()) setError(agentId, ipcErrorMessage(error));

@@ -3,6 +3,7 @@ import type { NeedsYouItem } from "../../shared/work.ts";
 import { api } from "./bridge.ts";
 import { compareText } from "./compare.ts";
 import { ipcErrorMessage } from "./ipc-error.ts";
+import { reuseList } from "./reuse.ts";
 
 interface NeedsYouStore {
   /** Oldest first. */
@@ -33,7 +34,12 @@ export const useNeedsYouStore = create<NeedsYouStore>()((set, get) => ({
     try {
       const answer = await api().needsYouList();
       const items = (answer?.items ?? []).toSorted((a, b) => compareText(a.createdAt, b.createdAt));
-      set({ items, available: answer !== null, loaded: true, error: null });
+      set({
+        items: reuseList(get().items, items),
+        available: answer !== null,
+        loaded: true,
+        error: null,
+      });
     } catch (error) {
       set({ loaded: true, error: ipcErrorMessage(error) });
     }

@@ -8,7 +8,7 @@ import { archiveRefusalSentence } from "../archive.ts";
 import { conversationKey, keyOrNull, refFor } from "../conversation-keys.ts";
 import type { ChatContext } from "./context.ts";
 import { HQ_OFFLINE_MESSAGE } from "./offline.ts";
-import type { ChatActions } from "./state.ts";
+import type { ChatActions, MainChatReservation } from "./state.ts";
 import { isUnusedConversation } from "./summaries.ts";
 
 type Actions = Pick<
@@ -34,7 +34,28 @@ export function commands({ chat, get, set, track, randomId, inner }: ChatContext
     }
   }
 
-  async function leaveArchived(archived: ConversationSummary): Promise<void> {
+  /** By agent: whoever asks for a new chat again while the HQ makes one gets the same. */
+  const creating = new Map<string, Promise<ConversationSummary>>();
+
+  function createOnce(agentId: string): Promise<ConversationSummary> {
+    const running = creating.get(agentId);
+    if (running) return running;
+    const created = chat
+      .chatCreateConversation(agentId, randomId())
+      .then((conversation) => {
+        track("conversation_started");
+        inner.upsertConversation(conversation);
+        return conversation;
+      })
+      .finally(() => creating.delete(agentId));
+    creating.set(agentId, created);
+    return created;
+  }
+
+  async function leaveArchived(
+    archived: ConversationSummary,
+    reservation: MainChatReservation,
+  ): Promise<void> {
     const key = conversationKey(archived);
     const wasSelected = keyOrNull(get().selectedConversationRef) === key;
     const next = wasSelected && latestOtherChat(get().conversations, archived);
@@ -42,25 +63,25 @@ export function commands({ chat, get, set, track, randomId, inner }: ChatContext
     // The chat is archived, whether or not the next one opens; that one then shows why.
     if (next)
       await get()
-        .selectConversation(refFor(next))
+        .selectConversation(refFor(next), reservation)
         .catch(() => {});
   }
 
   return {
     async createConversation(agentId, reservation = get().reserveMainChatSelection()) {
       await inner.whenFirstPageRead();
-      const { gatewayOnline, conversationAuthority, conversations } = get();
+      const { gatewayOnline, conversationAuthority, conversations, projections } = get();
       if (!gatewayOnline || conversationAuthority === "unresolved") {
         throw new Error(HQ_OFFLINE_MESSAGE);
       }
       const unused = conversations.find(
-        (summary) => summary.agentId === agentId && isUnusedConversation(summary),
+        (summary) =>
+          summary.agentId === agentId &&
+          isUnusedConversation(summary) &&
+          // The row hears of a chat's first message only some time after it was sent.
+          !projections[conversationKey(summary)]?.messages.size,
       );
-      const conversation = unused ?? (await chat.chatCreateConversation(agentId, randomId()));
-      if (!unused) {
-        track("conversation_started");
-        inner.upsertConversation(conversation);
-      }
+      const conversation = unused ?? (await createOnce(agentId));
       set({ conversationError: null });
       await get().selectConversation(refFor(conversation), reservation);
       return conversation;
@@ -93,11 +114,12 @@ export function commands({ chat, get, set, track, randomId, inner }: ChatContext
     },
 
     async archiveConversation(ref, source) {
+      const reservation = inner.currentReservation();
       const answer = await chat.chatArchiveConversation(ref);
       if (!answer.ok) return refusalSentence(answer);
       inner.reconcile(answer.conversation);
       track("chat_archived", { source });
-      await leaveArchived(answer.conversation);
+      await leaveArchived(answer.conversation, reservation);
       return null;
     },
 

@@ -60,7 +60,7 @@ export interface InnerOperations {
   noteApplied(key: ConversationKey, frames: readonly MobileSequencedFrame[]): void;
   /** Opens a conversation again that owners hold without a live link. */
   reopenForOwners(ref: ConversationRef): Promise<void>;
-  purgeConversation(ref: ConversationRef, reservation?: MainChatReservation): void;
+  purgeConversation(ref: ConversationRef): void;
   purgeCountOf(key: ConversationKey): number;
 
   // Reopening

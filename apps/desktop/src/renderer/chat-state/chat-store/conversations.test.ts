@@ -4,6 +4,8 @@ import { accepted, bootstrap, c1, done, summary } from "../fixtures.ts";
 import { apiError, chatHarness, settle } from "./harness.ts";
 import { mergeConversations, reconcileFirstPage } from "./summaries.ts";
 
+type Harness = ReturnType<typeof chatHarness>;
+
 const c2 = { id: "c2", origin: "gateway" } as const;
 const row = (id: string, changes: Partial<ConversationSummary> = {}) => summary({ id, ...changes });
 const ids = (rows: readonly ConversationSummary[]) => rows.map(({ id }) => id);
@@ -45,6 +47,25 @@ describe("the list", () => {
     await older;
     expect(ids(chat.get().conversations)).toEqual(["new"]);
     expect(chat.get().conversationListGeneration).toBe(1);
+  });
+
+  it("keeps a chat that is open though the first page doesn't reach it", async () => {
+    const [first, old] = [row("c1"), row("c2", { updatedAt: "2025-01-01" })];
+    const chat = chatHarness({
+      chatListConversations: async (cursor) => ({
+        items: cursor ? [old, row("c3")] : [first],
+        nextCursor: cursor ? null : "more",
+        authority: "gateway",
+        gatewayOnline: true,
+      }),
+      chatGetConversation: async () => ({ ...old, title: "Renamed", revision: 2 }),
+    });
+    await chat.openChat();
+    await chat.get().loadMoreConversations();
+    await chat.get().selectConversation(c2);
+    await chat.get().loadConversations();
+    await settle();
+    expect(chat.get().conversations.map(({ title }) => title)).toEqual([first.title, "Renamed"]);
   });
 
   it("marks a run that ended out of sight as unread, until its chat is selected", async () => {
@@ -107,6 +128,58 @@ describe("changes of a conversation", () => {
     expect(chat.callsOf("chatCreateConversation")).toEqual([]);
     await expect(chat.get().createConversation("a2")).resolves.toMatchObject({ id: "new" });
     expect(chat.get().selectedConversationRef?.id).toBe("new");
+  });
+
+  it.each(["on its way", "just answered"])(
+    "doesn't take a chat for untouched whose first message is %s",
+    async (state) => {
+      const chat = chatHarness({ chatCreateConversation: async () => row("new") });
+      await chat.openChat();
+      chat.bridge.chatGetConversation = () => new Promise(() => {});
+      const sent = chat.get().sendMessage(c1, "Hello");
+      if (state === "just answered") {
+        await sent;
+        await chat.get().applyFrame(done("id-1", 2));
+      }
+      await expect(chat.get().createConversation("a1")).resolves.toMatchObject({ id: "new" });
+      await sent.catch(() => {});
+    },
+  );
+
+  it("begins one chat for two clicks", async () => {
+    const chat = chatHarness({ chatCreateConversation: async () => row("new") });
+    chat.hq.conversations = [];
+    await chat.get().loadConversations();
+    await Promise.all([1, 2].map(() => chat.get().createConversation("a1")));
+    expect(chat.callsOf("chatCreateConversation")).toHaveLength(1);
+    expect(chat.get().selectedConversationRef?.id).toBe("new");
+  });
+
+  it.each([
+    ["closed", async (chat: Harness) => chat.get().closeTab("gateway:c1")],
+    ["archived", (chat: Harness) => chat.get().archiveConversation(c1, "menu")],
+    [
+      "deleted elsewhere",
+      (chat: Harness) => chat.get().invalidateConversation({ type: "deleted", conversation: c1 }),
+    ],
+  ])("shows the new chat though the one before it is %s meanwhile", async (_, leave) => {
+    const created = Promise.withResolvers<ConversationSummary>();
+    const chat = chatHarness({
+      chatCreateConversation: () => created.promise,
+      chatArchiveConversation: async () => ({
+        ok: true,
+        conversation: row("c1", { status: "archived", revision: 2 }),
+      }),
+    });
+    chat.hq.conversations = [row("c1", { lastSeq: 5 }), row("c2", { lastSeq: 5 })];
+    await chat.openChat();
+    const creating = chat.get().createConversation("a1");
+    await settle();
+    await leave(chat);
+    created.resolve(row("new"));
+    await creating;
+    expect(chat.get().selectedConversationRef?.id).toBe("new");
+    expect(chat.get().conversationOwnersByConversation).toEqual({ "gateway:new": ["main-chat"] });
   });
 
   it("leaves the selection alone when the user chose another chat meanwhile", async () => {
@@ -194,13 +267,11 @@ describe("a conversation that is gone", () => {
   it.each([
     [
       "deleted",
-      (chat: ReturnType<typeof chatHarness>) =>
-        chat.get().invalidateConversation({ type: "deleted", conversation: c2 }),
+      (chat: Harness) => chat.get().invalidateConversation({ type: "deleted", conversation: c2 }),
     ],
     [
       "missing at the HQ",
-      (chat: ReturnType<typeof chatHarness>) =>
-        chat.get().invalidateConversation({ type: "changed", conversation: c2 }),
+      (chat: Harness) => chat.get().invalidateConversation({ type: "changed", conversation: c2 }),
     ],
   ])("gives its place to the next tab when it is %s", async (_, notice) => {
     const chat = chatHarness();
@@ -287,7 +358,7 @@ describe("refused stops and answers", () => {
       .catch(() => {});
     return chat;
   }
-  const states = (chat: ReturnType<typeof chatHarness>) =>
+  const states = (chat: Harness) =>
     Object.values(chat.get().answerAttemptsByConversation["gateway:c1"] ?? {}).map(
       ({ state }) => state,
     );

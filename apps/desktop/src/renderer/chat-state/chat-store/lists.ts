@@ -1,7 +1,7 @@
 import type { ConversationListResult, ConversationSummary } from "../../../shared/conversations.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { mobileError } from "../chat-errors.ts";
-import { conversationKey, sameConversation } from "../conversation-keys.ts";
+import { conversationKey, refFor, sameConversation } from "../conversation-keys.ts";
 import type { ChatContext, Provides } from "./context.ts";
 import { createOfflineMode } from "./offline.ts";
 import type { ChatActions, ChatStore } from "./state.ts";
@@ -39,8 +39,9 @@ export function lists(context: ChatContext): { actions: Actions; inner: Inner } 
     try {
       const page = await chat.chatListConversations();
       if (request !== firstPage) return;
+      const open = openBeyond(get(), page);
       set((state) => ({
-        conversations: reconcileFirstPage(state.conversations, page.items),
+        conversations: reconcileFirstPage(state.conversations, [...page.items, ...open]),
         unreadConversations: withRunsEndedUnread(state, page.items),
         conversationListGeneration: state.conversationListGeneration + 1,
         ...withRunsSettled(state, page.items),
@@ -48,6 +49,7 @@ export function lists(context: ChatContext): { actions: Actions; inner: Inner } 
         conversationError: null,
         connectionIssue: null,
       }));
+      for (const row of open) void inner.refreshSummary(refFor(row));
     } catch (error) {
       if (request !== firstPage) return;
       inner.handleApiError(error);
@@ -160,6 +162,24 @@ export function lists(context: ChatContext): { actions: Actions; inner: Inner } 
       handleApiError: offline.handleApiError,
     },
   };
+}
+
+/**
+ * The chats that the user has open but the first page doesn't reach. Without its row nothing can be
+ * written in a chat, so it stays in the list, and the HQ is asked for it by itself.
+ */
+function openBeyond(
+  { conversations, openTabKeys, conversationOwnersByConversation }: ChatStore,
+  { items, nextCursor }: ConversationListResult,
+): readonly ConversationSummary[] {
+  if (nextCursor === null) return [];
+  const listed = new Set(items.map(conversationKey));
+  return conversations.filter((row) => {
+    const key = conversationKey(row);
+    return (
+      !listed.has(key) && (openTabKeys.includes(key) || key in conversationOwnersByConversation)
+    );
+  });
 }
 
 const listingOf = (page: ConversationListResult) => ({

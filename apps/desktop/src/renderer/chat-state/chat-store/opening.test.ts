@@ -107,6 +107,28 @@ describe("a gap in the stream", () => {
     expect(projection?.liveSegments.get("r1-reply")?.events).toEqual([word("On "), word("and on")]);
     expect(projection?.lastAppliedSeq).toBe(3);
   });
+
+  it("loses no word when the conversation is read twice at once", async () => {
+    const chat = chatHarness();
+    await chat.openChat();
+    const [user, reply] = storedRun("r1", 1);
+    chat.hq.bootstrap = bootstrap({ messages: [user, reply] as never, throughSeq: 1 });
+    await chat.get().applyFrame(accepted("r1", 1));
+
+    const read = Promise.withResolvers<ConversationBootstrap>();
+    chat.bridge.chatGetInitialState = () => read.promise;
+    const news = ["c1", "*"].map((id) =>
+      chat
+        .get()
+        .invalidateConversation({ type: "changed", conversation: { id, origin: "gateway" } }),
+    );
+    await settle();
+    void chat.get().applyFrame(event("r1", 2, word("On")));
+    await chat.draw();
+    read.resolve(chat.hq.bootstrap);
+    await Promise.all(news);
+    expect(chat.get().projections[KEY]?.lastAppliedSeq).toBe(2);
+  });
 });
 
 describe("a lost link", () => {
@@ -164,6 +186,15 @@ describe("a lost link", () => {
     await chat.advance(1000);
     expect(chat.get().connectionIssue).toMatchObject({ message, retryable: false });
     expect(chat.nextWait()).toBeNull();
+  });
+
+  it("is of no account once the chat turns out to be archived", async () => {
+    const chat = await losingChat();
+    chat.get().handleConnectionIssue(lost());
+    const archived = summary({ status: "archived" });
+    chat.bridge.chatGetInitialState = async () => bootstrap({}, archived);
+    await chat.advance(1000);
+    expect(chat.get().connectionIssue).toBeNull();
   });
 
   it("is forgotten when the conversation is closed", async () => {

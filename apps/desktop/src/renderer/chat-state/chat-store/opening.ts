@@ -42,8 +42,8 @@ interface Refresh {
 export function opening(context: ChatContext): { actions: Actions; inner: Inner } {
   const { chat, get, set, inner } = context;
   const refreshes = new Map<ConversationKey, Refresh>();
-  /** The frames applied while a conversation is being read again. */
-  const appliedSince = new Map<ConversationKey, MobileSequencedFrame[]>();
+  /** Conversations that are being read again, with the frames applied since each reading began. */
+  const readings = new Set<{ key: ConversationKey; frames: MobileSequencedFrame[] }>();
 
   const generationOf = (key: ConversationKey) => get().openGenerationByConversation[key] ?? 0;
   const epochOf = (key: ConversationKey) => get().projectionEpochByConversation[key] ?? 0;
@@ -59,12 +59,14 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
       const bootstrap = await chat.chatGetInitialState(ref);
       if (!isCurrent()) return;
       installBootstrap(ref, bootstrap);
-      if (bootstrap.conversation.status === "archived") return;
-      await chat.chatSubscribeConversation(ref, bootstrap.throughSeq);
-      if (!isCurrent()) return;
-      set(({ subscribedConversations }) => ({
-        subscribedConversations: { ...subscribedConversations, [key]: ref },
-      }));
+      // An archived one has nothing more to tell.
+      if (bootstrap.conversation.status !== "archived") {
+        await chat.chatSubscribeConversation(ref, bootstrap.throughSeq);
+        if (!isCurrent()) return;
+        set(({ subscribedConversations }) => ({
+          subscribedConversations: { ...subscribedConversations, [key]: ref },
+        }));
+      }
       inner.cancelReopen(key);
       inner.clearConnectionIssueFor(key);
     } catch (error) {
@@ -122,24 +124,28 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
     if (!isCurrent() || !isSubscribed(key)) return;
     inner.flushFrames();
     const seqBefore = lastSeqOf(key);
-    const newer: MobileSequencedFrame[] = [];
-    appliedSince.set(key, newer);
-    const bootstrap = await chat.chatGetInitialState(ref);
-    inner.flushFrames();
-    if (!isCurrent() || !isSubscribed(key)) return;
+    const reading = { key, frames: [] as MobileSequencedFrame[] };
+    readings.add(reading);
+    try {
+      const bootstrap = await chat.chatGetInitialState(ref);
+      inner.flushFrames();
+      if (!isCurrent() || !isSubscribed(key)) return;
 
-    const { throughSeq } = bootstrap;
-    if (throughSeq < seqBefore) {
-      if (resubscribe) await chat.chatSubscribeConversation(ref, lastSeqOf(key));
-      return;
+      const { throughSeq } = bootstrap;
+      if (throughSeq >= seqBefore) {
+        // A reply goes on while its conversation is read. What came since is applied on top, but for
+        // a new run: its message can only be read.
+        const missing = reading.frames.filter(({ seq }) => seq > throughSeq);
+        if (missing.some(({ type }) => type === "accepted")) {
+          return reread(ref, resubscribe, isCurrent);
+        }
+        installBootstrap(ref, bootstrap, true, missing);
+      } else if (!resubscribe) {
+        return;
+      }
+    } finally {
+      readings.delete(reading);
     }
-    // A reply goes on while its conversation is read. What came since is applied on top, but for a
-    // new run: its message can only be read.
-    const missing = newer.filter(({ seq }) => seq > throughSeq);
-    if (missing.some(({ type }) => type === "accepted")) {
-      return reread(ref, resubscribe, isCurrent);
-    }
-    installBootstrap(ref, bootstrap, true, missing);
     await chat.chatSubscribeConversation(ref, lastSeqOf(key));
   }
 
@@ -301,16 +307,14 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
         const isLinked = isSubscribed(key) || key in get().openingPromiseByConversation;
         if (!isCurrent() || !isLinked) return Promise.resolve();
         const done = reread(ref, resubscribe, isCurrent).finally(() => {
-          if (refreshes.get(key)?.done !== done) return;
-          refreshes.delete(key);
-          appliedSince.delete(key);
+          if (refreshes.get(key)?.done === done) refreshes.delete(key);
         });
         refreshes.set(key, { generation, epoch, done });
         return done;
       },
 
       noteApplied(key, frames) {
-        appliedSince.get(key)?.push(...frames);
+        for (const reading of readings) if (reading.key === key) reading.frames.push(...frames);
       },
 
       async reopenForOwners(ref) {

@@ -4,7 +4,7 @@ import { without } from "../../lib/without.ts";
 import { conversationKey } from "../conversation-keys.ts";
 import type { ChatContext } from "./context.ts";
 import { CONVERSATION_RECONNECT_GAVE_UP_MESSAGE } from "./reopening.ts";
-import type { AnswerAttempt, ChatActions, MainChatReservation } from "./state.ts";
+import type { AnswerAttempt, ChatActions } from "./state.ts";
 
 type Actions = Pick<
   ChatActions,
@@ -25,20 +25,17 @@ export function pushes({ chat, get, set, followers, inner }: ChatContext): Actio
     }
   }
 
-  /** What the user chooses meanwhile goes before all that the change would do to the selection. */
-  async function changed(ref: ConversationRef, reservation: MainChatReservation): Promise<void> {
+  async function changed(ref: ConversationRef): Promise<void> {
     const key = conversationKey(ref);
     const purges = inner.purgeCountOf(key);
     const wasArchived = get().projections[key]?.conversation.status === "archived";
     const summary = await chat.chatGetConversation(ref);
     if (inner.purgeCountOf(key) !== purges) return;
-    const isThere = summary !== null && summary.status !== "deleted";
-    if (isThere) inner.reconcile(summary);
-    if (!inner.isCurrentReservation(reservation)) return;
-    if (!isThere) {
-      inner.purgeConversation(ref, reservation);
+    if (!summary || summary.status === "deleted") {
+      inner.purgeConversation(ref);
       return;
     }
+    inner.reconcile(summary);
     // Restored on another device: until now it was held without a live link.
     if (wasArchived && summary.status !== "archived") await inner.reopenForOwners(ref);
     else await inner.refreshProjection(ref);
@@ -122,11 +119,9 @@ export function pushes({ chat, get, set, followers, inner }: ChatContext): Actio
         inner.purgeConversation(ref);
         return;
       }
-      const reservation = inner.currentReservation();
       try {
-        await changed(ref, reservation);
+        await changed(ref);
       } catch (error) {
-        if (!inner.isCurrentReservation(reservation)) return;
         inner.handleApiError(error);
         throw error;
       }

@@ -72,19 +72,21 @@ export function selection(context: ChatContext): { actions: Actions; inner: Inne
         set({ conversationError: "Conversation not found" });
         return;
       }
-      inner.clearSubagents();
       const key = conversationKey(ref);
       const previous = get().selectedConversationRef;
+      const isSame = keyOrNull(previous) === key;
+      if (!isSame) inner.clearSubagents();
       set((state) => ({
         selectedConversationRef: ref,
         openTabKeys: withTab(state.openTabKeys, key),
         unreadConversations: withoutMember(state.unreadConversations, key),
         conversationError: null,
       }));
-      const isSwitch = previous !== null && conversationKey(previous) !== key;
       await Promise.all([
         get().refreshSubagents(),
-        ...(get().mainChatSurfaceActive ? [hold(ref), isSwitch && release(previous)] : []),
+        ...(get().mainChatSurfaceActive
+          ? [hold(ref), previous && !isSame && release(previous)]
+          : []),
       ]);
     },
 
@@ -107,31 +109,23 @@ export function selection(context: ChatContext): { actions: Actions; inner: Inne
     closeTab(key) {
       const before = get();
       const openTabKeys = before.openTabKeys.filter((tab) => tab !== key);
-      if (keyOrNull(before.selectedConversationRef) !== key) {
-        set({ openTabKeys });
-        return;
-      }
-      const reservation = actions.reserveMainChatSelection();
       const next = selectedAfterRemoval(before, key, openTabKeys);
       set({ openTabKeys, selectedConversationRef: next });
       inner.followSelectionSwitch(before.selectedConversationRef);
-      if (!get().mainChatSurfaceActive) return;
+      if (!before.mainChatSurfaceActive || next === before.selectedConversationRef) return;
       release(conversationRefFromKey(key)).catch(ignoreFailure);
-      if (next && isCurrentReservation(reservation)) hold(next).catch(ignoreFailure);
+      if (next) hold(next).catch(ignoreFailure);
     },
   };
 
   return {
     actions,
     inner: {
-      purgeConversation(ref, given) {
+      purgeConversation(ref) {
         const key = conversationKey(ref);
         const before = get();
-        const wasSelected = keyOrNull(before.selectedConversationRef) === key;
-        if (wasSelected && given && !isCurrentReservation(given)) return;
         const openTabKeys = before.openTabKeys.filter((tab) => tab !== key);
         const next = selectedAfterRemoval(before, key, openTabKeys);
-        const reservation = wasSelected ? (given ?? actions.reserveMainChatSelection()) : null;
         const isLinked = key in before.projections && inner.isHeld(key);
 
         purgeCounts.set(key, (purgeCounts.get(key) ?? 0) + 1);
@@ -149,14 +143,8 @@ export function selection(context: ChatContext): { actions: Actions; inner: Inne
         }));
         inner.followSelectionSwitch(before.selectedConversationRef);
         if (isLinked) chat.chatUnsubscribeConversation(ref).catch(ignoreFailure);
-        if (
-          next &&
-          reservation &&
-          before.mainChatSurfaceActive &&
-          isCurrentReservation(reservation)
-        ) {
-          hold(next).catch(ignoreFailure);
-        }
+        const isReplaced = next !== before.selectedConversationRef;
+        if (next && isReplaced && before.mainChatSurfaceActive) hold(next).catch(ignoreFailure);
       },
 
       purgeCountOf: (key) => purgeCounts.get(key) ?? 0,
@@ -172,7 +160,10 @@ export function selection(context: ChatContext): { actions: Actions; inner: Inne
   };
 }
 
-/** The tab that moves into the place of the removed one, or the new last tab. */
+/**
+ * The tab that moves into the place of the removed one, or the new last tab. It only fills the gap:
+ * what the user has chosen already and is still on its way takes over from it.
+ */
 function selectedAfterRemoval(
   {
     selectedConversationRef,

@@ -131,6 +131,14 @@ it.each([
   expect(chat.get().subagentUi.s1).toMatchObject({ notice, sending: false });
 });
 
+it("keeps the sub-agents and what is typed to them when their chat is selected again", async () => {
+  const chat = await watchingChat();
+  chat.get().setSubagentDraft("s1", "Go on");
+  await chat.get().selectConversation(c1);
+  expect(chat.get().subagentUi.s1?.draft).toBe("Go on");
+  expect(chat.get().isSubagentSubscribed("s1")).toBe(true);
+});
+
 it("forgets a chat's sub-agents when another is selected, late answers included", async () => {
   const page = Promise.withResolvers<{ items: ConversationMessage[]; nextCursor: null }>();
   const chat = await watchingChat({ conversationMessages: () => page.promise });

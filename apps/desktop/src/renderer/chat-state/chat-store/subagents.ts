@@ -1,5 +1,6 @@
 import type { AcceptedFrame, MobileSequencedFrame } from "../../../shared/chat-frames.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { reuseList } from "../../lib/reuse.ts";
 import {
   conversationKey,
   hqConversation,
@@ -123,7 +124,7 @@ export function subagents(context: ChatContext): { actions: Actions; inner: Inne
         const isSelected = keyOrNull(get().selectedConversationRef) === conversationKey(selected);
         if (!isSelected || read <= shownRead) return;
         shownRead = read;
-        set({ subagents: list });
+        set({ subagents: reuseList(get().subagents, list) });
       } catch (error) {
         inner.handleApiError(error);
       }

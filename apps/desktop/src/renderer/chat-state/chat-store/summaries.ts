@@ -1,5 +1,6 @@
 import type { ConversationRef, ConversationSummary } from "../../../shared/conversations.ts";
 import { compareText } from "../../lib/compare.ts";
+import { reuse } from "../../lib/reuse.ts";
 import { without } from "../../lib/without.ts";
 import {
   type ConversationKey,
@@ -25,11 +26,16 @@ const byKey = (summaries: Summaries): Map<ConversationKey, ConversationSummary> 
   new Map(summaries.map((summary) => [conversationKey(summary), summary]));
 
 /** Of two copies the newer one stays; of two equally new ones, the one that has just been read. */
+const newer = (
+  known: ConversationSummary | undefined,
+  read: ConversationSummary,
+): ConversationSummary => (known && known.revision > read.revision ? known : reuse(known, read));
+
 export function mergeConversations(current: Summaries, incoming: Summaries): Summaries {
   const merged = byKey(current);
   for (const summary of incoming) {
-    const known = merged.get(conversationKey(summary));
-    if (!known || summary.revision >= known.revision) merged.set(conversationKey(summary), summary);
+    const key = conversationKey(summary);
+    merged.set(key, newer(merged.get(key), summary));
   }
   return sortConversations([...merged.values()]);
 }
@@ -38,10 +44,7 @@ export function mergeConversations(current: Summaries, incoming: Summaries): Sum
 export function reconcileFirstPage(current: Summaries, incoming: Summaries): Summaries {
   const known = byKey(current);
   return sortConversations(
-    incoming.map((summary) => {
-      const held = known.get(conversationKey(summary));
-      return held && held.revision > summary.revision ? held : summary;
-    }),
+    incoming.map((summary) => newer(known.get(conversationKey(summary)), summary)),
   );
 }
 

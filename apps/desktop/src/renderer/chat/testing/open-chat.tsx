@@ -5,8 +5,7 @@ import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { ConversationBootstrap, ConversationSummary } from "../../../shared/conversations.ts";
 import { accepted, bootstrap, summary } from "../../chat-state/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { after, openWindow } from "../../frame/testing/open-window.tsx";
-import type { FakeBridge } from "../../lib/fake-bridge.ts";
+import { after, type OpenWindow, openWindow } from "../../frame/testing/open-window.tsx";
 
 const ada = {
   id: "a1",
@@ -19,7 +18,7 @@ const ada = {
 export const plans = summary({ title: "Plans", lastSeq: 1 });
 export const dates = summary({ id: "c2", title: "Dates", lastSeq: 1 });
 
-interface ChatWindow extends FakeBridge {
+interface ChatWindow extends OpenWindow {
   /** What the HQ knows of each conversation; read whenever one opens. */
   readonly hq: Record<string, ConversationBootstrap>;
   sent(): readonly unknown[];

@@ -27,7 +27,7 @@ export function useShortcuts(toggleSheet: () => void): void {
       default:
         // The chat screen carries it out as soon as it is there.
         useShortcutStore.getState().request(command);
-        if (router.state.location.pathname !== "/chat") {
+        if (router.latestLocation.pathname !== "/chat") {
           navigate({ to: "/chat", search: { agentId: "" } });
         }
     }

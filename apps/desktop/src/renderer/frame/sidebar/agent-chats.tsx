@@ -5,6 +5,7 @@ import { type ConversationKey, conversationKey } from "../../chat-state/conversa
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { toggleAgentView, useAgentView } from "./agent-views.ts";
 import { ChatRow } from "./chat-row.tsx";
+import { useChatRows } from "./chat-rows.ts";
 import { hasMoreThanRecent, recentChats } from "./chats-by-agent.ts";
 import { Chevron } from "./chevron.tsx";
 
@@ -29,6 +30,8 @@ export function AgentChats({
   const { showsAll, showsArchived } = useAgentView(agent.id);
   const hasOlder = useChatStore((state) => state.nextConversationCursor !== null);
   const loadMore = useChatStore((state) => state.loadMoreConversations);
+  // A chat that others overtake must not take the name along that is being typed.
+  const renaming = useChatRows((state) => state.renaming);
   const shortened = hasMoreThanRecent(active) && !showsAll;
 
   const rows = (chats: readonly ConversationSummary[]) =>
@@ -61,7 +64,7 @@ export function AgentChats({
         </p>
       )}
       <ul aria-label={`Chats with ${agent.name}`}>
-        {rows(shortened ? recentChats(active, selectedKey) : active)}
+        {rows(shortened ? recentChats(active, [selectedKey, renaming]) : active)}
       </ul>
       {hasMoreThanRecent(active) && (
         <QuietRow onClick={() => toggleAgentView(agent.id, "showsAll")}>

@@ -2,7 +2,8 @@ import type { AgentRecord } from "../../../shared/agents.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { cx } from "../../ui/cx.ts";
 import { Tooltip } from "../../ui/tooltip.tsx";
-import { focusAgent } from "./agent-views.ts";
+import { openAgent } from "./agent-views.ts";
+import { focusNext } from "./focus-next.ts";
 import { useScrollIntoView } from "./use-scroll-into-view.ts";
 
 /** An agent in the narrow sidebar; it opens the wide one at its own place. */
@@ -10,7 +11,8 @@ export function AgentInitial({ agent, selected }: { agent: AgentRecord; selected
   const expandSidebar = useUIStore((state) => state.expandSidebar);
   const item = useScrollIntoView<HTMLLIElement>(selected);
   const open = () => {
-    focusAgent(agent.id);
+    openAgent(agent.id);
+    focusNext(agent.id);
     expandSidebar();
   };
   return (

@@ -1,5 +1,5 @@
 import { SquarePen } from "lucide-react";
-import { memo, useEffect, useRef } from "react";
+import { memo } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { isActiveAgent } from "../../chat-state/agents-store.ts";
@@ -10,10 +10,11 @@ import { useWorkStore } from "../../chat-state/work-store.ts";
 import { cx } from "../../ui/cx.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { AgentChats } from "./agent-chats.tsx";
-import { toggleAgentView, useAgentView, useAgentViews } from "./agent-views.ts";
+import { toggleAgentView, useAgentView } from "./agent-views.ts";
 import { agentWorkLine } from "./agent-work-line.ts";
 import { isRunning, splitArchived } from "./chats-by-agent.ts";
 import { Chevron } from "./chevron.tsx";
+import { useFocusWhenAsked } from "./focus-next.ts";
 import { useOpenChat } from "./use-open-chat.ts";
 
 interface AgentItemProps {
@@ -22,7 +23,6 @@ interface AgentItemProps {
   /** None unless the selected chat is one of this agent's. */
   selectedKey: ConversationKey | null;
   archiveSupported: boolean;
-  now: number;
 }
 
 export const AgentItem = memo(function AgentItem({
@@ -30,16 +30,15 @@ export const AgentItem = memo(function AgentItem({
   chats,
   selectedKey,
   archiveSupported,
-  now,
 }: AgentItemProps) {
   const { open } = useAgentView(agent.id);
-  const work = useWorkStore((state) => state.byAgent[agent.id]);
   const canStart = useCanStartChat(agent);
   const { start } = useOpenChat();
   const row = useFocusWhenAsked(agent.id);
 
   const { active, archived } = splitArchived(chats);
-  const line = agentWorkLine(active, work, now);
+  // Asked with every refresh of the work, so that the line follows the time as well.
+  const line = useWorkStore(({ byAgent }) => agentWorkLine(active, byAgent[agent.id]));
   const showsWorking = active.some(isRunning) && !line?.startsWith("Working");
 
   return (
@@ -66,7 +65,7 @@ export const AgentItem = memo(function AgentItem({
           </span>
           {showsWorking && (
             <span
-              className={cx("shrink-0 text-accent text-small", canStart && "row-active:hidden")}
+              className={cx("shrink-0 text-accent text-small", canStart && "row-active:sr-only")}
             >
               Working
             </span>
@@ -109,15 +108,4 @@ function AgentDot({ agent }: { agent: AgentRecord }) {
 
 function useCanStartChat(agent: AgentRecord): boolean {
   return useChatStore(takesNewConversations) && isActiveAgent(agent);
-}
-
-/** An agent chosen in the narrow sidebar keeps the focus when the wide one appears. */
-function useFocusWhenAsked(agentId: string) {
-  const row = useRef<HTMLButtonElement>(null);
-  useEffect(() => {
-    if (useAgentViews.getState().focusNext !== agentId) return;
-    row.current?.focus();
-    useAgentViews.setState({ focusNext: null });
-  }, [agentId]);
-  return row;
 }

@@ -10,7 +10,7 @@ import { AgentInitial } from "./agent-initial.tsx";
 import { AgentItem } from "./agent-item.tsx";
 import { AgentListState } from "./agent-list-state.tsx";
 import { AgentNavHeader } from "./agent-nav-header.tsx";
-import { openAgent, resetAgentViews } from "./agent-views.ts";
+import { openSelectedAgent, resetAgentViews } from "./agent-views.ts";
 import { resetChatRows } from "./chat-rows.ts";
 import { chatsByAgent } from "./chats-by-agent.ts";
 import { UndoToast } from "./undo-toast.tsx";
@@ -30,11 +30,13 @@ export function AgentNav({ collapsed }: { collapsed: boolean }) {
     [conversations, selectedKey],
   );
   const archiveSupported = useHqCapability(CHAT_ARCHIVE_CAPABILITY);
-  const now = useAgentWork(agents);
   const list = useRef<HTMLUListElement>(null);
   const overflows = useOverflowFade(list);
 
-  useOpenAgentOfSelectedChat(selectedAgent);
+  useAgentWork(agents);
+  useEffect(() => {
+    if (selectedAgent) openSelectedAgent(selectedAgent);
+  }, [selectedAgent]);
   useEffect(() => {
     useChatStore
       .getState()
@@ -75,7 +77,6 @@ export function AgentNav({ collapsed }: { collapsed: boolean }) {
               chats={chats.get(agent.id) ?? noChats}
               selectedKey={agent.id === selectedAgent ? selectedKey : null}
               archiveSupported={archiveSupported}
-              now={now}
             />
           ),
         )}
@@ -86,13 +87,3 @@ export function AgentNav({ collapsed }: { collapsed: boolean }) {
 }
 
 const noChats = [] as const;
-
-/** Once for each agent that the selection comes to: a list that the user closes stays closed. */
-function useOpenAgentOfSelectedChat(agentId: string | undefined) {
-  const last = useRef<string>(undefined);
-  useEffect(() => {
-    if (!agentId || agentId === last.current) return;
-    last.current = agentId;
-    openAgent(agentId);
-  }, [agentId]);
-}

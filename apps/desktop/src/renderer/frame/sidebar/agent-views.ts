@@ -8,15 +8,15 @@ interface AgentView {
 
 interface AgentViews {
   readonly byAgent: Readonly<Record<string, AgentView>>;
-  /** The agent whose row takes the focus as soon as the sidebar is wide again. */
-  readonly focusNext: string | null;
+  /** The agent that the selection came to last. */
+  readonly selected: string | null;
 }
 
-const initial: AgentViews = { byAgent: {}, focusNext: null };
+const initial: AgentViews = { byAgent: {}, selected: null };
 const closed: AgentView = { open: false, showsAll: false, showsArchived: false };
 
 /** How far each agent's list of chats is opened. */
-export const useAgentViews = create<AgentViews>()(() => initial);
+const useAgentViews = create<AgentViews>()(() => initial);
 
 export const useAgentView = (agentId: string): AgentView =>
   useAgentViews(({ byAgent }) => byAgent[agentId] ?? closed);
@@ -27,9 +27,11 @@ export function openAgent(agentId: string): void {
   change(agentId, () => ({ open: true }));
 }
 
-export function focusAgent(agentId: string): void {
+/** Once for each agent that the selection comes to: a list that the user closes stays closed. */
+export function openSelectedAgent(agentId: string): void {
+  if (useAgentViews.getState().selected === agentId) return;
+  useAgentViews.setState({ selected: agentId });
   openAgent(agentId);
-  useAgentViews.setState({ focusNext: agentId });
 }
 
 export function toggleAgentView(agentId: string, part: keyof AgentView): void {

@@ -8,6 +8,7 @@ import { cx } from "../../ui/cx.ts";
 import { ChatRowActions } from "./chat-row-actions.tsx";
 import { useChatRows } from "./chat-rows.ts";
 import { archivedLine, isRunning } from "./chats-by-agent.ts";
+import { useFocusWhenAsked } from "./focus-next.ts";
 import { RenameField } from "./rename-field.tsx";
 import { RowStrips } from "./row-strips.tsx";
 import { useOpenChat } from "./use-open-chat.ts";
@@ -26,6 +27,7 @@ export const ChatRow = memo(function ChatRow({ chat, selected, archiveSupported 
   const renaming = useChatRows((rows) => rows.renaming === key);
   const unread = useChatStore((state) => !archived && state.unreadConversations.has(key));
   const row = useScrollIntoView<HTMLLIElement>(selected);
+  const button = useFocusWhenAsked(key);
   // Hundreds of rows with buttons that nobody sees yet would make the list slow to open.
   const [visited, setVisited] = useState(false);
   const visit = () => setVisited(true);
@@ -37,6 +39,7 @@ export const ChatRow = memo(function ChatRow({ chat, selected, archiveSupported 
       ) : (
         <div data-row className="relative">
           <button
+            ref={button}
             type="button"
             title={chat.title}
             aria-current={selected ? "page" : undefined}
@@ -73,7 +76,7 @@ function ChatTitle({ chat, unread }: { chat: ConversationSummary; unread: boolea
 /** A goal's target, and one dot: a chat that works may be unread as well. */
 function ChatMarks({ chat, unread }: { chat: ConversationSummary; unread: boolean }) {
   return (
-    <span className="flex shrink-0 items-center gap-2 row-active:hidden">
+    <span className="flex shrink-0 items-center gap-2 row-active:sr-only">
       {chat.goal && isUnfinishedGoal(chat.goal) && (
         <span title="Has a goal">
           <Target aria-hidden="true" className="size-3.5 text-ink-faint" />

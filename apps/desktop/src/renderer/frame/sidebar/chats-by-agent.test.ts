@@ -22,10 +22,10 @@ test("each agent's own chats, the latest change first", () => {
   expect(ids(chats.get("a2"))).toEqual(["c2"]);
 });
 
-test("the selected chat is in sight, however old it is", () => {
+test("what the user is busy with is in sight, however old it is", () => {
   const chats = ["c1", "c2", "c3", "c4", "c5", "c6", "c7"].map((id) => chat(id));
-  expect(ids(recentChats(chats, null))).toEqual(["c1", "c2", "c3", "c4", "c5"]);
-  expect(ids(recentChats(chats, "gateway:c7"))).toEqual(["c1", "c2", "c3", "c4", "c5", "c7"]);
+  expect(ids(recentChats(chats, [null]))).toEqual(["c1", "c2", "c3", "c4", "c5"]);
+  expect(ids(recentChats(chats, ["gateway:c7"]))).toEqual(["c1", "c2", "c3", "c4", "c5", "c7"]);
 });
 
 test("when a chat was archived", () => {

@@ -33,12 +33,9 @@ export const isRunning = ({ status, activeTurnId }: ConversationSummary): boolea
 
 const RECENT_CHATS = 5;
 
-/** The latest few; a selected chat further down follows them, so that it is never out of sight. */
-export function recentChats(chats: Chats, selectedKey: ConversationKey | null): Chats {
-  return chats.filter(
-    (chat, index) => index < RECENT_CHATS || conversationKey(chat) === selectedKey,
-  );
-}
+/** The latest few; those further down that the user is busy with follow them. */
+export const recentChats = (chats: Chats, busyWith: readonly (ConversationKey | null)[]): Chats =>
+  chats.filter((chat, index) => index < RECENT_CHATS || busyWith.includes(conversationKey(chat)));
 
 export const hasMoreThanRecent = (chats: Chats): boolean => chats.length > RECENT_CHATS;
 

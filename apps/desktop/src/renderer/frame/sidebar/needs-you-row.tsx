@@ -12,10 +12,11 @@ const NEEDS_YOU_POLL_MS = 30_000;
 
 /** How many things wait for the user, and the way to them. */
 export function NeedsYouRow({ collapsed }: { collapsed: boolean }) {
-  const { items, snoozedUntil, available, requestFocusNext } = useNeedsYouStore();
+  const count = useNeedsYouStore(({ items, snoozedUntil, available }) =>
+    available ? visibleNeedsYou(items, snoozedUntil).length : 0,
+  );
   const navigate = useNavigate();
   const current = useRouterState({ select: ({ location }) => location.pathname === "/needs-you" });
-  const count = available ? visibleNeedsYou(items, snoozedUntil).length : 0;
   useFreshNeedsYou();
 
   const open = () => {
@@ -28,7 +29,7 @@ export function NeedsYouRow({ collapsed }: { collapsed: boolean }) {
     if (key.toLowerCase() !== "j" || !(metaKey || ctrlKey) || shiftKey || altKey) return;
     if (count === 0) return;
     event.preventDefault();
-    requestFocusNext();
+    useNeedsYouStore.getState().requestFocusNext();
     if (!current) navigate({ to: "/needs-you" });
   });
   useEffect(() => {

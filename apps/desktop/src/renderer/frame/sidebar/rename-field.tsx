@@ -1,7 +1,10 @@
 import { type KeyboardEvent, useRef } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { conversationKey } from "../../chat-state/conversation-keys.ts";
+import { isComposing } from "../../lib/is-composing.ts";
 import { inputClass } from "../../ui/field.tsx";
 import { closeNameField, renameChat } from "./chat-rows.ts";
+import { focusNext } from "./focus-next.ts";
 
 export function RenameField({ chat }: { chat: ConversationSummary }) {
   // Closing the field takes it away under the focus, and that blur would save once more.
@@ -13,10 +16,11 @@ export function RenameField({ chat }: { chat: ConversationSummary }) {
   };
 
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
-    if (event.nativeEvent.isComposing) return;
+    if (isComposing(event.nativeEvent)) return;
     const { value } = event.currentTarget;
-    if (event.key === "Enter") close(() => renameChat(chat, value));
-    if (event.key === "Escape") close(closeNameField);
+    if (event.key !== "Enter" && event.key !== "Escape") return;
+    close(() => (event.key === "Enter" ? renameChat(chat, value) : closeNameField()));
+    focusNext(conversationKey(chat));
   };
 
   return (

@@ -73,6 +73,18 @@ test("a chat's new name is sent once, and Escape sends none", async () => {
   expect(button("Big plans")).toBeTruthy();
 });
 
+test("the keyboard stays at a chat whose name field or question closes", async () => {
+  await openSidebar();
+  await choose(/Rename/);
+  fireEvent.keyDown(screen.getByLabelText("Chat name"), { key: "Escape" });
+  expect(document.activeElement).toBe(button("Plans"));
+
+  await choose(/Delete…/);
+  expect(screen.getByRole("alert").textContent).toBe('Delete "Plans"?');
+  fireEvent.click(button("Cancel"));
+  expect(document.activeElement).toBe(button("Plans"));
+});
+
 test("an archived chat can be taken back for eight seconds", async () => {
   const archived = { ...plans, status: "archived", archivedAt: "2026-03-03T12:00:00Z" } as const;
   await openSidebar({

@@ -1,24 +1,20 @@
-import { useEffect, useState } from "react";
+import { useEffect } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { useWorkStore } from "../../chat-state/work-store.ts";
 
 const WORK_REFRESH_MS = 60_000;
 
-/** Keeps the listed agents' work fresh; answers the time of its last refresh. */
-export function useAgentWork(agents: readonly AgentRecord[]): number {
-  const [now, setNow] = useState(Date.now);
+/** Keeps the listed agents' work fresh. */
+export function useAgentWork(agents: readonly AgentRecord[]): void {
   // A list that was read again with the same agents is no reason to ask for their work again.
   const ids = JSON.stringify(agents.map(({ id }) => id));
 
   useEffect(() => {
     const refresh = () => {
-      setNow(Date.now());
       for (const id of JSON.parse(ids)) useWorkStore.getState().load(id);
     };
     refresh();
     const timer = setInterval(refresh, WORK_REFRESH_MS);
     return () => clearInterval(timer);
   }, [ids]);
-
-  return now;
 }

@@ -1,4 +1,4 @@
-import { useNavigate } from "@tanstack/react-router";
+import { useRouter } from "@tanstack/react-router";
 import { useMemo } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { refFor } from "../../chat-state/conversation-keys.ts";
@@ -11,28 +11,35 @@ interface OpenChat {
 
 /** A mounted chat screen is told through its store, any other screen gives way to it. */
 export function useOpenChat(): OpenChat {
-  const navigate = useNavigate();
-  return useMemo(
-    () => ({
+  const router = useRouter();
+  return useMemo(() => {
+    /** A chat screen that is being left is still mounted: the later click brings it back. */
+    const stay = () => {
+      if (router.latestLocation.pathname !== "/chat") {
+        router.navigate({ to: "/chat", search: { agentId: "" } });
+      }
+    };
+    return {
       open(chat) {
         const { mainChatSurfaceActive, selectConversation } = useChatStore.getState();
         if (mainChatSurfaceActive) {
           // The store keeps and shows its own failures.
           selectConversation(refFor(chat)).catch(() => {});
+          stay();
         } else {
           const { agentId, id: conversationId, origin } = chat;
-          navigate({ to: "/chat", search: { agentId, conversationId, origin } });
+          router.navigate({ to: "/chat", search: { agentId, conversationId, origin } });
         }
       },
       start(agentId) {
         const store = useChatStore.getState();
         if (store.mainChatSurfaceActive) {
           store.createConversation(agentId, store.reserveMainChatSelection()).catch(() => {});
+          stay();
         } else {
-          navigate({ to: "/chat", search: { agentId } });
+          router.navigate({ to: "/chat", search: { agentId } });
         }
       },
-    }),
-    [navigate],
-  );
+    };
+  }, [router]);
 }

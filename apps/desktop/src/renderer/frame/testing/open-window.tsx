@@ -1,4 +1,4 @@
-import { createMemoryHistory, RouterProvider } from "@tanstack/react-router";
+import { createMemoryHistory, type RouterHistory, RouterProvider } from "@tanstack/react-router";
 import { act, render } from "@testing-library/react";
 import { vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
@@ -12,8 +12,12 @@ import { createAppRouter } from "../routes/router.tsx";
 /** Lets the page's faked time pass, with all that happens in it. */
 export const after = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 
+export interface OpenWindow extends FakeBridge {
+  readonly history: RouterHistory;
+}
+
 /** A new page: the whole of it over a scripted bridge, with an HQ that runs and has no agents. */
-export async function openWindow(answers: Partial<BridgeApi> = {}): Promise<FakeBridge> {
+export async function openWindow(answers: Partial<BridgeApi> = {}): Promise<OpenWindow> {
   useChatStore.setState(useChatStore.getInitialState());
   useAgentsStore.setState(useAgentsStore.getInitialState());
   useUIStore.setState(useUIStore.getInitialState());
@@ -22,11 +26,12 @@ export async function openWindow(answers: Partial<BridgeApi> = {}): Promise<Fake
     agentsList: async () => [],
     ...answers,
   });
+  const history = createMemoryHistory();
   render(
     <TooltipProvider>
-      <RouterProvider router={createAppRouter(createMemoryHistory())} />
+      <RouterProvider router={createAppRouter(history)} />
     </TooltipProvider>,
   );
   await after(10);
-  return bridge;
+  return { ...bridge, history };
 }

@@ -1,7 +1,7 @@
 import { CircleSlash } from "lucide-react";
 import { useMemo, useState } from "react";
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
-import { reuseList } from "../../chat-state/projection/reuse.ts";
+import { reuseList } from "../../lib/reuse.ts";
 import { cx } from "../../ui/cx.ts";
 import { Notice } from "../../ui/notice.tsx";
 import { Spinner } from "../../ui/spinner.tsx";

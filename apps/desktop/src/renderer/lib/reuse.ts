@@ -1,0 +1,28 @@
+import { isRecord } from "../../shared/records.ts";
+
+/**
+ * The next value, or the previous one where both tell the same: what is read again without news
+ * isn't drawn again. For what crosses the bridge: plain records, lists and values.
+ */
+export const reuse = <T>(previous: T | undefined, next: T): T =>
+  previous !== undefined && isEqual(previous, next) ? previous : next;
+
+/** The next list with the previous one's equal entries, or the previous list itself. */
+export function reuseList<T>(previous: readonly T[], next: readonly T[]): readonly T[] {
+  const list = next.map((entry, index) => reuse(previous[index], entry));
+  const isSame = previous.length === list.length && list.every((entry, i) => entry === previous[i]);
+  return isSame ? previous : list;
+}
+
+function isEqual(a: unknown, b: unknown): boolean {
+  if (Object.is(a, b)) return true;
+  if (Array.isArray(a) && Array.isArray(b)) {
+    return a.length === b.length && a.every((entry, index) => isEqual(entry, b[index]));
+  }
+  if (!isRecord(a) || !isRecord(b)) return false;
+  const keys = Object.keys(a);
+  return (
+    keys.length === Object.keys(b).length &&
+    keys.every((key) => Object.hasOwn(b, key) && isEqual(a[key], b[key]))
+  );
+}
