@@ -146,7 +146,7 @@ function Entry({ icon, title, detail, mark, disabled, onClick }: EntryProps) {
       type="button"
       disabled={disabled}
       onClick={onClick}
-      className="group flex min-h-13 items-center gap-3 rounded-control px-3 py-2 text-left transition duration-100 hover:bg-hover disabled:pointer-events-none disabled:opacity-45 [&_svg]:size-4 [&_svg]:shrink-0 [&_svg]:text-ink-faint"
+      className="group flex min-h-13 items-center gap-3 rounded-control px-3 py-2 text-left transition-colors duration-100 hover:bg-hover disabled:pointer-events-none disabled:opacity-45 [&_svg]:size-4 [&_svg]:shrink-0 [&_svg]:text-ink-faint"
     >
       {icon}
       <span className="min-w-0 flex-1">
