@@ -134,9 +134,11 @@ test("an HQ older than the shipped one is replaced and keeps its bearers", async
   const bearer = await app.keychain.getGatewayToken(app.folder.hqId);
 
   const onHqUpdated = vi.fn();
+  const olderRuns: boolean[] = [];
   const updated = app.launch({
     onHqUpdated,
     spawn(command, args, options) {
+      olderRuns.push(defaultProcessKiller.isAlive(older.pid));
       app.play({});
       return defaultProcessSpawner(command, args, options);
     },
@@ -144,7 +146,7 @@ test("an HQ older than the shipped one is replaced and keeps its bearers", async
   const client = await updated.ensureRunning();
   expect(await client.health()).toMatchObject({ version: HQ_VERSION });
   expect((await app.running()).pid).not.toBe(older.pid);
-  expect(defaultProcessKiller.isAlive(older.pid)).toBe(false);
+  expect(olderRuns).toEqual([false]);
   expect(await app.keychain.getGatewayToken(app.folder.hqId)).toBe(bearer);
   expect(onHqUpdated).toHaveBeenCalledWith({
     hqId: app.folder.hqId,
