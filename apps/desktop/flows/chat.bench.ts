@@ -1,5 +1,6 @@
 import { globSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import type { Page } from "playwright-core";
 import { test, vi } from "vitest";
 import { seedFolder } from "../../hq/src/seed/seed-folder.ts";
 import { type AppHome, startApp } from "./support/app.ts";
@@ -17,21 +18,9 @@ test("the chat", async () => {
   const started = performance.now();
   const app = await startApp({ home });
   const { page } = app;
-  const recent = page.getByRole("main").getByRole("button", { name: / ago$/ });
-  await recent.waitFor();
+  await recentChat(page).waitFor();
   const start = performance.now() - started;
-
-  await page.waitForTimeout(2000);
-  const opening = await recent.evaluate(async (chat: HTMLElement) => {
-    const clicked = performance.now();
-    const isShown = () => document.querySelector("[aria-label=Conversation] [data-selectable]");
-    const nextFrame = () => new Promise(requestAnimationFrame);
-    chat.click();
-    while (!isShown()) await nextFrame();
-    // The frame that holds it has been drawn when the next one begins.
-    await nextFrame();
-    return performance.now() - clicked;
-  });
+  const opening = await openRecentChat(page);
 
   await page.waitForTimeout(2000);
   const endWatch = await watchPace(page);
@@ -44,17 +33,41 @@ test("the chat", async () => {
   page.setDefaultTimeout(240_000);
   await endOfReply(app);
   const { framesPerSecond, longestTask } = await endWatch();
+  const memory = await memoryOf(page);
+
+  await page.keyboard.press("Control+w");
+  await page.reload();
+  const openingAgain = await openRecentChat(page);
 
   const rows = [
     ["From the start to a usable chat", `${(start / 1000).toFixed(1)} s`, ""],
     [`Opening a chat of ${MESSAGES} messages`, `${opening.toFixed(0)} ms`, "300 ms"],
     [`A reply of ${WORDS} words into it: frames a second`, framesPerSecond.toFixed(0), "60"],
     ["  its longest task", longestTask ? `${longestTask} ms` : "under 50 ms", "50 ms"],
-    ["  memory in use afterwards", `${(await memoryOf(page)).toFixed(0)} MB`, ""],
+    ["  memory in use afterwards", `${memory.toFixed(0)} MB`, ""],
+    ["Opening the chat again, with that reply", `${openingAgain.toFixed(0)} ms`, "300 ms"],
   ];
   const { BENCH_RESULTS } = process.env;
   if (BENCH_RESULTS) writeFileSync(BENCH_RESULTS, JSON.stringify(rows));
 });
+
+const recentChat = (page: Page) => page.getByRole("main").getByRole("button", { name: / ago$/ });
+
+/** Milliseconds from the click to the frame that shows the messages. */
+async function openRecentChat(page: Page): Promise<number> {
+  await recentChat(page).waitFor();
+  await page.waitForTimeout(2000);
+  return recentChat(page).evaluate(async (chat: HTMLElement) => {
+    const clicked = performance.now();
+    const isShown = () => document.querySelector("[aria-label=Conversation] [data-selectable]");
+    const nextFrame = () => new Promise(requestAnimationFrame);
+    chat.click();
+    while (!isShown()) await nextFrame();
+    // The frame that holds it has been drawn when the next one begins.
+    await nextFrame();
+    return performance.now() - clicked;
+  });
+}
 
 /** An installation whose HQ holds one long conversation. */
 async function homeWithLongChat(): Promise<AppHome> {

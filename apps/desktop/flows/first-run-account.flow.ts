@@ -61,7 +61,10 @@ test("Google signs in through the browser, which starts orvanta once more", asyn
   const { page, control, home } = await startApp({ env });
   await page.getByRole("button", { name: "Continue with Google" }).click();
   await expect.poll(() => control.opened()).toHaveLength(1);
-  const [opened] = await control.opened();
+  await page.getByRole("button", { name: "Open the browser again" }).click();
+  await expect.poll(() => control.opened()).toHaveLength(2);
+  const [opened, again] = await control.opened();
+  expect(again).toEqual(opened);
   const body = new URLSearchParams({ email: "ada@example.test" });
   const answer = await fetch(opened?.target ?? "", { method: "POST", body, redirect: "manual" });
   const returned = answer.headers.get("location") ?? "";

@@ -191,9 +191,9 @@ test("an AI sign-in gives its tokens only for the verifier of the one who began 
 
   const good = await signIn();
   expect(await exchange(good.code, good.verifier)).toHaveProperty("refresh_token");
-  expect(await exchange(good.code, good.verifier)).toEqual({ error: "invalid_grant" });
+  expect(await exchange(good.code, good.verifier)).toMatchObject({ error: "invalid_grant" });
   const stolen = await signIn();
-  expect(await exchange(stolen.code, "another verifier")).toEqual({ error: "invalid_grant" });
+  expect(await exchange(stolen.code, "another verifier")).toMatchObject({ error: "invalid_grant" });
 });
 
 const signUp = (email: string) => createAccountClient(() => cloud.accountUrl).signUp(email);

@@ -16,6 +16,7 @@ interface Grant {
   readonly challenge: string;
   readonly clientId: string | null;
   readonly redirectUri: string;
+  readonly state: string | null;
 }
 
 /**
@@ -33,10 +34,11 @@ export function providerSignInRoutes(): Routes {
       throw refuse("invalid_request");
     }
     const code = randomBytes(16).toString("hex");
-    grants.set(code, { challenge, clientId: query.get("client_id"), redirectUri });
+    const state = query.get("state");
+    grants.set(code, { challenge, clientId: query.get("client_id"), redirectUri, state });
     const back = new URL(redirectUri);
     back.searchParams.set("code", code);
-    back.searchParams.set("state", query.get("state") ?? "");
+    back.searchParams.set("state", state ?? "");
     return back;
   };
 
@@ -47,16 +49,19 @@ export function providerSignInRoutes(): Routes {
     grants.delete(code);
     const verifier = textField(request, "code_verifier") ?? "";
     const challenge = createHash("sha256").update(verifier).digest("base64url");
-    if (grant?.challenge !== challenge) throw refuse("invalid_grant");
+    // Some providers repeat the code, which must not end in a log.
+    if (grant?.challenge !== challenge) throw refuse("invalid_grant", `Unknown code ${code}`);
     return grant;
   };
 
   const exchangeForTokens: Handler = (request) => {
     const grant = redeemCode(request);
+    const state = textField(request, "state");
     const isSame =
       textField(request, "grant_type") === "authorization_code" &&
       textField(request, "client_id") === grant.clientId &&
-      textField(request, "redirect_uri") === grant.redirectUri;
+      textField(request, "redirect_uri") === grant.redirectUri &&
+      (state === null || state === grant.state);
     if (!isSame) throw refuse("invalid_grant");
     return json({
       access_token: `access-${randomBytes(16).toString("hex")}`,
@@ -97,6 +102,6 @@ function authorizePage(provider: string): string {
   );
 }
 
-function refuse(error: string): Refusal {
-  return new Refusal(json({ error }, 400));
+function refuse(error: string, description?: string): Refusal {
+  return new Refusal(json({ error, error_description: description }, 400));
 }

@@ -74,7 +74,10 @@ async function openPage(started: AppProcess): Promise<RunningApp> {
   const page = browser.contexts()[0]?.pages()[0];
   if (!page) throw new Error(`The application has no page.\n${started.output()}`);
   // A new window shows an empty page for a moment.
-  await page.waitForURL(({ protocol }) => protocol !== "about:" && protocol !== "data:");
+  const isOwn = ({ protocol }: URL) => protocol !== "about:" && protocol !== "data:";
+  await page.waitForURL(isOwn, { waitUntil: "commit" });
+  // Whoever connects late misses the load event.
+  await page.waitForFunction(() => document.readyState === "complete");
   return { ...started, control, page, api: bridgeOf(page) };
 }
 
@@ -125,7 +128,8 @@ export async function startAppProcess(options: AppOptions = {}): Promise<AppProc
 
 async function newHome(): Promise<AppHome> {
   const folder = await mkdtemp(join(tmpdir(), "orvanta-flow-"));
-  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  // The browser of an application that started itself anew may still write.
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }));
   const data = join(folder, "data");
   await mkdir(data);
   return { folder, data, keychainService: `orvanta-flow-${randomUUID()}` };

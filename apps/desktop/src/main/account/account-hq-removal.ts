@@ -2,6 +2,7 @@ import type { MessageBoxOptions } from "electron";
 import type { AccountGateway, ControlPlaneClient } from "./control-plane-client.ts";
 import { isLastHqWithoutPhone, withLastHqGuard } from "./last-hq-guard.ts";
 import { configuredHqId, type ThisMacDeps } from "./this-mac.ts";
+import { tokenSession } from "./token-claims.ts";
 
 const MAX_ID_LENGTH = 256;
 const REMOVE_BUTTON = 1;
@@ -21,6 +22,12 @@ export function createAccountHqRemoval(deps: AccountHqRemovalDeps) {
   const { client, getToken, showMessageBox } = deps;
   const running = new Map<string, Promise<boolean>>();
 
+  /** The bearer itself is renewed while someone reads the question. */
+  const currentSession = async () => {
+    const token = await getToken();
+    return token ? tokenSession(token) : null;
+  };
+
   const refuseThisMac = async (target: string) => {
     if (target === (await configuredHqId(deps))) {
       throw new Error("Use Reset HQ for the HQ configured on this Mac.");
@@ -28,25 +35,25 @@ export function createAccountHqRemoval(deps: AccountHqRemovalDeps) {
   };
 
   /** Runs before the question and again after it: the account may have changed meanwhile. */
-  const check = async (target: string): Promise<{ token: string; hq: AccountGateway }> => {
-    const token = await getToken();
-    if (!token) throw new Error("Sign in to manage your account HQs.");
+  const check = async (target: string): Promise<{ session: string; hq: AccountGateway }> => {
+    const session = await currentSession();
+    if (!session) throw new Error("Sign in to manage your account HQs.");
     await refuseThisMac(target);
     const hq = (await client.listGateways()).find(
       ({ gatewayId, status }) => gatewayId === target && status === "active",
     );
     if (!hq) throw new Error("This HQ is no longer available on your account. Reload the list.");
     await refuseThisMac(target);
-    if ((await getToken()) !== token) throw sessionChanged();
-    return { token, hq };
+    if ((await currentSession()) !== session) throw sessionChanged();
+    return { session, hq };
   };
 
   const remove = async (target: string): Promise<boolean> => {
-    const { token, hq } = await check(target);
+    const { session, hq } = await check(target);
     const isLast = await isLastHqWithoutPhone(client, target);
     const choice = await showMessageBox(withLastHqGuard(removalDialog(hq), isLast));
     if (choice !== REMOVE_BUTTON) return false;
-    if ((await check(target)).token !== token) throw sessionChanged();
+    if ((await check(target)).session !== session) throw sessionChanged();
     await client.deleteGateway(target);
     return true;
   };

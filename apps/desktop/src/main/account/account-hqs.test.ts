@@ -115,6 +115,17 @@ describe("removing an HQ from the account", () => {
     expect(showMessageBox.mock.lastCall?.[0].detail).not.toMatch(warning);
   });
 
+  test("goes on when the session's bearer was renewed while the question was open", async () => {
+    const bearer = (claims: object) =>
+      `head.${Buffer.from(JSON.stringify(claims)).toString("base64url")}.signature`;
+    account.token = bearer({ sid: "session", exp: 1 });
+    showMessageBox.mockImplementationOnce(async () => {
+      account.token = bearer({ sid: "session", exp: 2 });
+      return 1;
+    });
+    expect(await remove("other")).toBe(true);
+  });
+
   test("stops when the account changed while the question was open", async () => {
     showMessageBox.mockImplementationOnce(async () => {
       account.token = "another";

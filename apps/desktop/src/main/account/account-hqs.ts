@@ -1,4 +1,5 @@
 import type { AccountHqSummary } from "../../shared/account.ts";
+import { isTransportFailure } from "../lib/transport-failure.ts";
 import type { ControlPlaneClient } from "./control-plane-client.ts";
 import { configuredHqId, type ThisMacDeps } from "./this-mac.ts";
 
@@ -66,7 +67,11 @@ export function createAccountHqs(deps: AccountHqsDeps) {
     async renameThisHq(displayName: string): Promise<void> {
       const issued = await deps.getIssuedGateway();
       if (!issued) throw new Error("Enrol this HQ first.");
-      await client.updateGatewayDisplayName(issued.gatewayId, displayName);
+      await client.updateGatewayDisplayName(issued.gatewayId, displayName).catch((cause) => {
+        if (!isTransportFailure(cause)) throw cause;
+        const message = "We could not reach orvanta. Check your connection, then try again.";
+        throw new Error(message, { cause });
+      });
       await deps.saveLocalName(displayName);
     },
   };

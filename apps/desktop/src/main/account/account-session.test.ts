@@ -70,15 +70,15 @@ test("a fresh sign-in and another identity start afresh", async () => {
 test("a sign-out removes the address, unless someone signed in meanwhile", async () => {
   const { session, steps, flush } = createSession();
   await session.signedIn("ada@x.test", false, ada);
-  await steps();
-  const gate = Promise.withResolvers<void>();
-  flush.wait = gate.promise;
-
-  const overtaken = session.signedOut();
-  await session.signedIn("bob@x.test", true, bob);
-  gate.resolve();
-  await overtaken;
-  expect(await steps()).not.toContain("email undefined");
+  for (const identity of [bob, { ...bob }]) {
+    const gate = Promise.withResolvers<void>();
+    flush.wait = gate.promise;
+    const overtaken = session.signedOut();
+    await session.signedIn("bob@x.test", false, identity);
+    gate.resolve();
+    await overtaken;
+    expect(await steps()).not.toContain("email undefined");
+  }
 
   const signedOut = session.signedOut();
   session.tokenChanged(nobody);

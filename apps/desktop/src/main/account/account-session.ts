@@ -37,10 +37,12 @@ export function createAccountSession(deps: AccountSessionDeps): AccountSession {
   let held: AccountIdentity | null = null;
 
   const adopt = (next: AccountIdentity, isRestored: boolean) => {
-    if (held?.sessionId === next.sessionId && held.organizationId === next.organizationId) return;
-    const isFirstAtLaunch = isRestored && !held;
+    const before = held;
     held = next;
-    if (isFirstAtLaunch) return;
+    const isSame =
+      before?.sessionId === next.sessionId && before.organizationId === next.organizationId;
+    const isFirstAtLaunch = isRestored && !before;
+    if (isSame || isFirstAtLaunch) return;
     deps.clearToken();
     analytics.reset();
   };
@@ -67,6 +69,7 @@ export function createAccountSession(deps: AccountSessionDeps): AccountSession {
     async signedOut() {
       const before = held;
       await analytics.signOut(deps.clearToken);
+      // By another account, or by the same one, whose sign-out failed in the page.
       const wasOvertaken = held !== before && held?.sessionId;
       if (wasOvertaken) return;
       held = { sessionId: null, organizationId: null };

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { isRecord } from "../../shared/records.ts";
+import { tokenClaims } from "./token-claims.ts";
 
 const ANSWER_TIMEOUT_MS = 5000;
 /** A bearer that ends sooner could end on its way. */
@@ -41,10 +41,10 @@ export function createAccountTokenBroker(deps: AccountTokenBrokerDeps): AccountT
     const id = randomUUID();
     const answer = Promise.withResolvers<string | null>();
     open = { id, answer };
-    if (!deps.request(id)) settle(tokenGoodFor(0));
     const timer = setTimeout(() => {
       if (open?.id === id) settle(tokenGoodFor(0));
     }, ANSWER_TIMEOUT_MS);
+    if (!deps.request(id)) settle(tokenGoodFor(0));
     return answer.promise.finally(() => clearTimeout(timer));
   };
 
@@ -65,11 +65,6 @@ export function createAccountTokenBroker(deps: AccountTokenBrokerDeps): AccountT
 
 /** A token that doesn't say when it ends counts as ended, so it is used once and never kept. */
 function expiryMs(token: string): number {
-  try {
-    const payload = Buffer.from(token.split(".")[1] ?? "", "base64url").toString("utf8");
-    const claims: unknown = JSON.parse(payload);
-    return isRecord(claims) && typeof claims.exp === "number" ? claims.exp * 1000 : 0;
-  } catch {
-    return 0;
-  }
+  const { exp } = tokenClaims(token);
+  return typeof exp === "number" ? exp * 1000 : 0;
 }

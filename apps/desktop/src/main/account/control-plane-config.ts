@@ -1,7 +1,7 @@
 import { HOSTED_SERVICES } from "../launch/hosted-services.ts";
 
 export interface ControlPlaneConfig {
-  /** Without a trailing slash rule of its own; empty when there is no control plane. */
+  /** Empty when there is no control plane. */
   readonly baseUrl: string;
   readonly clerkFrontendApi: string;
   /** Empty when no account service is configured. */
@@ -31,7 +31,7 @@ export const accountHostOf = (frontendApi: string): string =>
     .replace(/^https?:\/\//, "")
     .replace(/\/+$/, "");
 
-export function clerkPublishableKeyFor(frontendApi: string): string {
+function clerkPublishableKeyFor(frontendApi: string): string {
   const host = accountHostOf(frontendApi);
   if (!host) return "";
   const prefix = host.endsWith(".accounts.dev") ? "pk_test_" : "pk_live_";

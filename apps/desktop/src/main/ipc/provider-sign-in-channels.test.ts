@@ -63,16 +63,21 @@ test("Claude shows a code that the user pastes", async () => {
   const complete = (pasted: string) =>
     page.ask("claude:completeOAuth", "work", pasted, signIn.state, signIn.verifier);
 
-  expect(await complete("mistyped")).toEqual({
+  expect(await complete("mistyped-code")).toEqual({
     success: false,
-    error: 'Token exchange failed (400): {"error":"invalid_grant"}',
+    error:
+      'Token exchange failed (400): {"error":"invalid_grant","error_description":"Unknown code …"}',
+  });
+  expect(await complete(`${shown.searchParams.get("code")}#of-another-sign-in`)).toEqual({
+    success: false,
+    error: "The code from Claude did not match this sign-in. Try again.",
   });
   expect(await complete(code)).toEqual({ success: true });
   expect(await client.listCredentials()).toEqual(
     expect.arrayContaining(["anthropic-api-key:work", "anthropic-oauth-refresh:work"]),
   );
   expect(markSetupCompleted).toHaveBeenCalledOnce();
-  expect(logged.join()).not.toContain(signIn.verifier);
+  expect(logged.join()).not.toMatch(new RegExp(`${signIn.verifier}|mistyped-code`));
 });
 
 test("Codex returns to its port, and only with this sign-in's state", async () => {

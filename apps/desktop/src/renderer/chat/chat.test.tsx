@@ -90,6 +90,7 @@ test("a name that somebody else changed first takes another Return", async () =>
   await after(0);
   expect(rename.mock.calls.map(([, revision]: unknown[]) => revision)).toEqual([1, 7]);
   expect(selectedTab()).toBe("Mine");
+  expect(document.activeElement).toBe(tab("Mine"));
 });
 
 test("the picker and the browser are used from their search field", async () => {

@@ -64,7 +64,8 @@ export function Chat() {
         <ChatStrip key={chat?.key} />
         <Banners messageBox={messageBox} />
         {chat ? <Transcript chat={chat} /> : <EmptyChat agents={agents} onStart={start} />}
-        <div className="flex min-h-0 flex-col px-4 pb-4">
+        {/* The transcript has room for its scroll bar on both sides. */}
+        <div className="relative flex min-h-0 flex-col px-[calc(1rem+var(--spacing-scrollbar))] pb-4 before:pointer-events-none before:absolute before:right-3 before:bottom-full before:left-0 before:h-6 before:bg-linear-to-t before:from-canvas">
           <div className={`${CHAT_COLUMN_CLASS} flex min-h-0 flex-col gap-2`}>
             {chat && <ConnectorBanner agentId={chat.agentId} />}
             {chat?.isOpen && <FollowUpQueue key={chat.key} chat={chat} messageBox={messageBox} />}

@@ -3,6 +3,7 @@ import { ArrowRight, MessageSquare, Plus } from "lucide-react";
 import type { ReactNode } from "react";
 import type { AgentRecord } from "../../shared/agents.ts";
 import { agentListStatus, useAgentsStore } from "../chat-state/agents-store.ts";
+import { takesNewConversations } from "../chat-state/chat-store/summaries.ts";
 import { conversationKey, refFor } from "../chat-state/conversation-keys.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { useHasScreen } from "../frame/routes/has-screen.ts";
@@ -26,6 +27,7 @@ interface EmptyChatProps {
 /** No chat is on show: the ways to one. */
 export function EmptyChat({ agents, onStart }: EmptyChatProps) {
   const recent = useChatList().slice(0, RECENT_CHATS);
+  const canStart = useChatStore(takesNewConversations);
   return (
     <div className="flex min-h-0 flex-1 flex-col overflow-y-auto">
       <div className="@container m-auto flex w-full max-w-2xl flex-col items-center gap-6 p-6">
@@ -70,6 +72,7 @@ export function EmptyChat({ agents, onStart }: EmptyChatProps) {
                     title={name}
                     detail={config.model}
                     mark={<ArrowRight />}
+                    disabled={!canStart}
                     onClick={() => onStart(id)}
                   />
                 ))}
@@ -133,22 +136,28 @@ interface EntryProps {
   title: string;
   detail: string;
   mark?: ReactNode;
+  disabled?: boolean;
   onClick: () => void;
 }
 
-function Entry({ icon, title, detail, mark, onClick }: EntryProps) {
+function Entry({ icon, title, detail, mark, disabled, onClick }: EntryProps) {
   return (
     <button
       type="button"
+      disabled={disabled}
       onClick={onClick}
-      className="group flex min-h-13 items-center gap-3 rounded-control px-3 py-2 text-left transition-colors duration-100 hover:bg-hover [&_svg]:size-4 [&_svg]:shrink-0 [&_svg]:text-ink-faint"
+      className="group flex min-h-13 items-center gap-3 rounded-control px-3 py-2 text-left transition-colors duration-100 hover:bg-hover disabled:pointer-events-none disabled:opacity-45 [&_svg]:size-4 [&_svg]:shrink-0 [&_svg]:text-ink-faint"
     >
       {icon}
       <span className="min-w-0 flex-1">
         <span className="block truncate font-medium">{title}</span>
         {detail && <span className="block truncate text-ink-faint text-small">{detail}</span>}
       </span>
-      {mark && <span className="opacity-0 group-hover:opacity-100">{mark}</span>}
+      {mark && (
+        <span className="opacity-0 group-hover:opacity-100 group-focus-visible:opacity-100">
+          {mark}
+        </span>
+      )}
     </button>
   );
 }

@@ -1,8 +1,10 @@
-import { expect, test } from "vitest";
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
 import type { ConversationSummary } from "../../shared/conversations.ts";
 import { initialChatState } from "../chat-state/chat-store/state.ts";
 import { bootstrap, c1, storedRun, summary } from "../chat-state/fixtures.ts";
 import { projectionFromBootstrap } from "../chat-state/projection/bootstrap.ts";
+import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { type SelectedChat, selectedChat } from "./selected-chat.ts";
 
 const running = { status: "running", activeTurnId: "run" } as const;
@@ -36,14 +38,21 @@ test.each<[string, SelectedChat | null, [editable: boolean, locked: boolean, ans
 
 test("a reply is remote when a user began it elsewhere", () => {
   const [user, reply] = storedRun("run", 1);
-  const isRemote = (message: object, state = {}) => {
+  const isRemote = (message: object) => {
     const messages = [{ ...user, ...message }, reply];
     const projection = projectionFromBootstrap(bootstrap({ messages }, running));
-    return chat(running, running, { projections: { "gateway:c1": projection }, ...state })
-      ?.isRemote;
+    return chat(running, running, { projections: { "gateway:c1": projection } })?.isRemote;
   };
   expect(isRemote({})).toBe(true);
-  expect(isRemote({}, { localTurnIds: { "gateway:c1": "run" } })).toBe(false);
   expect(isRemote({ origin: "routine" })).toBe(false);
   expect(isRemote({ deliveryKind: "steer" })).toBe(false);
+  useChatStore.setState({ localTurnIds: { "gateway:c1": "run" } });
+  expect(isRemote({})).toBe(false);
+});
+
+test("a run stays the window's own when the page loads anew", async () => {
+  useChatStore.setState({ localTurnIds: { "gateway:c1": "mine" } });
+  vi.resetModules();
+  const { isOwnRun } = await import("./own-runs.ts");
+  expect([isOwnRun("mine"), isOwnRun("theirs")]).toEqual([true, false]);
 });

@@ -14,6 +14,7 @@ import {
 } from "../chat-state/conversation-keys.ts";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { isOwnRun } from "./own-runs.ts";
 
 /** The conversation on show, and what the user may do with it right now. */
 export interface SelectedChat {
@@ -60,9 +61,7 @@ export function selectedChat(state: ChatState): SelectedChat | null {
     isLocked: !chat || isLocked(chat, gatewayOnline),
     canAnswer: row !== undefined && isReachable(row, gatewayOnline),
     isRemote:
-      activeTurnId !== null &&
-      activeTurnId !== state.localTurnIds[key] &&
-      isUserRun(projection, activeTurnId),
+      activeTurnId !== null && !isOwnRun(activeTurnId) && isUserRun(projection, activeTurnId),
     pauseNotice: queuePauseNotice(projection),
   };
 }

@@ -8,6 +8,7 @@ import { ChatHistory } from "../transcript/chat-history.tsx";
 import { ConversationTimeline } from "../transcript/conversation-timeline.tsx";
 import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
 import { Spinner } from "../ui/spinner.tsx";
+import { NewChat } from "./new-chat.tsx";
 import type { SelectedChat } from "./selected-chat.ts";
 import { useFollowEnd } from "./use-follow-end.ts";
 import { useQuestionCards } from "./use-question-cards.ts";
@@ -18,7 +19,10 @@ export function Transcript({ chat }: { chat: SelectedChat }) {
   const openError = useChatStore((state) => state.openErrorByConversation[chat.key]);
   if (projection) return <OpenTranscript key={chat.key} chat={chat} projection={projection} />;
   return (
-    <p className="m-auto flex items-center gap-2.5 p-8 text-ink-muted">
+    <p
+      key={chat.key}
+      className="m-auto flex animate-appear-late items-center gap-2.5 p-8 text-ink-muted"
+    >
       {openError ?? (
         <>
           <Spinner />
@@ -35,7 +39,7 @@ interface OpenTranscriptProps {
 }
 
 function OpenTranscript({ chat, projection }: OpenTranscriptProps) {
-  const { ref, key, canAnswer } = chat;
+  const { ref, key, canAnswer, activeTurnId } = chat;
   const scroller = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const { follow, stopFollowing } = useFollowEnd(scroller, content);
@@ -43,6 +47,7 @@ function OpenTranscript({ chat, projection }: OpenTranscriptProps) {
   const questionCards = useQuestionCards(chat, projection);
   const answerAttempts = useChatStore((state) => state.answerAttemptsByConversation[key]);
   const canStopStep = useCanStopStep(chat);
+  const isUnwritten = projection.timeline.length === 0 && projection.nextCursor === null;
 
   // Who has just written wants to see the answer.
   const ownTurn = useChatStore((state) => state.localTurnIds[key]);
@@ -68,24 +73,28 @@ function OpenTranscript({ chat, projection }: OpenTranscriptProps) {
       aria-label="Conversation"
       // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keyboard
       tabIndex={0}
-      className="min-h-24 flex-1 overflow-y-auto px-4 focus-visible:-outline-offset-2"
+      className="min-h-16 flex-1 overflow-y-auto px-4 [scrollbar-gutter:stable_both-edges] focus-visible:-outline-offset-2"
     >
-      <div ref={content} className={`${CHAT_COLUMN_CLASS} pb-6`}>
-        <ChatHistory
-          nextCursor={projection.nextCursor}
-          online={isOnline}
-          onLoadOlder={() => useChatStore.getState().loadOlderMessages(ref)}
-          onLoadStart={stopFollowing}
-        >
-          <ConversationTimeline
-            projection={projection}
-            scrollContainerRef={scroller}
-            questionCards={questionCards}
-            onAnswerQuestion={canAnswer ? answer : undefined}
-            answerAttempts={answerAttempts}
-            onStopStep={canStopStep ? stopStep : undefined}
-          />
-        </ChatHistory>
+      <div ref={content} className={`${CHAT_COLUMN_CLASS} flex min-h-full flex-col pb-6`}>
+        {isUnwritten ? (
+          <NewChat chat={chat} />
+        ) : (
+          <ChatHistory
+            nextCursor={projection.nextCursor}
+            online={isOnline}
+            onLoadOlder={() => useChatStore.getState().loadOlderMessages(ref)}
+            onLoadStart={stopFollowing}
+          >
+            <ConversationTimeline
+              projection={projection}
+              scrollContainerRef={scroller}
+              questionCards={questionCards}
+              onAnswerQuestion={canAnswer && activeTurnId ? answer : undefined}
+              answerAttempts={answerAttempts}
+              onStopStep={canStopStep ? stopStep : undefined}
+            />
+          </ChatHistory>
+        )}
       </div>
     </section>
   );

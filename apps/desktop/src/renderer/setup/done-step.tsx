@@ -7,6 +7,7 @@ import { track } from "../lib/usage.ts";
 import { Button } from "../ui/button.tsx";
 import { LinkButton } from "../ui/link-button.tsx";
 import { HqAtNight } from "../ui/pixel-scenes.tsx";
+import { Screen, ScreenHeading } from "../ui/screen.tsx";
 import { FooterActions } from "./wizard-shell.tsx";
 
 interface DoneStepProps {
@@ -20,6 +21,7 @@ interface DoneStepProps {
 /** The closing page: what is set up, what is still missing, and the way into the application. */
 export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneStepProps) {
   const fresh = useFreshFacts(facts, afterHq);
+  const [isEntering, setEntering] = useState(false);
   const canAddAgents = useHasScreen("/deploy");
   const hasDevices = useHasScreen("/settings/devices");
   const hasProviders = useHasScreen("/settings/ai-providers");
@@ -37,13 +39,14 @@ export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneSt
   const hasCredential = fresh.hasCredential || providerConnected;
   const addsAgent = hasCredential && canAddAgents;
   const enter = async () => {
+    setEntering(true);
     if (addsAgent) onFinish("/deploy");
     else onFinish(hasCredential ? await firstChat() : "/");
   };
   return (
-    <div className="m-auto flex w-full max-w-[420px] flex-col gap-5">
+    <Screen>
       <HqAtNight scale={4} />
-      <h1 className="text-center font-semibold text-heading">You are all set</h1>
+      <ScreenHeading title="You are all set" />
       <ul className="divide-y divide-line rounded-card bg-panel px-4 text-body ring-1 ring-line ring-inset">
         <Row label="Account" />
         <Row label="HQ" />
@@ -78,7 +81,7 @@ export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneSt
           </p>
         )}
       </div>
-      <Button autoFocus look="primary" size="large" onClick={enter}>
+      <Button autoFocus look="primary" size="large" busy={isEntering} onClick={enter}>
         {addsAgent ? "Add your first agent" : "Open orvanta"}
       </Button>
       {hasSettings && (
@@ -88,7 +91,7 @@ export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneSt
           </Button>
         </FooterActions>
       )}
-    </div>
+    </Screen>
   );
 }
 

@@ -47,7 +47,8 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
   const retry = () => recover("retry", isRemote ? reachRemoteHq : () => api().setupEnsureGateway());
 
   return (
-    <main className="flex h-full overflow-y-auto p-8">
+    // No other screen follows here, so it stands right in the middle.
+    <main className="flex h-full overflow-y-auto p-8 *:min-h-0!">
       {isRemote ? (
         <div className="m-auto flex w-full max-w-sm flex-col items-center gap-3 text-center text-body">
           <OrvantaMark size={56} />

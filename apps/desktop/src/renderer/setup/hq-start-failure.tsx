@@ -2,6 +2,7 @@ import { TriangleAlert } from "lucide-react";
 import { QuitButton } from "../frame/launch/waiting.tsx";
 import { api } from "../lib/bridge.ts";
 import { Button } from "../ui/button.tsx";
+import { Screen, ScreenHeading } from "../ui/screen.tsx";
 
 interface HqStartFailureProps {
   readonly reason: string;
@@ -36,14 +37,16 @@ export function HqStartFailure({
       .catch((error) => console.warn("Could not show the log", error));
   };
   return (
-    <div className="m-auto flex max-w-md flex-col items-center gap-3 text-center text-body">
-      <TriangleAlert aria-hidden="true" className="size-8 text-warn" />
-      <h1 className="font-semibold text-heading">{title}</h1>
-      <p role="alert" className="text-pretty break-words">
-        Reason: {reason}
-      </p>
-      <p className="text-pretty text-ink-muted">{hint}</p>
-      <div className="mt-3 flex gap-2">
+    <Screen>
+      <TriangleAlert aria-hidden="true" className="mx-auto size-8 text-warn" />
+      <ScreenHeading title={title} />
+      <div className="flex flex-col gap-3 text-pretty text-center text-body">
+        <p role="alert" className="break-words">
+          Reason: {reason}
+        </p>
+        <p className="text-ink-muted">{hint}</p>
+      </div>
+      <div className="flex flex-wrap justify-center gap-2">
         <Button look="primary" size="large" busy={retrying} onClick={onRetry}>
           Try again
         </Button>
@@ -52,18 +55,22 @@ export function HqStartFailure({
         </Button>
       </div>
       {extraAction && (
-        <>
+        <div className="flex flex-col items-center gap-2">
           <Button size="large" disabled={extraAction.busy} onClick={extraAction.onClick}>
             {extraAction.label}
           </Button>
           {extraAction.error && (
-            <p role="alert" className="text-bad text-ui">
+            <p role="alert" className="text-center text-bad text-ui">
               {extraAction.error}
             </p>
           )}
-        </>
+        </div>
       )}
-      {showQuit && <QuitButton />}
-    </div>
+      {showQuit && (
+        <div className="flex justify-center">
+          <QuitButton />
+        </div>
+      )}
+    </Screen>
   );
 }

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { useStore } from "zustand";
 import { useAccountAuth } from "../account/use-account-auth.ts";
+import { Waiting } from "../ui/screen.tsx";
 import { AccountStep } from "./account-step.tsx";
 import { DoneStep } from "./done-step.tsx";
 import { HqStep } from "./hq/hq-step.tsx";
@@ -8,13 +9,13 @@ import { StartHqStep } from "./hq/start-hq-step.tsx";
 import { PhoneStep } from "./phone-step.tsx";
 import { ProviderStep } from "./provider/provider-step.tsx";
 import type { SetupEvent } from "./setup-steps.ts";
-import { createWizard, type Wizard } from "./wizard.ts";
+import { createWizard, type Wizard, type WizardState } from "./wizard.ts";
 import { WizardShell } from "./wizard-shell.tsx";
 
 /** The first steps with orvanta. It ends with the path to open next. */
 export function SetupWizard({ onComplete }: { onComplete: (path?: string) => void }) {
   const [wizard] = useState(createWizard);
-  const state = useStore(wizard.state);
+  const state = useSteadyState(useStore(wizard.state));
   const { step, generation, facts } = state;
   useEffect(() => wizard.enter(), [wizard]);
   useAccountChanges(wizard);
@@ -55,10 +56,22 @@ export function SetupWizard({ onComplete }: { onComplete: (path?: string) => voi
   );
 }
 
+/** A short look at where to go next would make the whole window blink: the step before it stays. */
+function useSteadyState(state: WizardState): WizardState {
+  const [settled, setSettled] = useState(state);
+  useEffect(() => {
+    const timer = setTimeout(() => setSettled(state), state.step ? 0 : SHORT_WAIT_MS);
+    return () => clearTimeout(timer);
+  }, [state]);
+  return state.step ? state : settled;
+}
+
+const SHORT_WAIT_MS = 300;
+
 function Checking() {
   return (
-    <main className="flex h-full items-center justify-center text-body text-ink-muted">
-      <p role="status">Checking this Mac…</p>
+    <main className="flex h-full">
+      <Waiting>Checking this Mac…</Waiting>
     </main>
   );
 }

@@ -21,8 +21,8 @@ export function WizardShell({ step, skipped, optional = false, children }: Wizar
       <header className="shrink-0 px-8 pt-7 pb-1">
         <StepBar step={step} skipped={skipped} />
       </header>
-      <main className="min-h-0 flex-1 overflow-y-auto px-8">
-        <div className="mx-auto flex min-h-full w-full max-w-[560px] flex-col py-5">
+      <main className="min-h-0 flex-1 overflow-y-auto px-8 [scrollbar-gutter:stable_both-edges]">
+        <div className="mx-auto flex min-h-full w-full max-w-[560px] flex-col py-4">
           <FooterSlot value={footer}>{children}</FooterSlot>
         </div>
       </main>

@@ -23,7 +23,7 @@ export function ConversationTimeline({
   onStopStep,
 }: ConversationTimelineProps) {
   const [readRows] = useState(createRowReader);
-  const [start, edge] = useReach(projection.timeline, scrollContainerRef);
+  const [start, edge] = useReach(projection, scrollContainerRef);
   const rows = useMemo(() => readRows(projection, start), [readRows, projection, start]);
   const controls = useMemo(
     () => ({ questionCards, onAnswerQuestion, answerAttempts, onStopStep }),

@@ -1,9 +1,13 @@
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
 import { flushSync } from "react-dom";
-import type { TimelineEntry } from "../chat-state/projection/model.ts";
+import type { ConversationProjection, TimelineEntry } from "../chat-state/projection/model.ts";
+import { textOf } from "./reply/reply-part.ts";
 
-const FIRST_ENTRIES = 24;
-const MORE_ENTRIES = 12;
+/** In characters: a few screens full, however the text is spread over the entries. */
+const FIRST_LENGTH = 10_000;
+const MORE_LENGTH = 5000;
+/** What an entry takes besides its words. */
+const ENTRY_LENGTH = 200;
 /** How far above the visible part entries are put in place before the reader gets there. */
 const REACH = "1500px";
 
@@ -14,20 +18,21 @@ const REACH = "1500px";
  * Answers where the entries in reach begin, and a ref for an element right above them.
  */
 export function useReach(
-  timeline: readonly TimelineEntry[],
+  projection: ConversationProjection,
   scrollContainer: RefObject<HTMLElement | null>,
 ): readonly [start: number, edge: RefObject<HTMLDivElement | null>] {
+  const { timeline } = projection;
   const edge = useRef<HTMLDivElement>(null);
   const [oldest, setOldest] = useState<string>();
   const known = timeline.findIndex((entry) => idOf(entry) === oldest);
-  const start = known < 0 ? Math.max(0, timeline.length - FIRST_ENTRIES) : known;
+  const start = known < 0 ? startOf(projection, timeline.length, FIRST_LENGTH) : known;
   const first = idOf(timeline[start]);
   if (first !== oldest) setOldest(first);
 
   const addOlder = useEffectEvent((container: HTMLElement) => {
     const row = edge.current?.nextElementSibling;
     const top = row?.getBoundingClientRect().top ?? 0;
-    flushSync(() => setOldest(idOf(timeline[Math.max(0, start - MORE_ENTRIES)])));
+    flushSync(() => setOldest(idOf(timeline[startOf(projection, start, MORE_LENGTH)])));
     // The browser keeps the visible rows in their place by itself, except at the very top.
     if (container.scrollTop > 0 || !row) return;
     container.scrollTop += row.getBoundingClientRect().top - top;
@@ -48,6 +53,24 @@ export function useReach(
   }, [hasOlder, first, scrollContainer]);
 
   return [start, edge];
+}
+
+/** How far back entries of some length altogether reach; one of them, however long, at least. */
+function startOf(projection: ConversationProjection, end: number, length: number): number {
+  let start = end;
+  for (let rest = length; start > 0 && rest > 0; start -= 1) {
+    rest -= ENTRY_LENGTH + lengthOf(projection, projection.timeline[start - 1]);
+  }
+  return start;
+}
+
+function lengthOf({ messages, liveSegments }: ConversationProjection, entry?: TimelineEntry) {
+  if (entry?.kind === "assistant_segment") {
+    const { events = [] } = liveSegments.get(entry.assistantMessageId) ?? {};
+    return events.reduce((length, { text }) => length + textOf(text).length, 0);
+  }
+  const content = entry?.kind === "message" && messages.get(entry.messageId)?.content;
+  return content && "text" in content ? content.text.length : 0;
 }
 
 function idOf(entry: TimelineEntry | undefined): string | undefined {

@@ -3,8 +3,10 @@ import { isNonemptyString, isRecord } from "../../../shared/records.ts";
 import { createPkcePair, createState, withQuery } from "./pkce.ts";
 import type { ClaudeService } from "./provider-services.ts";
 import type { ProviderOAuthTokens } from "./provider-tokens.ts";
+import { refusalText } from "./refusal-text.ts";
 
 const DEFAULT_LIFETIME_S = 8 * 60 * 60;
+const EXCHANGE_WAIT_MS = 30_000;
 
 /** The user signs in at `authorizeUrl` and brings back a code; the page keeps the rest until then. */
 export function prepareClaudeSignIn(service: ClaudeService): ClaudeSignIn {
@@ -28,8 +30,11 @@ export async function completeClaudeSignIn(
   pasted: string,
   { state, verifier }: Pick<ClaudeSignIn, "state" | "verifier">,
 ): Promise<ProviderOAuthTokens> {
-  // The code page shows "<code>#<state>".
-  const [code] = pasted.split("#", 1);
+  // The code page shows "<code>#<state>". The code alone is good too: the exchange proves the rest.
+  const [code = "", returnedState] = pasted.split("#");
+  if (returnedState && returnedState !== state) {
+    throw new Error("The code from Claude did not match this sign-in. Try again.");
+  }
   const answer = await fetch(`${service.platform}/v1/oauth/token`, {
     method: "POST",
     headers: { "Content-Type": "application/json" },
@@ -41,13 +46,17 @@ export async function completeClaudeSignIn(
       redirect_uri: codePage(service),
       state,
     }),
+    signal: AbortSignal.timeout(EXCHANGE_WAIT_MS),
+  }).catch((cause) => {
+    throw new Error("Claude did not answer. Check your connection, then try again.", { cause });
   });
   if (!answer.ok) {
-    const text = await answer.text().catch(() => "");
+    const text = await refusalText(answer, [code, verifier]);
     console.error("[claude-auth] Token exchange failed:", answer.status, text);
     throw new Error(`Token exchange failed (${answer.status}): ${text}`);
   }
-  const tokens: unknown = await answer.json();
+  // The failure to read it would quote it, with its tokens.
+  const tokens: unknown = await answer.json().catch(() => null);
   if (
     !isRecord(tokens) ||
     !isNonemptyString(tokens.access_token) ||

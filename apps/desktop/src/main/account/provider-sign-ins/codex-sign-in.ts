@@ -4,6 +4,7 @@ import { type CallbackAnswer, openCallbackServer, resultPage } from "./callback-
 import { createPkcePair, createState, withQuery } from "./pkce.ts";
 import type { CodexService } from "./provider-services.ts";
 import type { ProviderOAuthTokens } from "./provider-tokens.ts";
+import { refusalText } from "./refusal-text.ts";
 
 /** The provider sends the browser back to this port alone. */
 const PORT = 1455;
@@ -100,13 +101,16 @@ async function exchangeCode(
       redirect_uri: REDIRECT,
     }),
     signal,
+  }).catch((cause) => {
+    throw new Error("ChatGPT did not answer. Check your connection, then try again.", { cause });
   });
   if (!answer.ok) {
-    const text = await answer.text();
+    const text = await refusalText(answer, [code, verifier]);
     console.error("[codex-auth] Token exchange failed:", answer.status, text);
     return null;
   }
-  const tokens: unknown = await answer.json();
+  // The failure to read it would quote it, with its tokens.
+  const tokens: unknown = await answer.json().catch(() => null);
   if (
     !isRecord(tokens) ||
     !isNonemptyString(tokens.access_token) ||

@@ -198,6 +198,17 @@ test("a frozen HQ is never doubled", async ({ install }) => {
   expect((await app.running()).pid).toBe(pid);
 });
 
+test("an HQ that answers late on a busy computer is waited for", async ({ install }) => {
+  const app = install();
+  const isLate = { http: [{ route: "GET /agents", delayMs: 2500, times: 1 }] };
+  app.play(isLate);
+  await app.launch().ensureRunning();
+  const { pid } = await app.running();
+  app.play(isLate);
+  await app.launch().ensureRunning();
+  expect((await app.running()).pid).toBe(pid);
+});
+
 test("a stop ends a start that is under way, and a later start works", async ({ install }) => {
   const app = install();
   app.play({ process: { startDelayMs: 60_000 } });

@@ -18,6 +18,7 @@ let clerk: { -readonly [Key in keyof AccountClerk]: AccountClerk[Key] };
 let signIn: { -readonly [Key in keyof AccountSdk["signIn"]]: AccountSdk["signIn"][Key] };
 let signUp: { -readonly [Key in keyof AccountSdk["signUp"]]: AccountSdk["signUp"][Key] };
 let browserReturns: PromiseWithResolvers<void>;
+const reopenBrowser = vi.fn();
 let flow: AccountFlow;
 const reported: unknown[][] = [];
 
@@ -28,6 +29,7 @@ function openFlow() {
   flow = createAccountFlow({
     sdk: { clerk, signIn, signUp },
     redirectUrl: "orvanta://renderer/",
+    reopenBrowser,
     reportSignIn: (...report) => void reported.push(report),
   });
 }
@@ -69,7 +71,10 @@ beforeEach(() => {
   clerk = {
     client: {
       signIn: {
-        firstFactorVerification: { status: null },
+        firstFactorVerification: {
+          status: null,
+          externalVerificationRedirectURL: new URL("https://accounts.test/"),
+        },
         authenticateWithRedirect: vi.fn(() => browserReturns.promise),
       },
       signUp: { id: "sign-up-1", status: null, missingFields: [], emailAddress: null },
@@ -167,11 +172,15 @@ test("a session that nobody asked for is signed out again", async () => {
 test("a browser sign-in that comes back after it was left changes nothing", async () => {
   flow.actions.startSso("google");
   expect(state()).toMatchObject({ step: "browser", provider: "google" });
+  flow.actions.startSso("google");
+  expect(reopenBrowser).toHaveBeenCalledExactlyOnceWith("https://accounts.test/");
+  expect(clerk.client?.signIn.authenticateWithRedirect).toHaveBeenCalledOnce();
   await vi.advanceTimersByTimeAsync(30_000);
   flow.actions.backToEmail();
   expect(state()).toMatchObject({ step: "email", ssoBlockedUntil: Date.now() + 152_000 });
   await flow.actions.startSso("apple");
   expect(state().step).toBe("email");
+  expect(reopenBrowser).toHaveBeenCalledOnce();
 
   browserReturns.resolve();
   await sessionAppears("ada@x.test");
@@ -198,21 +207,31 @@ test("a browser that never comes back is given up after 3 minutes", async () => 
   expect(state()).toMatchObject({ step: "error", error: expect.stringContaining("3 minutes") });
 });
 
-test("a second try uses the organisation that the first one made", async () => {
-  clerk.setActive = vi.fn(async () => {
-    throw new TypeError("Failed to fetch");
-  });
+test("a second try uses the organisation that the first one made, however late", async () => {
+  const late = Promise.withResolvers<{ id: string }>();
+  clerk.createOrganization = vi.fn(() => late.promise);
   Object.assign(clerk, { user: user("ada@x.test", []), session: { id: "session-1" } });
   flow.sessionChanged();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(state()).toMatchObject({
+    step: "error",
+    error: expect.stringContaining("did not get an answer"),
+  });
+
+  late.resolve({ id: "org-new" });
+  await flush();
+  const { setActive } = clerk;
+  clerk.setActive = async () => {
+    throw new TypeError("Failed to fetch");
+  };
+  flow.actions.retry();
   await flush();
   expect(state()).toMatchObject({
     step: "error",
     error: "We could not reach orvanta. Check your connection, then try again.",
   });
 
-  clerk.setActive = vi.fn(async ({ organization: id }) => {
-    clerk.organization = { id };
-  });
+  clerk.setActive = setActive;
   flow.actions.retry();
   await flush();
   expect(state().step).toBe("done");

@@ -67,6 +67,8 @@ const TRANSFER_CODE = "sign_up_if_missing_transfer";
 export function createAccountFlow(deps: {
   sdk: AccountSdk;
   redirectUrl: string;
+  /** Opens an address that the SDK has opened before. */
+  reopenBrowser: (address: string) => void;
   reportSignIn: (email: string, identity: AccountIdentity) => void;
 }): AccountFlow {
   let { sdk } = deps;
@@ -160,6 +162,7 @@ export function createAccountFlow(deps: {
   }
 
   function openPasswordStep(attempt: AccountAttempt, { id }: SignUpProgress) {
+    if (!attempts.isCurrent(attempt)) return;
     passwordOwner = id ? { attemptId: attempt.id, signUpId: id } : null;
     ask("password");
   }
@@ -243,7 +246,7 @@ export function createAccountFlow(deps: {
   }
 
   async function startSso(provider: BrowserProvider) {
-    if (browser.isClosed()) return;
+    if (browser.isClosed()) return openBrowserAgain();
     const attempt = begin({ kind: "browser" });
     browser.start(attempt);
     set({ provider, ssoStillOpen: false, error: null, notice: null, step: "browser" });
@@ -268,6 +271,13 @@ export function createAccountFlow(deps: {
       return openPasswordStep(attempt, signUp);
     }
     await finish(attempt);
+  }
+
+  /** The SDK still waits for the browser, whose window may be closed by now. */
+  function openBrowserAgain() {
+    const address =
+      sdk.clerk.client?.signIn.firstFactorVerification.externalVerificationRedirectURL;
+    if (state.getState().step === "browser" && address) deps.reopenBrowser(address.href);
   }
 
   async function openBrowser(provider: BrowserProvider) {

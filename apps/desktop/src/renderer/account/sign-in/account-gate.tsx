@@ -1,9 +1,11 @@
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { PRODUCT_ADDRESSES } from "../../../shared/product-addresses.ts";
 import { api } from "../../lib/bridge.ts";
 import { Button } from "../../ui/button.tsx";
 import { LinkButton } from "../../ui/link-button.tsx";
-import { AccountFrame, ErrorText, Heading } from "./account-frame.tsx";
+import { ScreenHeading } from "../../ui/screen.tsx";
+import { Spinner } from "../../ui/spinner.tsx";
+import { AccountFrame, ErrorText } from "./account-frame.tsx";
 import { CodeInput } from "./code-input.tsx";
 import { EmailStep } from "./email-step.tsx";
 import { Address, PasswordStep } from "./password-step.tsx";
@@ -38,6 +40,7 @@ function AccountScreens({ onSignedIn, title = "Welcome to orvanta" }: AccountGat
 
   switch (step) {
     case "checking":
+      return <Spinner className="mx-auto size-5" />;
     case "done":
       return null;
     case "email":
@@ -62,18 +65,19 @@ function CodeStep({ flow }: { flow: AccountSignIn }) {
   };
   return (
     <>
-      <Heading title="Check your email">
+      <ScreenHeading title="Check your email">
         We sent a 6-digit code to <Address>{email}</Address> Type it here.
-      </Heading>
+      </ScreenHeading>
       <CodeInput key={tries} disabled={busy} onComplete={verify} />
-      <Centred>
+      <div className="flex min-h-4.5 justify-center text-center text-small">
+        {busy && <Spinner />}
         <ErrorText>{error}</ErrorText>
         {notice && !error && (
           <p role="status" className="text-ink-muted">
             {notice}
           </p>
         )}
-      </Centred>
+      </div>
       <div className="flex justify-center gap-6">
         <LinkButton disabled={busy} onClick={flow.resend}>
           Send the code again
@@ -90,11 +94,11 @@ function BrowserStep({ flow }: { flow: AccountSignIn }) {
   const provider = flow.provider ?? "google";
   return (
     <>
-      <Heading title="Finish in your browser">
+      <ScreenHeading title="Finish in your browser">
         {flow.ssoStillOpen
           ? "A browser sign-in is still open. Finish it, or wait up to 3 minutes and try again."
           : `We opened your browser for ${provider === "apple" ? "Apple" : "Google"} sign-in. Finish there, then come back to this window.`}
-      </Heading>
+      </ScreenHeading>
       <div className="flex flex-col gap-2">
         <Button size="large" disabled={flow.busy} onClick={() => flow.startSso(provider)}>
           Open the browser again
@@ -110,7 +114,7 @@ function BrowserStep({ flow }: { flow: AccountSignIn }) {
 function ErrorStep({ flow }: { flow: AccountSignIn }) {
   return (
     <>
-      <Heading title="Sign-in did not finish">{flow.error}</Heading>
+      <ScreenHeading title="Sign-in did not finish">{flow.error}</ScreenHeading>
       <p className="text-center text-ink-faint text-small">
         If this keeps happening, write to {PRODUCT_ADDRESSES.support}.
       </p>
@@ -124,13 +128,9 @@ function ErrorStep({ flow }: { flow: AccountSignIn }) {
 /** Only a run from the sources can come without one. */
 function NoAccountService() {
   return (
-    <Heading title="There is no account service">
+    <ScreenHeading title="There is no account service">
       Start orvanta with <code>npm start</code>, or name a service in{" "}
       <code>ZELK_CLERK_FRONTEND_API</code>.
-    </Heading>
+    </ScreenHeading>
   );
 }
-
-const Centred = ({ children }: { children: ReactNode }) => (
-  <div className="min-h-5 text-center">{children}</div>
-);

@@ -61,7 +61,11 @@ export interface AccountClerk {
   readonly client?:
     | {
         readonly signIn: {
-          readonly firstFactorVerification: { readonly status: string | null };
+          readonly firstFactorVerification: {
+            readonly status: string | null;
+            /** Where the browser signs the user in. */
+            readonly externalVerificationRedirectURL?: URL | null;
+          };
           authenticateWithRedirect(way: BrowserSignIn): Promise<void>;
         };
         readonly signUp: SignUpProgress;

@@ -54,7 +54,7 @@ export function createAttempts(clerk: () => AccountClerk): Attempts {
   };
 }
 
-export function sessionBelongsTo(
+function sessionBelongsTo(
   attempt: AttemptStart,
   session: Session,
   emailSessions: ReadonlySet<string>,
@@ -74,5 +74,5 @@ export function sessionBelongsTo(
   }
 }
 
-export const sameAddress = (one: string, other: string): boolean =>
+const sameAddress = (one: string, other: string): boolean =>
   one.trim().toLowerCase() === other.trim().toLowerCase();

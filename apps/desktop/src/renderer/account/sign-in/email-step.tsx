@@ -1,12 +1,13 @@
 import type { FormEvent } from "react";
 import { countdownText } from "../../lib/countdown.ts";
+import { useFocusAfterFailure } from "../../lib/use-focus-after-failure.ts";
 import { useNow } from "../../lib/use-now.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextField } from "../../ui/field.tsx";
 import { OrDivider } from "../../ui/or-divider.tsx";
-import { Heading } from "./account-frame.tsx";
+import { ScreenHeading } from "../../ui/screen.tsx";
+import { ErrorText } from "./account-frame.tsx";
 import type { AccountSignIn } from "./use-account-flow.ts";
-import { useFocusAfterFailure } from "./use-focus-after-failure.ts";
 
 interface EmailStepProps {
   readonly flow: AccountSignIn;
@@ -16,7 +17,7 @@ interface EmailStepProps {
 }
 
 export function EmailStep({ flow, title, address, onAddress }: EmailStepProps) {
-  const { busy, ssoBlockedUntil } = flow;
+  const { busy, error, provider, ssoBlockedUntil } = flow;
   const isBlank = address.trim() === "";
   const browserClosed = busy || ssoBlockedUntil !== null;
 
@@ -29,7 +30,7 @@ export function EmailStep({ flow, title, address, onAddress }: EmailStepProps) {
 
   return (
     <>
-      <Heading title={title} />
+      <ScreenHeading title={title} />
       <form onSubmit={submit} className="flex flex-col gap-4">
         <TextField
           label="Email address"
@@ -39,9 +40,11 @@ export function EmailStep({ flow, title, address, onAddress }: EmailStepProps) {
           autoFocus
           disabled={busy}
           value={address}
-          error={flow.error}
+          error={provider ? null : error}
           onChange={(event) => onAddress(event.target.value)}
         />
+        {/* Nothing is wrong with the address when it was the browser that failed. */}
+        {provider && <ErrorText>{error}</ErrorText>}
         <Button type="submit" look="primary" size="large" disabled={isBlank} busy={busy}>
           Continue
         </Button>
@@ -64,7 +67,7 @@ export function EmailStep({ flow, title, address, onAddress }: EmailStepProps) {
 function BrowserClosed({ until }: { until: number }) {
   const now = useNow();
   return (
-    <p className="mt-1 text-center text-ink-muted text-small">
+    <p className="text-center text-ink-muted text-small">
       <span aria-hidden="true">
         Google and Apple are available again in {countdownText(until - now)}. You can continue with
         your email now.

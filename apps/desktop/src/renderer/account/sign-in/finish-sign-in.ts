@@ -3,6 +3,7 @@ import { SessionChangedError } from "./account-messages.ts";
 import type { AccountClerk, SdkUser } from "./account-sdk.ts";
 import type { AccountAttempt, Attempts } from "./attempts.ts";
 import { ensureOrganization } from "./ensure-organization.ts";
+import { withTimeLimit } from "./time-limit.ts";
 
 export interface Finisher {
   /** From a session to a user with an organisation; a second call joins the first. */
@@ -63,12 +64,17 @@ export function createFinisher(deps: FinisherDeps): Finisher {
         get organization() {
           return clerk().organization;
         },
-        setActive: (choice) => clerk().setActive(choice),
-        async createOrganization(start) {
-          const organization = await clerk().createOrganization(start);
-          created = { userId, organizationId: organization.id };
-          return organization;
-        },
+        setActive: (choice) => withTimeLimit(clerk().setActive(choice)),
+        createOrganization: (start) =>
+          withTimeLimit(
+            // Its late answer still counts for the next try.
+            clerk()
+              .createOrganization(start)
+              .then((organization) => {
+                created = { userId, organizationId: organization.id };
+                return organization;
+              }),
+          ),
       },
       assertCurrentSession,
     );

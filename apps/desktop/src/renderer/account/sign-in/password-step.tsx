@@ -1,12 +1,13 @@
 import { type FormEvent, useId, useState } from "react";
+import { useFocusAfterFailure } from "../../lib/use-focus-after-failure.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { inputClass } from "../../ui/field.tsx";
 import { LinkButton } from "../../ui/link-button.tsx";
-import { ErrorText, Heading } from "./account-frame.tsx";
+import { ScreenHeading } from "../../ui/screen.tsx";
+import { ErrorText } from "./account-frame.tsx";
 import { passwordRule } from "./password-settings.ts";
 import type { AccountSignIn } from "./use-account-flow.ts";
-import { useFocusAfterFailure } from "./use-focus-after-failure.ts";
 
 const SIGN_IN_WITH = {
   google: "You still sign in with Google.",
@@ -36,7 +37,7 @@ export function PasswordStep({ flow }: { flow: AccountSignIn }) {
 
   return (
     <>
-      <Heading title="Create a password">
+      <ScreenHeading title="Create a password">
         {email && (
           <>
             Your new account is <Address>{email}</Address>
@@ -44,7 +45,7 @@ export function PasswordStep({ flow }: { flow: AccountSignIn }) {
         )}
         Every orvanta account needs a password.{" "}
         {provider ? SIGN_IN_WITH[provider] : "You still sign in with a code from your email."}
-      </Heading>
+      </ScreenHeading>
       <form onSubmit={submit} className="flex flex-col gap-4">
         {/* Tells a password manager whose password it saves. */}
         <input type="email" autoComplete="username" value={email} readOnly hidden />

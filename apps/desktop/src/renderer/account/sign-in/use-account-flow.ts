@@ -3,6 +3,7 @@ import { useEffect, useLayoutEffect, useState } from "react";
 import { useStore } from "zustand";
 import { api } from "../../lib/bridge.ts";
 import { RENDERER_CHANNEL } from "../../lib/renderer-channel.ts";
+import { openWebAddress } from "../../lib/web-address.ts";
 import { useAccountAuth } from "../use-account-auth.ts";
 import {
   type AccountFlowActions,
@@ -26,6 +27,7 @@ export function useAccountFlow(): AccountSignIn {
     createAccountFlow({
       sdk,
       redirectUrl: RENDERER_CHANNEL.redirectUrl,
+      reopenBrowser: openWebAddress,
       reportSignIn: (email, identity) => {
         api()
           .accountSignedIn(email, true, identity)

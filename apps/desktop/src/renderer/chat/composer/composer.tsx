@@ -126,7 +126,7 @@ export function Composer({
           className="field-sizing-content max-h-40 min-h-8 min-w-0 flex-1 resize-none bg-transparent px-1.5 py-1 text-body outline-none placeholder:text-ink-faint disabled:opacity-60"
         />
         {isReplying && (
-          <IconButton label="Cancel response" onClick={onStop}>
+          <IconButton label="Cancel response" onClick={onStop} className="bg-overlay text-ink">
             <Square className="size-3! rounded-small fill-current" />
           </IconButton>
         )}

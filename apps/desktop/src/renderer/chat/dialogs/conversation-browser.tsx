@@ -158,7 +158,7 @@ function DeleteQuestion({ chat, onClose }: { chat: ConversationSummary; onClose:
       <Button look="danger" size="small" onClick={remove}>
         Delete
       </Button>
-      <Button look="quiet" size="small" onClick={onClose}>
+      <Button look="quiet" size="small" autoFocus onClick={onClose}>
         Cancel
       </Button>
     </div>

@@ -55,6 +55,7 @@ export function SearchDialog({
     ),
   );
   const hasChosen = useRef(false);
+  const field = useRef<HTMLInputElement>(null);
   const id = useId();
   const shown = matching(entries, search);
   const rowId = (index: number) => `${id}-${index}`;
@@ -87,6 +88,10 @@ export function SearchDialog({
       <Dialog.Portal>
         <Dialog.Overlay className="fixed inset-0 z-40 animate-appear bg-scrim" />
         <Dialog.Content
+          // It gets the focus of a row's field or button that goes.
+          onFocus={({ target, currentTarget }) =>
+            target === currentTarget && field.current?.focus()
+          }
           onEscapeKeyDown={(event) =>
             isEditing ? event.preventDefault() : event.stopPropagation()
           }
@@ -102,6 +107,7 @@ export function SearchDialog({
             <div className="flex items-center gap-2.5 rounded-control bg-canvas px-3 ring-1 ring-line-strong ring-inset focus-within:ring-accent">
               <Search className="size-4 shrink-0 text-ink-faint" aria-hidden="true" />
               <input
+                ref={field}
                 role="combobox"
                 aria-label={placeholder}
                 aria-expanded
@@ -155,7 +161,8 @@ interface RowProps {
 }
 
 function Row({ id, entry, isSelected, onSelect, onChoose }: RowProps) {
-  if (entry.instead) return <div className="px-3 py-1.5">{entry.instead}</div>;
+  if (entry.instead)
+    return <div className="flex min-h-12.5 flex-col justify-center px-3">{entry.instead}</div>;
   return (
     <div data-row className="relative" onPointerMove={isSelected ? undefined : onSelect}>
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the search field has the keys */}

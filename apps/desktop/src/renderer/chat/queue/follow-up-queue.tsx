@@ -44,7 +44,7 @@ export function FollowUpQueue({ chat, messageBox }: FollowUpQueueProps) {
   return (
     <section
       aria-label="Follow Up queue"
-      className="flex max-h-[min(20rem,40vh)] flex-col rounded-card bg-panel ring-1 ring-line ring-inset"
+      className="flex max-h-[min(20rem,40vh)] min-h-20 flex-col rounded-card bg-panel ring-1 ring-line ring-inset"
     >
       <header className="flex min-h-10 shrink-0 items-center gap-3 px-3.5 py-1">
         <SectionHeading className="flex-1">Follow-ups ({items.length})</SectionHeading>

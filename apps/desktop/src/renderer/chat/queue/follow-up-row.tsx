@@ -10,6 +10,7 @@ import { IconButton } from "../../ui/icon-button.tsx";
 import { sendDraft } from "../composer/draft.ts";
 import { attachmentOf } from "../composer/images.ts";
 import { Thumbnails } from "../composer/thumbnails.tsx";
+import { takeFocus } from "../take-focus.ts";
 import { FollowUpEditor } from "./follow-up-editor.tsx";
 import { closeEditor, openEditor, useFollowUpEditors } from "./follow-up-editors.ts";
 
@@ -67,7 +68,7 @@ export function FollowUpRow({
     <li
       ref={row}
       aria-label={`${item.routedBy === "auto" ? "Auto-queued Follow Up" : "Follow Up"}, ${position}`}
-      className="flex items-start gap-2 px-3.5 py-2 transition-colors hover:bg-hover"
+      className="flex items-start gap-2 px-3.5 py-2"
     >
       {draft && state === "queued" ? (
         <FollowUpEditor draft={draft} position={position} onSave={save} onCancel={close} />
@@ -124,8 +125,3 @@ function FollowUpContent({ item: { text, images, routedBy } }: { item: PendingIn
 
 const editButton = (row: Element | null | undefined): HTMLElement | null =>
   row?.isConnected ? row.querySelector<HTMLElement>("[data-edit]:not(:disabled)") : null;
-
-/** Only where the focus was lost with its control: nobody is interrupted in typing. */
-function takeFocus(element: HTMLElement | null): void {
-  if (document.activeElement === document.body) element?.focus();
-}

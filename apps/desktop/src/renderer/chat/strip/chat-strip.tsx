@@ -1,11 +1,13 @@
 import { Pencil, Trash2 } from "lucide-react";
-import { useState } from "react";
+import { useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import type { MobileEffort } from "../../../shared/conversations.ts";
 import { useAgentsStore } from "../../chat-state/agents-store.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { type SelectedChat, useSelectedChat } from "../selected-chat.ts";
+import { takeFocus } from "../take-focus.ts";
 import { TitleField } from "../title-field.tsx";
 import { showToast } from "../toasts.tsx";
 import { ContextChip } from "./context-chip.tsx";
@@ -55,7 +57,12 @@ async function changeEffort({ ref }: SelectedChat, effort: MobileEffort | null):
 
 function ChatTitleActions({ chat }: { chat: SelectedChat }) {
   const [open, setOpen] = useState<"rename" | "delete" | null>(null);
-  const close = () => setOpen(null);
+  const renameButton = useRef<HTMLButtonElement>(null);
+  const deleteButton = useRef<HTMLButtonElement>(null);
+  const close = () => {
+    flushSync(() => setOpen(null));
+    takeFocus((open === "rename" ? renameButton : deleteButton).current);
+  };
   const remove = () => {
     close();
     // A chat that has begun to work meanwhile stays, and the list shows it.
@@ -83,7 +90,7 @@ function ChatTitleActions({ chat }: { chat: SelectedChat }) {
         <Button look="danger" size="small" onClick={remove}>
           Yes
         </Button>
-        <Button look="quiet" size="small" onClick={close}>
+        <Button look="quiet" size="small" autoFocus onClick={close}>
           No
         </Button>
       </div>
@@ -92,6 +99,7 @@ function ChatTitleActions({ chat }: { chat: SelectedChat }) {
   return (
     <div className="ml-auto flex shrink-0 items-center">
       <IconButton
+        ref={renameButton}
         label="Rename conversation"
         disabled={chat.isLocked}
         onClick={() => setOpen("rename")}
@@ -99,6 +107,7 @@ function ChatTitleActions({ chat }: { chat: SelectedChat }) {
         <Pencil />
       </IconButton>
       <IconButton
+        ref={deleteButton}
         label="Delete conversation"
         disabled={chat.isLocked}
         onClick={() => setOpen("delete")}

@@ -1,11 +1,13 @@
 import { X } from "lucide-react";
 import { useEffect, useRef } from "react";
+import { flushSync } from "react-dom";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { conversationKey, refFor } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { cx } from "../../ui/cx.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { isLocked } from "../selected-chat.ts";
+import { takeFocus } from "../take-focus.ts";
 import { TitleField } from "../title-field.tsx";
 
 interface TabProps {
@@ -28,6 +30,11 @@ export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
       .selectConversation(refFor(chat))
       .catch(() => {});
 
+  const endRenaming = () => {
+    flushSync(() => onRename(false));
+    takeFocus(tab.current?.querySelector<HTMLElement>("[role=tab]"));
+  };
+
   useEffect(() => {
     if (isSelected) tab.current?.scrollIntoView({ inline: "nearest", block: "nearest" });
   }, [isSelected]);
@@ -37,8 +44,10 @@ export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
       ref={tab}
       data-row
       className={cx(
-        "relative flex h-8 min-w-24 max-w-52 flex-1 items-center rounded-control transition-colors duration-100",
-        isSelected ? "bg-overlay text-ink" : "text-ink-muted hover:bg-hover hover:text-ink",
+        "relative flex h-8 max-w-52 flex-1 items-center rounded-control transition-colors duration-100",
+        isSelected
+          ? "min-w-40 bg-overlay text-ink"
+          : "min-w-24 text-ink-muted hover:bg-hover hover:text-ink",
       )}
     >
       {isRenaming ? (
@@ -46,7 +55,7 @@ export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
           chat={chat}
           label={`Rename ${chat.title}`}
           isLocked={locked}
-          onClose={() => onRename(false)}
+          onClose={endRenaming}
           className="mx-1 flex-1"
         />
       ) : (
@@ -66,7 +75,7 @@ export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
             )}
           >
             {isUnread && (
-              <span className="size-1.5 shrink-0 rounded-full bg-accent">
+              <span className="size-1.5 shrink-0 rounded-full bg-ink">
                 <span className="sr-only">Unread</span>
               </span>
             )}

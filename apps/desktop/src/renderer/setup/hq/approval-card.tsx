@@ -78,5 +78,5 @@ function ApprovalCode({ approvalId }: { approvalId: string }) {
   );
 }
 
-export const groupFingerprint = (fingerprint: string): string =>
+const groupFingerprint = (fingerprint: string): string =>
   fingerprint.toUpperCase().replace(/.{4}(?=.)/g, "$& ");

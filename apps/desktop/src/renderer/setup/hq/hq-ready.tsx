@@ -2,9 +2,11 @@ import { type FormEvent, useState } from "react";
 import { api } from "../../lib/bridge.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { track } from "../../lib/usage.ts";
+import { useFocusAfterFailure } from "../../lib/use-focus-after-failure.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextField } from "../../ui/field.tsx";
 import { HqAtNight } from "../../ui/pixel-scenes.tsx";
+import { Screen, ScreenHeading } from "../../ui/screen.tsx";
 import type { SetupEvent } from "../setup-steps.ts";
 
 interface HqReadyProps {
@@ -16,6 +18,7 @@ export function HqReady({ initialName, onEvent }: HqReadyProps) {
   const [name, setName] = useState(initialName);
   const [isSaving, setSaving] = useState(false);
   const [error, setError] = useState<string | null>(null);
+  const field = useFocusAfterFailure({ error, busy: isSaving });
 
   const save = async (event: FormEvent) => {
     event.preventDefault();
@@ -34,21 +37,24 @@ export function HqReady({ initialName, onEvent }: HqReadyProps) {
   };
 
   return (
-    <form onSubmit={save} className="m-auto flex w-full max-w-[420px] flex-col gap-6">
+    <Screen>
       <HqAtNight />
-      <h1 className="text-center font-semibold text-heading">Your HQ is ready</h1>
-      <TextField
-        label="Name of this HQ"
-        hint="Your phone and your web browser show this name. You can change it in Settings."
-        error={error}
-        autoFocus
-        disabled={isSaving}
-        value={name}
-        onChange={(event) => setName(event.target.value)}
-      />
-      <Button type="submit" look="primary" size="large" busy={isSaving}>
-        Continue
-      </Button>
-    </form>
+      <ScreenHeading title="Your HQ is ready" />
+      <form onSubmit={save} className="flex flex-col gap-5">
+        <TextField
+          ref={field}
+          label="Name of this HQ"
+          hint="Your phone and your web browser show this name. You can change it in Settings."
+          error={error}
+          autoFocus
+          disabled={isSaving}
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+        />
+        <Button type="submit" look="primary" size="large" busy={isSaving}>
+          Continue
+        </Button>
+      </form>
+    </Screen>
   );
 }

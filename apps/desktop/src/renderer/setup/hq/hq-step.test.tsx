@@ -41,7 +41,8 @@ beforeEach(() => onEvent.mockClear());
 afterEach(cleanup);
 
 test("an account without HQs gets one at once, with a name of the user's choice", async () => {
-  await open();
+  const hqRename = vi.fn(async () => {}).mockRejectedValueOnce(new Error("no network"));
+  await open({ hqRename });
   expect(called("hqCreate")).toHaveLength(1);
   act(() => bridge.emit("onHqCreateProgress", { stage: "start", state: "done" }));
   expect(screen.getByRole("img", { name: "Done" }).closest("li")?.textContent).toBe(
@@ -52,8 +53,12 @@ test("an account without HQs gets one at once, with a name of the user's choice"
   const name = screen.getByLabelText<HTMLInputElement>("Name of this HQ");
   expect(name.value).toBe("Studio Mac");
   fireEvent.change(name, { target: { value: " Attic Mac " } });
+  name.blur();
   await press("Continue");
-  expect(called("hqRename")).toEqual([["hqRename", "Attic Mac"]]);
+  expect(screen.getByRole("alert").textContent).toBe("no network");
+  expect(document.activeElement).toBe(name);
+  await press("Continue");
+  expect(called("hqRename").at(-1)).toEqual(["hqRename", "Attic Mac"]);
   expect(onEvent).toHaveBeenCalledWith({ type: "hq-ready" });
 });
 

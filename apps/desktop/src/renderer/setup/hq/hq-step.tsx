@@ -1,16 +1,17 @@
 import { Check, Circle } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import { useState } from "react";
 import type { AccountHqSummary } from "../../../shared/account.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { useNow } from "../../lib/use-now.ts";
-import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { HqAtNight } from "../../ui/pixel-scenes.tsx";
+import { Screen, ScreenHeading, Waiting } from "../../ui/screen.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { HqStartFailure } from "../hq-start-failure.tsx";
 import type { SetupEvent } from "../setup-steps.ts";
 import { HqApprovalCard } from "./approval-card.tsx";
 import { hintFor, recoveryFor } from "./creation-failure.ts";
+import { Explanation } from "./explanation.tsx";
 import type { CreationStage, StageState } from "./hq-creation.ts";
 import { HqReady } from "./hq-ready.tsx";
 import { KeychainExplanation } from "./keychain-explanation.tsx";
@@ -27,11 +28,7 @@ export function HqStep({ otherAccount, onEvent }: HqStepProps) {
   const create = useHqCreate(otherAccount);
   switch (create.phase) {
     case "checking":
-      return (
-        <p role="status" className="m-auto text-body text-ink-muted">
-          Checking your account…
-        </p>
-      );
+      return <Waiting>Checking your account…</Waiting>;
     case "explain":
       return (
         <Explanation title={NEXT_TITLE} action="Set up my HQ" onStart={create.start}>
@@ -77,25 +74,6 @@ export function HqStep({ otherAccount, onEvent }: HqStepProps) {
 
 const NEXT_TITLE = "Next, we set up your HQ on this Mac";
 
-interface ExplanationProps {
-  readonly title: string;
-  readonly children: ReactNode;
-  readonly action: string;
-  readonly onStart: () => void;
-}
-
-function Explanation({ title, children, action, onStart }: ExplanationProps) {
-  return (
-    <div className="m-auto flex w-full max-w-[460px] flex-col gap-3 text-pretty text-center text-body text-ink-muted">
-      <h1 className="font-semibold text-heading text-ink">{title}</h1>
-      {children}
-      <Button autoFocus look="primary" size="large" className="mt-2" onClick={onStart}>
-        {action}
-      </Button>
-    </div>
-  );
-}
-
 function AccountHqs({ hqs }: { hqs: readonly AccountHqSummary[] }) {
   return (
     <ul className="divide-y divide-line rounded-card bg-panel px-4 text-left ring-1 ring-line ring-inset">
@@ -126,17 +104,14 @@ function Creating({ create: { progress, approval, startedAt } }: { create: HqCre
   const seconds = Math.max(0, Math.floor((now - startedAt) / 1000));
   const done = STAGES.filter(([stage]) => progress[stage] === "done").length;
   return (
-    <div className={cx("m-auto flex w-full flex-col", approval ? "gap-4" : "gap-6")}>
+    <Screen wide>
       {!approval && <HqAtNight floorsLit={done} />}
-      <header className="flex flex-col gap-1 text-center">
-        <h1 className="font-semibold text-heading">Setting up your HQ</h1>
-        <p className="text-body text-ink-muted">
-          {approval
-            ? "Keep this window open while you approve on your phone."
-            : "This takes less than one minute. Keep this window open."}
-        </p>
-      </header>
-      <ul className="mx-auto flex flex-col gap-2 text-body">
+      <ScreenHeading title="Setting up your HQ">
+        {approval
+          ? "Keep this window open while you approve on your phone."
+          : "This takes less than one minute. Keep this window open."}
+      </ScreenHeading>
+      <ul className="mx-auto flex flex-col gap-1.5 text-body">
         {STAGES.map(([stage, label]) => (
           <li
             key={stage}
@@ -161,7 +136,7 @@ function Creating({ create: { progress, approval, startedAt } }: { create: HqCre
           {seconds} {seconds === 1 ? "second" : "seconds"}
         </p>
       )}
-    </div>
+    </Screen>
   );
 }
 

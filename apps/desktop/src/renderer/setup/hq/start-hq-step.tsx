@@ -1,9 +1,11 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { api } from "../../lib/bridge.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
-import { Button } from "../../ui/button.tsx";
 import { HqAtNight } from "../../ui/pixel-scenes.tsx";
+import { Screen, ScreenHeading } from "../../ui/screen.tsx";
+import { Spinner } from "../../ui/spinner.tsx";
 import { HqStartFailure } from "../hq-start-failure.tsx";
+import { Explanation } from "./explanation.tsx";
 import { KeychainExplanation } from "./keychain-explanation.tsx";
 
 /** The later steps talk to an HQ that exists already, so it has to run first. */
@@ -48,20 +50,23 @@ export function StartHqStep({ onStarted }: { onStarted: () => void }) {
   }, [start]);
 
   if (phase === "failed") return <HqStartFailure reason={error} onRetry={start} showQuit={false} />;
+  if (phase === "explain") {
+    return (
+      <Explanation title={TITLE} action="Start my HQ" onStart={start}>
+        <p>{LINE}</p>
+        <p>Your Mac can show a window like this one:</p>
+        <KeychainExplanation />
+      </Explanation>
+    );
+  }
   return (
-    <div className="m-auto flex w-full max-w-[460px] flex-col gap-3 text-pretty text-center text-body text-ink-muted">
-      {phase !== "explain" && <HqAtNight floorsLit={0} />}
-      <h1 className="font-semibold text-heading text-ink">Starting your HQ</h1>
-      <p role="status">orvanta starts the HQ on this Mac. This takes a few seconds.</p>
-      {phase === "explain" && (
-        <>
-          <p>Your Mac can show a window like this one:</p>
-          <KeychainExplanation />
-          <Button autoFocus look="primary" size="large" className="mt-2" onClick={start}>
-            Start my HQ
-          </Button>
-        </>
-      )}
-    </div>
+    <Screen>
+      <HqAtNight floorsLit={0} />
+      <ScreenHeading title={TITLE}>{LINE}</ScreenHeading>
+      <Spinner className="mx-auto size-5" />
+    </Screen>
   );
 }
+
+const TITLE = "Starting your HQ";
+const LINE = "orvanta starts the HQ on this Mac. This takes a few seconds.";

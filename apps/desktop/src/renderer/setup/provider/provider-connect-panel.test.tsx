@@ -56,18 +56,16 @@ test("a key is saved without the blanks around it, under a name that the HQ take
   expect(onConnected).toHaveBeenCalledOnce();
 });
 
-test("a pasted Claude code submits itself, and can be pasted again", async () => {
+test("a refused Claude code can be put right", async () => {
   open("anthropic");
   await press("Sign in with Claude");
-  const paste = (text: string) =>
-    act(async () =>
-      fireEvent.paste(screen.getByLabelText("Code from Claude"), {
-        clipboardData: { getData: () => text },
-      }),
-    );
-  await paste("wrong");
+  const enter = (value: string) => {
+    fireEvent.change(screen.getByLabelText("Code from Claude"), { target: { value } });
+    return press("Connect");
+  };
+  await enter("wrong");
   expect(screen.getByRole("alert").textContent).toBe("Token exchange failed");
-  await paste(" good\n");
+  await enter(" good ");
   expect(onConnected).toHaveBeenCalledOnce();
   expect(called("claudeCompleteOAuth").at(-1)).toEqual([
     "claudeCompleteOAuth",

@@ -194,17 +194,13 @@ function KeyCard({ provider: { label, ui }, keyName, connect, guidance, wayAs }:
 
 function PasteCode({ signIn, connect }: { signIn: ClaudeSignIn; connect: ProviderConnect }) {
   const [typed, setTyped] = useState("");
-  const submit = (code: string) => {
-    if (code.trim()) connect.connectClaude(signIn, code.trim());
+  const code = typed.trim();
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (code) connect.connectClaude(signIn, code);
   };
   return (
-    <form
-      className="flex flex-col gap-4"
-      onSubmit={(event) => {
-        event.preventDefault();
-        submit(typed);
-      }}
-    >
+    <form className="flex flex-col gap-4" onSubmit={submit}>
       <TextField
         label="Code from Claude"
         labelHidden
@@ -215,15 +211,9 @@ function PasteCode({ signIn, connect }: { signIn: ClaudeSignIn; connect: Provide
         value={typed}
         error={connect.failure?.text}
         onChange={(event) => setTyped(event.target.value)}
-        onPaste={(event) => {
-          event.preventDefault();
-          const pasted = event.clipboardData.getData("text");
-          setTyped(pasted);
-          submit(pasted);
-        }}
       />
       <Buttons>
-        <Button type="submit" look="primary" disabled={!typed.trim()} busy={connect.busy !== null}>
+        <Button type="submit" look="primary" disabled={!code} busy={connect.busy !== null}>
           Connect
         </Button>
         <Button onClick={() => openWebAddress(signIn.authorizeUrl)}>Open the browser again</Button>

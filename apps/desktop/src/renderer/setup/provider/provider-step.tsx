@@ -5,6 +5,7 @@ import { track } from "../../lib/usage.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { cx } from "../../ui/cx.ts";
+import { Screen, ScreenHeading, Waiting } from "../../ui/screen.tsx";
 import type { SetupEvent } from "../setup-steps.ts";
 import { FooterActions } from "../wizard-shell.tsx";
 import { oauthConfig, sortProviders } from "./provider-catalog.ts";
@@ -22,7 +23,7 @@ export function ProviderStep({ onEvent }: { onEvent: (event: SetupEvent) => void
   return (
     <>
       {picked && isConnecting ? (
-        <div className="m-auto w-full">
+        <Screen wide>
           <ProviderConnectPanel
             key={picked.id}
             provider={picked}
@@ -30,29 +31,28 @@ export function ProviderStep({ onEvent }: { onEvent: (event: SetupEvent) => void
             titleAs="h1"
             onConnected={connected}
           />
-        </div>
+        </Screen>
       ) : (
-        <div className="m-auto flex w-full flex-col gap-4">
-          <header className="flex flex-col gap-1 text-pretty text-center">
-            <h1 className="font-semibold text-heading">Connect an AI provider</h1>
-            <p className="text-body text-ink-muted">
-              Your crewlet thinks with an AI provider. Your Mac sends your messages to the provider
-              directly. orvanta is not in between.
-            </p>
-          </header>
+        <Screen wide>
+          <ScreenHeading title="Connect an AI provider">
+            Your crewlet thinks with an AI provider. Your Mac sends your messages to the provider
+            directly. orvanta is not in between.
+          </ScreenHeading>
           {picked ? (
             <>
               <ProviderGrid providers={providers} picked={picked} onPick={setPickedId} />
-              <div className="sticky bottom-0 -mb-5 flex flex-col bg-canvas pb-5">
-                <Button look="primary" size="large" onClick={() => setConnecting(true)}>
+              <div className="sticky bottom-0 -mb-4 flex flex-col bg-canvas pb-4">
+                <Button
+                  look="primary"
+                  size="large"
+                  onClick={() => (picked.keyless ? connected() : setConnecting(true))}
+                >
                   Continue with {picked.label}
                 </Button>
               </div>
             </>
           ) : catalog.loading ? (
-            <p role="status" className="text-ink-muted">
-              Loading providers…
-            </p>
+            <Waiting>Loading providers…</Waiting>
           ) : (
             <Card className="flex flex-col items-start gap-3">
               <p>
@@ -62,7 +62,7 @@ export function ProviderStep({ onEvent }: { onEvent: (event: SetupEvent) => void
               <Button onClick={catalog.refetch}>Try again</Button>
             </Card>
           )}
-        </div>
+        </Screen>
       )}
       <FooterActions>
         {isConnecting && (
@@ -88,7 +88,7 @@ function ProviderGrid({ providers, picked, onPick }: ProviderGridProps) {
   return (
     <div className="flex flex-col gap-2">
       <div className="grid grid-cols-2 gap-2">
-        {providers.map(({ id, label, ui }) => (
+        {providers.map(({ id, label, keyless, ui }) => (
           <button
             key={id}
             type="button"
@@ -104,7 +104,7 @@ function ProviderGrid({ providers, picked, onPick }: ProviderGridProps) {
             <span className="flex items-baseline justify-between gap-2">
               <span className="font-semibold text-body">{label}</span>
               <span className="text-ink-faint text-small">
-                {oauthConfig(id) ? "Sign-in or API key" : "API key"}
+                {keyless ? "No key needed" : oauthConfig(id) ? "Sign-in or API key" : "API key"}
               </span>
             </span>
             {ui?.description && <span className="text-ink-muted">{ui.description}</span>}

@@ -1,11 +1,31 @@
-import { Download } from "lucide-react";
+import { Download, ImageOff } from "lucide-react";
+import { useState } from "react";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 
 export function DownloadableImage({ src, alt = "" }: { src?: string; alt?: string }) {
+  const [missing, setMissing] = useState<string>();
+  if (src && src === missing) {
+    return (
+      <button
+        type="button"
+        title={src}
+        onClick={() => openWebAddress(src)}
+        className="inline-flex items-center gap-1.5 text-ink-muted hover:text-ink"
+      >
+        <ImageOff className="size-4 shrink-0" aria-label="Image not available" />
+        {alt}
+      </button>
+    );
+  }
   return (
     <span className="group/image relative my-2 inline-block max-w-full">
-      <img src={src} alt={alt} className="max-w-full rounded-control" />
+      <img
+        src={src}
+        alt={alt}
+        onError={() => setMissing(src)}
+        className="max-w-full rounded-control"
+      />
       <IconButton
         label="Download image"
         title="Download image"

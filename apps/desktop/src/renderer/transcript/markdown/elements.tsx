@@ -45,7 +45,7 @@ const looks: Readonly<Record<string, string>> = {
   em: "italic",
   s: "text-ink-muted line-through",
   hr: "my-5 border-line",
-  code: "rounded-small bg-overlay px-1.5 py-0.5 font-mono text-[0.9em]",
+  code: "box-decoration-clone rounded-small bg-overlay px-1.5 py-0.5 font-mono text-[0.9em]",
 };
 
 function branch(token: Token, children: readonly ReactNode[]): ReactNode {

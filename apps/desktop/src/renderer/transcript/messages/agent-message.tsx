@@ -1,6 +1,7 @@
 import { CornerDownRight } from "lucide-react";
 import { useState } from "react";
 import type { OriginDetail } from "../../../shared/conversations.ts";
+import { useAgentsStore } from "../../chat-state/agents-store.ts";
 import { Markdown } from "../markdown/markdown.tsx";
 import { agentOrigin } from "./origin-detail.ts";
 import { agentMessageBody } from "./origin-text.ts";
@@ -20,7 +21,15 @@ export function AgentMessage({ detail, text, at }: AgentMessageProps) {
   const origin = agentOrigin(detail);
   const body = origin ? agentMessageBody(text, origin.messageId) : text;
   const isLong = body.split("\n").length > COLLAPSE_LINES || body.length > COLLAPSE_CHARS;
-  const title = `Message from ${origin?.fromAgentName ?? "another agent"}`;
+  // Nobody counts as gone while the list of agents isn't known.
+  const isRemoved = useAgentsStore(
+    ({ agents, loading, error }) =>
+      !loading && error === null && !agents.some(({ id }) => id === origin?.fromAgentId),
+  );
+  const sender = origin
+    ? `${origin.fromAgentName}${isRemoved ? " (removed)" : ""}`
+    : "another agent";
+  const title = `Message from ${sender}`;
   return (
     <section aria-label={title} className="space-y-1.5 border-line-strong border-l-2 pl-3.5">
       <header className="flex items-center gap-2 text-ink-muted text-small">

@@ -1,5 +1,6 @@
 import { AlarmClock, CalendarClock, Info, type LucideIcon, Target } from "lucide-react";
 import type { OriginDetail } from "../../../shared/conversations.ts";
+import { Disclosure } from "../disclosure.tsx";
 import { MutedRow } from "./muted-row.tsx";
 import { type OriginRow, originRow } from "./origin-detail.ts";
 
@@ -25,12 +26,7 @@ export function OriginMessage({ origin, detail, text, isQuiet }: OriginMessagePr
     <MutedRow icon={icons[kind]}>
       {isQuiet ? `${label} · No update` : label}
       {!textOnDemand && text && <p className="whitespace-pre-wrap">{text}</p>}
-      {textOnDemand && !isQuiet && (
-        <details>
-          <summary className="w-fit text-ink-faint hover:text-ink">Show instruction</summary>
-          <p className="mt-1 whitespace-pre-wrap">{text}</p>
-        </details>
-      )}
+      {textOnDemand && !isQuiet && <Disclosure what="instruction">{text}</Disclosure>}
     </MutedRow>
   );
 }

@@ -38,7 +38,7 @@ export function UserBubble({ text, images = [], badge, failure, children }: User
         {text && <p className="wrap-anywhere whitespace-pre-wrap text-body">{text}</p>}
         {children}
         {images.length > 0 && (
-          <div className="flex flex-wrap gap-2">
+          <div className="flex flex-wrap items-start gap-2">
             {images.map((image, index) => (
               <img
                 // biome-ignore lint/suspicious/noArrayIndexKey: the same image may be attached twice
@@ -46,7 +46,8 @@ export function UserBubble({ text, images = [], badge, failure, children }: User
                 src={imageAddress(image)}
                 alt={`Attached ${index + 1}`}
                 className={cx(
-                  "max-w-full rounded-control",
+                  "rounded-control",
+                  images.length > 1 ? "max-w-[calc(50%-0.25rem)]" : "max-w-full",
                   images.length > MANY_IMAGES ? "max-h-32" : "max-h-48",
                 )}
               />

@@ -28,7 +28,7 @@ export function OptionRow({
       aria-checked={checked}
       disabled={disabled}
       onClick={onPick}
-      className="flex w-full items-start gap-2.5 rounded-control px-2.5 py-2 text-left transition-colors enabled:hover:bg-hover disabled:opacity-60 aria-checked:bg-accent-soft"
+      className="flex w-full items-start gap-2.5 rounded-control px-2 py-1.5 text-left transition-colors enabled:hover:bg-hover disabled:opacity-60 aria-checked:bg-accent-soft"
     >
       <OptionMark kind={kind} checked={checked} />
       <span className="min-w-0">

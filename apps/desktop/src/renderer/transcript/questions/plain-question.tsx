@@ -41,9 +41,9 @@ export function PlainQuestion({ question, options, attempt, onAnswer }: PlainQue
 
   return (
     <div className={CARD}>
-      <p className="flex gap-2 whitespace-pre-wrap">
+      <p className="flex gap-2 whitespace-pre-wrap font-medium text-body">
         <MessageCircleQuestionMark
-          className="mt-0.5 size-4 shrink-0 text-accent"
+          className="mt-1 size-4 shrink-0 text-accent"
           aria-hidden="true"
         />
         {question}

@@ -64,7 +64,7 @@ export function QuestionCard({ questions, state, disabled, onSubmit, onSkip }: Q
   };
 
   return (
-    <section className="rounded-card bg-panel p-3 ring-1 ring-line-strong ring-inset">
+    <section className="rounded-card bg-panel p-3.5 ring-1 ring-line-strong ring-inset">
       <header className="flex items-center gap-2">
         <MessageCircleQuestionMark className="size-4 shrink-0 text-accent" aria-hidden="true" />
         <QuestionSteps
@@ -84,16 +84,16 @@ export function QuestionCard({ questions, state, disabled, onSubmit, onSkip }: Q
         </IconButton>
       </header>
 
-      <p id={questionId} className="mt-2 px-1 font-medium text-body">
+      <p id={questionId} className="mt-2 font-medium text-body">
         {question.question}
       </p>
-      {multiSelect && <p className="px-1 text-ink-faint text-small">Select all that apply</p>}
+      {multiSelect && <p className="text-ink-faint text-small">Select all that apply</p>}
 
       {/* biome-ignore lint/a11y/useAriaPropsSupportedByRole: both roles take a name */}
       <div
         role={multiSelect ? "group" : "radiogroup"}
         aria-labelledby={questionId}
-        className="mt-2 flex flex-col gap-1"
+        className="-mx-2 mt-1.5 flex flex-col gap-0.5"
       >
         {question.options.map((option, index) => (
           <OptionRow
@@ -114,18 +114,19 @@ export function QuestionCard({ questions, state, disabled, onSubmit, onSkip }: Q
           onPick={() => change(withOther(draft, multiSelect))}
         />
         {draft.otherOn && (
-          <input
-            key={current}
-            // biome-ignore lint/a11y/noAutofocus: choosing "Other" asks for these words
-            autoFocus
-            aria-label="Your answer"
-            placeholder="Type your answer"
-            maxLength={QUESTION_OTHER_MAX}
-            value={draft.otherText}
-            disabled={disabled}
-            onChange={({ target }) => change({ ...draft, otherText: target.value })}
-            className={`${inputClass} h-9`}
-          />
+          <div key={current} className="px-2 pt-1">
+            <input
+              // biome-ignore lint/a11y/noAutofocus: choosing "Other" asks for these words
+              autoFocus
+              aria-label="Your answer"
+              placeholder="Type your answer"
+              maxLength={QUESTION_OTHER_MAX}
+              value={draft.otherText}
+              disabled={disabled}
+              onChange={({ target }) => change({ ...draft, otherText: target.value })}
+              className={`${inputClass} h-9`}
+            />
+          </div>
         )}
       </div>
 

@@ -4,6 +4,7 @@ import { formatClusterSummary } from "../../chat-state/subagent-words.ts";
 import { Notice } from "../../ui/notice.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { useTranscriptControls } from "../controls.ts";
+import { Disclosure } from "../disclosure.tsx";
 import { Markdown } from "../markdown/markdown.tsx";
 import { MutedRow } from "../messages/muted-row.tsx";
 import { PlainQuestion } from "../questions/plain-question.tsx";
@@ -14,7 +15,6 @@ import { ToolBlock } from "../tools/tool-block.tsx";
 import { CompactionDivider } from "./compaction-divider.tsx";
 import type { ReplyBlock } from "./reply-blocks.ts";
 import type { ReplyPart } from "./reply-part.ts";
-import { Thinking } from "./thinking.tsx";
 
 type Part<Kind extends ReplyPart["kind"]> = Extract<ReplyPart, { kind: Kind }>;
 
@@ -24,7 +24,7 @@ export const ReplyBlockView = memo(function ReplyBlockView({ block }: { block: R
     case "text":
       return <Markdown isGrowing={block.isGrowing ?? false}>{block.text}</Markdown>;
     case "thinking":
-      return <Thinking text={block.text} />;
+      return <Disclosure what="thinking">{block.text}</Disclosure>;
     case "tool":
       return <ToolBlock {...block.call} />;
     case "step":

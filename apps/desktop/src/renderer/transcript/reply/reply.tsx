@@ -2,13 +2,13 @@ import { CircleSlash } from "lucide-react";
 import { useMemo, useState } from "react";
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
 import { reuseList } from "../../lib/reuse.ts";
+import { cx } from "../../ui/cx.ts";
 import { Notice } from "../../ui/notice.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { CopyButton } from "../copy-button.tsx";
 import { ReplyBlockView } from "./reply-block.tsx";
 import { type ReplyBlock, replyBlocks } from "./reply-blocks.ts";
 import { replyText, tokenCounts } from "./reply-text.ts";
-import { ThinkingIndicator } from "./thinking.tsx";
 
 interface ReplyProps {
   events: readonly MobileAgentEvent[];
@@ -47,6 +47,13 @@ export function Reply({ events, status }: ReplyProps) {
   );
 }
 
+const ThinkingIndicator = () => (
+  <p role="status" className="flex h-6 items-center gap-2 text-ink-muted">
+    <Spinner />
+    Thinking…
+  </p>
+);
+
 const FOOTER = "mt-1! flex h-6 items-center gap-1";
 
 /** A step that runs at the end of the reply shows already that it goes on. */
@@ -60,8 +67,9 @@ function Footer({ events }: Pick<ReplyProps, "events">) {
   const [text, tokens] = useMemo(() => [replyText(events), tokenCounts(events)], [events]);
   if (!text && !tokens) return null;
   return (
-    <div className={FOOTER}>
-      <span className="font-mono text-ink-faint text-micro">{tokens}</span>
+    // A button by itself, which is seldom seen, takes no room of its own.
+    <div className={cx(FOOTER, !tokens && "-mb-4 -ml-1")}>
+      {tokens && <span className="font-mono text-ink-faint text-micro">{tokens}</span>}
       {text && <CopyButton text={text} />}
     </div>
   );

@@ -24,11 +24,11 @@ export function RunningStep({ toolCallId, name, input, isLive, onStop }: Running
   }, [isLive, toolCallId]);
 
   return (
-    <div data-tool className="flex min-h-8 items-center gap-2 px-2 text-ui">
+    <div data-tool className="flex items-baseline gap-2 px-2 py-1.5 text-ui">
       {isLive ? (
-        <Spinner className="text-accent" />
+        <Spinner className="self-center text-accent" />
       ) : (
-        <Ban className="size-3.5 shrink-0 text-ink-faint" aria-hidden="true" />
+        <Ban className="size-3.5 shrink-0 self-center text-ink-faint" aria-hidden="true" />
       )}
       <span className="shrink-0 font-mono text-small">{toolLabel(name)}</span>
       <ToolSummary name={name} summary={summarize(name, input)} />

@@ -32,6 +32,7 @@ export function StepElapsed({
       {onStop && elapsed >= STOP_AFTER_MS && (
         <Button
           size="small"
+          className="-my-1"
           disabled={isStopping}
           title="Ends the running tool call, and every call that runs with it. The run goes on."
           onClick={() => setStop({ sentAt: onStop() ? Date.now() : null })}

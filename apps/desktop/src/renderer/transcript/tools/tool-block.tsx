@@ -66,7 +66,7 @@ export function ToolBlock(call: ToolCall) {
         aria-controls={isOpen ? bodyId : undefined}
         onClick={() => setOpen(!isOpen)}
         className={cx(
-          "flex min-h-8 w-full items-center gap-2 rounded-control px-2 hover:bg-hover",
+          "flex w-full items-baseline gap-2 rounded-control px-2 py-1.5 hover:bg-hover",
           isError && "text-bad",
         )}
       >
@@ -100,10 +100,13 @@ export function ToolBlock(call: ToolCall) {
 }
 
 function StatusMark({ isRunning, isError }: { isRunning: boolean; isError: boolean }) {
-  if (isRunning) return <Spinner className="text-accent" />;
-  if (isError) return <CircleX className="size-3.5 shrink-0" aria-label="Failed" />;
+  if (isRunning) return <Spinner className="self-center text-accent" />;
+  if (isError) return <CircleX className="size-3.5 shrink-0 self-center" aria-label="Failed" />;
   return (
-    <span className="flex size-3.5 shrink-0 items-center justify-center" aria-hidden="true">
+    <span
+      className="flex size-3.5 shrink-0 items-center justify-center self-center"
+      aria-hidden="true"
+    >
       <span className="size-1.5 rounded-full bg-good" />
     </span>
   );

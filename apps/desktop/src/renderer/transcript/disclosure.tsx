@@ -1,19 +1,15 @@
 import { ChevronRight } from "lucide-react";
-import { useState } from "react";
-import { cx } from "../../ui/cx.ts";
-import { Spinner } from "../../ui/spinner.tsx";
+import { type ReactNode, useState } from "react";
+import { cx } from "../ui/cx.ts";
 
-export function ThinkingIndicator() {
-  return (
-    <p role="status" className="flex h-6 items-center gap-2 text-ink-muted">
-      <Spinner />
-      Thinking…
-    </p>
-  );
+interface DisclosureProps {
+  /** What the button shows and hides. */
+  what: string;
+  children: ReactNode;
 }
 
-/** What the model thought, for those who want to know. */
-export function Thinking({ text }: { text: string }) {
+/** A text that few want to read, behind a quiet button. */
+export function Disclosure({ what, children }: DisclosureProps) {
   const [isOpen, setOpen] = useState(false);
   return (
     <div className="text-ink-faint text-small">
@@ -27,11 +23,11 @@ export function Thinking({ text }: { text: string }) {
           className={cx("size-3.5 transition-transform", isOpen && "rotate-90")}
           aria-hidden="true"
         />
-        {isOpen ? "Hide thinking" : "Show thinking"}
+        {isOpen ? "Hide" : "Show"} {what}
       </button>
       {isOpen && (
         <p className="wrap-anywhere mt-1 ml-1.5 whitespace-pre-wrap border-line border-l pl-3.5 leading-5">
-          {text}
+          {children}
         </p>
       )}
     </div>

@@ -1,0 +1,43 @@
+import type { ReactNode } from "react";
+import { cx } from "./cx.ts";
+import { Spinner } from "./spinner.tsx";
+
+/**
+ * One of several screens that follow each other, in the middle of the flex column that holds it. All
+ * begin at the same height, so that a message which appears moves nothing above it.
+ */
+export function Screen({ wide = false, children }: { wide?: boolean; children: ReactNode }) {
+  return (
+    <div
+      className={cx(
+        "m-auto flex min-h-112 w-full flex-col gap-4 roomy:min-h-125 roomy:gap-6",
+        !wide && "max-w-[420px]",
+      )}
+    >
+      {children}
+    </div>
+  );
+}
+
+/** What the screen asks for, and what one needs to know to answer. */
+export function ScreenHeading({ title, children }: { title: string; children?: ReactNode }) {
+  return (
+    <header className="flex flex-col gap-2 text-center">
+      <h1 className="text-balance font-semibold text-heading">{title}</h1>
+      {children && <p className="text-pretty text-body text-ink-muted">{children}</p>}
+    </header>
+  );
+}
+
+/** Takes the place of what is still being found out. A short wait goes by unseen. */
+export function Waiting({ children }: { children: ReactNode }) {
+  return (
+    <p
+      role="status"
+      className="m-auto flex animate-appear items-center gap-2 text-body text-ink-muted [animation-delay:300ms] [animation-fill-mode:backwards]"
+    >
+      <Spinner />
+      {children}
+    </p>
+  );
+}
