@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { setTimeout as sleep } from "node:timers/promises";
 import { connectControl } from "@orvanta/chromium-shell/client";
 import { packaged, root } from "../lib/commands.ts";
-import { runningProcesses } from "../system/processes.ts";
+import { kill, runningProcesses } from "../system/processes.ts";
 
 const PAUSE_MS = 200;
 const END_TIMEOUT_MS = 4000;
@@ -70,12 +70,4 @@ function endOfEverything(): Promise<never> {
 async function askToExit(controlSocket: string): Promise<void> {
   const control = await connectControl(controlSocket, 0);
   await control.exit(0).catch(() => {});
-}
-
-function kill(pid: number): void {
-  try {
-    process.kill(pid, "SIGKILL");
-  } catch {
-    // It ended with the one before.
-  }
 }

@@ -31,3 +31,20 @@ export function runningProcesses(): Process[] {
     };
   });
 }
+
+/** Tells a process's origin, where its id could have become another one's. */
+export function hasInEnvironment({ pid }: Process, text: string): boolean {
+  try {
+    return readFileSync(`/proc/${pid}/environ`, "utf8").includes(text);
+  } catch {
+    return false; // It has just ended, or is another user's.
+  }
+}
+
+export function kill(pid: number): void {
+  try {
+    process.kill(pid, "SIGKILL");
+  } catch {
+    // It ended with the one before.
+  }
+}

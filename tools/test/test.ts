@@ -13,6 +13,7 @@ import {
   sessionBus,
   virtualDisplay,
 } from "../system/packages.ts";
+import { hasInEnvironment, kill, runningProcesses } from "../system/processes.ts";
 import { checkStyle, checkTypes } from "./checks.ts";
 
 /** Everything that has to hold: types, style, unit tests, and flows in the real window. */
@@ -21,13 +22,15 @@ async function test(atEnd: AsyncDisposableStack): Promise<number> {
   await Promise.all([step("The types fit", checkTypes), step("The style holds", checkStyle)]);
   await build();
 
-  const reports = await mkdtemp(join(tmpdir(), "orvanta-test-"));
-  atEnd.defer(() => rm(reports, { recursive: true, force: true }));
-  const report = join(reports, "report.json");
+  // All temporary files of the tests lie in here, and by its name one knows their processes.
+  const folder = await mkdtemp(join(tmpdir(), "orvanta-test-"));
+  atEnd.defer(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
+  atEnd.defer(() => endProcessesOf(folder));
+  const report = join(folder, "report.json");
   const tests = spawn(
     packaged("vitest"),
     ["run", "--reporter=default", "--reporter=json", `--outputFile=${report}`],
-    { cwd: root, stdio: "inherit" },
+    { cwd: root, stdio: "inherit", env: { ...process.env, TMPDIR: folder } },
   );
   const exit = once(tests, "exit");
   atEnd.defer(async () => {
@@ -40,6 +43,12 @@ async function test(atEnd: AsyncDisposableStack): Promise<number> {
   );
   console.log(`\n${passed} passed, ${failed} failed`);
   return code === 0 && passed > 0 ? 0 : 1;
+}
+
+/** Applications and HQs outlive a run that was broken off. */
+function endProcessesOf(folder: string): void {
+  const left = runningProcesses().filter((each) => hasInEnvironment(each, folder));
+  for (const { pid } of left) kill(pid);
 }
 
 await runTool(test);

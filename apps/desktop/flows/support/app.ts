@@ -1,7 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
-import { readFileSync } from "node:fs";
 import { mkdir, mkdtemp, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
@@ -9,7 +8,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { type Control, connectControl } from "@orvanta/chromium-shell/client";
 import { chromium, type Page } from "playwright-core";
 import { onTestFinished } from "vitest";
-import { type Process, runningProcesses } from "../../../../tools/system/processes.ts";
+import { hasInEnvironment, runningProcesses } from "../../../../tools/system/processes.ts";
 import type { DesktopSettings } from "../../src/shared/settings.ts";
 import { endHqs } from "./hq-processes.ts";
 import { bridgeOf, type PageBridge } from "./page-bridge.ts";
@@ -155,12 +154,4 @@ async function packagedResources({ folder }: AppHome): Promise<string> {
 function endGroup({ pid = 0 }: ChildProcess, { folder }: AppHome): void {
   const members = runningProcesses().filter(({ group }) => group === pid);
   if (members.some((member) => hasInEnvironment(member, folder))) process.kill(-pid, "SIGKILL");
-}
-
-function hasInEnvironment({ pid }: Process, text: string): boolean {
-  try {
-    return readFileSync(`/proc/${pid}/environ`, "utf8").includes(text);
-  } catch {
-    return false; // It has just ended.
-  }
 }
