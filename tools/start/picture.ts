@@ -1,15 +1,24 @@
 import { writeFile } from "node:fs/promises";
 import { resolve } from "node:path";
 import { connectControl } from "@orvanta/chromium-shell/client";
-import { controlSocket } from "./control-socket.ts";
+import { controlSocket } from "./sockets.ts";
 
 const file = resolve(process.argv[2] ?? "orvanta.png");
-try {
-  const application = await connectControl(controlSocket());
+
+async function savePicture(): Promise<void> {
+  const application = await connectControl(controlSocket, 0).catch(() => {
+    throw new Error("orvanta doesn't run on Chromium here. Start it with `npm start` first.");
+  });
+  const [window] = await application.windows();
+  if (!window?.visible || window.minimized) {
+    throw new Error("The window is hidden. `npm start` brings it back.");
+  }
   await writeFile(file, Buffer.from(await application.picture(), "base64"));
   application.disconnect();
   console.log(`Saved a picture of the window as ${file}`);
-} catch {
-  console.error("orvanta doesn't run on Chromium here. Start it with `npm start` first.");
-  process.exitCode = 1;
 }
+
+await savePicture().catch((error: Error) => {
+  console.error(error.message);
+  process.exitCode = 1;
+});

@@ -6,32 +6,59 @@ const electron = join(root, "node_modules", "electron");
 
 /** What shows the application's windows here. */
 export interface Shell {
+  /** Says it in a sentence: "orvanta opens in …". */
   readonly name: string;
+  readonly args: readonly string[];
   readonly env: Readonly<Record<string, string>>;
   readonly onChromium: boolean;
 }
 
-/** Electron where its binary is there or can be downloaded, otherwise an installed Chromium. */
-export async function chooseShell(): Promise<Shell> {
+const electronShell: Shell = {
+  name: "Electron",
+  // Its sandbox refuses to run as root.
+  args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
+  env: {},
+  onChromium: false,
+};
+
+/** Electron where it runs or can be downloaded, otherwise an installed Chromium. */
+export async function chooseShell(hasScreen: boolean): Promise<Shell> {
   if (process.env.ELECTRON_OVERRIDE_DIST_PATH) {
-    return { name: "the shell in ELECTRON_OVERRIDE_DIST_PATH", env: {}, onChromium: false };
+    return { ...electronShell, name: "what ELECTRON_OVERRIDE_DIST_PATH names" };
   }
-  if (hasElectronBinary() || (await downloadElectron())) {
-    return { name: "Electron", env: {}, onChromium: false };
+  // Only the layer lets one look at a window without a screen.
+  if (hasScreen && (await hasElectron())) return electronShell;
+  if (process.platform !== "linux") {
+    throw new Error("Electron can't be downloaded. Is this computer connected to the internet?");
   }
   return {
-    name: "Chromium, since Electron's own binary can't be downloaded here",
+    name: hasScreen
+      ? "Chromium, since Electron can't be had here"
+      : "Chromium on a virtual screen, since this computer has no real one",
+    args: [],
     env: { ELECTRON_OVERRIDE_DIST_PATH: join(root, "packages", "chromium-shell", "bin") },
     onChromium: true,
   };
 }
 
-function hasElectronBinary(): boolean {
-  const pointer = join(electron, "path.txt");
-  return existsSync(pointer) && existsSync(join(electron, "dist", readFileSync(pointer, "utf8")));
+/** A downloaded program may still lack libraries of the system. */
+async function hasElectron(): Promise<boolean> {
+  const program = electronProgram() ?? (await downloadElectron());
+  if (!program) return false;
+  const env = { ...process.env, ELECTRON_RUN_AS_NODE: "1" };
+  return (await capture(program, ["--version"], { env })).code === 0;
 }
 
-async function downloadElectron(): Promise<boolean> {
-  const { code } = await capture(process.execPath, [join(electron, "install.js")]);
-  return code === 0 && hasElectronBinary();
+function electronProgram(): string | undefined {
+  const pointer = join(electron, "path.txt");
+  if (!existsSync(pointer)) return undefined;
+  const program = join(electron, "dist", readFileSync(pointer, "utf8"));
+  return existsSync(program) ? program : undefined;
+}
+
+async function downloadElectron(): Promise<string | undefined> {
+  const notice = setTimeout(() => console.log("Downloading Electron…"), 2000);
+  await capture(process.execPath, [join(electron, "install.js")]);
+  clearTimeout(notice);
+  return electronProgram();
 }

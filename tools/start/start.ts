@@ -1,12 +1,15 @@
-import { spawn } from "node:child_process";
-import { once } from "node:events";
-import { homedir } from "node:os";
 import { join } from "node:path";
+import {
+  desktopDir,
+  profileHqHome,
+} from "../../apps/desktop/src/main/hq-lifecycle/data-home/paths.ts";
 import { startCloud } from "../cloud/src/cloud.ts";
+import { readCloudSettings } from "../cloud/src/settings.ts";
 import { build } from "../lib/build.ts";
-import { packaged, root, step } from "../lib/commands.ts";
-import { startVirtualDisplay, type VirtualDisplay } from "../system/display.ts";
-import { withKeyringSession } from "../system/keyring-session.ts";
+import { step } from "../lib/commands.ts";
+import { runTool } from "../lib/tool.ts";
+import { startVirtualDisplay } from "../system/display.ts";
+import { startKeyringSession } from "../system/keyring-session.ts";
 import {
   chromium,
   ensureSystemPrograms,
@@ -14,80 +17,95 @@ import {
   sessionBus,
   virtualDisplay,
 } from "../system/packages.ts";
-import { controlSocket } from "./control-socket.ts";
+import { type Launch, openApplication, startApplication } from "./application.ts";
+import { answerLaterStarts, askEarlierStart } from "./one-start.ts";
 import { chooseShell } from "./shell.ts";
+import { controlSocket } from "./sockets.ts";
+
+const STARTING = "orvanta is already starting.";
+const RUNNING = "orvanta runs already. Its window comes to the front.";
 
 /** Opens the application as someone would who just got the source. */
-async function start(): Promise<number> {
-  const shell = await chooseShell();
-  console.log(`orvanta opens on ${shell.name}.`);
+async function start(atEnd: AsyncDisposableStack): Promise<number> {
+  const earlier = await askEarlierStart();
+  if (earlier) {
+    console.log(earlier);
+    return 0;
+  }
+  let answerLater = () => STARTING;
+  atEnd.defer(answerLaterStarts(() => answerLater()));
 
   const hasScreen = process.platform !== "linux" || Boolean(process.env.DISPLAY);
+  const shell = await chooseShell(hasScreen);
+  console.log(`orvanta opens in ${shell.name}.`);
   await ensureSystemPrograms([
     ...(shell.onChromium ? [chromium] : []),
     ...(hasScreen ? [] : [virtualDisplay, sessionBus, keyring]),
   ]);
+  const services = await hostedServices(atEnd);
+  await build(services.env);
+  if (!hasScreen) await replaceDesktop(atEnd);
 
-  const services = await hostedServices();
-  let display: VirtualDisplay | undefined;
-  try {
-    await build(services.env);
-    if (!hasScreen) {
-      display = await startVirtualDisplay();
-      console.log(
-        "\nThere is no screen here, so the window opens on a virtual one." +
-          "\n`npm run picture` saves a picture of it as orvanta.png.",
-      );
-    }
-    const electron: [string, string[]] = [packaged("electron"), ["."]];
-    const [command, args] = hasScreen ? electron : withKeyringSession(...electron);
-    const application = spawn(command, args, {
-      cwd: root,
-      stdio: "inherit",
-      env: {
-        ...process.env,
-        ...shell.env,
-        ...services.env,
-        ...(display ? { DISPLAY: display.name } : {}),
-        CHROMIUM_SHELL_CONTROL: controlSocket(),
-      },
-    });
-    for (const signal of ["SIGINT", "SIGTERM"] as const) {
-      process.on(signal, () => application.kill(signal));
-    }
-    const [code] = await once(application, "exit");
-    return code ?? 0;
-  } finally {
-    display?.stop();
-    await services.close();
-  }
+  const launch: Launch = {
+    args: [...shell.args, "."],
+    env: {
+      ...process.env,
+      ...shell.env,
+      ...services.env,
+      CHROMIUM_SHELL_CONTROL: controlSocket,
+    },
+  };
+  const application = openApplication(launch);
+  atEnd.defer(application.end);
+  answerLater = () => {
+    startApplication(launch);
+    return RUNNING;
+  };
+  console.log(`\n${directions({ hasScreen, mail: services.mail }).join("\n")}`);
+
+  const code = await application.ended;
+  if (code !== 0) throw new Error(`orvanta ended with code ${code}.\n${application.output()}`);
+  return code;
+}
+
+const directions = ({ hasScreen, mail }: { hasScreen: boolean; mail: string | undefined }) => [
+  ...(hasScreen ? [] : ["Look at it    npm run picture, which saves the window as orvanta.png"]),
+  ...(mail ? [`Mailed codes  ${mail}, where one also approves a new HQ`] : []),
+  `Its log       ${join(logFolder(), "km.log")}`,
+  'End it        Ctrl+C. The HQ runs on; "Quit and stop HQ" in the application ends both.',
+];
+
+function logFolder(): string {
+  const ownHome = profileHqHome(process.env, () => null);
+  return desktopDir(ownHome ? { ORVANTA_HOME: ownHome } : process.env);
+}
+
+/** A screen, a session bus and a keychain for a computer without a desktop. */
+async function replaceDesktop(atEnd: AsyncDisposableStack): Promise<void> {
+  const folder = join(readCloudSettings().dataFolder, "keychain");
+  atEnd.defer(await startKeyringSession({ folder, detached: true }));
+  const display = await startVirtualDisplay(undefined, { detached: true });
+  atEnd.defer(display.stop);
+  process.env.DISPLAY = display.name;
 }
 
 interface HostedServices {
   readonly env: Readonly<Record<string, string>>;
-  close(): Promise<void>;
+  /** Where one reads the codes that they mail. */
+  readonly mail?: string;
 }
 
 /** The services that the environment names, otherwise small ones of this computer's own. */
-async function hostedServices(): Promise<HostedServices> {
-  if (process.env.ZELK_CONTROL_PLANE_URL && process.env.ZELK_CLERK_FRONTEND_API) {
-    return { env: {}, close: async () => {} };
-  }
+async function hostedServices(atEnd: AsyncDisposableStack): Promise<HostedServices> {
+  if (process.env.ZELK_CONTROL_PLANE_URL && process.env.ZELK_CLERK_FRONTEND_API) return { env: {} };
   const cloud = await step("Started the account service and the control plane", () =>
     startCloud({
-      accountPort: 4710,
-      controlPlanePort: 4711,
-      dataFolder: process.env.CLOUD_DATA ?? join(homedir(), ".orvanta-cloud"),
+      ...readCloudSettings(),
       onMail: (email, code) => console.log(`\nMail to ${email}: your code is ${code}`),
     }),
   );
-  console.log(`    Mailed codes and approvals: ${cloud.accountUrl}/`);
-  return { env: cloud.applicationEnv, close: cloud.close };
+  atEnd.defer(cloud.close);
+  return { env: cloud.applicationEnv, mail: `${cloud.accountUrl}/` };
 }
 
-process.exit(
-  await start().catch((error: Error) => {
-    console.error(`\n${error.message}`);
-    return 1;
-  }),
-);
+await runTool(start, { codeWhenInterrupted: 0 });

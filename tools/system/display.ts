@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { spawn } from "node:child_process";
 import { once } from "node:events";
 import type { Readable } from "node:stream";
 
@@ -8,12 +8,18 @@ export interface VirtualDisplay {
   stop(): void;
 }
 
-/** A screen in memory; the server picks a free number itself. */
-export async function startVirtualDisplay(size = "1440x900"): Promise<VirtualDisplay> {
-  const server: ChildProcess = spawn(
+/**
+ * A screen in memory; the server picks a free number itself. A detached one doesn't hear Ctrl+C, so
+ * that its programs can still end in order.
+ */
+export async function startVirtualDisplay(
+  size = "1440x900",
+  { detached = false } = {},
+): Promise<VirtualDisplay> {
+  const server = spawn(
     "Xvfb",
     ["-displayfd", "3", "-screen", "0", `${size}x24`, "-nolisten", "tcp"],
-    { stdio: ["ignore", "ignore", "ignore", "pipe"] },
+    { detached, stdio: ["ignore", "ignore", "ignore", "pipe"] },
   );
   const numbers = server.stdio[3] as Readable;
   const [answer] = await Promise.race([

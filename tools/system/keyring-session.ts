@@ -1,48 +1,58 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 
-/**
- * A machine without a desktop has no session bus and no keychain. The command that this answers
- * runs another one inside a session of its own that has both; the session ends with it.
- */
-export function withKeyringSession(command: string, args: readonly string[]): [string, string[]] {
-  // The keychain joins the bus a little after its command has ended. Someone who asks for it before
-  // would make the bus start another one, which is locked.
-  const hasJoined =
-    "dbus-send --session --print-reply --dest=org.freedesktop.DBus / " +
-    "org.freedesktop.DBus.NameHasOwner string:org.freedesktop.secrets | grep -q true";
-  const unlockThenRun =
-    "echo | gnome-keyring-daemon --unlock --components=secrets >/dev/null && " +
-    `until ${hasJoined}; do sleep 0.05; done; exec "$0" "$@" 2>&3 3>&-`;
-  // The bus tells of its own business on the error stream; the command keeps the real one.
-  const quietBus = 'exec dbus-run-session -- sh -c "$0" "$@" 3>&2 2>/dev/null';
-  return ["sh", ["-c", quietBus, unlockThenRun, command, ...args]];
+/** Unlocks the keychain, tells the address of its bus, and lasts until its input ends. */
+const SESSION = `
+  echo | gnome-keyring-daemon --unlock --components=secrets >/dev/null || exit
+  # The keychain joins the bus a little after its command has ended. Someone who asks for it before
+  # would make the bus start another one, which is locked.
+  until dbus-send --session --print-reply --dest=org.freedesktop.DBus / \
+    org.freedesktop.DBus.NameHasOwner string:org.freedesktop.secrets | grep -q true
+  do sleep 0.05; done
+  echo "$DBUS_SESSION_BUS_ADDRESS"
+  exec cat`;
+
+interface KeyringOptions {
+  /** Where its secrets stay; without it they go with the session. */
+  readonly folder?: string;
+  /** Ctrl+C doesn't reach it, so that its programs can still end in order. */
+  readonly detached?: boolean;
 }
 
 /**
- * Gives this process and its children a keychain where the machine has none; the answer ends it.
- * The session lasts until the input of its command ends.
+ * Gives this process and its children a session bus and a keychain of their own, apart from those of
+ * the desktop; the answer ends them.
  */
-export async function startKeyringSession(): Promise<() => Promise<void>> {
-  if (process.platform !== "linux" || process.env.DBUS_SESSION_BUS_ADDRESS) return async () => {};
+export async function startKeyringSession({
+  folder,
+  detached = false,
+}: KeyringOptions = {}): Promise<() => Promise<void>> {
+  if (process.platform !== "linux") return async () => {};
+  const before = process.env.DBUS_SESSION_BUS_ADDRESS;
   const home = await mkdtemp(join(tmpdir(), "orvanta-keyring-"));
-  const [command, args] = withKeyringSession("sh", [
-    "-c",
-    'echo "$DBUS_SESSION_BUS_ADDRESS"; exec cat',
-  ]);
-  const session = spawn(command, args, {
-    env: { ...process.env, HOME: home },
+  const secrets = folder ?? home;
+  await mkdir(secrets, { recursive: true, mode: 0o700 });
+  const session = spawn("dbus-run-session", ["--", "sh", "-c", SESSION], {
+    env: { ...process.env, HOME: home, XDG_RUNTIME_DIR: home, XDG_DATA_HOME: secrets },
+    detached,
     stdio: ["pipe", "pipe", "ignore"],
   });
-  const [address] = await once(session.stdout, "data");
+  const exit = once(session, "exit");
+  const [address] = await Promise.race([
+    once(session.stdout, "data"),
+    exit.then(() => {
+      throw new Error("The keychain did not start.");
+    }),
+  ]);
   process.env.DBUS_SESSION_BUS_ADDRESS = String(address).trim();
   return async () => {
-    delete process.env.DBUS_SESSION_BUS_ADDRESS;
+    if (before === undefined) delete process.env.DBUS_SESSION_BUS_ADDRESS;
+    else process.env.DBUS_SESSION_BUS_ADDRESS = before;
     session.stdin.end();
-    await once(session, "exit");
+    await exit;
     await rm(home, { recursive: true, force: true });
   };
 }

@@ -35,6 +35,13 @@ export function findProgram(names: readonly string[]): string | undefined {
 
 /** Installs what is missing when this user may, otherwise says what to type. */
 export async function ensureSystemPrograms(needed: readonly SystemProgram[]): Promise<void> {
+  await installMissing(needed);
+  // The Chromium layer itself looks for the first of its names only.
+  const browser = findProgram(chromium.programs);
+  if (browser) process.env.CHROMIUM_SHELL_CHROMIUM ||= browser;
+}
+
+async function installMissing(needed: readonly SystemProgram[]): Promise<void> {
   const missing = needed.filter((each) => !findProgram(each.programs)).map((each) => each.package);
   if (missing.length === 0) return;
 
@@ -45,6 +52,7 @@ export async function ensureSystemPrograms(needed: readonly SystemProgram[]): Pr
         `  sudo apt-get install ${missing.join(" ")}\n`,
     );
   }
+  console.log(`Installing ${missing.join(", ")} (a minute or two)…`);
   await step(`Installed the system packages ${missing.join(", ")}`, async () => {
     const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
     const install = () =>

@@ -11,10 +11,18 @@ const projects = [
   "tools/tsconfig.json",
 ];
 
+const inColour = Boolean(process.stdout.isTTY);
+
 export async function checkTypes(): Promise<void> {
-  await Promise.all(projects.map((project) => run(packaged("tsc"), ["-p", project, "--pretty"])));
+  await Promise.all(
+    projects.map((project) => run(packaged("tsc"), ["-p", project, "--pretty", `${inColour}`])),
+  );
 }
 
 export async function checkStyle(): Promise<void> {
-  await run(packaged("biome"), ["check", "--error-on-warnings", "--colors=force"]);
+  await run(packaged("biome"), [
+    "check",
+    "--error-on-warnings",
+    `--colors=${inColour ? "force" : "off"}`,
+  ]);
 }

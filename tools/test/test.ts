@@ -5,8 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "../lib/build.ts";
 import { packaged, root, step } from "../lib/commands.ts";
-import { startVirtualDisplay } from "../system/display.ts";
-import { withKeyringSession } from "../system/keyring-session.ts";
+import { runTool } from "../lib/tool.ts";
 import {
   chromium,
   ensureSystemPrograms,
@@ -17,40 +16,30 @@ import {
 import { checkStyle, checkTypes } from "./checks.ts";
 
 /** Everything that has to hold: types, style, unit tests, and flows in the real window. */
-async function test(): Promise<boolean> {
+async function test(atEnd: AsyncDisposableStack): Promise<number> {
   await ensureSystemPrograms([chromium, virtualDisplay, sessionBus, keyring]);
   await Promise.all([step("The types fit", checkTypes), step("The style holds", checkStyle)]);
   await build();
 
-  const display = await startVirtualDisplay();
   const reports = await mkdtemp(join(tmpdir(), "orvanta-test-"));
-  try {
-    const report = join(reports, "report.json");
-    const [command, args] = withKeyringSession(packaged("vitest"), [
-      "run",
-      "--reporter=default",
-      "--reporter=json",
-      `--outputFile=${report}`,
-    ]);
-    const tests = spawn(command, args, {
-      cwd: root,
-      stdio: "inherit",
-      env: { ...process.env, DISPLAY: display.name },
-    });
-    const [code] = await once(tests, "exit");
-    const { numPassedTests: passed, numFailedTests: failed } = JSON.parse(
-      await readFile(report, "utf8"),
-    );
-    console.log(`\n${passed} passed, ${failed} failed`);
-    return code === 0 && passed > 0;
-  } finally {
-    display.stop();
-    await rm(reports, { recursive: true, force: true });
-  }
+  atEnd.defer(() => rm(reports, { recursive: true, force: true }));
+  const report = join(reports, "report.json");
+  const tests = spawn(
+    packaged("vitest"),
+    ["run", "--reporter=default", "--reporter=json", `--outputFile=${report}`],
+    { cwd: root, stdio: "inherit" },
+  );
+  const exit = once(tests, "exit");
+  atEnd.defer(async () => {
+    tests.kill("SIGINT");
+    await exit;
+  });
+  const [code] = await exit;
+  const { numPassedTests: passed, numFailedTests: failed } = JSON.parse(
+    await readFile(report, "utf8"),
+  );
+  console.log(`\n${passed} passed, ${failed} failed`);
+  return code === 0 && passed > 0 ? 0 : 1;
 }
 
-const passed = await test().catch((error: Error) => {
-  console.error(`\n${error.message}`);
-  return false;
-});
-process.exit(passed ? 0 : 1);
+await runTool(test);

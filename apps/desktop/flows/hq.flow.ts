@@ -10,7 +10,8 @@ const eventually = { timeout: 20_000, interval: 100 };
 
 const startWithHq = async (): Promise<RunningApp> => {
   const app = await startApp({ settings });
-  await expect.poll(() => app.api.gatewayGetStatus(), eventually).toBe("healthy");
+  // Answered as soon as the HQ has started.
+  await app.api.agentsList();
   return app;
 };
 
@@ -40,7 +41,7 @@ test("a chat turn runs through the bridge, and the next start finds the same HQ"
   expect(running).toHaveLength(1);
   await first.end();
   const second = await startApp({ home });
-  await expect.poll(() => second.api.gatewayGetStatus(), eventually).toBe("healthy");
+  await second.api.agentsList();
   expect(runningHqs(home.data)).toEqual(running);
   expect((await second.api.chatListConversations()).items).toHaveLength(1);
 });
@@ -79,6 +80,7 @@ test("a silent HQ leaves its chats readable, and everything works when it answer
 
 test("closing the window asks its page; a busy page goes to the tray, and the HQ lives on", async () => {
   const { page, api, control, home } = await startWithHq();
+  await expect.poll(() => api.gatewayGetStatus(), eventually).toBe("healthy");
   const asked = await api.listen("onCloseRequested");
   const busy = page.evaluate(() => {
     for (const end = Date.now() + 3000; Date.now() < end; );

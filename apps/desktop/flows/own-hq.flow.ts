@@ -4,8 +4,6 @@ import { expect, test } from "vitest";
 import { startApp, startedAnew } from "./support/app.ts";
 import { runningHqs } from "./support/hq-processes.ts";
 
-const eventually = { timeout: 20_000, interval: 100 };
-
 const hqNames = (data: string) =>
   globSync(join(data, "orvanta/*/hq.json")).map(
     (file) => JSON.parse(readFileSync(file, "utf8")).displayName,
@@ -14,7 +12,7 @@ const hqNames = (data: string) =>
 test("a reset HQ makes room for a new one, and the application begins anew", async () => {
   const app = await startApp({ settings: { setupCompletedAt: "2026-01-01T00:00:00.000Z" } });
   const { api, control, home } = app;
-  await expect.poll(() => api.gatewayGetStatus(), eventually).toBe("healthy");
+  await api.agentsList();
   const [name] = hqNames(home.data);
 
   const cancelled = api.hqReset();
@@ -36,7 +34,7 @@ test("a restarted HQ tells its version", async () => {
   const { api, home } = await startApp({
     settings: { setupCompletedAt: "2026-01-01T00:00:00.000Z" },
   });
-  await expect.poll(() => api.gatewayGetStatus(), eventually).toBe("healthy");
+  await api.agentsList();
   const before = runningHqs(home.data);
   const { hqId } = await api.gatewayGetHqVersion();
   await api.gatewayRestart(hqId);

@@ -5,7 +5,7 @@ test("the window opens and can be minimised, restored and closed", async () => {
   const { api, control } = await startApp({ env: { ORVANTA_TEST_LABEL: "first  window" } });
   expect(await api.getBuildInfo()).toEqual({ version: await api.getVersion(), channel: "dev" });
   const window = async () => (await control.windows())[0];
-  expect(await window()).toMatchObject({
+  await expect.poll(window).toMatchObject({
     title: "orvanta (test) (TEST: first window)",
     visible: true,
     bounds: { width: 1200, height: 800 },

@@ -93,6 +93,12 @@ describe("the life of an application", () => {
     await vi.waitFor(() => expect(processes()).toEqual([]), { timeout: 5000 });
   });
 
+  it("takes the picture of a page that is still loading once it is there", async () => {
+    const { control } = await start();
+    await vi.waitFor(async () => expect(await control.windows()).toHaveLength(1));
+    expect(await control.picture()).toMatch(/^iVBOR/);
+  });
+
   it("hands a second start over to the first one", async () => {
     const { inMain } = await start({ FIXTURE_WINDOW: "none" });
     const heard = inMain(

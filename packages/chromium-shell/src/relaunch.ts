@@ -10,7 +10,6 @@ const PIPE = 3;
 export function startSuccessor(args: string[]) {
   const location = application.isPackaged ? [application.folder] : [];
   const child = spawn(executable, [...location, ...args], {
-    detached: true,
     env: { ...process.env, [WAIT]: "1" },
     stdio: ["ignore", "inherit", "inherit", "pipe"],
   });

@@ -1,4 +1,4 @@
-import { EventEmitter } from "node:events";
+import { EventEmitter, once } from "node:events";
 import { pathToFileURL } from "node:url";
 import type {
   WebContents as ElectronWebContents,
@@ -120,6 +120,8 @@ export class WebContents extends EventEmitter implements Members {
   /** The page as it looks now, as a PNG in Base64. */
   async picture() {
     const { session } = await this.#attached;
+    // The browser forgets a picture that it was asked for before a document replaced another.
+    while (this.#blank || this.#loading) await once(this, "did-stop-loading");
     return (await session.send("Page.captureScreenshot")).data;
   }
 

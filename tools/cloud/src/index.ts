@@ -1,19 +1,13 @@
-import { homedir } from "node:os";
-import { join } from "node:path";
 import { parseArgs } from "node:util";
 import { startCloud } from "./cloud.ts";
+import { readCloudSettings } from "./settings.ts";
 
+const settings = readCloudSettings();
 const { values } = parseArgs({
   options: {
-    "account-port": { type: "string", default: process.env.CLOUD_ACCOUNT_PORT ?? "4710" },
-    "control-plane-port": {
-      type: "string",
-      default: process.env.CLOUD_CONTROL_PLANE_PORT ?? "4711",
-    },
-    data: {
-      type: "string",
-      default: process.env.CLOUD_DATA ?? join(homedir(), ".orvanta-cloud"),
-    },
+    "account-port": { type: "string", default: String(settings.accountPort) },
+    "control-plane-port": { type: "string", default: String(settings.controlPlanePort) },
+    data: { type: "string", default: settings.dataFolder },
     "silent-account-service": { type: "boolean", default: false },
     "silent-control-plane": { type: "boolean", default: false },
   },
@@ -28,6 +22,9 @@ const cloud = await startCloud({
     controlPlaneSilent: values["silent-control-plane"],
   },
   onMail: (email, code) => console.log(`Code for ${email}: ${code}`),
+}).catch((error: Error) => {
+  console.error(error.message);
+  process.exit(1);
 });
 
 console.log(`Account service      ${cloud.accountUrl}`);

@@ -87,7 +87,9 @@ export async function serve(options: ServerOptions): Promise<RunningServer> {
   });
 
   await new Promise<void>((resolve, reject) => {
-    server.once("error", reject);
+    server.once("error", (error: NodeJS.ErrnoException) => {
+      reject(error.code === "EADDRINUSE" ? new Error(portTaken(options.port)) : error);
+    });
     server.listen(options.port, "127.0.0.1", resolve);
   });
   const { port } = server.address() as AddressInfo;
@@ -104,6 +106,10 @@ export async function serve(options: ServerOptions): Promise<RunningServer> {
       }),
   };
 }
+
+const portTaken = (port: number) =>
+  `Another program uses port ${port}. End it, or choose other ports for the hosted services with ` +
+  "CLOUD_ACCOUNT_PORT and CLOUD_CONTROL_PLANE_PORT.";
 
 interface CompiledRoute {
   readonly method: string;

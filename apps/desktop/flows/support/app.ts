@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
+import { readFileSync } from "node:fs";
 import { mkdir, mkdtemp, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
@@ -8,6 +9,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { type Control, connectControl } from "@orvanta/chromium-shell/client";
 import { chromium, type Page } from "playwright-core";
 import { onTestFinished } from "vitest";
+import { type Process, runningProcesses } from "../../../../tools/system/processes.ts";
 import type { DesktopSettings } from "../../src/shared/settings.ts";
 import { endHqs } from "./hq-processes.ts";
 import { bridgeOf, type PageBridge } from "./page-bridge.ts";
@@ -72,7 +74,10 @@ async function openPage(started: AppProcess): Promise<RunningApp> {
   const page = browser.contexts()[0]?.pages()[0];
   if (!page) throw new Error(`The application has no page.\n${started.output()}`);
   // A new window shows an empty page for a moment.
-  await page.waitForURL(({ protocol }) => protocol !== "about:" && protocol !== "data:");
+  const isOwn = ({ protocol }: URL) => protocol !== "about:" && protocol !== "data:";
+  await page.waitForURL(isOwn, { waitUntil: "commit" });
+  // Whoever connects late misses the load event.
+  await page.waitForFunction(() => document.readyState === "complete");
   return { ...started, control, page, api: bridgeOf(page) };
 }
 
@@ -104,7 +109,7 @@ export async function startAppProcess(options: AppOptions = {}): Promise<AppProc
   });
   const exited = once(app, "exit").then(([code]) => code as number | null);
   const end = async () => {
-    endGroup(app);
+    endGroup(app, home);
     await exited;
   };
   onTestFinished(async () => {
@@ -123,7 +128,8 @@ export async function startAppProcess(options: AppOptions = {}): Promise<AppProc
 
 async function newHome(): Promise<AppHome> {
   const folder = await mkdtemp(join(tmpdir(), "orvanta-flow-"));
-  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  // The browser of an application that started itself anew may still write.
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }));
   const data = join(folder, "data");
   await mkdir(data);
   return { folder, data, keychainService: `orvanta-flow-${randomUUID()}` };
@@ -145,11 +151,16 @@ async function packagedResources({ folder }: AppHome): Promise<string> {
   return resources;
 }
 
-function endGroup({ pid }: ChildProcess): void {
-  if (pid === undefined) return;
+/** Once the application has ended by itself, its group's id may be someone else's. */
+function endGroup({ pid = 0 }: ChildProcess, { folder }: AppHome): void {
+  const members = runningProcesses().filter(({ group }) => group === pid);
+  if (members.some((member) => hasInEnvironment(member, folder))) process.kill(-pid, "SIGKILL");
+}
+
+function hasInEnvironment({ pid }: Process, text: string): boolean {
   try {
-    process.kill(-pid, "SIGKILL");
+    return readFileSync(`/proc/${pid}/environ`, "utf8").includes(text);
   } catch {
-    // It has ended already.
+    return false; // It has just ended.
   }
 }

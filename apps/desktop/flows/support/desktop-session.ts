@@ -1,10 +1,12 @@
 import { startVirtualDisplay } from "../../../../tools/system/display.ts";
 import { startKeyringSession } from "../../../../tools/system/keyring-session.ts";
 
-/** Gives the flows a screen and a keychain where the machine has none. Runs once, before them all. */
+/**
+ * Gives the flows a screen and a keychain of their own, apart from those of whoever runs them: on a
+ * developer's desktop a followed link would open the browser. Runs once, before them all.
+ */
 export default async function setUp(): Promise<() => Promise<void>> {
   const stopKeyring = await startKeyringSession();
-  if (process.env.DISPLAY) return stopKeyring;
   const display = await startVirtualDisplay("1600x1000");
   process.env.DISPLAY = display.name;
   return async () => {

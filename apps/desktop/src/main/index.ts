@@ -75,6 +75,7 @@ const mainWindow = createMainWindow({
 
 const reveal = () => inBackground(mainWindow.reveal(), "[km] could not show the window:");
 
+// First the lock: the account SDK warns without it.
 const windowOpened = claimSingleInstance(app, reveal);
 const clerkBridge = createDesktopClerkBridge(app);
 if (!clerkBridge.isPrimaryInstance) {

@@ -71,6 +71,7 @@ export async function startBrowser(
     connection.send("Browser.setPermission", permission).catch(() => {});
   }
 
+  const openers = new Set<ChildProcess>();
   let door: Promise<string> | undefined;
   const browser: Browser = {
     ended,
@@ -81,7 +82,9 @@ export async function startBrowser(
       const placeholder = createPlaceholder(title, background);
       const opened = awaitPage(placeholder);
       const flags = [...browserFlags(profile), ...windowFlags(request, placeholder.address)];
-      spawn(settings.chromium, flags, { stdio: "ignore" });
+      const opener = spawn(settings.chromium, flags, { stdio: "ignore" });
+      openers.add(opener);
+      opener.once("exit", () => openers.delete(opener));
       const page = await opened;
       page.window.hide(false);
       const { x: left, y: top, width, height } = bounds;
@@ -94,7 +97,11 @@ export async function startBrowser(
       door ??= openDevToolsDoor(connection);
       return door;
     },
-    close: () => closeBrowser(child, connection),
+    close() {
+      // One that finds no browser becomes one itself, and would keep the profile from the next start.
+      for (const opener of openers) opener.kill("SIGKILL");
+      return closeBrowser(child, connection);
+    },
   };
   return { browser, page: await page };
 }

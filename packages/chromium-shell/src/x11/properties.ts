@@ -35,7 +35,9 @@ export async function openProperties(x: XConnection) {
 
   const read = async (window: number, property: number) => {
     const reply = await x.ask(GET_PROPERTY, 0, window, property, 0, 0, 0x10000);
-    return reply.subarray(32);
+    const bytesPerItem = reply.readUInt8(1) / 8;
+    // What follows the last item only fills the reply up.
+    return reply.subarray(32, 32 + reply.readUInt32LE(16) * bytesPerItem);
   };
 
   return {

@@ -1,3 +1,4 @@
+import { logFailedRefresh } from "../hq-lifecycle/watch/chat-recovery.ts";
 import { inBackground } from "../lib/in-background.ts";
 import type { TrayService } from "../tray/tray-service.ts";
 import type { ChatTokenRepair } from "./chat-token.ts";
@@ -34,6 +35,6 @@ async function bringBackHq({ localHq, watch, chatToken }: Services): Promise<voi
       console.error("Gateway startup failed on KM launch:", error);
     }
   }
-  await watch.refreshChat();
+  await watch.refreshChat().catch(logFailedRefresh);
   if (isLocal) inBackground(chatToken.afterLaunch(), "[km] chat token repair failed on launch:");
 }

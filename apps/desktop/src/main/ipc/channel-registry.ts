@@ -67,7 +67,7 @@ export type PushToPage = <Method extends EventMethod<readonly unknown[]>>(
   ...args: Args<Method>
 ) => void;
 
-export const COMPANION_IPC_REFUSED = "Not allowed from the Pet window.";
+const COMPANION_IPC_REFUSED = "Not allowed from the Pet window.";
 
 export function createChannelRegistry(deps: {
   raw: RawChannels;

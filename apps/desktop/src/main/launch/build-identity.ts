@@ -9,7 +9,7 @@ export const RENDERER_CHANNEL = resolveRendererChannel(
   process.env.ORVANTA_RENDERER_SCHEME,
 );
 
-export function resolveDesktopEnvironment(value = "production"): DesktopEnvironment {
+function resolveDesktopEnvironment(value = "production"): DesktopEnvironment {
   if (value === "production" || value === "staging") return value;
   throw new Error("Unknown ORVANTA_DESKTOP_ENV; use production or staging.");
 }

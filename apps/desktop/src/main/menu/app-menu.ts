@@ -17,7 +17,7 @@ export function installAppMenu(
   app.setAboutPanelOptions({ applicationName: APP_NAME });
 }
 
-export function appMenuTemplate(
+function appMenuTemplate(
   onShortcut: (command: ShortcutCommand) => void,
 ): MenuItemConstructorOptions[] {
   const shortcuts = (menu: Shortcut["menu"], group?: Shortcut["group"]) =>
@@ -76,5 +76,5 @@ export function appMenuTemplate(
   ];
 }
 
-export const chordAccelerator = (chord: ShortcutChord): string =>
+const chordAccelerator = (chord: ShortcutChord): string =>
   ["CommandOrControl", ...(chord.shift ? ["Shift"] : []), chord.key.toUpperCase()].join("+");

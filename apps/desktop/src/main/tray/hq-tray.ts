@@ -8,12 +8,12 @@ import {
   trayTooltip,
 } from "./tray-menu.ts";
 
-const PULSE_RINGS = 3;
+const PULSE_PASSES = 3;
 const PULSE_FRAME_MS = 1100 / 3;
 
 export interface HqTray {
   refresh(): void;
-  /** Draws the eye to the icon; answers when the rings have passed. */
+  /** Draws the eye to the icon; a wave runs through it three times, then it answers. */
   pulse(): Promise<void>;
   destroy(): void;
 }
@@ -51,7 +51,7 @@ export function createHqTray(deps: {
     async pulse() {
       if (pulsing || destroyed.signal.aborted) return;
       pulsing = true;
-      for (const frame of Array(PULSE_RINGS).fill(icons.pulse).flat()) {
+      for (const frame of Array(PULSE_PASSES).fill(icons.pulse).flat()) {
         if (destroyed.signal.aborted) break;
         tray.setImage(frame);
         await quietDelay(PULSE_FRAME_MS, destroyed.signal);

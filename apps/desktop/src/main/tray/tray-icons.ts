@@ -30,7 +30,7 @@ function whitened(icon: NativeImage): NativeImage {
 }
 
 /** The same shape in white: each colour of a pixel becomes its opacity, which it is multiplied by. */
-export function whitenBitmap(bitmap: Buffer): Buffer {
+function whitenBitmap(bitmap: Buffer): Buffer {
   const white = Buffer.from(bitmap);
   for (let pixel = 0; pixel < white.length; pixel += 4) {
     white.fill(white.readUInt8(pixel + 3), pixel, pixel + 3);

@@ -89,6 +89,20 @@ test("an HQ that did not start is tried again until it runs", async () => {
   shows("The chat");
 });
 
+test("agents that a busy HQ did not list appear once it is healthy", async () => {
+  const agentsList = vi.fn(async () => []).mockRejectedValueOnce(new Error("timed out"));
+  const bridge = await openWindow({ agentsList });
+  shows("Agents did not load.");
+  bridge.emit("gatewayOnStatus", "unhealthy");
+  await after(0);
+  shows("Agents did not load.");
+  bridge.emit("gatewayOnStatus", "healthy");
+  await after(0);
+  hides("Agents did not load.");
+  bridge.emit("gatewayOnStatus", "healthy");
+  expect(agentsList).toHaveBeenCalledTimes(2);
+});
+
 test("a screen that fails leaves the rest of the window alone", async () => {
   // React and the router tell of the failure too.
   vi.spyOn(console, "error").mockImplementation(() => {});

@@ -16,9 +16,17 @@ export function useReadyApp(ready: boolean): void {
     const { loadAgents } = useAgentsStore.getState();
     initChatListeners();
     loadAgents();
-    return api().onGatewayEvent((type) => {
+    const stopEvents = api().onGatewayEvent((type) => {
       if (AGENT_EVENTS.includes(type)) loadAgents();
     });
+    // An HQ that was too busy to list them tells of nothing that changed.
+    const stopStatus = api().gatewayOnStatus((status) => {
+      if (status === "healthy" && useAgentsStore.getState().error !== null) loadAgents();
+    });
+    return () => {
+      stopEvents();
+      stopStatus();
+    };
   }, [ready]);
 
   useEffect(() => {

@@ -28,7 +28,9 @@ export function createWebChatToken(deps: WebChatTokenDeps): WebChatToken {
       if (await deps.getAccountToken()) {
         await deps.controlPlane.setWebChatToken(gatewayId, chatToken);
       } else {
-        console.log(`[km] ${name} not registered: no account token; the sign-in heal registers it`);
+        console.info(
+          `[km] ${name} not registered: no account token; the sign-in heal registers it`,
+        );
       }
     } catch (error) {
       const reason = errorMessage(error);

@@ -1,3 +1,6 @@
+import { errorMessage } from "../../lib/error-message.ts";
+import { quietDelay } from "../../lib/timers.ts";
+
 /** One secret of the system's keychain. */
 export interface KeychainEntry {
   getPassword(signal: AbortSignal): Promise<string | null | undefined>;
@@ -15,8 +18,27 @@ export const nativeEntryFactory: EntryFactory = (service, account) => {
     return new AsyncEntry(service, account, { linux: { store: "secret-service" } });
   };
   return {
-    getPassword: async (signal) => (await open()).getPassword(signal),
-    setPassword: async (password, signal) => (await open()).setPassword(password, signal),
-    deletePassword: async (signal) => (await open()).deletePassword(signal),
+    getPassword: (signal) => patiently(signal, async () => (await open()).getPassword(signal)),
+    setPassword: (password, signal) =>
+      patiently(signal, async () => (await open()).setPassword(password, signal)),
+    deletePassword: (signal) =>
+      patiently(signal, async () => (await open()).deletePassword(signal)),
   };
 };
+
+/**
+ * On Linux the module gives the keychain two seconds, and a busy computer may need more. How long to
+ * wait is up to the caller.
+ */
+async function patiently<T>(signal: AbortSignal, call: () => Promise<T>): Promise<T> {
+  while (true) {
+    try {
+      return await call();
+    } catch (error) {
+      if (!errorMessage(error).includes("Did not receive a reply")) throw error;
+    }
+    // Opening an entry holds up the whole process, which has other work to do.
+    await quietDelay(500, signal);
+    signal.throwIfAborted();
+  }
+}

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { mkdtempSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -13,6 +14,15 @@ import { KeychainTimeoutError } from "./keychain-timeout.ts";
 import { resolveKeychainService } from "./service-name.ts";
 
 vi.setConfig({ testTimeout: 20_000 });
+
+/** The process behind the session's keychain. */
+function keychainProcess(): number {
+  const bus = "org.freedesktop.DBus";
+  const question = [`${bus}.GetConnectionUnixProcessID`, "string:org.freedesktop.secrets"];
+  const how = ["--session", "--print-reply=literal", `--dest=${bus}`, "/"];
+  const answer = execFileSync("dbus-send", [...how, ...question], { encoding: "utf8" });
+  return Number(answer.trim().split(/\s+/).at(-1));
+}
 
 describe("in the system's keychain", () => {
   let stopSession: () => Promise<void>;
@@ -37,6 +47,15 @@ describe("in the system's keychain", () => {
     expect(await open().getGatewayToken("a")).toBe("ä-bearer");
     expect(await store.getGatewayToken("b")).toBeNull();
     expect(await store.getChatToken("a")).toBeNull();
+  });
+
+  test("a keychain that is slow on a busy computer is waited for", async () => {
+    const store = open();
+    await store.setGatewayToken("a", "bearer");
+    const daemon = keychainProcess();
+    process.kill(daemon, "SIGSTOP");
+    setTimeout(() => process.kill(daemon, "SIGCONT"), 3000);
+    expect(await store.getGatewayToken("a")).toBe("bearer");
   });
 
   test("an issued identity is whole or absent", async () => {

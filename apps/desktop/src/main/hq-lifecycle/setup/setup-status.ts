@@ -21,7 +21,8 @@ export async function readSetupStatus(deps: {
   if (!(await completion.isConfigured())) return { state: "needs-setup" };
   try {
     const hq = await deps.hq();
-    await hq.health();
+    // On a busy computer a healthy HQ may miss the short limit of this call once.
+    await hq.health().catch(() => hq.health());
     if (await completion.isCompleted()) return { state: "ready" };
     if (!(await readHasProviderCredential(hq))) return { state: "needs-setup" };
     await completion.mark();

@@ -134,9 +134,11 @@ test("an HQ older than the shipped one is replaced and keeps its bearers", async
   const bearer = await app.keychain.getGatewayToken(app.folder.hqId);
 
   const onHqUpdated = vi.fn();
+  const olderRuns: boolean[] = [];
   const updated = app.launch({
     onHqUpdated,
     spawn(command, args, options) {
+      olderRuns.push(defaultProcessKiller.isAlive(older.pid));
       app.play({});
       return defaultProcessSpawner(command, args, options);
     },
@@ -144,7 +146,7 @@ test("an HQ older than the shipped one is replaced and keeps its bearers", async
   const client = await updated.ensureRunning();
   expect(await client.health()).toMatchObject({ version: HQ_VERSION });
   expect((await app.running()).pid).not.toBe(older.pid);
-  expect(defaultProcessKiller.isAlive(older.pid)).toBe(false);
+  expect(olderRuns).toEqual([false]);
   expect(await app.keychain.getGatewayToken(app.folder.hqId)).toBe(bearer);
   expect(onHqUpdated).toHaveBeenCalledWith({
     hqId: app.folder.hqId,
@@ -193,6 +195,17 @@ test("a frozen HQ is never doubled", async ({ install }) => {
   await expect(next.ensureRunning()).rejects.toThrow("The HQ does not answer yet. Try again.");
   process.kill(pid, "SIGCONT");
   await next.ensureRunning();
+  expect((await app.running()).pid).toBe(pid);
+});
+
+test("an HQ that answers late on a busy computer is waited for", async ({ install }) => {
+  const app = install();
+  const isLate = { http: [{ route: "GET /agents", delayMs: 2500, times: 1 }] };
+  app.play(isLate);
+  await app.launch().ensureRunning();
+  const { pid } = await app.running();
+  app.play(isLate);
+  await app.launch().ensureRunning();
   expect((await app.running()).pid).toBe(pid);
 });
 

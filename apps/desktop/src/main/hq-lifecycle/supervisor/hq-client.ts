@@ -1,6 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { isRecord } from "../../../shared/records.ts";
 import { GatewayManagementClient, type HqHealth } from "../../hq-connection/management-client.ts";
+import { isGatewayHttpError } from "../../hq-connection/management-errors.ts";
 import { hqStopped } from "../process/running-files.ts";
 import { isProcessId } from "../process/signals.ts";
 import type { HqContext } from "./hq-context.ts";
@@ -22,7 +23,7 @@ export async function askHealth(client: GatewayManagementClient): Promise<HqHeal
 export type LockedHqAnswer<T> =
   | { readonly type: "answer"; readonly value: T }
   | { readonly type: "silent"; readonly error: unknown }
-  | { readonly type: "gone" };
+  | { readonly type: "gone"; readonly error: unknown };
 
 const RETRY_MS = [250, 750, 1500];
 
@@ -38,11 +39,42 @@ export async function askLockedHq<T>(
   for (let attempt = 0; ; attempt += 1) {
     const [asked] = await run.wait(Promise.allSettled([ask()]));
     if (asked.status === "fulfilled") return { type: "answer", value: asked.value };
+    const { reason: error } = asked;
     const { isAlive } = hq.killer;
-    if (await run.wait(hqStopped(hq.folder.dir, { timeoutMs: 0, isAlive })))
-      return { type: "gone" };
+    if (await run.wait(hqStopped(hq.folder.dir, { timeoutMs: 0, isAlive }))) {
+      return { type: "gone", error };
+    }
     const pause = RETRY_MS[attempt];
-    if (pause === undefined) return { type: "silent", error: asked.reason };
+    if (pause === undefined) return { type: "silent", error };
     await run.wait(delay(pause));
   }
+}
+
+/** As `askLockedHq`, for those who can't go on without the answer. */
+export async function answerOfLockedHq<T>(
+  hq: HqContext,
+  run: Operation,
+  ask: () => Promise<T>,
+): Promise<T> {
+  const asked = await askLockedHq(hq, run, ask);
+  if (asked.type !== "answer") throw asked.error;
+  return asked.value;
+}
+
+/** Fails unless the HQ takes the client's bearer. */
+export async function proveBearer(
+  hq: HqContext,
+  run: Operation,
+  client: GatewayManagementClient,
+): Promise<void> {
+  const refusal = await answerOfLockedHq(hq, run, () =>
+    client.listAgents().then(
+      () => undefined,
+      (error) => {
+        if (isGatewayHttpError(error)) return error;
+        throw error;
+      },
+    ),
+  );
+  if (refusal) throw refusal;
 }

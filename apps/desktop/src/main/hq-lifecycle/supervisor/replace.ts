@@ -5,7 +5,7 @@ import { readDesktopState } from "../data-home/desktop-state.ts";
 import { isKeychainTimeout } from "../keychain/keychain-timeout.ts";
 import type { PortOwnerAnswer } from "../process/port-probes.ts";
 import { type PortsFile, readPortsFile } from "../process/running-files.ts";
-import { askHealth } from "./hq-client.ts";
+import { answerOfLockedHq, askHealth, proveBearer } from "./hq-client.ts";
 import { type HqContext, type HqProcess, managementToken, noteKeychainWait } from "./hq-context.ts";
 import { HqNotReadyError, HqOperationStoppedError, type Operation } from "./operation.ts";
 import { forgetHqProcess } from "./records.ts";
@@ -104,8 +104,8 @@ async function swapHq(hq: HqContext, run: Operation, older: PortsFile, secrets: 
   const client = await startHq(hq, run, { replacesOlder: false, secrets });
 
   const state = await run.wait(readDesktopState(hq.folder.dir));
-  const health = await run.wait(askHealth(client));
-  await run.wait(client.listAgents());
+  const health = await answerOfLockedHq(hq, run, () => askHealth(client));
+  await proveBearer(hq, run, client);
   const isNew =
     state !== null &&
     state.pid !== pid &&

@@ -7,7 +7,7 @@ import { readOrCreateHqInstanceId } from "../process/instance-id.ts";
 import { defaultChannelPortFree } from "../process/port-probes.ts";
 import { readPortsFile } from "../process/running-files.ts";
 import { finishChatTokenRotation } from "./chat-token.ts";
-import { askHealth, askLockedHq, localClient } from "./hq-client.ts";
+import { askHealth, askLockedHq, localClient, proveBearer } from "./hq-client.ts";
 import { type HqContext, managementToken } from "./hq-context.ts";
 import { HqNotReadyError, type Operation } from "./operation.ts";
 import { forgetDesktopState, recordRunningHq } from "./records.ts";
@@ -60,9 +60,9 @@ async function adoptHq(
   }
   if (health.type === "gone" || health.value.startedAt !== ports.startedAt) return null;
 
-  const [agents] = await run.wait(Promise.allSettled([client.listAgents()]));
-  if (agents.status === "rejected") {
-    const { reason } = agents;
+  const [proof] = await run.wait(Promise.allSettled([proveBearer(hq, run, client)]));
+  if (proof.status === "rejected") {
+    const { reason } = proof;
     if (isGatewayHttpError(reason) && reason.status === 401) {
       throw new Error(
         "Another orvanta HQ uses this folder with a different key. Quit it, then try again.",
@@ -130,7 +130,7 @@ async function serve(
   if (health.pid !== undefined && health.pid !== ports.pid) {
     throw new HqNotReadyError("The restarted HQ identity could not be verified.");
   }
-  await run.wait(client.listAgents());
+  await proveBearer(hq, run, client);
   await recordRunningHq(hq, run, ports);
   observeVersion(hq, health, ports);
   reportExit(hq, launched);

@@ -1,3 +1,4 @@
+import type { ChildProcess } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -59,7 +60,7 @@ export function createTestInstallation(prelude = ""): TestInstallation {
     },
   };
 
-  const launched = new Set<number>();
+  const launched: ChildProcess[] = [];
   const running = async () => {
     const ports = await readPortsFile(dir);
     if (!ports) throw new Error("No HQ has written its ports");
@@ -84,7 +85,7 @@ export function createTestInstallation(prelude = ""): TestInstallation {
         ...options,
         spawn(...command) {
           const child = (options?.spawn ?? defaultProcessSpawner)(...command);
-          if (child.pid) launched.add(child.pid);
+          launched.push(child);
           return child;
         },
       }),
@@ -92,9 +93,8 @@ export function createTestInstallation(prelude = ""): TestInstallation {
     running,
     read: (name) => readFileSync(join(dir, name), "utf8"),
     async remove() {
-      for (const pid of launched) {
-        if (defaultProcessKiller.isAlive(pid)) defaultProcessKiller.signal(pid, "SIGKILL");
-      }
+      // By the process and not by its id, which may be someone else's by now.
+      for (const hq of launched) hq.kill("SIGKILL");
       await keychain.clearIssuedGateway(hqId);
       rmSync(home, { recursive: true, force: true, maxRetries: 5 });
     },

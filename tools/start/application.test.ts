@@ -1,0 +1,50 @@
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { connectControl } from "@orvanta/chromium-shell/client";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { root } from "../lib/commands.ts";
+import { startVirtualDisplay } from "../system/display.ts";
+import { runningProcesses } from "../system/processes.ts";
+import { openApplication } from "./application.ts";
+
+const STARTS_ANEW = `
+  import { app } from "electron";
+  if (!process.argv.includes("--anew")) {
+    app.whenReady().then(() => {
+      app.relaunch({ args: [...process.argv.slice(1), "--anew"] });
+      app.exit(0);
+    });
+  }`;
+
+test("an application that starts itself anew is followed, and ended with all its processes", async () => {
+  const folder = await mkdtemp(join(tmpdir(), "orvanta-start-"));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  await writeFile(join(folder, "index.js"), STARTS_ANEW);
+  await writeFile(join(folder, "package.json"), '{ "type": "module" }');
+  const display = await startVirtualDisplay();
+  onTestFinished(display.stop);
+
+  const control = join(folder, "control");
+  const application = openApplication({
+    args: [folder],
+    env: {
+      ...process.env,
+      DISPLAY: display.name,
+      ELECTRON_OVERRIDE_DIST_PATH: join(root, "packages/chromium-shell/bin"),
+      CHROMIUM_SHELL_CONTROL: control,
+    },
+  });
+  const ended = vi.fn();
+  application.ended.then(ended);
+  const successor = await vi.waitFor(async () => {
+    const { pid, argv } = await (await connectControl(control)).mainProcess();
+    expect(argv).toContain("--anew");
+    return pid;
+  }, 10_000);
+  expect(ended).not.toHaveBeenCalled();
+
+  await application.end();
+  expect(await application.ended).toBe(0);
+  expect(runningProcesses().map(({ pid }) => pid)).not.toContain(successor);
+});

@@ -1,0 +1,81 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { setTimeout as sleep } from "node:timers/promises";
+import { connectControl } from "@orvanta/chromium-shell/client";
+import { packaged, root } from "../lib/commands.ts";
+import { runningProcesses } from "../system/processes.ts";
+
+const PAUSE_MS = 200;
+const END_TIMEOUT_MS = 4000;
+const KEPT_OUTPUT = 4000;
+
+export interface Launch {
+  readonly args: readonly string[];
+  readonly env: NodeJS.ProcessEnv & { readonly CHROMIUM_SHELL_CONTROL: string };
+}
+
+/** The running application, which may start itself anew: one process then follows the other. */
+export interface Application {
+  /** Resolves once no process follows any more, with the exit code of the first. */
+  readonly ended: Promise<number>;
+  /** The last that it wrote to its console. */
+  output(): string;
+  end(): Promise<void>;
+}
+
+export function openApplication(launch: Launch): Application {
+  const first = startApplication(launch);
+  let output = "";
+  for (const stream of [first.stdout, first.stderr]) {
+    stream.on("data", (text: Buffer) => {
+      output = `${output}${text}`.slice(-KEPT_OUTPUT);
+    });
+  }
+
+  const remaining = () => runningProcesses().filter(({ session }) => session === first.pid);
+  const ended = once(first, "exit").then(async ([code]) => {
+    if (code === 0 && process.platform !== "linux") await endOfEverything();
+    while (remaining().length > 0) await sleep(PAUSE_MS);
+    return (code as number | null) ?? 1;
+  });
+
+  return {
+    ended,
+    output: () => output.trim(),
+    async end() {
+      await askToExit(launch.env.CHROMIUM_SHELL_CONTROL).catch(() => first.kill());
+      if (await Promise.race([ended.then(() => true), sleep(END_TIMEOUT_MS)])) return;
+      for (const { pid } of remaining()) kill(pid);
+    },
+  };
+}
+
+/** While the application runs, another start only brings its window to the front, and ends. */
+export const startApplication = ({ args, env }: Launch) =>
+  // In a session of its own: by that one knows what belongs to it, also after it started anew.
+  spawn(packaged("electron"), args, {
+    cwd: root,
+    env,
+    detached: true,
+    stdio: ["ignore", "pipe", "pipe"],
+  });
+
+/** Only Linux tells which processes belong together. */
+function endOfEverything(): Promise<never> {
+  console.log("\norvanta has ended or started itself anew. Ctrl+C ends its services.");
+  return new Promise(() => {});
+}
+
+/** A mere signal counts as a quit, and the application stays in the tray while its HQ runs. */
+async function askToExit(controlSocket: string): Promise<void> {
+  const control = await connectControl(controlSocket, 0);
+  await control.exit(0).catch(() => {});
+}
+
+function kill(pid: number): void {
+  try {
+    process.kill(pid, "SIGKILL");
+  } catch {
+    // It ended with the one before.
+  }
+}

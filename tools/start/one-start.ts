@@ -1,0 +1,18 @@
+import { rmSync } from "node:fs";
+import { connect, createServer } from "node:net";
+import { text } from "node:stream/consumers";
+import { startSocket } from "./sockets.ts";
+
+/** Tells the start that runs already of this one; answers what it says, or nothing without one. */
+export async function askEarlierStart(): Promise<string | undefined> {
+  return text(connect(startSocket)).catch(() => undefined);
+}
+
+/** Answers every later start until the returned function is called. */
+export function answerLaterStarts(answer: () => string): () => void {
+  // A start that was killed leaves its socket behind.
+  rmSync(startSocket, { force: true });
+  const server = createServer((socket) => socket.on("error", () => {}).end(answer()));
+  server.listen(startSocket);
+  return () => server.close();
+}
