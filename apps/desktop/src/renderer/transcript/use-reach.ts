@@ -3,11 +3,10 @@ import { flushSync } from "react-dom";
 import type { ConversationProjection, TimelineEntry } from "../chat-state/projection/model.ts";
 import { textOf } from "./reply/reply-part.ts";
 
-/** In characters: a few screens full, however the text is spread over the entries. */
-const FIRST_LENGTH = 10_000;
-const MORE_LENGTH = 5000;
-/** What an entry takes besides its words. */
-const ENTRY_LENGTH = 200;
+/** In characters: one or two screens full, however the text is spread over the entries. */
+const STEP_LENGTH = 6000;
+/** What an entry takes besides its words, and so does each tool call in it. */
+const ROW_LENGTH = 200;
 /** How far above the visible part entries are put in place before the reader gets there. */
 const REACH = "1500px";
 
@@ -25,14 +24,14 @@ export function useReach(
   const edge = useRef<HTMLDivElement>(null);
   const [oldest, setOldest] = useState<string>();
   const known = timeline.findIndex((entry) => idOf(entry) === oldest);
-  const start = known < 0 ? startOf(projection, timeline.length, FIRST_LENGTH) : known;
+  const start = known < 0 ? startOf(projection, timeline.length) : known;
   const first = idOf(timeline[start]);
   if (first !== oldest) setOldest(first);
 
   const addOlder = useEffectEvent((container: HTMLElement) => {
     const row = edge.current?.nextElementSibling;
     const top = row?.getBoundingClientRect().top ?? 0;
-    flushSync(() => setOldest(idOf(timeline[startOf(projection, start, MORE_LENGTH)])));
+    flushSync(() => setOldest(idOf(timeline[startOf(projection, start)])));
     // The browser keeps the visible rows in their place by itself, except at the very top.
     if (container.scrollTop > 0 || !row) return;
     container.scrollTop += row.getBoundingClientRect().top - top;
@@ -55,11 +54,11 @@ export function useReach(
   return [start, edge];
 }
 
-/** How far back entries of some length altogether reach; one of them, however long, at least. */
-function startOf(projection: ConversationProjection, end: number, length: number): number {
+/** Where the entries of the next step begin; there is always one, however long it is. */
+function startOf(projection: ConversationProjection, end: number): number {
   let start = end;
-  for (let rest = length; start > 0 && rest > 0; start -= 1) {
-    rest -= ENTRY_LENGTH + lengthOf(projection, projection.timeline[start - 1]);
+  for (let rest = STEP_LENGTH; start > 0 && rest > 0; start -= 1) {
+    rest -= ROW_LENGTH + lengthOf(projection, projection.timeline[start - 1]);
   }
   return start;
 }
@@ -67,7 +66,11 @@ function startOf(projection: ConversationProjection, end: number, length: number
 function lengthOf({ messages, liveSegments }: ConversationProjection, entry?: TimelineEntry) {
   if (entry?.kind === "assistant_segment") {
     const { events = [] } = liveSegments.get(entry.assistantMessageId) ?? {};
-    return events.reduce((length, { text }) => length + textOf(text).length, 0);
+    return events.reduce(
+      (length, { type, text }) =>
+        length + (type === "tool_use_start" ? ROW_LENGTH : textOf(text).length),
+      0,
+    );
   }
   const content = entry?.kind === "message" && messages.get(entry.messageId)?.content;
   return content && "text" in content ? content.text.length : 0;
