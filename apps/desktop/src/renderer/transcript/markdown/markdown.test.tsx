@@ -23,6 +23,15 @@ test("only web links open, in the system's browser, and no link is followed in t
   expect(calls).toEqual([["openExternal", "https://example.com"]]);
 });
 
+test("a long text is there from its end, and soon as a whole", async () => {
+  const paragraphs = Array.from({ length: 200 }, (_, n) => `${n} ${"word ".repeat(40)}`.trim());
+  render(<Markdown isEndFirst>{paragraphs.join("\n\n")}</Markdown>);
+  const shown = () => screen.getAllByRole("paragraph").map(({ textContent }) => textContent);
+  expect(shown()).toEqual(paragraphs.slice(-shown().length));
+  expect(shown().length).toBeLessThan(50);
+  await expect.poll(shown).toEqual(paragraphs);
+});
+
 test("HTML and script addresses in a text stay text", () => {
   const text = '<img src=x onerror="alert(1)"> [a](javascript:alert(1)) ![b](javascript:alert(1))';
   const { container } = render(<Markdown>{text}</Markdown>);

@@ -2,11 +2,14 @@ import { memo, useMemo, useState } from "react";
 import { cx } from "../../ui/cx.ts";
 import { type MarkdownBlock, type MarkdownDocument, readMarkdown } from "./document.ts";
 import { elementsOf } from "./elements.tsx";
+import { useEndFirst } from "./use-end-first.ts";
 
 interface MarkdownProps {
   children: string;
   /** Its last words are still being written. */
   isGrowing?: boolean;
+  /** The reader comes from below. */
+  isEndFirst?: boolean;
   className?: string;
 }
 
@@ -14,10 +17,12 @@ interface MarkdownProps {
 export const Markdown = memo(function Markdown({
   children: text,
   isGrowing = false,
+  isEndFirst = false,
   className,
 }: MarkdownProps) {
   const [read] = useState(createReader);
   const { blocks } = useMemo(() => read(text, isGrowing), [read, text, isGrowing]);
+  const start = useEndFirst(blocks, isEndFirst);
   return (
     <div
       data-selectable
@@ -26,9 +31,9 @@ export const Markdown = memo(function Markdown({
         className,
       )}
     >
-      {blocks.map((block, index) => (
+      {blocks.slice(start).map((block, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a growing text only adds blocks at its end
-        <Block key={index} block={block} />
+        <Block key={start + index} block={block} />
       ))}
     </div>
   );

@@ -22,7 +22,11 @@ type Part<Kind extends ReplyPart["kind"]> = Extract<ReplyPart, { kind: Kind }>;
 export const ReplyBlockView = memo(function ReplyBlockView({ block }: { block: ReplyBlock }) {
   switch (block.kind) {
     case "text":
-      return <Markdown isGrowing={block.isGrowing ?? false}>{block.text}</Markdown>;
+      return (
+        <Markdown isGrowing={block.isGrowing ?? false} isEndFirst>
+          {block.text}
+        </Markdown>
+      );
     case "thinking":
       return <Disclosure what="thinking">{block.text}</Disclosure>;
     case "tool":
