@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
 import { type RunningApp, startApp } from "./support/app.ts";
-import { playHq, runningHqs } from "./support/hq-processes.ts";
+import { runningHqs } from "./support/hq-processes.ts";
+import { playTrial } from "./support/hq-trial.ts";
 
 const settings = { setupCompletedAt: "2026-01-01T00:00:00.000Z" };
 
@@ -27,7 +28,7 @@ test("a chat turn runs through the bridge, and the next start finds the same HQ"
   const first = await startWithHq();
   const { api, home } = first;
   expect(await api.setupStatus()).toEqual({ state: "ready" });
-  playHq(home.data, { speed: 20 });
+  playTrial(home.data, { speed: 20 });
 
   const [agent] = await api.agentsList();
   const chat = await api.chatCreateConversation(agent?.id ?? "", randomUUID());
@@ -61,7 +62,7 @@ test("a silent HQ leaves its chats readable, and everything works when it answer
   const chat = await api.chatCreateConversation(agent?.id ?? "", randomUUID());
   await api.chatListConversations();
 
-  playHq(home.data, { http: [{ route: "*", drop: true }] });
+  playTrial(home.data, { http: [{ route: "*", drop: true }] });
   await expect.poll(() => api.gatewayGetStatus(), eventually).toBe("unhealthy");
   expect((await api.chatListConversations()).items).toMatchObject([
     { id: chat.id, offline: true, readOnly: true },
@@ -72,7 +73,7 @@ test("a silent HQ leaves its chats readable, and everything works when it answer
     error: { apiError: { code: "gateway_offline" } },
   });
 
-  playHq(home.data, {});
+  playTrial(home.data, {});
   await expect.poll(() => api.gatewayGetStatus(), eventually).toBe("healthy");
   await expect.poll(async () => (await api.chatListConversations()).gatewayOnline).toBe(true);
   expect(await rename()).toMatchObject({ title: "Plans" });
@@ -103,7 +104,7 @@ test("closing the window asks its page; a busy page goes to the tray, and the HQ
 
 test("quitting with the HQ ends both, even when the HQ listens to nothing", async () => {
   const { control, home, exited } = await startWithHq();
-  playHq(home.data, { http: [{ route: "*", drop: true }], process: { ignoreShutdown: true } });
+  playTrial(home.data, { http: [{ route: "*", drop: true }], process: { ignoreShutdown: true } });
   await control.clickTrayItem("Quit orvanta…");
   await expect.poll(() => control.boxes()).toMatchObject([{ message: "Quit orvanta?" }]);
   await control.answerBox("Quit and stop HQ");

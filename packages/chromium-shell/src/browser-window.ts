@@ -119,7 +119,10 @@ export class BrowserWindow extends EventEmitter implements Members {
   }
 
   focus() {
-    this.#command(({ session }) => session.send("Page.bringToFront"));
+    this.#command(({ window, session }) => {
+      window.focus();
+      return session.send("Page.bringToFront");
+    });
   }
 
   minimize() {

@@ -1,7 +1,6 @@
-import { existsSync, globSync, readFileSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { existsSync, globSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import type { Trial } from "../../../hq/src/trials/trial-file.ts";
 
 /** The process ids of the HQs that run for the HQ folders of one application. */
 export const runningHqs = (data: string): number[] =>
@@ -9,13 +8,6 @@ export const runningHqs = (data: string): number[] =>
     const { pid } = JSON.parse(readFileSync(file, "utf8"));
     return serves(pid, data) ? [pid] : [];
   });
-
-/** Makes the application's HQ misbehave from now on; an empty trial makes it well again. */
-export function playHq(data: string, trial: Trial): void {
-  for (const file of globSync(join(data, "orvanta/*/hq.json"))) {
-    writeFileSync(join(dirname(file), "trial.json"), JSON.stringify(trial));
-  }
-}
 
 /** HQs outlive their application, but not their test. */
 export async function endHqs(data: string): Promise<void> {

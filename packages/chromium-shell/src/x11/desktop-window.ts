@@ -15,6 +15,8 @@ export interface DesktopWindow {
   /** Takes the window off the screen. Only with `asleep` does its page stop drawing. */
   hide(asleep: boolean): void;
   show(): void;
+  /** Gives it the keyboard where no window manager does. */
+  focus(): void;
   minimize(): void;
   /** Shows this title, whatever the page calls itself. */
   keepTitle(title: string): void;
@@ -32,6 +34,7 @@ const request = {
   mapWindow: 8,
   unmapWindow: 10,
   sendEvent: 25,
+  setInputFocus: 42,
   getInputFocus: 43,
 };
 const event = {
@@ -45,6 +48,8 @@ const event = {
 const STRUCTURE_FOCUS_AND_PROPERTIES = (1 << 17) | (1 << 21) | (1 << 22);
 const TO_THE_MANAGER = (1 << 19) | (1 << 20);
 const EVENT_MASK = 0x800;
+const REVERT_TO_PARENT = 2;
+const NOW = 0;
 const ICONIC = 3;
 const QUERY_EXTENSION = 98;
 const SHAPE_RECTANGLES = 1;
@@ -89,6 +94,10 @@ export function openDesktopWindow(
       sleeping = false;
       if (!managed) writeState();
       x.send(request.mapWindow, 0, window);
+    },
+    focus() {
+      // Chromium asks for it too, but over another connection: the window may not be shown by then.
+      if (!managed) x.send(request.setInputFocus, REVERT_TO_PARENT, window, NOW);
     },
     minimize() {
       if (managed) tellManager(atoms.WM_CHANGE_STATE, ICONIC);
