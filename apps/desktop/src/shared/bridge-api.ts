@@ -1,4 +1,4 @@
-import type { bridge, companionBridge } from "./bridge-contract.ts";
+import type { bridge } from "./bridge-contract.ts";
 import type { ApiOf } from "./bridge-kinds.ts";
 
 /** The full bridge, published to the main window's page as `api`. */
@@ -7,6 +7,3 @@ export type BridgeApi = ApiOf<typeof bridge> & {
   /** The public key under which the account service knows this application; empty without one. */
   readonly accountKey: string;
 };
-
-/** The companion window's `api`. */
-export type CompanionApi = ApiOf<typeof companionBridge>;

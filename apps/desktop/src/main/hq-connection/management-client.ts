@@ -14,6 +14,7 @@ import type {
   ConnectorRecord,
 } from "../../shared/integrations.ts";
 import type { ModelCatalog, ProviderOAuthCredential, RuntimePlugins } from "../../shared/models.ts";
+import { parseProviderSecretKey } from "../../shared/provider-credentials.ts";
 import type {
   AutonomyPatch,
   AutonomyStatus,
@@ -452,12 +453,10 @@ function query(values: Readonly<Record<string, string | number | undefined>>): s
   return given.size > 0 ? `?${given}` : "";
 }
 
-const PROVIDER_KEY = /^(.+)-api-key:(.+)$/s;
-
 /** "<provider>-api-key:<name>" has a route of its own. */
 function providerKeyPath(key: string): string | undefined {
-  const [, provider, name] = PROVIDER_KEY.exec(key) ?? [];
-  return provider && name
-    ? `/credentials/provider/${pathSegment(provider)}/${pathSegment(name)}`
+  const name = parseProviderSecretKey(key);
+  return name
+    ? `/credentials/provider/${pathSegment(name.provider)}/${pathSegment(name.keyName)}`
     : undefined;
 }
