@@ -9,7 +9,7 @@ import { keychainItemExists } from "./item-probe.ts";
 import { createKeychainCalls } from "./keychain-calls.ts";
 import { type EntryFactory, nativeEntryFactory } from "./keychain-entry.ts";
 import { createKeychainRetry } from "./keychain-retry.ts";
-import { createKeychainStore } from "./keychain-store.ts";
+import { createDefaultKeychainStore } from "./keychain-store.ts";
 import { KeychainTimeoutError } from "./keychain-timeout.ts";
 import { resolveKeychainService } from "./service-name.ts";
 
@@ -39,7 +39,7 @@ describe("in the system's keychain", () => {
   afterEach(() => rmSync(dir, { recursive: true }));
 
   const open = (entryFactory: EntryFactory = nativeEntryFactory) =>
-    createKeychainStore({ service, entryFactory, migrationOwnerDir: join(dir, "owners") });
+    createDefaultKeychainStore({ service, entryFactory, migrationOwnerDir: join(dir, "owners") });
 
   test("each HQ has its own bearers, and a missing one is none", async () => {
     const store = open();
