@@ -47,7 +47,7 @@ export function createResolveSheet(
   urlOf: UrlOf,
 ): ResolveSheet {
   const missing = emptySheet(sheets, kinds);
-  return function resolve(kind, pose) {
+  return function resolve(kind, pose): SpriteSheet {
     const meta = sheets[kind]?.[pose];
     const url = urlOf(`./assets/${kind}/${pose}.png`);
     if (meta && url) return { ...meta, url };
