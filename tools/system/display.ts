@@ -16,9 +16,10 @@ export async function startVirtualDisplay(
   size = "1440x900",
   { detached = false } = {},
 ): Promise<VirtualDisplay> {
+  // It would start over whenever its last program leaves, and turn away one that comes just then.
   const server = spawn(
     "Xvfb",
-    ["-displayfd", "3", "-screen", "0", `${size}x24`, "-nolisten", "tcp"],
+    ["-displayfd", "3", "-screen", "0", `${size}x24`, "-nolisten", "tcp", "-noreset"],
     { detached, stdio: ["ignore", "ignore", "ignore", "pipe"] },
   );
   const numbers = server.stdio[3] as Readable;

@@ -1,9 +1,12 @@
-import { packaged, run } from "../lib/commands.ts";
+import { globSync, readFileSync } from "node:fs";
+import { join, sep } from "node:path";
+import { packaged, root, run, step } from "../lib/commands.ts";
+import { floorFaults, importsOf } from "./floors.ts";
 
 const projects = [
   "apps/desktop/tsconfig.main.json",
   "apps/desktop/tsconfig.renderer.json",
-  "apps/desktop/tsconfig.together.json",
+  "apps/desktop/tsconfig.page-with-hq.json",
   "apps/desktop/tsconfig.flows.json",
   "apps/hq/tsconfig.json",
   "packages/chromium-shell/tsconfig.json",
@@ -13,16 +16,34 @@ const projects = [
 
 const inColour = Boolean(process.stdout.isTTY);
 
-export async function checkTypes(): Promise<void> {
+/** All that can be told without running anything. */
+export async function check(): Promise<void> {
+  await Promise.all([
+    step("The types fit", checkTypes),
+    step("The style holds", checkStyle),
+    step("The imports run downwards", checkFloors),
+  ]);
+}
+
+async function checkTypes(): Promise<void> {
   await Promise.all(
     projects.map((project) => run(packaged("tsc"), ["-p", project, "--pretty", `${inColour}`])),
   );
 }
 
-export async function checkStyle(): Promise<void> {
+async function checkStyle(): Promise<void> {
   await run(packaged("biome"), [
     "check",
     "--error-on-warnings",
     `--colors=${inColour ? "force" : "off"}`,
   ]);
+}
+
+async function checkFloors(): Promise<void> {
+  const files = globSync("apps/*/src/**/*.{ts,tsx}", { cwd: root });
+  const imports = files.flatMap((file) =>
+    importsOf(file.replaceAll(sep, "/"), readFileSync(join(root, file), "utf8")),
+  );
+  const faults = floorFaults(imports);
+  if (faults.length > 0) throw new Error(faults.join("\n"));
 }

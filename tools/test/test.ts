@@ -4,7 +4,7 @@ import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "../lib/build.ts";
-import { packaged, root, step } from "../lib/commands.ts";
+import { packaged, root } from "../lib/commands.ts";
 import { runTool } from "../lib/tool.ts";
 import {
   chromium,
@@ -14,12 +14,12 @@ import {
   virtualDisplay,
 } from "../system/packages.ts";
 import { hasInEnvironment, kill, runningProcesses } from "../system/processes.ts";
-import { checkStyle, checkTypes } from "./checks.ts";
+import { check } from "./checks.ts";
 
 /** Everything that has to hold: types, style, unit tests, and flows in the real window. */
 async function test(atEnd: AsyncDisposableStack): Promise<number> {
   await ensureSystemPrograms([chromium, virtualDisplay, sessionBus, keyring]);
-  await Promise.all([step("The types fit", checkTypes), step("The style holds", checkStyle)]);
+  await check();
   await build();
 
   // All temporary files of the tests lie in here, and by its name one knows their processes.

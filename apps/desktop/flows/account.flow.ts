@@ -181,7 +181,7 @@ async function signInInBrowser(url: string): Promise<{ callbackUrl: string | nul
 
 async function servePage(): Promise<Server> {
   const bundle = await build({
-    entryPoints: [join(import.meta.dirname, "../src/renderer/account/account-steps.fixture.tsx")],
+    entryPoints: [join(import.meta.dirname, "../src/renderer/account/testing/account-steps.tsx")],
     bundle: true,
     write: false,
     format: "esm",

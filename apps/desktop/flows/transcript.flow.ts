@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { storedRun } from "../src/renderer/chat-state/fixtures.ts";
+import { storedRun } from "../src/renderer/chat-state/testing/fixtures.ts";
 import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
 import { playTrial } from "./support/hq-trial.ts";
 

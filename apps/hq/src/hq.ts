@@ -3,8 +3,10 @@ import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { createRunner } from "./agent/runner.ts";
-import { createScript } from "./agent/script.ts";
+import { createScript, type Script } from "./agent/script.ts";
 import { createSubagents } from "./agent/subagents.ts";
+import { createUnaskedRuns } from "./agent/unasked-runs.ts";
+import { openAreas } from "./areas/areas.ts";
 import { createBrowserSessions } from "./browser/browser-sessions.ts";
 import { createChatServer } from "./chat/chat-server.ts";
 import { createCommands } from "./chat/commands.ts";
@@ -64,7 +66,7 @@ export async function startHq(dependencies: {
   const conversations = createConversations({ store, log, agents, onEvent });
   endInterruptedRuns({ store, log, queue });
 
-  const script = createScript(trials);
+  const script: Script = createScript(trials, () => areas.scenarios);
   const browsers = createBrowserSessions(log.tell);
   const runner = createRunner({
     store,
@@ -90,21 +92,39 @@ export async function startHq(dependencies: {
   const talk = { store, log, commands, runner, browsers, trials, requests };
   const chat = createChatServer(bearers.chat, talk);
 
+  const areas = openAreas({
+    options,
+    database,
+    events,
+    agents,
+    credentials,
+    settings,
+    store,
+    log,
+    conversations,
+    runner,
+    startRun: createUnaskedRuns({ store, log, runner }),
+    trials,
+    address: () => `http://127.0.0.1:${managementPort}`,
+  });
+
   const identity = openIdentity(dataDir, settings, options.gatewayId);
   const { activeRuns } = runner;
+  const { capabilities } = areas;
   const routes = {
     "GET /events": () => events.open,
-    ...processRoutes({ startedAt, identity, relayUrl, activeRuns, onShutdown }),
-    ...agentRoutes(agents, store.renameAgent),
+    ...processRoutes({ startedAt, identity, relayUrl, capabilities, activeRuns, onShutdown }),
+    ...agentRoutes(agents, store.renameAgent, areas.forgetAgent),
     ...conversationRoutes(conversations),
     ...subagentRoutes(subagents),
     ...credentialRoutes(credentials),
     ...runtimeRoutes(settings, credentials, startedAt),
+    ...areas.routes,
   };
   const token = bearers.management;
   const management = createManagementServer({ token, routes, trials, requests });
 
-  const managementPort = await listen(management, options.managementPort);
+  const managementPort: number = await listen(management, options.managementPort);
   const channelPort = await listen(chat.http, options.channelPort);
   const { lockIdentity } = trials.current().process ?? {};
   announceRunningHq(dataDir, { managementPort, channelPort, startedAt }, lockIdentity);
@@ -113,6 +133,7 @@ export async function startHq(dependencies: {
     managementPort,
     channelPort,
     close() {
+      areas.close();
       runner.abandon();
       events.close();
       chat.close();

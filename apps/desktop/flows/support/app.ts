@@ -8,6 +8,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { type Control, connectControl } from "@orvanta/chromium-shell/client";
 import { chromium, type Page } from "playwright-core";
 import { onTestFinished } from "vitest";
+import { startKeyring } from "../../../../tools/system/keyring-session.ts";
 import { hasInEnvironment, runningProcesses } from "../../../../tools/system/processes.ts";
 import type { DesktopSettings } from "../../src/shared/settings.ts";
 import { endHqs } from "./hq-processes.ts";
@@ -33,6 +34,8 @@ export interface AppHome {
   /** Settings, caches and, in "orvanta", one folder for each HQ. */
   readonly data: string;
   readonly keychainService: string;
+  /** Its session bus, with a keychain that no other test can bring down. */
+  readonly sessionBus: string;
 }
 
 export interface RunningApp {
@@ -68,16 +71,24 @@ export async function startedAnew(before: RunningApp): Promise<RunningApp> {
 async function openPage(started: AppProcess): Promise<RunningApp> {
   const control = await connectControl(started.controlSocket);
   onTestFinished(() => control.disconnect());
-  while ((await control.windows()).length === 0) await sleep(50);
+  const { pathname } = await mainPageAddress(control);
   const browser = await chromium.connectOverCDP(await control.devtools());
-  const page = browser.contexts()[0]?.pages()[0];
+  // The browser lists its pages in no particular order.
+  const pages = browser.contexts()[0]?.pages() ?? [];
+  const page = pages.find((page) => URL.parse(page.url())?.pathname === pathname);
   if (!page) throw new Error(`The application has no page.\n${started.output()}`);
-  // A new window shows an empty page for a moment.
-  const isOwn = ({ protocol }: URL) => protocol !== "about:" && protocol !== "data:";
-  await page.waitForURL(isOwn, { waitUntil: "commit" });
   // Whoever connects late misses the load event.
   await page.waitForFunction(() => document.readyState === "complete");
   return { ...started, control, page, api: bridgeOf(page) };
+}
+
+/** The main window is the first to open. It shows an empty page for a moment, without an address. */
+async function mainPageAddress(control: Control): Promise<URL> {
+  while (true) {
+    const [window] = await control.windows();
+    if (window?.url) return new URL(window.url);
+    await sleep(25);
+  }
 }
 
 export type AppProcess = Pick<RunningApp, "home" | "output" | "exited" | "end" | "controlSocket">;
@@ -101,6 +112,7 @@ export async function startAppProcess(options: AppOptions = {}): Promise<AppProc
       HOME: home.folder,
       KM_DATA_DIR: home.data,
       KM_KEYCHAIN_SERVICE: home.keychainService,
+      DBUS_SESSION_BUS_ADDRESS: home.sessionBus,
       CHROMIUM_SHELL_CONTROL: controlSocket,
       ...(options.packaged ? { CHROMIUM_SHELL_PACKAGED: await packagedResources(home) } : {}),
       ...options.env,
@@ -131,7 +143,10 @@ async function newHome(): Promise<AppHome> {
   onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }));
   const data = join(folder, "data");
   await mkdir(data);
-  return { folder, data, keychainService: `orvanta-flow-${randomUUID()}` };
+  const keyring = await startKeyring();
+  onTestFinished(keyring.stop);
+  const keychainService = `orvanta-flow-${randomUUID()}`;
+  return { folder, data, keychainService, sessionBus: keyring.address };
 }
 
 /** What a package ships beside the application: the HQ, its runtime and the tray's icons. */

@@ -13,10 +13,10 @@ import {
 } from "electron";
 import { bridge } from "../shared/bridge-contract.ts";
 import { parseTestLabel } from "../shared/test-label.ts";
+import { createDesktopClerkBridge } from "./account/auth-bridge.ts";
 import { accountHostOf, readControlPlaneConfig } from "./account/control-plane-config.ts";
-import { composeServices } from "./compose/root.ts";
+import { registerIpcHandlers } from "./compose/root.ts";
 import { getAppTitle } from "./launch/app-title.ts";
-import { createDesktopClerkBridge } from "./launch/auth-bridge.ts";
 import { DESKTOP_ENVIRONMENT, RENDERER_CHANNEL } from "./launch/build-identity.ts";
 import { environmentDefaults, productionTargetWarnings } from "./launch/environment-defaults.ts";
 import { bakedDesktopEnvironment, stopOnRefusedLaunchInput } from "./launch/launch-input.ts";
@@ -107,7 +107,7 @@ async function start(windowOpened: () => void): Promise<void> {
   if (app.dock) dressDock(app.dock);
 
   try {
-    services = await composeServices({ mainWindow, scriptFolder });
+    services = await registerIpcHandlers({ mainWindow, scriptFolder });
   } catch (error) {
     console.error("[km] could not register IPC handlers:", error);
   }

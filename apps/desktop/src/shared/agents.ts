@@ -1,19 +1,20 @@
 import type { MobileEffort } from "./conversations.ts";
 
+/** An HQ leaves out what was never set. */
 export interface AgentConfig {
-  readonly workspace: string | null;
-  readonly model: string;
-  readonly fallbackModels: readonly string[];
-  readonly systemPrompt: string;
-  readonly tools: readonly string[];
-  readonly mcpServers: readonly string[];
+  readonly workspace?: string | null;
+  readonly model?: string;
+  readonly fallbackModels?: readonly string[];
+  readonly systemPrompt?: string;
+  readonly tools?: readonly string[];
+  readonly mcpServers?: readonly string[];
   /** Null: every loaded plugin. */
-  readonly plugins: readonly string[] | null;
+  readonly plugins?: readonly string[] | null;
   /** Null: every provider. */
-  readonly providers: readonly string[] | null;
-  readonly swarm: Readonly<Record<string, unknown>>;
-  readonly subagents: { readonly enabled: boolean };
-  readonly messaging: { readonly send: boolean; readonly receive: boolean };
+  readonly providers?: readonly string[] | null;
+  readonly swarm?: Readonly<Record<string, unknown>>;
+  readonly subagents?: { readonly enabled?: boolean };
+  readonly messaging?: { readonly send?: boolean; readonly receive?: boolean };
 }
 
 export interface AgentRecord {
@@ -34,7 +35,7 @@ export interface NewAgent {
   readonly workspace?: string;
 }
 
-export type AgentPatch = Partial<AgentConfig> & { readonly name?: string };
+export type AgentPatch = AgentConfig & { readonly name?: string };
 
 export interface SkillRecord {
   readonly name: string;
@@ -49,6 +50,10 @@ export interface SkillLesson {
   readonly text: string;
   readonly helpful: number;
   readonly harmful: number;
+}
+
+export interface LessonBook {
+  readonly bullets: readonly SkillLesson[];
 }
 
 export interface SkillsConfig {
@@ -72,5 +77,5 @@ export interface MemoryInput {
 
 export interface MemoryConfig {
   readonly enabled: boolean;
-  readonly sweep: boolean;
+  readonly sweep: "auto" | "on" | "off";
 }

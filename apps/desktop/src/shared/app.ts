@@ -15,6 +15,12 @@ export interface UpdateInfo {
   readonly version: string;
 }
 
+export interface UpdateCheckAnswer {
+  readonly state: "failed" | "none" | "downloading";
+  /** With "downloading". */
+  readonly version?: string;
+}
+
 /** Page arguments by which the main process tells a window's bridge script who it serves. */
 export const COMPANION_WINDOW_ARG = "--orvanta-companion";
 export const TEST_LABEL_ARG = "--orvanta-test-label=";

@@ -14,15 +14,15 @@ import type {
 import type {
   AgentPatch,
   AgentRecord,
+  LessonBook,
   MemoryConfig,
   MemoryInput,
   MemoryRecord,
   NewAgent,
-  SkillLesson,
   SkillRecord,
   SkillsConfig,
 } from "./agents.ts";
-import type { BuildInfo, LogPaths, UpdateInfo } from "./app.ts";
+import type { BuildInfo, LogPaths, UpdateCheckAnswer, UpdateInfo } from "./app.ts";
 import { chatRequest, event, oneWay, request } from "./bridge-kinds.ts";
 import type {
   AcceptedFrame,
@@ -31,7 +31,7 @@ import type {
   InputTransitionFrame,
   MobileImage,
   MobileSequencedFrame,
-  QuestionAnswers,
+  QuestionCardAnswers,
   QueueTransitionFrame,
   RelayedClientFrame,
   SubagentProgressFrame,
@@ -56,7 +56,7 @@ import type {
   MessagePage,
   MobileEffort,
   SubagentActionResult,
-  SubagentSummary,
+  SubagentEntry,
 } from "./conversations.ts";
 import type {
   BrowserInstall,
@@ -83,8 +83,9 @@ import type {
   PluginRecord,
 } from "./integrations.ts";
 import type {
-  ClaudeSignIn,
+  ClaudeOAuthFlow,
   ModelCatalog,
+  ModelsDebugSnapshot,
   ProviderKeyCheck,
   RuntimePlugins,
   SignInResult,
@@ -204,7 +205,7 @@ export const bridge = {
   codexCancelOAuth: request<[], void>("codex:cancelOAuth"),
   openrouterStartOAuth: request<[keyName: string], SignInResult>("openrouter:startOAuth"),
   openrouterCancelOAuth: request<[], void>("openrouter:cancelOAuth"),
-  claudePrepareOAuth: request<[], ClaudeSignIn>("claude:prepareOAuth"),
+  claudePrepareOAuth: request<[], ClaudeOAuthFlow>("claude:prepareOAuth"),
   claudeCompleteOAuth: request<
     [keyName: string, code: string, state: string, verifier: string],
     SignInResult
@@ -233,7 +234,7 @@ export const bridge = {
       turnId: string,
       text: string,
       images?: readonly MobileImage[],
-      questionAnswers?: QuestionAnswers,
+      questionAnswers?: QuestionCardAnswers,
       retryOf?: string,
     ],
     AcceptedFrame
@@ -303,7 +304,7 @@ export const bridge = {
   ),
 
   // Sub-agents
-  subagentsList: request<[conversationId: string], SubagentSummary[]>("subagents:list"),
+  subagentsList: request<[conversationId: string], SubagentEntry[]>("subagents:list"),
   subagentStop: request<[subagentId: string], SubagentActionResult>("subagents:stop"),
   subagentResume: request<
     [subagentId: string, message: string, requestId?: string],
@@ -333,10 +334,8 @@ export const bridge = {
 
   // Skills and memory
   skillsList: request<[agentId: string], SkillRecord[]>("skills:list"),
-  skillsLessons: request<[agentId: string, skillName: string], { bullets: SkillLesson[] } | null>(
-    "skills:lessons",
-  ),
-  skillsRetireLesson: request<[agentId: string, skillName: string, lessonId: string], unknown>(
+  skillsLessons: request<[agentId: string, skillName: string], LessonBook | null>("skills:lessons"),
+  skillsRetireLesson: request<[agentId: string, skillName: string, lessonId: string], LessonBook>(
     "skills:retireLesson",
   ),
   skillsGet: request<[agentId: string, skillName: string], SkillRecord | null>("skills:get"),
@@ -403,7 +402,7 @@ export const bridge = {
   // Models
   modelsList: request<[], ModelCatalog>("models:list"),
   modelsRefresh: request<[], ModelCatalog>("models:refresh"),
-  modelsDebug: request<[], Record<string, unknown>>("models:debug"),
+  modelsDebug: request<[], ModelsDebugSnapshot>("models:debug"),
 
   // Connectors
   mcpListConnectors: request<[], ConnectorRecord[]>("mcp:listConnectors"),
@@ -482,7 +481,7 @@ export const bridge = {
   whatsappOnError: event<[appId: string, message: string]>("whatsapp:error"),
 
   // Updates
-  updateCheck: request<[], void>("update:check"),
+  updateCheck: request<[], UpdateCheckAnswer>("update:check"),
   updateReadyVersion: request<[], string | null>("update:readyVersion"),
   updateRestart: request<[], boolean>("update:restart"),
   onUpdateDownloaded: event<[info: UpdateInfo]>("update:downloaded"),

@@ -70,3 +70,9 @@ export type MethodOf<Method> =
         : Method extends EventMethod<infer Args>
           ? (callback: (...args: Args) => void) => () => void
           : never;
+
+export type ArgsOf<Method> = Method extends { readonly types?: { args: infer Given } }
+  ? Given extends readonly unknown[]
+    ? Given
+    : never
+  : never;

@@ -9,7 +9,7 @@ export const MAX_MESSAGE_IMAGES = 10;
 export const IMAGE_MEDIA_TYPES = ["image/jpeg", "image/png", "image/gif", "image/webp"] as const;
 export const INPUT_KINDS = ["steer", "follow_up"] as const;
 export const INPUT_STATES = ["queued", "delivering", "delivered", "failed", "removed"] as const;
-export const MESSAGE_ORIGINS = [
+export const CONVERSATION_MESSAGE_ORIGINS = [
   "user",
   "notification",
   "parent",
@@ -40,7 +40,7 @@ export const BROWSER_VIEW_ERROR_CODES = ["no_session", "unavailable"] as const;
 
 type OneOf<T extends readonly unknown[]> = T[number];
 
-export type MessageOrigin = OneOf<typeof MESSAGE_ORIGINS>;
+export type MessageOrigin = OneOf<typeof CONVERSATION_MESSAGE_ORIGINS>;
 export type ConversationKind = OneOf<typeof CONVERSATION_KINDS>;
 export type RunOutcome = OneOf<typeof RUN_OUTCOMES>;
 export type BrowserViewControl = OneOf<typeof BROWSER_VIEW_CONTROLS>;
@@ -65,7 +65,7 @@ export interface QuestionAnswer {
 }
 
 /** The answers of one question card, with the tool call that asked. */
-export interface QuestionAnswers {
+export interface QuestionCardAnswers {
   readonly toolCallId: string;
   readonly answers: readonly QuestionAnswer[];
 }
@@ -139,7 +139,7 @@ export interface MessageFrame {
   readonly text: string;
   readonly location?: ClientLocation;
   readonly images?: readonly MobileImage[];
-  readonly questionAnswers?: QuestionAnswers;
+  readonly questionAnswers?: QuestionCardAnswers;
   readonly retryOf?: string;
   readonly resumable: true;
 }

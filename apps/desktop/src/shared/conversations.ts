@@ -4,7 +4,7 @@ import type {
   MobileAgentEvent,
   MobileImage,
   PendingInput,
-  QuestionAnswers,
+  QuestionCardAnswers,
 } from "./chat-frames.ts";
 import type { MobileApiError } from "./hq-error.ts";
 import type { GoalStatus } from "./work.ts";
@@ -82,7 +82,7 @@ export interface UserContent {
   readonly type: "user";
   readonly text: string;
   readonly images?: readonly MobileImage[];
-  readonly questionAnswers?: QuestionAnswers;
+  readonly questionAnswers?: QuestionCardAnswers;
 }
 
 export interface AssistantContent {
@@ -210,7 +210,7 @@ export interface ChatIpcFailure {
   readonly error: ChatIpcError;
 }
 
-export interface SubagentSummary {
+export interface SubagentEntry {
   /** Also the id of the sub-agent's own conversation. */
   readonly id: string;
   readonly status:

@@ -107,3 +107,26 @@ export interface MessageRoutingConfig {
   readonly config: { readonly mode: "auto" | "ask" };
   readonly reason?: string;
 }
+
+export interface HqHealth {
+  readonly status: string;
+  readonly startedAt: string;
+  readonly pid?: number;
+  readonly version?: string;
+  readonly contractVersion?: number;
+  readonly apiVersion?: number;
+  readonly capabilities?: readonly string[];
+}
+
+export interface RuntimeStatus {
+  readonly execution: {
+    readonly activeCanonicalTurns: number;
+    readonly activeLegacyTurns: number;
+  };
+  readonly relay?: { readonly connection: RelayConnection };
+}
+
+export interface HqIdentity {
+  readonly gatewayId: string;
+  readonly publicKey: string;
+}

@@ -43,8 +43,27 @@ export interface ProviderOAuthCredential {
 export type SignInResult =
   { readonly success: true } | { readonly success: false; readonly error: string };
 
-export interface ClaudeSignIn {
+export interface ClaudeOAuthFlow {
   readonly authorizeUrl: string;
   readonly state: string;
   readonly verifier: string;
+}
+
+/** Where the HQ's list of models came from, and what it left out. */
+export interface ModelsDebugSnapshot {
+  /** "live": from the providers; "bootstrap": the built-in list, while no provider has a key. */
+  readonly source: string;
+  readonly fetchedAt: string;
+  readonly supportedModelsReviewedAt: string;
+  readonly providersConfigured: readonly string[];
+  readonly providersAvailable: readonly string[];
+  readonly models: readonly { readonly value: string; readonly label: string }[];
+  readonly bootstrap: readonly { readonly value: string; readonly label: string }[];
+  readonly patterns: readonly {
+    readonly provider: string;
+    readonly pattern: string;
+    readonly tier: number | string;
+  }[];
+  /** The last failed fetch of each provider. */
+  readonly errors: Readonly<Record<string, string>>;
 }

@@ -125,8 +125,8 @@ export interface RoutineRecord extends RoutineRequest {
 export type RoutinePatch = Partial<RoutineRequest> & { readonly state?: "active" | "paused" };
 
 export interface AutonomyStatus {
-  readonly dailyLimitUsd: number | null;
-  readonly dailyLimitTokens: number | null;
+  readonly dailyLimitUsd: number;
+  readonly dailyLimitTokens: number;
   readonly usage: {
     readonly usdEstimate: number;
     readonly noCostTokens: number;
@@ -137,7 +137,7 @@ export interface AutonomyStatus {
 }
 
 export type AutonomyPatch =
-  { readonly dailyLimitUsd: number | null } | { readonly dailyLimitTokens: number | null };
+  { readonly dailyLimitUsd: number } | { readonly dailyLimitTokens: number };
 
 export type ThreadAction = "pause" | "resume" | "close";
 

@@ -58,7 +58,9 @@ async function play(stage: Stage, step: Step): Promise<void> {
   if ("arrive" in step) return stage.arrive(step.arrive);
   if ("browser" in step) return stage.browser(step.browser);
   if ("fail" in step) throw new RunFailure(step.fail);
-  if ("subagents" in step) {
+  if ("act" in step) {
+    for (const next of await step.act(stage.scene)) await play(stage, next);
+  } else if ("subagents" in step) {
     await Promise.all(step.subagents.map(stage.subagent));
   } else if ("closeSocket" in step) {
     stage.closeSockets(step.closeSocket.code, step.closeSocket.reason ?? "");
@@ -79,7 +81,7 @@ async function stream(stage: Stage, type: string, text: string, wordsPerSecond: 
 
 async function callTool(stage: Stage, tool: ToolCall): Promise<void> {
   const { name, input, result, isError = false, details, images, seconds = TOOL_SECONDS } = tool;
-  const id = `call-${randomUUID()}`;
+  const id = tool.id ?? `call-${randomUUID()}`;
   stage.emit({ type: "tool_use_start", id, name, input });
   const stopped = await stage.step(seconds * 1000);
   const outcome = stopped

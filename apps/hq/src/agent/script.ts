@@ -20,31 +20,32 @@ export const SCENARIOS: readonly Scenario[] = [
 export type Script = (turn: Turn) => readonly Step[];
 
 /** What the agent does with a message: a test's own scenario, a built-in one, or a short answer. */
-export function createScript(trials: Trials): Script {
+export function createScript(trials: Trials, ofAreas: () => readonly Scenario[]): Script {
   return (turn) => {
     // Whoever tries again after a repair should see it work.
     if (turn.news?.retryOf) return [{ say: "This time it worked: the provider answers again." }];
     const text = turn.text.trim();
     const own = trials.current().scenarios?.[text];
-    return own ?? builtIn(text) ?? [{ say: answerTo(turn) }];
+    return own ?? builtIn([...SCENARIOS, ...ofAreas()], text) ?? [{ say: answerTo(turn) }];
   };
 }
 
-function builtIn(text: string): readonly Step[] | undefined {
+function builtIn(scenarios: readonly Scenario[], text: string): readonly Step[] | undefined {
   const [command, ...rest] = text.split(/\s+/);
-  if (command === "/scenarios") return [{ say: LIST, wordsPerSecond: 200 }];
-  const steps = SCENARIOS.find((scenario) => scenario.command === command)?.steps;
+  if (command === "/scenarios") return [{ say: listOf(scenarios), wordsPerSecond: 200 }];
+  const steps = scenarios.find((scenario) => scenario.command === command)?.steps;
   if (typeof steps !== "function") return steps;
   return steps(...rest.map(Number).filter((number) => number > 0 && Number.isFinite(number)));
 }
 
-const LIST = [
-  "Type one of these to try it:",
-  "",
-  ...SCENARIOS.map(({ command, about }) => `- \`${command}\`: ${about}`),
-  "",
-  "Everything else gets a short answer.",
-].join("\n");
+const listOf = (scenarios: readonly Scenario[]) =>
+  [
+    "Type one of these to try it:",
+    "",
+    ...scenarios.map(({ command, about }) => `- \`${command}\`: ${about}`),
+    "",
+    "Everything else gets a short answer.",
+  ].join("\n");
 
 function answerTo({ text, images = [], questionAnswers, origin = "user" }: Turn): string {
   if (questionAnswers) {

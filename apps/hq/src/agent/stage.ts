@@ -11,10 +11,11 @@ import type { InputQueue } from "../chat/input-queue.ts";
 import { postNotice, steerRun } from "../chat/turns.ts";
 import type { ConversationStore } from "../store/conversation-store.ts";
 import type { Run } from "./run.ts";
-import type { Arrival, SubagentTask } from "./steps.ts";
+import type { Arrival, Scene, SubagentTask } from "./steps.ts";
 
 /** What the script can do to the run it plays in. Every wait ends with a throw once it is stopped. */
 export interface Stage {
+  readonly scene: Scene;
   /** Milliseconds of the script's own time, which can run faster than the clock. */
   now(): number;
   emit(event: MobileAgentEvent): void;
@@ -47,8 +48,10 @@ export function createStage(run: Run, dependencies: StageDependencies): Stage {
   const { conversationId } = run;
   const { signal } = run.stop;
   const speed = dependencies.speed();
+  const agentId = store.summary(conversationId)?.agentId ?? "";
 
   return {
+    scene: { agentId, conversationId, runId: run.runId },
     now: () => performance.now() * speed,
     emit: run.emit,
     // Whoever is late still lets others have their turn.
@@ -89,7 +92,6 @@ export function createStage(run: Run, dependencies: StageDependencies): Stage {
       }));
     },
     browser(control) {
-      const agentId = store.summary(conversationId)?.agentId ?? "";
       if (control === "closed") browsers.close(conversationId);
       else browsers.open(conversationId, agentId, control);
     },

@@ -14,6 +14,8 @@ export type Step =
   | { readonly think: string }
   | { readonly event: MobileAgentEvent }
   | { readonly tool: ToolCall }
+  /** Changes something that the HQ keeps; the steps that it gives are played next. */
+  | { readonly act: (scene: Scene) => readonly Step[] | Promise<readonly Step[]> }
   | { readonly waitMs: number }
   /** Waits for the user's answer and takes it up. */
   | { readonly ask: Question }
@@ -30,7 +32,16 @@ export type Step =
   /** Only as the first step: the message is refused instead of run. */
   | { readonly refuse: MobileApiError };
 
+/** Where a step is played. */
+export interface Scene {
+  readonly agentId: string;
+  readonly conversationId: string;
+  readonly runId: string;
+}
+
 export interface ToolCall {
+  /** For a call that something else refers to. */
+  readonly id?: string;
   readonly name: string;
   readonly input: Readonly<Record<string, unknown>>;
   readonly result: string;

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import type { SubagentSummary } from "../../../desktop/src/shared/conversations.ts";
+import type { SubagentEntry } from "../../../desktop/src/shared/conversations.ts";
 import { messageTo, startTestHq, type TestHq } from "../testing/test-hq.ts";
 
 let hq: TestHq;
@@ -31,9 +31,9 @@ async function delegate() {
   const message = messageTo(conversation, "delegate");
   parent.send(message);
   const { event } = await parent.frame("subagent_progress");
-  const list = async (): Promise<SubagentSummary[]> =>
+  const list = async (): Promise<SubagentEntry[]> =>
     (
-      await hq.request<{ subagents: SubagentSummary[] }>(
+      await hq.request<{ subagents: SubagentEntry[] }>(
         "GET",
         `/conversations/${conversation.id}/subagents`,
       )

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { SubagentProgressEvent } from "../../../desktop/src/shared/chat-frames.ts";
 import type {
   HqConversationSummary,
-  SubagentSummary,
+  SubagentEntry,
 } from "../../../desktop/src/shared/conversations.ts";
 import type { ConversationLog } from "../chat/conversation-log.ts";
 import { newConversation } from "../chat/conversations.ts";
@@ -15,7 +15,7 @@ import type { Runner } from "./runner.ts";
 import type { SubagentTask } from "./steps.ts";
 
 /** What a sub-agent's conversation remembers about its task. */
-type TaskRecord = Omit<SubagentSummary, "id">;
+type TaskRecord = Omit<SubagentEntry, "id">;
 
 export type Subagents = ReturnType<typeof createSubagents>;
 
@@ -135,7 +135,7 @@ export function createSubagents(dependencies: {
       parent.emit({ type: "subagent_finished", ...card, ...result });
     },
 
-    list: (conversationId: string): SubagentSummary[] =>
+    list: (conversationId: string): SubagentEntry[] =>
       store.children(conversationId).map((child) => ({ id: child.id, ...taskOf(child) })),
 
     stop(id: string): void {
@@ -180,7 +180,7 @@ const taskOf = (summary: HqConversationSummary): TaskRecord =>
 
 const refusal = (sentence: string) => new Failure("validation_failed", sentence, { status: 409 });
 
-function statusOf(end: RunEnd): SubagentSummary["status"] {
+function statusOf(end: RunEnd): SubagentEntry["status"] {
   if (!("outcome" in end)) return "failed";
   return end.outcome === "completed" ? "done" : end.outcome;
 }

@@ -1,10 +1,10 @@
 import { createHash } from "node:crypto";
-import { isValidPromiseCommandFrame } from "../../../desktop/src/main/hq-connection/wire/client-frames.ts";
 import type {
   MessageFrame,
   MobileSequencedFrame,
   PromiseCommandFrame,
 } from "../../../desktop/src/shared/chat-frames.ts";
+import { isValidPromiseCommandFrame } from "../../../desktop/src/shared/wire/client-frames.ts";
 import type { Runner } from "../agent/runner.ts";
 import type { Script } from "../agent/script.ts";
 import { Failure } from "../failure.ts";

@@ -5,7 +5,7 @@ import type {
   MobileAgentEvent,
   MobileImage,
   PendingInput,
-  QuestionAnswers,
+  QuestionCardAnswers,
   RunOutcome,
 } from "../../../desktop/src/shared/chat-frames.ts";
 import type {
@@ -24,7 +24,7 @@ export interface Turn {
   readonly runId: string;
   readonly text: string;
   readonly images?: readonly MobileImage[];
-  readonly questionAnswers?: QuestionAnswers;
+  readonly questionAnswers?: QuestionCardAnswers;
   readonly origin?: MessageOrigin;
   readonly originDetail?: OriginDetail;
   readonly news?: LiveNews;
@@ -40,6 +40,8 @@ export function beginRun(draft: ConversationDraft, turn: Turn, input?: PendingIn
   const ids = { userMessageId: randomUUID(), assistantMessageId: randomUUID() };
   const segment = { runId, segmentTurnId: runId, ...ids };
   draft.patch({ status: "running", activeTurnId: runId, lastMessagePreview: preview(text) });
+  // Otherwise a chat that nobody has open is never seen working.
+  draft.announce();
   const { revision } = draft.summary;
   const seq = draft.frame({ type: "accepted", id: runId, ...segment, revision }, turn.news);
   if (input) deliver(draft, input, segment);

@@ -7,7 +7,7 @@ beforeAll(async () => {
 });
 afterAll(() => hq.remove());
 
-test("a change is one event line and one data line, once for each run and not for each word", async () => {
+test("a change is one event line and one data line, at the start and end of a run and not for each word", async () => {
   const stop = new AbortController();
   const { body, headers } = await fetch(`${hq.baseUrl}/events`, {
     headers: { authorization: `Bearer ${BEARERS.management}` },
@@ -28,6 +28,6 @@ test("a change is one event line and one data line, once for each run and not fo
   await chat.frame("done");
   await hq.client.updateAgent(conversation.agentId, { systemPrompt: "Be brief." });
   await readUntil("event: agent:config-changed\ndata: {}\n\n");
-  expect(text.split(changed)).toHaveLength(3);
+  expect(text.split(changed)).toHaveLength(4);
   stop.abort();
 });

@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { setTimeout as delay } from "node:timers/promises";
 import { MOBILE_CLIENT_CAPABILITIES_HEADER } from "../../../desktop/src/shared/capabilities.ts";
+import { parseJson } from "../../../desktop/src/shared/json.ts";
 import { isRecord } from "../../../desktop/src/shared/records.ts";
 import { Failure, notFound } from "../failure.ts";
 import type { RequestLog } from "../trials/request-log.ts";
@@ -15,8 +16,6 @@ interface Answer {
   readonly status: number;
   readonly body: unknown;
   readonly contentType?: string;
-  /** The request's own body, for the log. */
-  readonly asked?: unknown;
 }
 
 export function createManagementServer(dependencies: {
@@ -28,38 +27,47 @@ export function createManagementServer(dependencies: {
   const { token, routes, trials, requests } = dependencies;
   const match = createRouter(routes);
 
-  const handle = async (request: IncomingMessage, url: URL): Promise<Answer> => {
+  const handle = async (request: IncomingMessage, url: URL, asked: unknown): Promise<Answer> => {
     // Others must be able to ask whose HQ answers before they show it a bearer.
     if (url.pathname !== "/health" && !sameSecret(bearerOf(request), token)) {
       throw new Failure("unauthorized", "The management token is missing or wrong.");
     }
     const route = match(request.method ?? "GET", url.pathname);
     if (!route) throw notFound("This route");
-    const asked = await readBody(request);
+    if (asked instanceof Error) throw asked;
     const { params, handle } = route;
     const { headers } = request;
-    const body = await handle({ params, query: url.searchParams, headers, body: asked });
-    return { status: 200, body: body ?? {}, asked };
+    const given = { body: isRecord(asked) ? asked : {}, list: Array.isArray(asked) ? asked : null };
+    const body = await handle({ params, query: url.searchParams, headers, ...given });
+    return { status: 200, body: body ?? {} };
   };
 
   return createServer(async (request, response) => {
     const method = request.method ?? "GET";
     const url = addressOf(request);
     const fault = trials.takeHttp(method, url.pathname);
+    const asked = await readBody(request).catch((error: unknown) => error);
+    const note = (status: number | "broken off") =>
+      requests.http({
+        method,
+        path: url.pathname + url.search,
+        status,
+        capabilities: request.headers[MOBILE_CLIENT_CAPABILITIES_HEADER.toLowerCase()],
+        ifMatch: request.headers["if-match"],
+        body: asked instanceof Error ? undefined : asked,
+      });
     if (fault?.delayMs) await delay(fault.delayMs);
-    const path = url.pathname + url.search;
-    if (fault?.drop) {
-      requests.http({ method, path, status: "broken off" });
+    if (fault?.loseAnswer) await handle(request, url, asked).catch(refusal);
+    if (fault?.drop || fault?.loseAnswer) {
+      note("broken off");
       return request.socket.destroy();
     }
 
     const answer =
       fault?.status === undefined
-        ? await handle(request, url).catch(refusal)
+        ? await handle(request, url, asked).catch(refusal)
         : faultyAnswer(fault, fault.status);
-    const { status, asked } = answer;
-    const capabilities = request.headers[MOBILE_CLIENT_CAPABILITIES_HEADER.toLowerCase()];
-    requests.http({ method, path, status, capabilities, body: asked });
+    note(answer.status);
     if (typeof answer.body === "function") answer.body(response);
     else send(response, fault?.change ? changed(answer, fault.change) : answer);
   });
@@ -91,7 +99,7 @@ function send(response: ServerResponse, answer: Answer): void {
 const bearerOf = (request: IncomingMessage): string =>
   /^Bearer (.*)$/i.exec(request.headers.authorization ?? "")?.[1] ?? "";
 
-async function readBody(request: IncomingMessage): Promise<Readonly<Record<string, unknown>>> {
+async function readBody(request: IncomingMessage): Promise<unknown> {
   const chunks: Buffer[] = [];
   let size = 0;
   for await (const chunk of request) {
@@ -100,11 +108,7 @@ async function readBody(request: IncomingMessage): Promise<Readonly<Record<strin
     chunks.push(chunk);
   }
   if (size === 0) return {};
-  try {
-    const body: unknown = JSON.parse(Buffer.concat(chunks).toString());
-    if (isRecord(body)) return body;
-  } catch {
-    // Not JSON.
-  }
-  throw new Failure("validation_failed", "The request needs a JSON object.");
+  const body = parseJson(Buffer.concat(chunks).toString());
+  if (isRecord(body) || Array.isArray(body)) return body;
+  throw new Failure("validation_failed", "The request needs a JSON object or list.");
 }

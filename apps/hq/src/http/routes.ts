@@ -6,6 +6,8 @@ export interface Call {
   readonly query: URLSearchParams;
   readonly headers: IncomingHttpHeaders;
   readonly body: Readonly<Record<string, unknown>>;
+  /** The body, where it is a list. */
+  readonly list: readonly unknown[] | null;
 }
 
 /**

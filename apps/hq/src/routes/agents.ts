@@ -6,12 +6,13 @@ import { text } from "./fields.ts";
 export function agentRoutes(
   agents: AgentStore,
   onNamed: (agentId: string, name: string) => void,
+  onRemoved: (agentId: string) => void,
 ): Routes {
   return {
     "GET /agents": () => agents.list(),
     "POST /agents": ({ body }) => {
       const { name: _name, ...config } = body;
-      return agents.create(text(body, "name"), config as Partial<AgentConfig>);
+      return agents.create(text(body, "name"), config as AgentConfig);
     },
     "GET /agents/:id": ({ params: [id = ""] }) => agents.get(id),
     "PUT /agents/:id": ({ params: [id = ""], body }) => {
@@ -19,7 +20,10 @@ export function agentRoutes(
       if ("name" in body) onNamed(id, agent.name);
       return agent;
     },
-    "DELETE /agents/:id": ({ params: [id = ""] }) => agents.remove(id),
+    "DELETE /agents/:id": ({ params: [id = ""] }) => {
+      agents.remove(id);
+      onRemoved(id);
+    },
     "POST /agents/:id/disable": ({ params: [id = ""] }) => agents.setStatus(id, "disabled"),
     "POST /agents/:id/enable": ({ params: [id = ""] }) => agents.setStatus(id, "active"),
     "POST /agents/:id/conversation-title": ({ params: [id = ""], body }) => {

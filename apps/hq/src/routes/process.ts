@@ -1,9 +1,5 @@
-import type {
-  HqHealth,
-  HqIdentity,
-  RuntimeStatus,
-} from "../../../desktop/src/main/hq-connection/management-client.ts";
 import { MOBILE_CONTRACT_VERSION } from "../../../desktop/src/shared/chat-frames.ts";
+import type { HqHealth, HqIdentity, RuntimeStatus } from "../../../desktop/src/shared/hq.ts";
 import manifest from "../../package.json" with { type: "json" };
 import type { Routes } from "../http/routes.ts";
 
@@ -11,6 +7,8 @@ export function processRoutes(hq: {
   readonly startedAt: string;
   readonly identity: HqIdentity;
   readonly relayUrl: string | null;
+  /** Beyond those of the chat. */
+  readonly capabilities: readonly string[];
   readonly activeRuns: () => number;
   readonly onShutdown: () => void;
 }): Routes {
@@ -22,7 +20,7 @@ export function processRoutes(hq: {
     version: manifest.version,
     contractVersion: MOBILE_CONTRACT_VERSION,
     apiVersion: 1,
-    capabilities: ["chat-archive-v1", "cancel-step-v1", "images-10-v1"],
+    capabilities: ["chat-archive-v1", "cancel-step-v1", "images-10-v1", ...hq.capabilities],
   };
   return {
     "GET /health": () => health,

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
-import { GatewayManagementClient } from "../../../desktop/src/main/hq-connection/management-client.ts";
+import { GatewayManagementClient } from "../../../desktop/src/main/hq-connection/management/management-client.ts";
 import { isMobileApiError } from "../../../desktop/src/shared/hq-error.ts";
 import { messageTo, startTestHq, type TestHq } from "../testing/test-hq.ts";
 
@@ -53,7 +53,7 @@ describe("agents", () => {
     const changed = await hq.client.updateAgent(id, { name: "Eda", model: "openai/gpt-4o-mini" });
     expect(changed).toMatchObject({ name: "Eda", effortLevels: [], config: { tools: ["read"] } });
     expect((await hq.client.getConversation(conversation.id)).agentName).toBe("Eda");
-    await expect(hq.client.updateAgent(id, { name: "robin" })).rejects.toThrow(/exists already/);
+    await expect(hq.client.updateAgent(id, { name: "robin" })).rejects.toThrow(/already exists/);
 
     await hq.client.removeAgent(id);
     const chat = await hq.follow(conversation);

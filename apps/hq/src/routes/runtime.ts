@@ -26,7 +26,6 @@ export function runtimeRoutes(
     "POST /models/refresh": () => catalog,
     "GET /runtime/plugins": () => plugins,
     "GET /runtime/mcp/servers": () => [],
-    "GET /needs-you": () => ({ items: [] }),
     "GET /speech/config": speech,
     "PATCH /speech/config": ({ body: { stt } }) => {
       const language = isRecord(stt) ? stt.language : undefined;

@@ -10,7 +10,7 @@ export type AgentStore = ReturnType<typeof createAgentStore>;
 
 const FIRST_AGENT = "Robin";
 
-const NEW_CONFIG: Omit<AgentConfig, "workspace"> = {
+const NEW_CONFIG: Required<Omit<AgentConfig, "workspace">> = {
   model: DEFAULT_MODEL,
   fallbackModels: [],
   systemPrompt: "You are a helpful assistant.",
@@ -55,18 +55,18 @@ export function createAgentStore(dataDir: string, onEvent: (type: string) => voi
       (agent) => agent.id !== own && agent.name.toLowerCase() === wanted.toLowerCase(),
     );
     if (!taken) return wanted;
-    const sentence = `An agent named "${wanted}" exists already.`;
+    const sentence = `An agent named "${wanted}" already exists.`;
     throw new Failure("validation_failed", sentence, { status: 409 });
   };
 
   /** An agent without a chosen folder works in one of its own. */
-  const configured = (id: string, config: Partial<AgentConfig>): AgentConfig => {
+  const configured = (id: string, config: AgentConfig) => {
     const workspace = config.workspace?.trim() || join(dataDir, "workspaces", id);
     if (!config.workspace?.trim()) mkdirSync(workspace, { recursive: true });
     return { ...NEW_CONFIG, ...config, workspace };
   };
 
-  const create = (name: string, given: Partial<AgentConfig>): AgentRecord => {
+  const create = (name: string, given: AgentConfig): AgentRecord => {
     const id = randomUUID();
     const config = configured(id, given);
     const agent: AgentRecord = {

@@ -1,5 +1,4 @@
 import { randomUUID } from "node:crypto";
-import { parseMobileServerFrame } from "../../../desktop/src/main/hq-connection/wire/server-frames.ts";
 import {
   MOBILE_SEQUENCED_FRAME_TYPES,
   type MobileClientFrame,
@@ -7,6 +6,7 @@ import {
   type MobileServerFrame,
 } from "../../../desktop/src/shared/chat-frames.ts";
 import type { HqConversationSummary } from "../../../desktop/src/shared/conversations.ts";
+import { parseMobileServerFrame } from "../../../desktop/src/shared/wire/server-frames.ts";
 
 type OfType<Type extends MobileServerFrame["type"]> = MobileServerFrame & { readonly type: Type };
 

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { GatewayManagementClient } from "../../../desktop/src/main/hq-connection/management-client.ts";
+import { GatewayManagementClient } from "../../../desktop/src/main/hq-connection/management/management-client.ts";
 import type { MessageFrame } from "../../../desktop/src/shared/chat-frames.ts";
 import type { HqConversationSummary } from "../../../desktop/src/shared/conversations.ts";
 import { startHq } from "../hq.ts";

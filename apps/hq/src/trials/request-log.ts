@@ -3,6 +3,8 @@ import { join } from "node:path";
 
 const MAX_BYTES = 10 * 1024 * 1024;
 const LONG_TEXT = 2000;
+/** Of a connector. */
+const SECRET_FIELDS = ["env", "auth", "headers"];
 
 export interface RequestLog {
   http(entry: {
@@ -11,6 +13,7 @@ export interface RequestLog {
     readonly status: number | "broken off";
     /** What the client says it can do. */
     readonly capabilities?: unknown;
+    readonly ifMatch?: string | undefined;
     readonly body?: unknown;
   }): void;
   /** A frame that a client sent. */
@@ -22,10 +25,7 @@ export function createRequestLog(dataDir: string): RequestLog {
   const path = join(dataDir, "requests.jsonl");
   if ((statSync(path, { throwIfNoEntry: false })?.size ?? 0) > MAX_BYTES) truncateSync(path);
   const write = (entry: object) =>
-    appendFileSync(
-      path,
-      `${JSON.stringify({ at: new Date().toISOString(), ...entry }, shorten)}\n`,
-    );
+    appendFileSync(path, `${JSON.stringify({ at: new Date().toISOString(), ...entry }, forLog)}\n`);
   return {
     http: ({ body, ...entry }) =>
       // Credentials never stand in a log.
@@ -34,5 +34,8 @@ export function createRequestLog(dataDir: string): RequestLog {
   };
 }
 
-const shorten = (_key: string, value: unknown) =>
-  typeof value === "string" && value.length > LONG_TEXT ? `(${value.length} characters)` : value;
+function forLog(key: string, value: unknown): unknown {
+  if (SECRET_FIELDS.includes(key)) return "(left out)";
+  const isLong = typeof value === "string" && value.length > LONG_TEXT;
+  return isLong ? `(${value.length} characters)` : value;
+}

@@ -25,6 +25,8 @@ export interface HttpFault extends Limited {
   readonly delayMs?: number;
   /** Breaks the connection instead of answering. */
   readonly drop?: boolean;
+  /** Runs the route and then breaks the connection: the change is made, and nobody hears of it. */
+  readonly loseAnswer?: boolean;
   readonly status?: number;
   readonly body?: unknown;
   readonly contentType?: string;

@@ -44,6 +44,16 @@ test("a route answers as told, as often as told, and everything stands in the lo
   expect(log).not.toContain("key-secret");
 });
 
+test("an answer is lost after the change is made, and a refused request is logged whole", async () => {
+  hq.setTrial({ http: [{ route: "POST /agents", loseAnswer: true }] });
+  await expect(hq.request("POST", "/agents", { name: "Ada" })).rejects.toThrow("fetch failed");
+  expect((await hq.client.listAgents()).map(({ name }) => name)).toContain("Ada");
+
+  await hq.request("POST", "/nowhere", [{ name: "mail", env: { KEY: "env-secret" } }]);
+  const log = readFileSync(join(hq.dataDir, "requests.jsonl"), "utf8");
+  expect(log).toContain('"status":404,"body":[{"name":"mail","env":"(left out)"}]');
+});
+
 test("frames are left out and sockets closed where the trial says so", async () => {
   const conversation = await hq.newConversation();
   hq.setTrial({ frames: { skip: [3], closeAfter: { seq: 6, code: 1011 } } });

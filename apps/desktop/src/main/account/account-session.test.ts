@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { type AccountSessionDeps, createAccountSession } from "./account-session.ts";
+import { type AccountSessionDeps, createAccountHandlers } from "./account-session.ts";
 
 const ada = { sessionId: "s1", organizationId: "o1" };
 const bob = { sessionId: "s2", organizationId: "o2" };
@@ -11,7 +11,7 @@ function createSession(overrides: Partial<AccountSessionDeps> = {}) {
   const asyncNote = (step: string) => async () => void done.push(step);
   let account = new AbortController();
   const flush = { wait: Promise.resolve() };
-  const session = createAccountSession({
+  const session = createAccountHandlers({
     clearToken: note("clear token"),
     dropPendingToken: note("drop pending"),
     saveEmail: async (email) => void done.push(`email ${email}`),

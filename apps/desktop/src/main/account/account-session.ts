@@ -25,14 +25,14 @@ export interface AccountSessionDeps {
 }
 
 /** Keeps the main process in step with the sign-in that the page reports. */
-export interface AccountSession {
+export interface AccountHandlers {
   /** `fresh` is a sign-in that the user has just made, not one from an earlier run. */
   signedIn(email: string, fresh: boolean, identity: AccountIdentity): Promise<void>;
   signedOut(): Promise<void>;
   tokenChanged(identity: AccountIdentity): void;
 }
 
-export function createAccountSession(deps: AccountSessionDeps): AccountSession {
+export function createAccountHandlers(deps: AccountSessionDeps): AccountHandlers {
   const { analytics } = deps;
   let held: AccountIdentity | null = null;
 

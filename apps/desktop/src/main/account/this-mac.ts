@@ -1,4 +1,4 @@
-import { isHqId } from "../hq-lifecycle/data-home/hq-id.ts";
+import { isHqId } from "../lib/hq-id.ts";
 
 export interface ThisMacDeps {
   /** The HQ's registration with the account, or nothing before it has one. */

@@ -1,9 +1,9 @@
 import { createAccountHqRemoval } from "../account/account-hq-removal.ts";
 import { createAccountHqs } from "../account/account-hqs.ts";
-import { createAccountSession } from "../account/account-session.ts";
+import { createAccountHandlers } from "../account/account-session.ts";
 import { createPairedDevices } from "../account/paired-devices.ts";
-import { isHqId } from "../hq-lifecycle/data-home/hq-id.ts";
 import { readHqMeta, writeHqMeta } from "../hq-lifecycle/data-home/hq-meta.ts";
+import { isHqId } from "../lib/hq-id.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import type { ControlPlane } from "./control-plane.ts";
 import type { DataHome } from "./data-home.ts";
@@ -46,7 +46,7 @@ export function createAccountServices(deps: {
         await deps.onHqRenamed();
       },
     }),
-    session: createAccountSession({
+    session: createAccountHandlers({
       analytics: noUsageData,
       clearToken: token.clear,
       dropPendingToken: token.dropPending,

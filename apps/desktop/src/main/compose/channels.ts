@@ -14,7 +14,7 @@ import { registerOwnHqChannels } from "../ipc/own-hq-channels.ts";
 import { registerProviderSignInChannels } from "../ipc/provider-sign-in-channels.ts";
 import { registerQuitChannels } from "../ipc/quit-channels.ts";
 import { registerSettingsChannels } from "../ipc/settings-channels.ts";
-import { registerSetupChannels } from "../ipc/setup-channels.ts";
+import { registerSetupIpcHandlers } from "../ipc/setup-channels.ts";
 import { buildChannelOf } from "../launch/build-channel.ts";
 import { RENDERER_CHANNEL } from "../launch/build-identity.ts";
 import type { TrayService } from "../tray/tray-service.ts";
@@ -96,7 +96,7 @@ export function openChannels(deps: {
         readLocalLabel: () => localHqLabel(folder.dir),
       }),
   });
-  registerSetupChannels(channels, { ...setup, markCompleted: markSetupCompleted });
+  registerSetupIpcHandlers(channels, { ...setup, markCompleted: markSetupCompleted });
   registerOwnHqChannels(channels, {
     ...localHq,
     ...deps.ownHq,

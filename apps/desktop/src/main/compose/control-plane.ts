@@ -3,7 +3,7 @@ import { bridge } from "../../shared/bridge-contract.ts";
 import { createAccountTokenBroker } from "../account/account-token-broker.ts";
 import { createControlPlaneClient } from "../account/control-plane-client.ts";
 import { readControlPlaneConfig } from "../account/control-plane-config.ts";
-import type { PushToPage } from "../ipc/channel-registry.ts";
+import type { PushToPage } from "../lib/push-to-page.ts";
 
 export type ControlPlane = ReturnType<typeof connectControlPlane>;
 

@@ -2,9 +2,9 @@ import { bridge } from "../../shared/bridge-contract.ts";
 import type { GatewayStatus } from "../../shared/hq.ts";
 import type { HqConnection } from "../hq-connection/hq-connection.ts";
 import { createChatRecovery, logFailedRefresh } from "../hq-lifecycle/watch/chat-recovery.ts";
-import { createHealthPoller } from "../hq-lifecycle/watch/health-poller.ts";
-import type { PushToPage } from "../ipc/channel-registry.ts";
+import { createGatewayPoller } from "../hq-lifecycle/watch/health-poller.ts";
 import { inBackground } from "../lib/in-background.ts";
+import type { PushToPage } from "../lib/push-to-page.ts";
 import type { TrayService } from "../tray/tray-service.ts";
 import type { LocalHqServices } from "./local-hq.ts";
 
@@ -41,7 +41,7 @@ export function watchHq(deps: {
       inBackground(runtime.goOffline(), failure);
     }
   };
-  const poller = createHealthPoller({
+  const poller = createGatewayPoller({
     getClient: activeHq.runningClient,
     onStatus,
     onConnector: (change) => push(bridge.onMcpStatusChanged, change),

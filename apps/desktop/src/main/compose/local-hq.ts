@@ -5,17 +5,17 @@ import { createChatTokenNotice } from "../hq-lifecycle/chat-token/rotation-notic
 import { createWebChatToken } from "../hq-lifecycle/chat-token/web-chat-token.ts";
 import { takesLegacyBearers } from "../hq-lifecycle/data-home/hq-meta.ts";
 import { createKeychainRetry } from "../hq-lifecycle/keychain/keychain-retry.ts";
-import { createKeychainStore } from "../hq-lifecycle/keychain/keychain-store.ts";
+import { createDefaultKeychainStore } from "../hq-lifecycle/keychain/keychain-store.ts";
 import { resolveGatewayPorts } from "../hq-lifecycle/process/fixed-ports.ts";
 import { readBundledHqVersion, resolveProjectRoot } from "../hq-lifecycle/process/hq-program.ts";
-import { createHqSpawner } from "../hq-lifecycle/process/spawner.ts";
+import { makePackagedSpawner } from "../hq-lifecycle/process/spawner.ts";
 import { createSecretStoreLock } from "../hq-lifecycle/secrets/secret-store-lock.ts";
 import { createStartGate } from "../hq-lifecycle/start-gate.ts";
 import { GatewaySupervisor } from "../hq-lifecycle/supervisor/gateway-supervisor.ts";
 import { createLocalHq } from "../hq-lifecycle/supervisor/local-hq.ts";
-import { createCrashRestart } from "../hq-lifecycle/watch/crash-restart.ts";
-import type { PushToPage } from "../ipc/channel-registry.ts";
+import { createHqCrashRestart } from "../hq-lifecycle/watch/crash-restart.ts";
 import { inBackground } from "../lib/in-background.ts";
+import type { PushToPage } from "../lib/push-to-page.ts";
 import type { ControlPlane } from "./control-plane.ts";
 import type { DataHome } from "./data-home.ts";
 
@@ -35,7 +35,7 @@ export async function superviseLocalHq(deps: {
   const { isPackaged } = app;
   const { resourcesPath } = process;
 
-  const keychain = createKeychainStore();
+  const keychain = createDefaultKeychainStore();
   const secretStore = createSecretStoreLock();
   secretStore.onLock((reason) => {
     console.warn(`[km] secure store locked (${reason})`);
@@ -49,7 +49,7 @@ export async function superviseLocalHq(deps: {
     isWaiting: () => supervisor.waitingForKeychain,
     onEnd: () => push(bridge.onSetupChanged),
   });
-  const crashRestart = createCrashRestart({
+  const crashRestart = createHqCrashRestart({
     async mayStart() {
       try {
         gate.assertHqMayStart();
@@ -87,7 +87,7 @@ export async function superviseLocalHq(deps: {
     controlPlaneUrl: controlPlane.baseUrl,
     ports: resolveGatewayPorts(),
     keychain,
-    spawn: createHqSpawner({ isPackaged, resourcesPath }),
+    spawn: makePackagedSpawner({ isPackaged, resourcesPath }),
     onHqUpdated: ({ version }) =>
       notify("orvanta HQ updated", `${hqLabel} now uses HQ ${version}.`),
     onKeychainWait: keychainRetry.arm,

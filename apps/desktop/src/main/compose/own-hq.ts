@@ -4,7 +4,7 @@ import { createHqCreation } from "../hq-lifecycle/creation/create-hq.ts";
 import { switchToNewHq } from "../hq-lifecycle/creation/new-hq.ts";
 import { resetHq } from "../hq-lifecycle/creation/reset-hq.ts";
 import { localHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
-import type { PushToPage } from "../ipc/channel-registry.ts";
+import type { PushToPage } from "../lib/push-to-page.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import type { AccountServices } from "./account.ts";
 import type { DataHome } from "./data-home.ts";

@@ -1,8 +1,8 @@
 import { app, powerMonitor } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
 import { createHqConnection } from "../hq-connection/hq-connection.ts";
-import { createPushToPage } from "../ipc/push-to-page.ts";
 import { inBackground } from "../lib/in-background.ts";
+import { createPushToPage } from "../lib/push-to-page.ts";
 import type { DesktopServices } from "../window/desktop-services.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import { createAccountServices } from "./account.ts";
@@ -22,7 +22,7 @@ import { createDesktopTray } from "./tray.ts";
  * Builds every lasting service of the main process, in the order in which they need one another.
  * What reaches forward is a function that is called later.
  */
-export async function composeServices(deps: {
+export async function registerIpcHandlers(deps: {
   mainWindow: MainWindow;
   scriptFolder: string;
 }): Promise<DesktopServices> {

@@ -2,10 +2,10 @@ import type { HqConnection } from "../hq-connection/hq-connection.ts";
 import { readHqMeta } from "../hq-lifecycle/data-home/hq-meta.ts";
 import { issuedGatewayProbeAccounts } from "../hq-lifecycle/keychain/accounts.ts";
 import { keychainItemExists } from "../hq-lifecycle/keychain/item-probe.ts";
-import { readHasProviderCredential } from "../hq-lifecycle/setup/provider-credential.ts";
+import { readHasAiProviderCredential } from "../hq-lifecycle/setup/provider-credential.ts";
 import { createSetupCompletion } from "../hq-lifecycle/setup/setup-completion.ts";
 import { readSetupFacts } from "../hq-lifecycle/setup/setup-facts.ts";
-import { readSetupStatus } from "../hq-lifecycle/setup/setup-status.ts";
+import { resolveSetupStatus } from "../hq-lifecycle/setup/setup-status.ts";
 import { describeHqStartError } from "../hq-lifecycle/supervisor/start-error.ts";
 import { errorMessage } from "../lib/error-message.ts";
 import type { AccountServices } from "./account.ts";
@@ -39,7 +39,7 @@ export function createSetupServices(deps: {
     completion,
     isRegistered,
     keychainItemExists: (name?: string) => keychainItemExists(name),
-    readStatus: () => readSetupStatus({ ...localHq, completion, hq: activeHq.client }),
+    readStatus: () => resolveSetupStatus({ ...localHq, completion, hq: activeHq.client }),
 
     readFacts: (afterHq: boolean) =>
       readSetupFacts({
@@ -49,7 +49,7 @@ export function createSetupServices(deps: {
         async hasCredential() {
           const mayAskHq = process.platform !== "darwin" || (afterHq && (await isRegistered()));
           const hq = mayAskHq ? await activeHq.runningClient() : null;
-          return hq !== null && readHasProviderCredential(hq);
+          return hq !== null && readHasAiProviderCredential(hq);
         },
         async findInAccount() {
           if (!(await account.getToken())) return null;

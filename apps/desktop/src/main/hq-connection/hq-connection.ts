@@ -1,28 +1,28 @@
-import type { PushToPage } from "../ipc/channel-registry.ts";
+import type { PushToPage } from "../lib/push-to-page.ts";
 import {
   type ActiveHq,
   type ConnectionSettings,
   createActiveHq,
   type LocalHq,
-} from "./active-hq.ts";
-import { type BrowserView, createBrowserView } from "./browser-view.ts";
-import { type ChatRuntime, createChatRuntime } from "./chat-runtime.ts";
-import { type ChatService, createChatService } from "./chat-service.ts";
-import { readCoarseLocation } from "./coarse-location.ts";
-import { createConversationCaches } from "./conversation-cache.ts";
+} from "./active-hq/active-hq.ts";
+import type { RemoteHqSecrets } from "./active-hq/endpoint.ts";
+import { type ChatRuntime, createChatRuntime } from "./chat/chat-runtime.ts";
+import { type ChatService, createChatService } from "./chat/chat-service.ts";
+import { readCoarseLocation } from "./chat/coarse-location.ts";
+import { createConversationCaches } from "./conversations/conversation-cache.ts";
 import {
   type ConversationController,
   createConversationController,
-} from "./conversation-controller.ts";
-import type { RemoteHqSecrets } from "./endpoint.ts";
-import { createHqCall, type HqCall } from "./hq-call.ts";
+} from "./conversations/conversation-controller.ts";
+import { createHqCall, type HqCall } from "./management/hq-call.ts";
+import { type BrowserViewClient, createBrowserViewClient } from "./sockets/browser-view.ts";
 
 export interface HqConnection {
   readonly activeHq: ActiveHq;
   readonly runtime: ChatRuntime;
   readonly chat: ChatService;
   readonly conversations: ConversationController;
-  readonly browserView: BrowserView;
+  readonly browserView: BrowserViewClient;
   readonly hqCall: HqCall;
   /** The main window's page begins anew (it keeps its identity) or, without one, is gone. */
   releasePage(pageId?: number): void;
@@ -47,7 +47,7 @@ export function createHqConnection(deps: {
   const chat = createChatService({ conversations, push, readLocation });
   const cacheOf = createConversationCaches(deps.dataDir);
   const runtime = createChatRuntime({ activeHq, settings, conversations, chat, cacheOf, push });
-  const browserView = createBrowserView({
+  const browserView = createBrowserViewClient({
     connection: runtime.liveViewConnection,
     findConversation: conversations.find,
     push,

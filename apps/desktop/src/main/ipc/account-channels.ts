@@ -3,13 +3,13 @@ import { bridge } from "../../shared/bridge-contract.ts";
 import { isRecord } from "../../shared/records.ts";
 import type { DesktopSettings } from "../../shared/settings.ts";
 import type { AccountHqs } from "../account/account-hqs.ts";
-import type { AccountSession } from "../account/account-session.ts";
+import type { AccountHandlers } from "../account/account-session.ts";
 import type { AccountTokenBroker } from "../account/account-token-broker.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
 export interface AccountChannelsDeps {
   readonly broker: AccountTokenBroker;
-  readonly session: AccountSession;
+  readonly session: AccountHandlers;
   readonly hqs: AccountHqs;
   readonly removeHq: (gatewayId: unknown) => Promise<boolean>;
   readonly getIssuedGateway: () => Promise<{ gatewayId: string; host: string } | null>;

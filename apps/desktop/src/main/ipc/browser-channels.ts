@@ -1,12 +1,12 @@
 import { bridge } from "../../shared/bridge-contract.ts";
-import type { BrowserView } from "../hq-connection/browser-view.ts";
+import type { BrowserViewClient } from "../hq-connection/sockets/browser-view.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 import { type DirectHq, filledIn } from "./direct-hq.ts";
 
 /** The browser that agents use, and the live view of it. */
 export function registerBrowserChannels(
   channels: ChannelRegistry,
-  { directHq, browserView }: { directHq: DirectHq; browserView: BrowserView },
+  { directHq, browserView }: { directHq: DirectHq; browserView: BrowserViewClient },
 ): void {
   const hq = () => directHq("Browser");
 

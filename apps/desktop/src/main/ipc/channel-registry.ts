@@ -1,6 +1,6 @@
 import type {
+  ArgsOf,
   ChatRequestMethod,
-  EventMethod,
   OneWayMethod,
   RequestMethod,
 } from "../../shared/bridge-kinds.ts";
@@ -29,12 +29,6 @@ type Answer<Method> =
       ? ChatIpcResult<Value>
       : never;
 
-type Args<Method> = Method extends { readonly types?: { args: infer Given } }
-  ? Given extends readonly unknown[]
-    ? Given
-    : never
-  : never;
-
 type Asked =
   RequestMethod<readonly unknown[], unknown> | ChatRequestMethod<readonly unknown[], unknown>;
 
@@ -45,27 +39,21 @@ type Asked =
 export interface ChannelRegistry {
   handle<Method extends Asked>(
     method: Method,
-    handler: (...args: Args<Method>) => Answer<Method> | Promise<Answer<Method>>,
+    handler: (...args: ArgsOf<Method>) => Answer<Method> | Promise<Answer<Method>>,
   ): void;
   /** For the few handlers that keep something for the calling page. */
   handleFrom<Method extends Asked>(
     method: Method,
     handler: (
       sender: PageSender,
-      ...args: Args<Method>
+      ...args: ArgsOf<Method>
     ) => Answer<Method> | Promise<Answer<Method>>,
   ): void;
   on<Method extends OneWayMethod<readonly unknown[]>>(
     method: Method,
-    listener: (...args: Args<Method>) => void,
+    listener: (...args: ArgsOf<Method>) => void,
   ): void;
 }
-
-/** Sends an event to the page of the live main window; without one it is dropped. */
-export type PushToPage = <Method extends EventMethod<readonly unknown[]>>(
-  method: Method,
-  ...args: Args<Method>
-) => void;
 
 const COMPANION_IPC_REFUSED = "Not allowed from the Pet window.";
 
@@ -79,7 +67,7 @@ export function createChannelRegistry(deps: {
     deps.raw.handle(method.channel, ({ sender }, ...args) => {
       if (deps.isCompanionSender(sender)) throw new Error(COMPANION_IPC_REFUSED);
       if (refusal && !deps.isMainWindowSender(sender)) return refusal();
-      return handler(sender, ...(args as Args<typeof method>));
+      return handler(sender, ...(args as ArgsOf<typeof method>));
     });
   };
   return {
@@ -87,7 +75,7 @@ export function createChannelRegistry(deps: {
     handle: (method, handler) => handleFrom(method, (_sender, ...args) => handler(...args)),
     on: (method, listener) =>
       deps.raw.on(method.channel, ({ sender }, ...args) => {
-        if (!deps.isCompanionSender(sender)) listener(...(args as Args<typeof method>));
+        if (!deps.isCompanionSender(sender)) listener(...(args as ArgsOf<typeof method>));
       }),
   };
 }

@@ -4,10 +4,10 @@ import type {
   ConversationBootstrap,
   ConversationSummary,
 } from "../../shared/conversations.ts";
-import type { ChatService } from "../hq-connection/chat-service.ts";
-import type { ConversationController } from "../hq-connection/conversation-controller.ts";
-import { HQ_UPDATE_REQUIRED_MESSAGE } from "../hq-connection/hq-check.ts";
-import { isGatewayHttpError } from "../hq-connection/management-errors.ts";
+import { HQ_UPDATE_REQUIRED_MESSAGE } from "../hq-connection/active-hq/hq-check.ts";
+import type { ChatService } from "../hq-connection/chat/chat-service.ts";
+import type { ConversationController } from "../hq-connection/conversations/conversation-controller.ts";
+import { isGatewayHttpError } from "../hq-connection/management/management-errors.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 import { captureChatIpcResult, enveloped } from "./chat-envelope.ts";
 

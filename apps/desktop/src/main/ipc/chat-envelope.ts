@@ -1,7 +1,7 @@
 import type { ChatIpcError, ChatIpcResult } from "../../shared/conversations.ts";
 import { isMobileApiError, type MobileApiError } from "../../shared/hq-error.ts";
-import { ConversationChatSupersededError } from "../hq-connection/chat-service-errors.ts";
-import { ConversationRepositoryOfflineError } from "../hq-connection/conversation-repository.ts";
+import { ConversationChatSupersededError } from "../hq-connection/chat/chat-service-errors.ts";
+import { ConversationRepositoryOfflineError } from "../hq-connection/conversations/conversation-repository.ts";
 import { errorMessage } from "../lib/error-message.ts";
 
 /** Runs a chat request so that its failure reaches the page with its kind and the HQ's record. */

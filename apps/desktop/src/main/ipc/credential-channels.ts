@@ -1,7 +1,7 @@
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { ProviderKeyCheck } from "../../shared/models.ts";
-import type { DirectManagementClient } from "../hq-connection/direct-client.ts";
-import type { GatewayManagementClient } from "../hq-connection/management-client.ts";
+import type { ManagementClient } from "../hq-connection/management/direct-client.ts";
+import type { GatewayManagementClient } from "../hq-connection/management/management-client.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 import type { DirectHq } from "./direct-hq.ts";
 
@@ -25,7 +25,7 @@ export function registerCredentialChannels(
   async function check(
     provider: string,
     name: string,
-    run: (client: DirectManagementClient) => Promise<ProviderKeyCheck>,
+    run: (client: ManagementClient) => Promise<ProviderKeyCheck>,
   ): Promise<ProviderKeyCheck> {
     assertKeyPart("provider", provider);
     assertKeyPart("name", name);

@@ -1,8 +1,8 @@
-import type { DirectFeature } from "../hq-connection/active-hq.ts";
-import type { DirectManagementClient } from "../hq-connection/direct-client.ts";
+import type { DirectFeature } from "../hq-connection/active-hq/active-hq.ts";
+import type { ManagementClient } from "../hq-connection/management/direct-client.ts";
 
 /** The active HQ for one named feature; a local one is started first. */
-export type DirectHq = (feature: DirectFeature) => Promise<DirectManagementClient>;
+export type DirectHq = (feature: DirectFeature) => Promise<ManagementClient>;
 
 /** Refuses an argument that a page may have left empty. */
 export function filledIn(what: string, value: string): string {

@@ -1,6 +1,6 @@
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { GatewayStatus } from "../../shared/hq.ts";
-import type { ActiveHq } from "../hq-connection/active-hq.ts";
+import type { ActiveHq } from "../hq-connection/active-hq/active-hq.ts";
 import type { ChatTokenNotice } from "../hq-lifecycle/chat-token/rotation-notice.ts";
 import type { SettingsStore } from "../hq-lifecycle/settings/settings-store.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";

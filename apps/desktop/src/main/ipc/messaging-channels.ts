@@ -1,6 +1,6 @@
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { ChannelConfig } from "../../shared/integrations.ts";
-import type { GatewayManagementClient } from "../hq-connection/management-client.ts";
+import type { GatewayManagementClient } from "../hq-connection/management/management-client.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
 /** The messaging apps through which people reach the agents. */

@@ -6,9 +6,9 @@ import { join } from "node:path";
 import { format } from "node:util";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { type Cloud, startCloud } from "../../../../../tools/cloud/src/cloud.ts";
-import type { ClaudeSignIn } from "../../shared/models.ts";
+import type { ClaudeOAuthFlow } from "../../shared/models.ts";
 import { readProviderServices } from "../account/provider-sign-ins/provider-services.ts";
-import type { GatewayManagementClient } from "../hq-connection/management-client.ts";
+import type { GatewayManagementClient } from "../hq-connection/management/management-client.ts";
 import { type DevelopmentHq, startDevelopmentHq } from "../hq-connection/testing/development-hq.ts";
 import { registerProviderSignInChannels } from "./provider-sign-in-channels.ts";
 import { createPageCalls } from "./testing/page-calls.ts";
@@ -57,7 +57,7 @@ beforeEach(async () => {
 });
 
 test("Claude shows a code that the user pastes", async () => {
-  const signIn = (await page.ask("claude:prepareOAuth")) as ClaudeSignIn;
+  const signIn = (await page.ask("claude:prepareOAuth")) as ClaudeOAuthFlow;
   const shown = await returnAddress(signIn.authorizeUrl);
   const code = `${shown.searchParams.get("code")}#${shown.searchParams.get("state")}`;
   const complete = (pasted: string) =>

@@ -2,22 +2,22 @@ import { bridge } from "../../shared/bridge-contract.ts";
 import type { SignInResult } from "../../shared/models.ts";
 import { KEY_NAME_ERROR, providerSecretKey } from "../../shared/provider-credentials.ts";
 import {
-  completeClaudeSignIn,
-  prepareClaudeSignIn,
+  completeClaudeOAuth,
+  prepareClaudeOAuth,
 } from "../account/provider-sign-ins/claude-sign-in.ts";
-import { signInToCodex } from "../account/provider-sign-ins/codex-sign-in.ts";
+import { startCodexOAuth } from "../account/provider-sign-ins/codex-sign-in.ts";
 import {
   FAILURE_MESSAGE,
-  signInToOpenRouter,
+  startOpenRouterOAuth,
 } from "../account/provider-sign-ins/openrouter-sign-in.ts";
 import type { ProviderServices } from "../account/provider-sign-ins/provider-services.ts";
 import type { ProviderOAuthTokens } from "../account/provider-sign-ins/provider-tokens.ts";
 import {
   saveCredential,
-  saveProviderSignIn,
+  setProviderOAuthCredentialAndRecordSetup,
 } from "../account/provider-sign-ins/save-credential.ts";
 import { createSoleFlow } from "../account/provider-sign-ins/sole-flow.ts";
-import type { GatewayManagementClient } from "../hq-connection/management-client.ts";
+import type { GatewayManagementClient } from "../hq-connection/management/management-client.ts";
 import { errorMessage } from "../lib/error-message.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
@@ -43,12 +43,12 @@ export function registerProviderSignInChannels(
   const keep = async (provider: string, name: string, tokens: ProviderOAuthTokens) => {
     const { accessToken: access, refreshToken: refresh, expiresAt: expires } = tokens;
     const credential = { provider, name, access, refresh, expires };
-    await saveProviderSignIn(await hq(), credential, markSetupCompleted);
+    await setProviderOAuthCredentialAndRecordSetup(await hq(), credential, markSetupCompleted);
     return SIGNED_IN;
   };
 
   channels.handle(bridge.claudePrepareOAuth, async () => {
-    const signIn = prepareClaudeSignIn(services.claude);
+    const signIn = prepareClaudeOAuth(services.claude);
     await openBrowser(signIn.authorizeUrl);
     return signIn;
   });
@@ -57,7 +57,7 @@ export function registerProviderSignInChannels(
       keep(
         "anthropic",
         keyName,
-        await completeClaudeSignIn(services.claude, code, { state, verifier }),
+        await completeClaudeOAuth(services.claude, code, { state, verifier }),
       ),
     ),
   );
@@ -65,7 +65,7 @@ export function registerProviderSignInChannels(
   channels.handle(bridge.codexStartOAuth, (keyName) =>
     answering("[codex-auth] OAuth error:", async () => {
       const tokens = await codex.run((cancelled) =>
-        signInToCodex({ service: services.codex, openBrowser, port: deps.codexPort }, cancelled),
+        startCodexOAuth({ service: services.codex, openBrowser, port: deps.codexPort }, cancelled),
       );
       return tokens
         ? keep("openai", keyName, tokens)
@@ -78,15 +78,17 @@ export function registerProviderSignInChannels(
 
   channels.handle(bridge.openrouterStartOAuth, (keyName) =>
     answering("[openrouter-auth] sign-in error:", async () => {
-      if (!isKeyName(keyName)) return { success: false, error: KEY_NAME_ERROR };
+      const name = providerSecretKey("openrouter", keyName);
+      if (!isKeyName(keyName) && !(await (await hq()).listCredentials()).includes(name)) {
+        return { success: false, error: KEY_NAME_ERROR };
+      }
       const client = await hq();
       const outcome = await openRouter.run((cancelled) =>
-        signInToOpenRouter({ service: services.openRouter, openBrowser }, cancelled),
+        startOpenRouterOAuth({ service: services.openRouter, openBrowser }, cancelled),
       );
       if (outcome.kind === "failed") {
         return { success: false, error: FAILURE_MESSAGE[outcome.reason] };
       }
-      const name = providerSecretKey("openrouter", keyName);
       await saveCredential(client, name, outcome.key, markSetupCompleted);
       return SIGNED_IN;
     }),

@@ -2,7 +2,7 @@ import { bridge } from "../../shared/bridge-contract.ts";
 import type { SetupFacts, SetupStatus } from "../../shared/setup.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
-export function registerSetupChannels(
+export function registerSetupIpcHandlers(
   channels: ChannelRegistry,
   deps: {
     readStatus: () => Promise<SetupStatus>;

@@ -1,8 +1,8 @@
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { GoalCommand, GoalCommandAnswer, ThreadAction } from "../../shared/work.ts";
-import type { HqCall } from "../hq-connection/hq-call.ts";
-import type { GatewayManagementClient } from "../hq-connection/management-client.ts";
-import { GoalCommandError } from "../hq-connection/management-errors.ts";
+import type { HqCall } from "../hq-connection/management/hq-call.ts";
+import type { GatewayManagementClient } from "../hq-connection/management/management-client.ts";
+import { GoalCommandError } from "../hq-connection/management/management-errors.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
 /** What agents do on their own: goals, routines, threads between agents, daily limits. */

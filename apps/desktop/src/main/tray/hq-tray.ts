@@ -1,6 +1,6 @@
 import { Menu, nativeTheme, Tray } from "electron";
 import { quietDelay } from "../lib/timers.ts";
-import { loadTrayIcons } from "./tray-icons.ts";
+import { resolveTrayAssets } from "./tray-icons.ts";
 import {
   buildTrayMenuTemplate,
   type TrayActions,
@@ -26,7 +26,7 @@ export function createHqTray(deps: {
 }): HqTray {
   const { state, actions } = deps;
   const isMac = process.platform === "darwin";
-  const icons = loadTrayIcons(deps.iconFolder, {
+  const icons = resolveTrayAssets(deps.iconFolder, {
     light: !isMac && nativeTheme.shouldUseDarkColors,
   });
   const tray = new Tray(icons.base);

@@ -7,7 +7,7 @@ export interface TrayIcons {
 }
 
 /** macOS tints the icon for its menu bar; elsewhere a dark bar needs a white one. */
-export function loadTrayIcons(folder: string, options: { light: boolean }): TrayIcons {
+export function resolveTrayAssets(folder: string, options: { light: boolean }): TrayIcons {
   const load = (name: string) => {
     const icon = nativeImage.createFromPath(join(folder, name));
     return options.light ? whitened(icon) : icon;

@@ -1,7 +1,7 @@
 import { useUser } from "@clerk/electron/react";
 import { useEffect, useRef } from "react";
 import { api } from "../lib/bridge.ts";
-import { clearSkipped } from "../setup/skipped-steps.ts";
+import { clearSkipped } from "./skipped-setup.ts";
 import { useAccountAuth } from "./use-account-auth.ts";
 import { clearUserSignOut, isUserSignOutPending } from "./user-sign-out.ts";
 

@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import type { MessageOrigin } from "../../shared/chat-frames.ts";
-import { managementErrorMessage } from "./chat-errors.ts";
+import { managementErrorMessage } from "../lib/ipc-error.ts";
 import { composerKeyAction, insertNewlineAtSelection } from "./composer-keys.ts";
 import { parseConnectCardInput } from "./connect-card.ts";
 import { inputDeliveryPresentation } from "./delivery.ts";

@@ -1,6 +1,5 @@
 import type { MobileApiError } from "../../shared/hq-error.ts";
 import { isRecord } from "../../shared/records.ts";
-import { parseJson } from "../lib/parse-json.ts";
 
 /** The HQ's own error record: carried by a failure, or given bare. */
 export function mobileError(error: unknown): MobileApiError | null {
@@ -19,19 +18,6 @@ export const isRevisionConflict = (error: unknown): boolean =>
 export function isUnsafeRetryRefusal(error: unknown): boolean {
   const refusal = mobileError(error);
   return refusal?.code === "validation_failed" && refusal.details?.reason === "unsafe_retry";
-}
-
-export function errorMessage(error: unknown): string {
-  const message = isRecord(error) ? error.message : undefined;
-  return typeof message === "string" ? message : String(error);
-}
-
-/** The HQ's own sentence where the management client put the whole answer into the message. */
-export function managementErrorMessage(error: unknown): string {
-  const message = errorMessage(error);
-  const body = /Management API error \d+: ([\s\S]*)$/.exec(message)?.[1];
-  const record = parseJson(body);
-  return isRecord(record) && typeof record.error === "string" ? record.error : message;
 }
 
 /** The text of an error event, or null when it says nothing. */

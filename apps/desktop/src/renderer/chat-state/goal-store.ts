@@ -3,7 +3,7 @@ import type { GoalOperation, GoalSnapshot } from "../../shared/work.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { createKeyedReads } from "../lib/keyed-reads.ts";
-import { without } from "../lib/without.ts";
+import { withoutKey } from "../lib/without.ts";
 import { goalErrorSentence } from "./goal-words.ts";
 
 type PerConversation<T> = Readonly<Record<string, T>>;
@@ -38,12 +38,12 @@ export const createGoalStore = () =>
       set(({ snapshots, missing }) => {
         const held = snapshots[id];
         if (held && held.cursor > snapshot.cursor) return {};
-        return { snapshots: { ...snapshots, [id]: snapshot }, missing: without(missing, id) };
+        return { snapshots: { ...snapshots, [id]: snapshot }, missing: withoutKey(missing, id) };
       });
 
     const markMissing = (id: string) =>
       set(({ snapshots, missing }) => ({
-        snapshots: without(snapshots, id),
+        snapshots: withoutKey(snapshots, id),
         missing: { ...missing, [id]: true },
       }));
 
@@ -105,7 +105,7 @@ export const createGoalStore = () =>
           reads.supersede(id);
           setError(id, ipcErrorMessage(error));
         } finally {
-          set(({ pending }) => ({ pending: without(pending, id) }));
+          set(({ pending }) => ({ pending: withoutKey(pending, id) }));
         }
       },
 

@@ -1,4 +1,8 @@
-import type { MessageOrigin, QuestionAnswer, QuestionAnswers } from "../../shared/chat-frames.ts";
+import type {
+  MessageOrigin,
+  QuestionAnswer,
+  QuestionCardAnswers,
+} from "../../shared/chat-frames.ts";
 import { isRecord } from "../../shared/records.ts";
 
 /** The tool whose call becomes a question card. */
@@ -77,7 +81,7 @@ export const answerLine = ({ selected, other = "" }: QuestionAnswer): string =>
 export interface LaterUserRow {
   readonly text: string;
   readonly origin?: MessageOrigin;
-  readonly questionAnswers?: QuestionAnswers;
+  readonly questionAnswers?: QuestionCardAnswers;
 }
 
 /** The user's next message decides a card; what agents and routines send doesn't. */

@@ -1,8 +1,8 @@
 import { expect, it } from "vitest";
-import { accepted, bootstrap, c1, event, storedRun } from "./fixtures.ts";
 import { projectionFromBootstrap } from "./projection/bootstrap.ts";
 import { applyFrames } from "./projection/frames.ts";
 import { selectedMessages } from "./selected-messages.ts";
+import { accepted, bootstrap, c1, event, storedRun } from "./testing/fixtures.ts";
 
 it("gives stored messages and replies that aren't stored yet, each the same object while it stays", () => {
   const stored = projectionFromBootstrap(bootstrap({ messages: storedRun("r1", 1) }));

@@ -1,5 +1,5 @@
+import { parseJson } from "../../shared/json.ts";
 import { isRecord } from "../../shared/records.ts";
-import { parseJson } from "../lib/parse-json.ts";
 
 const STATUSES = ["delivered", "queued", "refused"] as const;
 

@@ -1,11 +1,11 @@
 import { describe, expect, it } from "vitest";
 import type { AgentRecord } from "../../shared/agents.ts";
 import type { GoalRecord, GoalSnapshot, RoutineRecord } from "../../shared/work.ts";
-import { installFakeBridge } from "../lib/fake-bridge.ts";
-import { agentListStatus, createAgentsStore } from "./agents-store.ts";
+import { agentListStatus, createAgentsStore } from "../hq-state/agents-store.ts";
+import { createWorkStore } from "../hq-state/work-store.ts";
+import { installFakeBridge } from "../testing/fake-bridge.ts";
 import { createGoalStore } from "./goal-store.ts";
 import { createThreadStore } from "./thread-store.ts";
-import { createWorkStore } from "./work-store.ts";
 
 const failure = (sentence: string) =>
   Promise.reject(new Error(`Error invoking remote method 'x': Error: ${sentence}`));

@@ -1,5 +1,5 @@
 import type { MobileAgentEvent } from "../../shared/chat-frames.ts";
-import type { SubagentSummary } from "../../shared/conversations.ts";
+import type { SubagentEntry } from "../../shared/conversations.ts";
 import { memoByIdentity } from "../lib/memo.ts";
 
 export type SubagentStatus =
@@ -33,31 +33,31 @@ export interface SubagentGroup {
 const TERMINAL_STATUSES = ["done", "failed", "cancelled", "interrupted", "max_turns"] as const;
 type TerminalStatus = (typeof TERMINAL_STATUSES)[number];
 
-const FOLDED = ["subagent_started", "subagent_progress", "subagent_finished"];
-const RETIRED = ["worker_spawned", "worker_status", "worker_done"];
-const CHROME = [...FOLDED, ...RETIRED, "agent_spawned"];
+const FOLDED_EVENT_TYPES = ["subagent_started", "subagent_progress", "subagent_finished"];
+const RETIRED_EVENT_TYPES = ["worker_spawned", "worker_status", "worker_done"];
+const CHROME_EVENT_TYPES = [...FOLDED_EVENT_TYPES, ...RETIRED_EVENT_TYPES, "agent_spawned"];
 /** The tool whose calls start sub-agents. */
 const SPAWNING_TOOL = "agent";
 
 export const isSubagentEvent = (type: string): boolean =>
-  FOLDED.includes(type) || RETIRED.includes(type);
+  FOLDED_EVENT_TYPES.includes(type) || RETIRED_EVENT_TYPES.includes(type);
 
 export const isTerminalSubagentStatus = (status: string): status is TerminalStatus =>
   TERMINAL_STATUSES.some((terminal) => terminal === status);
 
 /** The status of a row of the HQ's list, in the words of the groups. */
-export const rowStatusOf = (status: SubagentSummary["status"]): SubagentStatus =>
+export const rowStatusOf = (status: SubagentEntry["status"]): SubagentStatus =>
   status === "waiting_input" ? "waiting" : status;
 
 /** The HQ's list knows more than the reply, where it lists the sub-agent. */
 export const resolveSubagentStatus = (
   group: SubagentGroup,
-  entry?: SubagentSummary,
+  entry?: SubagentEntry,
 ): SubagentStatus => (entry ? rowStatusOf(entry.status) : group.status);
 
 export const resolveSubagentQuestion = (
   group: SubagentGroup,
-  entry?: SubagentSummary,
+  entry?: SubagentEntry,
 ): string | undefined =>
   isTerminalSubagentStatus(resolveSubagentStatus(group, entry)) ? undefined : group.question;
 
@@ -111,7 +111,7 @@ export function groupSubagentEvents(
 }
 
 const subagentIdOf = (event: MobileAgentEvent): string | undefined =>
-  FOLDED.includes(event.type) ? text(event.subagentId) : undefined;
+  FOLDED_EVENT_TYPES.includes(event.type) ? text(event.subagentId) : undefined;
 
 function foldEvent(fold: Fold, event: MobileAgentEvent, index: number): void {
   const named = {
@@ -193,7 +193,7 @@ const isAdjacent = (
   events.slice(previous.anchorIndex + 1, fold.anchorIndex).every(isChrome);
 
 const isChrome = ({ type, name }: MobileAgentEvent): boolean =>
-  CHROME.includes(type) ||
+  CHROME_EVENT_TYPES.includes(type) ||
   ((type === "tool_use_start" || type === "tool_result") && name === SPAWNING_TOOL);
 
 /** Groups that were started back to back are drawn as one cluster. */

@@ -3,7 +3,7 @@ import type { ThreadAction, ThreadDetail } from "../../shared/work.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { createKeyedReads } from "../lib/keyed-reads.ts";
-import { without } from "../lib/without.ts";
+import { withoutKey } from "../lib/without.ts";
 
 type PerThread<T> = Readonly<Record<string, T>>;
 
@@ -58,8 +58,8 @@ export const createThreadStore = () =>
             if (!isCurrent()) return;
             set(({ details, missing }) =>
               detail
-                ? { details: { ...details, [id]: detail }, missing: without(missing, id) }
-                : { details: without(details, id), missing: { ...missing, [id]: true } },
+                ? { details: { ...details, [id]: detail }, missing: withoutKey(missing, id) }
+                : { details: withoutKey(details, id), missing: { ...missing, [id]: true } },
             );
             // What an action failed for stays until the next action.
             if (readErrors.delete(id)) setError(id, null);
@@ -85,7 +85,7 @@ export const createThreadStore = () =>
         } catch (error) {
           setError(id, ipcErrorMessage(error));
         }
-        set(({ pending }) => ({ pending: without(pending, id) }));
+        set(({ pending }) => ({ pending: withoutKey(pending, id) }));
         await get().load(id);
       },
 

@@ -1,5 +1,5 @@
+import { parseJson } from "../../shared/json.ts";
 import { isRecord } from "../../shared/records.ts";
-import { parseJson } from "../lib/parse-json.ts";
 import { parseSendMessageResult, sendMessageRecipient } from "./send-message-result.ts";
 import { isTodoWrite, isUnknownTool, normalizeTool } from "./tool-names.ts";
 

@@ -6,7 +6,7 @@ const ALIASES = new Map([
   ["TodoWrite", "todowrite"],
 ]);
 
-const LABELS = new Map([
+const TOOL_LABELS = new Map([
   ["bash", "Bash"],
   ["read", "Read"],
   ["write", "Write"],
@@ -36,10 +36,10 @@ export const isTodoWrite = (name: string): boolean =>
   ["task", "todowrite"].includes(normalizeTool(name));
 
 /** A connector's or plugin's tool: the page knows nothing about its input. */
-export const isUnknownTool = (name: string): boolean => !LABELS.has(normalizeTool(name));
+export const isUnknownTool = (name: string): boolean => !TOOL_LABELS.has(normalizeTool(name));
 
 export function toolLabel(name: string): string {
-  const label = LABELS.get(normalizeTool(name));
+  const label = TOOL_LABELS.get(normalizeTool(name));
   if (label) return label;
   const words = name.split("__").at(-1)?.split("_").filter(Boolean) ?? [];
   return words.map(capitalize).join(" ") || name;

@@ -24,7 +24,7 @@ export function resultSummary(
   if (isError) return truncate(firstLine(content), MAX_ERROR) || "failed";
   if (isTodoWrite(name)) return "";
 
-  const body = withoutMarkup(content);
+  const body = stripResultChrome(content);
   const lines = countLines(body);
   switch (normalizeTool(name)) {
     case "edit":
@@ -64,7 +64,7 @@ export function diffStat(details: unknown): string {
 export const fitsInline = (body: string): boolean => countLines(body) <= 3 && body.length <= 200;
 
 /** The HQ wraps what its tools give in a little markup for the model. */
-export const withoutMarkup = (content: string): string =>
+export const stripResultChrome = (content: string): string =>
   content
     .replace(/<(path|type)>[\s\S]*?<\/\1>\n?/g, "")
     .replace(/<\/?(?:entries|content|results)>\n?/g, "")

@@ -27,7 +27,7 @@ export function currentStep(events: readonly MobileAgentEvent[]): ToolStep | nul
   return [...open.values()].at(-1) ?? null;
 }
 
-const MAX_COMMAND = 40;
+const STEP_SUMMARY_MAX = 40;
 
 /** Why a steer hasn't reached the agent yet: the step that it waits for. */
 export function steerWait(step: ToolStep | null, elapsedMs: number | null): SteerWait | null {
@@ -37,9 +37,9 @@ export function steerWait(step: ToolStep | null, elapsedMs: number | null): Stee
   return {
     tool: toolLabel(step.name),
     command:
-      command.length > MAX_COMMAND
+      command.length > STEP_SUMMARY_MAX
         ? `${command
-            .slice(0, MAX_COMMAND - 1)
+            .slice(0, STEP_SUMMARY_MAX - 1)
             .join("")
             .trimEnd()}…`
         : command.join(""),

@@ -1,7 +1,7 @@
 import { archiveBlockReason } from "../chat-state/archive.ts";
 import { refFor, sameConversation } from "../chat-state/conversation-keys.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { hasPendingWakeUp, useWorkStore } from "../chat-state/work-store.ts";
+import { hasPendingWakeUp, useWorkStore } from "../hq-state/work-store.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 

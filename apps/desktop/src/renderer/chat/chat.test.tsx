@@ -3,11 +3,11 @@ import { act, cleanup, fireEvent, screen, within } from "@testing-library/react"
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ConnectorRecord } from "../../shared/integrations.ts";
 import type { ShortcutCommand } from "../../shared/shortcuts.ts";
-import { summary } from "../chat-state/fixtures.ts";
+import { summary } from "../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { after } from "../frame/testing/open-window.tsx";
 import { useShortcutStore } from "../lib/shortcut-store.ts";
-import { dates, openChat, press, show } from "./testing/open-chat.tsx";
+import { dates, openChat, press, show } from "../testing/open-chat.tsx";
+import { after } from "../testing/open-window.tsx";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {

@@ -2,9 +2,9 @@ import { Plug } from "lucide-react";
 import { useEffect } from "react";
 import type { AgentRecord } from "../../shared/agents.ts";
 import type { ConnectorRecord } from "../../shared/integrations.ts";
-import { useAgentsStore } from "../chat-state/agents-store.ts";
+import { useAgentsStore } from "../hq-state/agents-store.ts";
+import { useConnectorsStore } from "../hq-state/connectors-store.ts";
 import { api } from "../lib/bridge.ts";
-import { useConnectorsStore } from "../settings/connectors-store.ts";
 import { Button } from "../ui/button.tsx";
 import { Notice } from "../ui/notice.tsx";
 

@@ -2,19 +2,19 @@ import { useNavigate } from "@tanstack/react-router";
 import { ArrowRight, MessageSquare, Plus } from "lucide-react";
 import type { ReactNode } from "react";
 import type { AgentRecord } from "../../shared/agents.ts";
-import { agentListStatus, useAgentsStore } from "../chat-state/agents-store.ts";
 import { takesNewConversations } from "../chat-state/chat-store/summaries.ts";
 import { conversationKey, refFor } from "../chat-state/conversation-keys.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { useHasScreen } from "../frame/routes/has-screen.ts";
-import { AppVersion } from "../lib/app-version.tsx";
+import { agentListStatus, useAgentsStore } from "../hq-state/agents-store.ts";
+import { useHasScreen } from "../lib/has-screen.ts";
 import { relativeTime } from "../lib/relative-time.ts";
-import { LABEL_CLASS } from "../lib/section-heading.tsx";
+import { AppVersion } from "../ui/app-version.tsx";
 import { Button } from "../ui/button.tsx";
 import { cx } from "../ui/cx.ts";
 import { EmptyState } from "../ui/empty-state.tsx";
 import { Kbd } from "../ui/kbd.tsx";
 import { HqAtNight } from "../ui/pixel-scenes.tsx";
+import { LABEL_CLASS } from "../ui/section-heading.tsx";
 import { useChatList } from "./use-chat-list.ts";
 
 const RECENT_CHATS = 3;
@@ -25,7 +25,7 @@ interface EmptyChatProps {
 }
 
 /** No chat is on show: the ways to one. */
-export function EmptyChat({ agents, onStart }: EmptyChatProps) {
+export function EmptyChatState({ agents, onStart }: EmptyChatProps) {
   const recent = useChatList().slice(0, RECENT_CHATS);
   const canStart = useChatStore(takesNewConversations);
   return (
@@ -70,7 +70,7 @@ export function EmptyChat({ agents, onStart }: EmptyChatProps) {
                   <Entry
                     key={id}
                     title={name}
-                    detail={config.model}
+                    detail={config.model ?? ""}
                     mark={<ArrowRight />}
                     disabled={!canStart}
                     onClick={() => onStart(id)}

@@ -1,9 +1,9 @@
 import type { RefObject } from "react";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { CHAT_ARCHIVE_CAPABILITY } from "../lib/hq-capabilities.ts";
-import { useHqCapability } from "../lib/use-hq-capability.ts";
+import { CHAT_ARCHIVE_CAPABILITY } from "../hq-state/hq-capabilities.ts";
+import { useHqCapability } from "../hq-state/use-hq-capability.ts";
 import { ArchivedChatBar } from "./archived-chat-bar.tsx";
-import { Composer } from "./composer/composer.tsx";
+import { ChatComposer } from "./composer/composer.tsx";
 import { NO_CONVERSATION } from "./composer/conversation-drafts.ts";
 import { type SelectedChat, useSelectedChat } from "./selected-chat.ts";
 
@@ -18,7 +18,7 @@ export function MessageBox({ fieldRef }: { fieldRef: RefObject<HTMLTextAreaEleme
   }
   const isReplying = Boolean(chat?.activeTurnId);
   return (
-    <Composer
+    <ChatComposer
       key={chat?.key}
       conversationKey={chat?.key ?? NO_CONVERSATION}
       isReplying={isReplying}

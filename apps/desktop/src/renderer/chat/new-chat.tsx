@@ -1,4 +1,4 @@
-import { useAgentsStore } from "../chat-state/agents-store.ts";
+import { useAgentsStore } from "../hq-state/agents-store.ts";
 import { DeskInTheEvening } from "../ui/pixel-scenes.tsx";
 import type { SelectedChat } from "./selected-chat.ts";
 

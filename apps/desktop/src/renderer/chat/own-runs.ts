@@ -1,5 +1,5 @@
+import { parseJson } from "../../shared/json.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { parseJson } from "../lib/parse-json.ts";
 
 const STORAGE_KEY = "orvanta.chat.own-runs";
 const KEPT = 20;

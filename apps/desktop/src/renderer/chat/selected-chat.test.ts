@@ -2,8 +2,8 @@
 import { expect, test, vi } from "vitest";
 import type { ConversationSummary } from "../../shared/conversations.ts";
 import { initialChatState } from "../chat-state/chat-store/state.ts";
-import { bootstrap, c1, storedRun, summary } from "../chat-state/fixtures.ts";
 import { projectionFromBootstrap } from "../chat-state/projection/bootstrap.ts";
+import { bootstrap, c1, storedRun, summary } from "../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { type SelectedChat, selectedChat } from "./selected-chat.ts";
 

@@ -6,10 +6,10 @@ import {
   keyOrNull,
 } from "../chat-state/conversation-keys.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { CHAT_ARCHIVE_CAPABILITY } from "../lib/hq-capabilities.ts";
+import { CHAT_ARCHIVE_CAPABILITY } from "../hq-state/hq-capabilities.ts";
+import { useHqCapability } from "../hq-state/use-hq-capability.ts";
 import { isComposing } from "../lib/is-composing.ts";
 import { useShortcutStore } from "../lib/shortcut-store.ts";
-import { useHqCapability } from "../lib/use-hq-capability.ts";
 import { archiveSelected } from "./archive-selected.ts";
 import { selectedChat } from "./selected-chat.ts";
 import { tabBeside, tabForDigit } from "./tabs/tab-steps.ts";

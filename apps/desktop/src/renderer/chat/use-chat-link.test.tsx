@@ -4,11 +4,11 @@ import { cleanup, render } from "@testing-library/react";
 import { StrictMode } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../shared/bridge-api.ts";
-import { bootstrap, event, summary } from "../chat-state/fixtures.ts";
+import { bootstrap, event, summary } from "../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { createAppRouter } from "../frame/routes/router.tsx";
-import { after } from "../frame/testing/open-window.tsx";
-import { installFakeBridge } from "../lib/fake-bridge.ts";
+import { installFakeBridge } from "../testing/fake-bridge.ts";
+import { after } from "../testing/open-window.tsx";
 import { TooltipProvider } from "../ui/tooltip.tsx";
 
 beforeEach(() => void vi.useFakeTimers());

@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import type { ConversationSummary } from "../../shared/conversations.ts";
-import { useAgentsStore } from "../chat-state/agents-store.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { useAgentsStore } from "../hq-state/agents-store.ts";
 
 /** The conversations with the name of their agent, also where an older HQ left it out. */
 export function useChatList(): readonly ConversationSummary[] {

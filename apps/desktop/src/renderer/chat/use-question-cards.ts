@@ -1,5 +1,5 @@
 import { useCallback, useMemo, useState } from "react";
-import type { QuestionAnswers } from "../../shared/chat-frames.ts";
+import type { QuestionCardAnswers } from "../../shared/chat-frames.ts";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
 import { formatQuestionAnswersText, SKIP_QUESTIONS_TEXT } from "../chat-state/question-card.ts";
 import { messagesInOrder } from "../chat-state/selected-messages.ts";
@@ -22,7 +22,7 @@ export function useQuestionCards(
   const { stateFor } = readStates(projection);
 
   const send = useCallback(
-    async (text: string, answers?: QuestionAnswers) => {
+    async (text: string, answers?: QuestionCardAnswers) => {
       const draft = draftFor(key);
       draft.setState({ failure: null });
       try {

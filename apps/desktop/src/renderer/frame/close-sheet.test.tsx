@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type FakeBridge, installFakeBridge } from "../lib/fake-bridge.ts";
+import { type FakeBridge, installFakeBridge } from "../testing/fake-bridge.ts";
 import { CloseSheet } from "./close-sheet.tsx";
 
 let bridge: FakeBridge;

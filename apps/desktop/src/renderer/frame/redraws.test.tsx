@@ -3,10 +3,10 @@ import { cleanup } from "@testing-library/react";
 import { type ComponentType, Profiler } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AutonomyStatus } from "../../shared/work.ts";
-import { openChat } from "../chat/testing/open-chat.tsx";
-import { accepted, event, word } from "../chat-state/fixtures.ts";
+import { accepted, event, word } from "../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { after } from "./testing/open-window.tsx";
+import { openChat } from "../testing/open-chat.tsx";
+import { after } from "../testing/open-window.tsx";
 
 const drawn = vi.hoisted(() => ({ sidebar: 0, chat: 0 }));
 

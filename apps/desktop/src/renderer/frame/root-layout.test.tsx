@@ -2,7 +2,7 @@
 import { act, cleanup, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { SetupFacts, SetupStatus } from "../../shared/setup.ts";
-import { after, openWindow } from "./testing/open-window.tsx";
+import { after, openWindow } from "../testing/open-window.tsx";
 
 const signedOut = { isLoaded: true, isSignedIn: false, userId: null, orgId: null };
 const ada = { isLoaded: true, isSignedIn: true, userId: "ada", orgId: "o1" };

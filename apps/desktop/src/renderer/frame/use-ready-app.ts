@@ -1,7 +1,7 @@
 import { useRouterState } from "@tanstack/react-router";
 import { useEffect } from "react";
-import { useAgentsStore } from "../chat-state/agents-store.ts";
 import { initChatListeners } from "../chat-state/chat-listeners.ts";
+import { useAgentsStore } from "../hq-state/agents-store.ts";
 import { api } from "../lib/bridge.ts";
 import { screenForPath, track } from "../lib/usage.ts";
 

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { chatApi } from "../chat-state/chat-api.ts";
-import { installFakeBridge } from "./fake-bridge.ts";
+import { installFakeBridge } from "../testing/fake-bridge.ts";
 import { ConversationChatSupersededError, ipcErrorMessage } from "./ipc-error.ts";
 
 const prefix = "Error invoking remote method 'agents:list': ";

@@ -1,5 +1,6 @@
 import type { ChatIpcFailure } from "../../shared/conversations.ts";
 import { isMobileApiError } from "../../shared/hq-error.ts";
+import { parseJson } from "../../shared/json.ts";
 import { isRecord } from "../../shared/records.ts";
 
 const BRIDGE_PREFIX = /^Error invoking remote method '[^']*': (?:\w*Error: )?/;
@@ -36,4 +37,17 @@ export function unwrapChatIpcResult({ error }: ChatIpcFailure): never {
     new Error(error.message),
     isMobileApiError(apiError, { allowBlankError: true }) && { apiError },
   );
+}
+
+export function errorMessage(error: unknown): string {
+  const message = isRecord(error) ? error.message : undefined;
+  return typeof message === "string" ? message : String(error);
+}
+
+/** The HQ's own sentence where the management client put the whole answer into the message. */
+export function managementErrorMessage(error: unknown): string {
+  const message = errorMessage(error);
+  const body = /Management API error \d+: ([\s\S]*)$/.exec(message)?.[1];
+  const record = parseJson(body);
+  return isRecord(record) && typeof record.error === "string" ? record.error : message;
 }

@@ -2,9 +2,9 @@
 import { expect, it } from "vitest";
 import type { NeedsYouItem } from "../../shared/work.ts";
 import { createThreadStore } from "../chat-state/thread-store.ts";
-import { installFakeBridge } from "./fake-bridge.ts";
+import { useNeedsYouStore, visibleNeedsYou } from "../hq-state/needs-you-store.ts";
+import { installFakeBridge } from "../testing/fake-bridge.ts";
 import { closeSheetFocusables } from "./focusables.ts";
-import { useNeedsYouStore, visibleNeedsYou } from "./needs-you-store.ts";
 import { clampSidebarWidth, SIDEBAR_MIN_WIDTH, sidebarMaxWidth } from "./ui-store.ts";
 import { useUndoToastStore } from "./undo-toast-store.ts";
 

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { accepted, done, event, failed } from "../chat-state/fixtures.ts";
+import { accepted, done, event, failed } from "../chat-state/testing/fixtures.ts";
 import { createTurnTracker } from "./turn-tracker.ts";
 import { clampAttachmentCount, screenForPath } from "./usage.ts";
 

@@ -1,5 +1,5 @@
 /** A record without one of its keys; the very same record when it doesn't have the key. */
-export function without<T extends Readonly<Record<string, unknown>>>(record: T, key: string): T {
+export function withoutKey<T extends Readonly<Record<string, unknown>>>(record: T, key: string): T {
   if (!Object.hasOwn(record, key)) return record;
   const { [key]: _, ...rest } = record;
   return rest as T;

@@ -1,8 +1,8 @@
 import { Check } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import type { SetupFacts } from "../../shared/setup.ts";
-import { useHasScreen } from "../frame/routes/has-screen.ts";
 import { api } from "../lib/bridge.ts";
+import { useHasScreen } from "../lib/has-screen.ts";
 import { track } from "../lib/usage.ts";
 import { Button } from "../ui/button.tsx";
 import { LinkButton } from "../ui/link-button.tsx";

@@ -2,7 +2,7 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import type { GatewayConnectionStatus } from "../../shared/hq.ts";
-import { installFakeBridge } from "../lib/fake-bridge.ts";
+import { installFakeBridge } from "../testing/fake-bridge.ts";
 import { GatewayFailedScreen } from "./gateway-failed-screen.tsx";
 
 afterEach(cleanup);

@@ -1,7 +1,7 @@
 import { RotateCw, Server } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { GatewayConnectionStatus } from "../../shared/hq.ts";
-import { QuitButton } from "../frame/launch/waiting.tsx";
+import { QuitButton } from "../connection/waiting.tsx";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { OrvantaMark } from "../ui/brand-mark.tsx";

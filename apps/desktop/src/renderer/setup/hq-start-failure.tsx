@@ -1,5 +1,5 @@
 import { TriangleAlert } from "lucide-react";
-import { QuitButton } from "../frame/launch/waiting.tsx";
+import { QuitButton } from "../connection/waiting.tsx";
 import { api } from "../lib/bridge.ts";
 import { Button } from "../ui/button.tsx";
 import { Screen, ScreenHeading } from "../ui/screen.tsx";

@@ -6,7 +6,7 @@ const STEP_ORDER = ["account", "hq", "phone", "provider", "done"] as const;
 export type SetupStep = (typeof STEP_ORDER)[number];
 export type NumberedStep = Exclude<SetupStep, "done">;
 
-export const NUMBERED_STEPS = ["account", "hq", "phone", "provider"] as const;
+export const BAR_STEPS = ["account", "hq", "phone", "provider"] as const;
 
 export interface SetupEvent {
   readonly type:
@@ -49,8 +49,8 @@ export function skippedAfter(skipped: SkippedSteps, { type }: SetupEvent): Skipp
 }
 
 /** The closing page counts as the last step. */
-export const stepNumber = (step: SetupStep): number =>
-  Math.min(STEP_ORDER.indexOf(step) + 1, NUMBERED_STEPS.length);
+export const stepIndex = (step: SetupStep): number =>
+  Math.min(STEP_ORDER.indexOf(step) + 1, BAR_STEPS.length);
 
 export const isBefore = (step: SetupStep, other: SetupStep): boolean =>
   STEP_ORDER.indexOf(step) < STEP_ORDER.indexOf(other);

@@ -7,7 +7,7 @@ import { DoneStep } from "./done-step.tsx";
 import { HqStep } from "./hq/hq-step.tsx";
 import { StartHqStep } from "./hq/start-hq-step.tsx";
 import { PhoneStep } from "./phone-step.tsx";
-import { ProviderStep } from "./provider/provider-step.tsx";
+import { ProviderStep } from "./provider-step.tsx";
 import type { SetupEvent } from "./setup-steps.ts";
 import { createWizard, type Wizard, type WizardState } from "./wizard.ts";
 import { WizardShell } from "./wizard-shell.tsx";

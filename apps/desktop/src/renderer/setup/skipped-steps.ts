@@ -1,7 +1,7 @@
-import { parseJson } from "../lib/parse-json.ts";
+import { parseJson } from "../../shared/json.ts";
+import { SKIPPED_KEY } from "../account/skipped-setup.ts";
 import type { SetupStep, SkippedSteps } from "./setup-steps.ts";
 
-const SKIPPED_KEY = "zelk.setup.skipped";
 const SKIPPABLE = ["phone", "provider"] as const;
 
 /** Storage that can't be read or written is as good as an empty one. */
@@ -23,5 +23,3 @@ export function saveSkipped(skipped: SkippedSteps, step: SetupStep | null): void
     else localStorage.setItem(SKIPPED_KEY, JSON.stringify([...skipped]));
   } catch {}
 }
-
-export const clearSkipped = (): void => saveSkipped(new Set(), null);

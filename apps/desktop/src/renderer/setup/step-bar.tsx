@@ -1,8 +1,8 @@
 import { Check, Minus } from "lucide-react";
 import { cx } from "../ui/cx.ts";
 import {
+  BAR_STEPS,
   isBefore,
-  NUMBERED_STEPS,
   type NumberedStep,
   type SetupStep,
   type SkippedSteps,
@@ -23,7 +23,7 @@ interface StepBarProps {
 export function StepBar({ step: current, skipped }: StepBarProps) {
   return (
     <ol aria-label="Setup progress" className="flex justify-center gap-1">
-      {NUMBERED_STEPS.map((step, index) => {
+      {BAR_STEPS.map((step, index) => {
         const isPassed = isBefore(step, current);
         const isSkipped = isPassed && skipped?.has(step);
         const isCurrent = step === current;

@@ -1,7 +1,7 @@
 import { createContext, type ReactNode, useContext, useState } from "react";
 import { createPortal } from "react-dom";
-import { QuitButton } from "../frame/launch/waiting.tsx";
-import { type SetupStep, type SkippedSteps, stepNumber } from "./setup-steps.ts";
+import { QuitButton } from "../connection/waiting.tsx";
+import { type SetupStep, type SkippedSteps, stepIndex } from "./setup-steps.ts";
 import { StepBar } from "./step-bar.tsx";
 
 const FooterSlot = createContext<HTMLElement | null>(null);
@@ -30,7 +30,7 @@ export function WizardShell({ step, skipped, optional = false, children }: Wizar
         <div ref={setFooter} className="contents" />
         <QuitButton />
         <p className="ml-auto px-3 text-ink-faint text-small">
-          Step {stepNumber(step)} of 4{optional && " · optional"}
+          Step {stepIndex(step)} of 4{optional && " · optional"}
         </p>
       </footer>
     </div>

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from "vitest";
 import type { SetupFacts } from "../../shared/setup.ts";
-import { type FakeBridge, installFakeBridge } from "../lib/fake-bridge.ts";
+import { type FakeBridge, installFakeBridge } from "../testing/fake-bridge.ts";
 import type { SetupEvent, SetupStep } from "./setup-steps.ts";
 import { createWizard, type Wizard } from "./wizard.ts";
 

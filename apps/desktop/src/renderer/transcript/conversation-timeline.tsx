@@ -2,7 +2,7 @@ import { memo, type RefObject, useMemo, useState } from "react";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
 import { type TranscriptControls, TranscriptControlsContext } from "./controls.ts";
 import { InputBubble } from "./messages/input-bubble.tsx";
-import { Message } from "./messages/message.tsx";
+import { MessageBubble } from "./messages/message.tsx";
 import { Reply } from "./reply/reply.tsx";
 import { createRowReader, type TimelineRow } from "./timeline-rows.ts";
 import { useReach } from "./use-reach.ts";
@@ -47,7 +47,7 @@ const Row = memo(function Row({ row }: { row: TimelineRow }) {
     case "input":
       return <InputBubble input={row.input} step={row.step} />;
     case "message":
-      return <Message message={row.message} isQuiet={row.isQuiet} />;
+      return <MessageBubble message={row.message} isQuiet={row.isQuiet} />;
     case "reply":
       return <Reply events={row.events} status={row.status} />;
   }

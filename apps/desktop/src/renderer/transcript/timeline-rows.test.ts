@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { ConversationMessage } from "../../shared/conversations.ts";
-import { accepted, bootstrap, event, storedRun, word } from "../chat-state/fixtures.ts";
 import { projectionFromBootstrap } from "../chat-state/projection/bootstrap.ts";
 import { applyFrames } from "../chat-state/projection/frames.ts";
+import { accepted, bootstrap, event, storedRun, word } from "../chat-state/testing/fixtures.ts";
 import { createRowReader, timelineRows } from "./timeline-rows.ts";
 
 const project = (...messages: ConversationMessage[]) =>

@@ -4,7 +4,7 @@ import { isPendingSteer } from "../chat-state/delivery.ts";
 import type { ConversationProjection, LiveSegment } from "../chat-state/projection/model.ts";
 import { mergeSubagentEventLists } from "../chat-state/subagent-groups.ts";
 import { currentStep, type ToolStep } from "../chat-state/tool-step.ts";
-import { replyText } from "./reply/reply-text.ts";
+import { extractTextFromEvents } from "./reply/reply-text.ts";
 
 /** What the transcript draws, from top to bottom. */
 export type TimelineRow = { readonly key: string } & (
@@ -72,7 +72,7 @@ export function timelineRows(projection: ConversationProjection, start = 0): Tim
 }
 
 const isQuietReply = (events: readonly MobileAgentEvent[]): boolean =>
-  /^no update\.?$/i.test(replyText(events).trim());
+  /^no update\.?$/i.test(extractTextFromEvents(events).trim());
 
 const runningStep = (replies: readonly (LiveSegment | undefined)[]): ToolStep | null =>
   currentStep(replies.flatMap((reply) => (reply?.status === "streaming" ? reply.events : [])));

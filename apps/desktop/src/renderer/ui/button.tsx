@@ -13,10 +13,13 @@ export interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
 }
 
 const looks: Record<ButtonLook, string> = {
-  primary: "bg-accent text-on-accent hover:bg-accent-strong",
-  secondary: "bg-raised text-ink ring-1 ring-inset ring-line-strong hover:bg-overlay",
-  quiet: "text-ink-muted hover:bg-hover hover:text-ink active:bg-pressed",
-  danger: "bg-bad-soft text-bad ring-1 ring-inset ring-bad/40 hover:bg-bad/25",
+  // Faded, the accent would look muddy.
+  primary:
+    "bg-accent text-on-accent hover:bg-accent-strong disabled:not-aria-busy:bg-pressed disabled:not-aria-busy:text-ink-faint",
+  secondary:
+    "bg-raised text-ink ring-1 ring-inset ring-line-strong hover:bg-overlay disabled:opacity-45",
+  quiet: "text-ink-muted hover:bg-hover hover:text-ink active:bg-pressed disabled:opacity-45",
+  danger: "bg-bad-soft text-bad ring-1 ring-inset ring-bad/40 hover:bg-bad/25 disabled:opacity-45",
 };
 
 const sizes = {
@@ -31,7 +34,7 @@ export function buttonClass(
   size: keyof typeof sizes = "medium",
 ): string {
   return cx(
-    "inline-flex shrink-0 select-none items-center justify-center whitespace-nowrap rounded-control font-medium transition-colors duration-100 disabled:pointer-events-none disabled:opacity-45",
+    "inline-flex shrink-0 select-none items-center justify-center whitespace-nowrap rounded-control font-medium transition-colors duration-100 disabled:pointer-events-none [&_svg]:size-4 [&_svg]:shrink-0",
     looks[look],
     sizes[size],
   );

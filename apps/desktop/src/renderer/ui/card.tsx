@@ -1,5 +1,6 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useId } from "react";
 import { cx } from "./cx.ts";
+import { SectionHeading } from "./section-heading.tsx";
 
 /** A raised group of things that belong together. */
 export function Card({
@@ -19,5 +20,37 @@ export function Card({
     >
       {children}
     </section>
+  );
+}
+
+/** A card of a page: its heading, what it is for, and what can be done with all of it. */
+export function TitledCard({
+  title,
+  level = 2,
+  description,
+  actions,
+  children,
+}: {
+  title: ReactNode;
+  /** One below the page's heading. */
+  level?: 2 | 3 | 4;
+  description?: ReactNode;
+  actions?: ReactNode;
+  children?: ReactNode;
+}) {
+  const id = useId();
+  return (
+    <Card labelledBy={id} className="flex flex-col gap-3">
+      <header className="flex items-start justify-between gap-4">
+        <div className="flex min-w-0 flex-col gap-0.5">
+          <SectionHeading as={`h${level}`} id={id}>
+            {title}
+          </SectionHeading>
+          {description && <p className="text-ink-muted">{description}</p>}
+        </div>
+        {actions && <div className="-my-1 flex shrink-0 items-center gap-2">{actions}</div>}
+      </header>
+      {children}
+    </Card>
   );
 }

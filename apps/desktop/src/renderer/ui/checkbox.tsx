@@ -1,7 +1,8 @@
 import type { ReactNode } from "react";
 
 interface CheckboxProps {
-  checked: boolean;
+  /** "mixed": some of what it stands for is checked. A click then checks all. */
+  checked: boolean | "mixed";
   disabled?: boolean;
   onChange: (checked: boolean) => void;
   children: ReactNode;
@@ -11,11 +12,14 @@ export function Checkbox({ checked, disabled = false, onChange, children }: Chec
   return (
     <label className="flex items-center gap-2.5 text-ink-muted has-disabled:opacity-45">
       <input
+        ref={(box) => {
+          if (box) box.indeterminate = checked === "mixed";
+        }}
         type="checkbox"
-        checked={checked}
+        checked={checked === true}
         disabled={disabled}
         onChange={(event) => onChange(event.currentTarget.checked)}
-        className="size-4 shrink-0 accent-accent"
+        className="scheme-dark size-4 shrink-0 accent-accent"
       />
       {children}
     </label>

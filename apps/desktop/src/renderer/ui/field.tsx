@@ -1,22 +1,37 @@
-import { type InputHTMLAttributes, type ReactNode, type Ref, useId } from "react";
+import { type ComponentProps, type ReactNode, useId } from "react";
 import { cx } from "./cx.ts";
 
 export const inputClass =
   "w-full rounded-control bg-canvas px-3 text-body text-ink ring-1 ring-inset ring-line-strong transition-shadow placeholder:text-ink-faint focus:outline-none focus:ring-2 focus:ring-accent aria-invalid:ring-bad disabled:opacity-50";
 
-interface TextFieldProps extends InputHTMLAttributes<HTMLInputElement> {
+export interface FieldProps {
   label: ReactNode;
   hint?: ReactNode;
   error?: ReactNode;
   /** The label is for screen readers only: the place says what the field is. */
   labelHidden?: boolean;
-  ref?: Ref<HTMLInputElement>;
+  className?: string;
 }
 
-export function TextField({ label, hint, error, labelHidden, className, ...rest }: TextFieldProps) {
+/** What ties a control to its label and its note. */
+interface ControlProps {
+  id: string;
+  "aria-invalid": true | undefined;
+  "aria-describedby": string | undefined;
+}
+
+/** A control with its label above it, and its hint or its error below. */
+export function Field({
+  label,
+  hint,
+  error,
+  labelHidden,
+  className,
+  children,
+}: FieldProps & { children: (control: ControlProps) => ReactNode }) {
   const id = useId();
   const noteId = `${id}-note`;
-  const note = error ?? hint;
+  const note = error || hint;
   return (
     <div className={cx("flex flex-col gap-1.5", className)}>
       <label
@@ -25,13 +40,11 @@ export function TextField({ label, hint, error, labelHidden, className, ...rest 
       >
         {label}
       </label>
-      <input
-        id={id}
-        aria-invalid={error ? true : undefined}
-        aria-describedby={note ? noteId : undefined}
-        className={cx(inputClass, "h-10")}
-        {...rest}
-      />
+      {children({
+        id,
+        "aria-invalid": error ? true : undefined,
+        "aria-describedby": note ? noteId : undefined,
+      })}
       {note && (
         <p
           id={noteId}
@@ -42,5 +55,56 @@ export function TextField({ label, hint, error, labelHidden, className, ...rest 
         </p>
       )}
     </div>
+  );
+}
+
+export function TextField({
+  label,
+  hint,
+  error,
+  labelHidden,
+  className,
+  compact = false,
+  mono = false,
+  ...rest
+}: FieldProps &
+  ComponentProps<"input"> & {
+    /** As high as a button of the usual size, for rows. */
+    compact?: boolean;
+    mono?: boolean;
+  }) {
+  return (
+    <Field {...{ label, hint, error, labelHidden, className }}>
+      {(control) => (
+        <input
+          {...control}
+          className={cx(inputClass, compact ? "h-8 text-ui" : "h-10", mono && "font-mono")}
+          {...rest}
+        />
+      )}
+    </Field>
+  );
+}
+
+export function TextArea({
+  label,
+  hint,
+  error,
+  labelHidden,
+  className,
+  mono = false,
+  ...rest
+}: FieldProps & ComponentProps<"textarea"> & { mono?: boolean }) {
+  return (
+    <Field {...{ label, hint, error, labelHidden, className }}>
+      {(control) => (
+        <textarea
+          {...control}
+          rows={4}
+          className={cx(inputClass, "resize-y py-2", mono && "font-mono text-ui")}
+          {...rest}
+        />
+      )}
+    </Field>
   );
 }

@@ -14,7 +14,7 @@ export interface CallbackServer {
 }
 
 /** Listens on this computer alone for the browser's return from a sign-in. Port 0 is a free one. */
-export async function openCallbackServer(
+export async function startCallbackServer(
   port: number,
   answerTo: (address: URL) => CallbackAnswer,
 ): Promise<CallbackServer> {
@@ -45,7 +45,7 @@ function send(response: ServerResponse, { status, body, html }: CallbackAnswer):
 }
 
 /** What the browser shows when it comes back: the rest happens in the application. */
-export const resultPage = (title: string, line: string, heading = title): CallbackAnswer => ({
+export const signInResultPage = (title: string, line: string, heading = title): CallbackAnswer => ({
   status: 200,
   html: true,
   body: `<!doctype html>

@@ -1,4 +1,4 @@
-import type { ClaudeSignIn } from "../../../shared/models.ts";
+import type { ClaudeOAuthFlow } from "../../../shared/models.ts";
 import { isNonemptyString, isRecord } from "../../../shared/records.ts";
 import { createPkcePair, createState, withQuery } from "./pkce.ts";
 import type { ClaudeService } from "./provider-services.ts";
@@ -9,7 +9,7 @@ const DEFAULT_LIFETIME_S = 8 * 60 * 60;
 const EXCHANGE_WAIT_MS = 30_000;
 
 /** The user signs in at `authorizeUrl` and brings back a code; the page keeps the rest until then. */
-export function prepareClaudeSignIn(service: ClaudeService): ClaudeSignIn {
+export function prepareClaudeOAuth(service: ClaudeService): ClaudeOAuthFlow {
   const { verifier, challenge } = createPkcePair();
   const state = createState();
   const authorizeUrl = withQuery(`${service.signInPage}/oauth/authorize`, {
@@ -25,10 +25,10 @@ export function prepareClaudeSignIn(service: ClaudeService): ClaudeSignIn {
   return { authorizeUrl, state, verifier };
 }
 
-export async function completeClaudeSignIn(
+export async function completeClaudeOAuth(
   service: ClaudeService,
   pasted: string,
-  { state, verifier }: Pick<ClaudeSignIn, "state" | "verifier">,
+  { state, verifier }: Pick<ClaudeOAuthFlow, "state" | "verifier">,
 ): Promise<ProviderOAuthTokens> {
   // The code page shows "<code>#<state>". The code alone is good too: the exchange proves the rest.
   const [code = "", returnedState] = pasted.split("#");

@@ -1,6 +1,6 @@
 import { isNonemptyString, isRecord } from "../../../shared/records.ts";
 import { quietTimeout } from "../../lib/timers.ts";
-import { type CallbackAnswer, openCallbackServer, resultPage } from "./callback-server.ts";
+import { type CallbackAnswer, signInResultPage, startCallbackServer } from "./callback-server.ts";
 import { createPkcePair, createState, withQuery } from "./pkce.ts";
 import type { CodexService } from "./provider-services.ts";
 import type { ProviderOAuthTokens } from "./provider-tokens.ts";
@@ -19,7 +19,7 @@ export interface CodexSignInDeps {
 }
 
 /** Gives nothing when the user didn't finish the sign-in, for whatever reason. */
-export async function signInToCodex(
+export async function startCodexOAuth(
   { service, openBrowser, port = PORT, waitMs = CODE_WAIT_MS }: CodexSignInDeps,
   cancelled: AbortSignal,
 ): Promise<ProviderOAuthTokens | null> {
@@ -29,7 +29,7 @@ export async function signInToCodex(
   const giveUp = () => code.resolve(null);
   cancelled.addEventListener("abort", giveUp);
 
-  const server = await openCallbackServer(port, (address) =>
+  const server = await startCallbackServer(port, (address) =>
     cancelled.aborted
       ? { status: 410, body: "Sign-in was cancelled" }
       : answerCallback(address, state, code.resolve),
@@ -79,7 +79,7 @@ function answerCallback(
   return signedIn;
 }
 
-const signedIn = resultPage(
+const signedIn = signInResultPage(
   "Codex Login",
   "You can close this tab and return to Desktop.",
   '<span class="good">✓</span> Logged in',

@@ -1,6 +1,6 @@
 import { isNonemptyString, isRecord } from "../../../shared/records.ts";
 import { quietTimeout } from "../../lib/timers.ts";
-import { type CallbackAnswer, openCallbackServer, resultPage } from "./callback-server.ts";
+import { type CallbackAnswer, signInResultPage, startCallbackServer } from "./callback-server.ts";
 import { createPkcePair, createState, withQuery } from "./pkce.ts";
 import type { OpenRouterService } from "./provider-services.ts";
 
@@ -27,7 +27,7 @@ export interface OpenRouterSignInDeps {
   readonly waitMs?: number;
 }
 
-export async function signInToOpenRouter(
+export async function startOpenRouterOAuth(
   { service, openBrowser, waitMs = WAIT_MS }: OpenRouterSignInDeps,
   cancelled: AbortSignal,
 ): Promise<OpenRouterOutcome> {
@@ -45,7 +45,7 @@ export async function signInToOpenRouter(
   const stopTimer = quietTimeout(() => end("timed-out"), waitMs);
 
   const callback = Promise.withResolvers<Callback>();
-  const server = openCallbackServer(0, answerFirstCallback(state, callback.resolve));
+  const server = startCallbackServer(0, answerFirstCallback(state, callback.resolve));
 
   const connect = async (): Promise<OpenRouterOutcome> => {
     try {
@@ -102,13 +102,13 @@ function readCallback(query: URLSearchParams, state: string): Callback {
   return query.get("state") === state ? code : failed("state-mismatch");
 }
 
-const returnedPage = resultPage(
+const returnedPage = signInResultPage(
   "Back to orvanta",
   "You can close this tab. orvanta finishes the sign-in.",
 );
 
 const failedPage = {
-  ...resultPage("The sign-in did not finish", "Go back to orvanta and try again."),
+  ...signInResultPage("The sign-in did not finish", "Go back to orvanta and try again."),
   status: 400,
 };
 

@@ -1,7 +1,7 @@
 import type { ProviderOAuthCredential, RuntimePlugins } from "../../../shared/models.ts";
 import { isAiProviderCredentialKey } from "../../../shared/provider-credentials.ts";
-import type { GatewayManagementClient } from "../../hq-connection/management-client.ts";
-import { readProviderCatalog } from "../../hq-connection/provider-catalog.ts";
+import type { GatewayManagementClient } from "../../hq-connection/management/management-client.ts";
+import { readProviderCatalog } from "../../hq-connection/management/provider-catalog.ts";
 
 type CredentialHq = Pick<GatewayManagementClient, "setCredential"> & {
   runtimePlugins(): Promise<Pick<RuntimePlugins, "providers">>;
@@ -19,7 +19,7 @@ export async function saveCredential(
   if (isAiProviderCredentialKey(key, providers)) await markSetupCompleted();
 }
 
-export async function saveProviderSignIn(
+export async function setProviderOAuthCredentialAndRecordSetup(
   hq: Pick<GatewayManagementClient, "setProviderOAuthCredential">,
   credential: ProviderOAuthCredential,
   markSetupCompleted: () => Promise<void>,

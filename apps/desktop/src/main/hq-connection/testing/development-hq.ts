@@ -5,9 +5,9 @@ import { type Hq, startHq } from "../../../../../hq/src/hq.ts";
 import { readLaunchOptions } from "../../../../../hq/src/process/launch-options.ts";
 import { createTrials, type Trial } from "../../../../../hq/src/trials/trial-file.ts";
 import type { DesktopSettings } from "../../../shared/settings.ts";
-import type { PushToPage } from "../../ipc/channel-registry.ts";
-import type { ConnectionSettings, LocalHq } from "../active-hq.ts";
-import { GatewayManagementClient } from "../management-client.ts";
+import type { PushToPage } from "../../lib/push-to-page.ts";
+import type { ConnectionSettings, LocalHq } from "../active-hq/active-hq.ts";
+import { GatewayManagementClient } from "../management/management-client.ts";
 import { patience } from "./patience.ts";
 
 export const SECRETS = { management: "management-secret", chat: "chat-secret" };

@@ -2,7 +2,7 @@ import { once } from "node:events";
 import type { IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
 import { type WebSocket, WebSocketServer } from "ws";
-import type { ChatConnection } from "../chat-socket.ts";
+import type { GatewayChatConnection } from "../sockets/chat-socket.ts";
 
 export type Frame = Readonly<Record<string, unknown>> & { readonly type: string };
 
@@ -22,7 +22,7 @@ export interface ScriptedSocket {
 }
 
 export interface ScriptedHq {
-  readonly connection: ChatConnection;
+  readonly connection: GatewayChatConnection;
   /** The next socket that the client opens. */
   socket(): Promise<ScriptedSocket>;
   close(): void;

@@ -1,9 +1,9 @@
-import type { GatewayManagementClient } from "../../hq-connection/management-client.ts";
+import type { GatewayManagementClient } from "../../hq-connection/management/management-client.ts";
 import { quietDelay } from "../../lib/timers.ts";
 import { isConnectionRefused } from "../process/port-probes.ts";
 
-const CHECK_MS = 60_000;
-const GIVE_UP_MS = 30 * 60_000;
+const CHAT_ROTATION_IDLE_CHECK_MS = 60_000;
+const CHAT_ROTATION_IDLE_WAIT_MS = 30 * 60_000;
 
 /**
  * Restarts the HQ for a chat token that is due, as soon as it is idle. It runs once in the life of
@@ -19,14 +19,14 @@ export function createChatTokenRotationRetry(deps: {
   return async () => {
     if (hasRun) return;
     hasRun = true;
-    for (let waited = 0; await deps.isDue(); waited += CHECK_MS) {
+    for (let waited = 0; await deps.isDue(); waited += CHAT_ROTATION_IDLE_CHECK_MS) {
       if (!(await deps.isBusy())) {
         await deps.restart();
         await deps.refresh();
         return;
       }
-      if (waited >= GIVE_UP_MS) return;
-      await quietDelay(CHECK_MS);
+      if (waited >= CHAT_ROTATION_IDLE_WAIT_MS) return;
+      await quietDelay(CHAT_ROTATION_IDLE_CHECK_MS);
     }
   };
 }

@@ -3,9 +3,9 @@ import type { HqCreated, HqCreateProgress } from "../../../shared/setup.ts";
 import type { ControlPlaneClient } from "../../account/control-plane-client.ts";
 import type { KeychainStore } from "../keychain/keychain-store.ts";
 import type { GuardedHq } from "../supervisor/local-hq.ts";
-import { createCreationRun } from "./creation-run.ts";
-import { type AccountHqs, runCreationStages } from "./creation-stages.ts";
-import { registerHq } from "./register-hq.ts";
+import { createHqRunner } from "./creation-run.ts";
+import { type AccountHqs, runHqStages } from "./creation-stages.ts";
+import { enrollGateway } from "./register-hq.ts";
 import { restartWithRelay } from "./restart-with-relay.ts";
 
 export interface HqCreationDeps {
@@ -39,14 +39,14 @@ export function createHqCreation(deps: HqCreationDeps): () => Promise<HqCreated>
       deps.listAccountHqs(),
     ]);
     const created = { hqId: issued?.gatewayId ?? unissuedHqId, displayName };
-    await runCreationStages(
+    await runHqStages(
       {
         hqId: created.hqId,
         isIssued,
         accountHqs,
         start: hq.start,
         register: (onApproval) =>
-          registerHq(
+          enrollGateway(
             {
               ...deps,
               startHq: hq.start,
@@ -64,5 +64,5 @@ export function createHqCreation(deps: HqCreationDeps): () => Promise<HqCreated>
     });
     return created;
   };
-  return createCreationRun(create, deps.push);
+  return createHqRunner(create, deps.push);
 }

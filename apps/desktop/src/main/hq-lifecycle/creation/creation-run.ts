@@ -3,14 +3,14 @@ import type { HqCreated, HqCreateProgress } from "../../../shared/setup.ts";
 import { singleFlight } from "../../lib/single-flight.ts";
 import { quietDelay } from "../../lib/timers.ts";
 
-const CALLER_TIMEOUT_MS = 60_000;
+const HQ_CREATE_TIMEOUT_MS = 60_000;
 const APPROVAL_GRACE_MS = 30_000;
 
 /**
  * Runs one creation at a time. It goes on after a caller gave up, and a later caller, such as a
  * reloaded page, joins it and hears where it stands.
  */
-export function createCreationRun(
+export function createHqRunner(
   create: (emit: (progress: HqCreateProgress) => void) => Promise<HqCreated>,
   push: (progress: HqCreateProgress) => void,
 ): () => Promise<HqCreated> {
@@ -35,8 +35,8 @@ export function createCreationRun(
     const answered = new AbortController();
     const tooLate = async () => {
       // A phone's approval may take longer than anything else.
-      for (let wait = CALLER_TIMEOUT_MS; wait > 0; wait = approvalEndsAt - Date.now()) {
-        await quietDelay(Math.min(wait, CALLER_TIMEOUT_MS), answered.signal);
+      for (let wait = HQ_CREATE_TIMEOUT_MS; wait > 0; wait = approvalEndsAt - Date.now()) {
+        await quietDelay(Math.min(wait, HQ_CREATE_TIMEOUT_MS), answered.signal);
         if (answered.signal.aborted) break;
       }
       if (newestCaller === caller) newestCaller = undefined;

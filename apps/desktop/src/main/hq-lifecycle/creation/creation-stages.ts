@@ -19,7 +19,7 @@ export interface CreationStages {
 }
 
 /** Starts the HQ, registers it with the account and connects it to its relay. */
-export async function runCreationStages(
+export async function runHqStages(
   stages: CreationStages,
   emit: (progress: HqCreateProgress) => void,
 ): Promise<void> {

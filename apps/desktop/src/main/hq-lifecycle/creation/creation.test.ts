@@ -20,9 +20,9 @@ import { createStartGate } from "../start-gate.ts";
 import { createLocalHq } from "../supervisor/local-hq.ts";
 import { createTestInstallation, type TestInstallation } from "../testing/test-installation.ts";
 import { createHqCreation, type HqCreationDeps } from "./create-hq.ts";
-import { createCreationRun } from "./creation-run.ts";
+import { createHqRunner } from "./creation-run.ts";
 import { switchToNewHq } from "./new-hq.ts";
-import { describeRegistrationError, onThisComputer } from "./registration-failure.ts";
+import { asLocalHqStep, describeRegistrationError } from "./registration-failure.ts";
 import { resetHq } from "./reset-hq.ts";
 
 // These run real HQ processes, several starts after one another.
@@ -250,7 +250,7 @@ describe("a creation and its callers", () => {
       return created.promise;
     });
     const push = vi.fn();
-    const run = createCreationRun(create, push);
+    const run = createHqRunner(create, push);
     const first = run().catch((error: Error) => error.message);
     await vi.advanceTimersByTimeAsync(60_000);
     expect(await first).toBe(HQ_CREATION_FAILURE.timedOut);
@@ -276,7 +276,7 @@ test("each failure of the registration has its sentence", async () => {
       ? Object.assign(new Error("tls"), { code })
       : new Error("fetch failed", { cause: withCode(code, depth - 1) });
   const timeout = new KeychainTimeoutError("issued-gateway-id", 15_000);
-  const local = await onThisComputer(() => Promise.reject(timeout)).catch((error) => error);
+  const local = await asLocalHqStep(() => Promise.reject(timeout)).catch((error) => error);
   const cases: [unknown, number, string][] = [
     [refusal(409), 0, HQ_CREATION_FAILURE.idTaken],
     [refusal(401), 0, HQ_CREATION_FAILURE.signedOut],

@@ -1,4 +1,4 @@
-import { newHqId } from "../data-home/hq-id.ts";
+import { newHqId } from "../../lib/hq-id.ts";
 import { thisMacHqLabel } from "../data-home/hq-label.ts";
 import { createHqFolder, readHqMeta } from "../data-home/hq-meta.ts";
 import { hqDir } from "../data-home/paths.ts";

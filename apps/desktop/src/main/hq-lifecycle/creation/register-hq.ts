@@ -7,12 +7,12 @@ import type {
   NewGateway,
   PendingApproval,
 } from "../../account/control-plane-client.ts";
-import type { GatewayManagementClient } from "../../hq-connection/management-client.ts";
+import type { GatewayManagementClient } from "../../hq-connection/management/management-client.ts";
 import { quietDelay } from "../../lib/timers.ts";
 import type { IssuedGateway } from "../keychain/issued-gateway.ts";
-import { onThisComputer } from "./registration-failure.ts";
+import { asLocalHqStep } from "./registration-failure.ts";
 
-const APPROVAL_CHECK_MS = 3000;
+const HQ_APPROVAL_CHECK_MS = 3000;
 
 export interface RegistrationDeps {
   readonly startHq: () => Promise<Pick<GatewayManagementClient, "getRelayIdentity">>;
@@ -23,12 +23,12 @@ export interface RegistrationDeps {
 }
 
 /** Registers the local HQ with the account and keeps the relay identity that it gets. */
-export async function registerHq(
+export async function enrollGateway(
   deps: RegistrationDeps,
   hq: { readonly hqId: string; readonly displayName: string },
   onApproval: (approval: HqApproval) => void,
 ): Promise<void> {
-  const client = await onThisComputer(deps.startHq);
+  const client = await asLocalHqStep(deps.startHq);
   const { publicKey } = await client.getRelayIdentity();
   const request = { gatewayId: hq.hqId, publicKey, displayName: hq.displayName };
   const answer = await deps.controlPlane.createGateway(request);
@@ -41,7 +41,7 @@ export async function registerHq(
   const host = subdomain.startsWith(`${gatewayId}.`)
     ? subdomain.slice(gatewayId.length + 1)
     : subdomain;
-  await onThisComputer(() => deps.saveIssuedGateway({ gatewayId, subdomain, host, dialToken }));
+  await asLocalHqStep(() => deps.saveIssuedGateway({ gatewayId, subdomain, host, dialToken }));
   await deps.registerWebChatToken(gatewayId);
 }
 
@@ -63,7 +63,7 @@ async function awaitApproval(
     if (answer.approvalId !== approvalId || timeLeft <= 0) {
       throw new Error(HQ_CREATION_FAILURE.approvalExpired);
     }
-    await quietDelay(Math.min(APPROVAL_CHECK_MS, timeLeft));
+    await quietDelay(Math.min(HQ_APPROVAL_CHECK_MS, timeLeft));
     answer = await controlPlane.createGateway(request);
   }
   return answer;

@@ -7,7 +7,7 @@ import { describeHqStartError } from "../supervisor/start-error.ts";
 /** A registration that failed on this computer, and not at the account. */
 class LocalHqError extends Error {}
 
-export async function onThisComputer<T>(step: () => Promise<T>): Promise<T> {
+export async function asLocalHqStep<T>(step: () => Promise<T>): Promise<T> {
   try {
     return await step();
   } catch (error) {
@@ -22,8 +22,9 @@ export function describeRegistrationError(error: unknown, otherActiveHqs: number
   const message = errorMessage(error);
   if (OWN_SENTENCES.includes(message)) return message;
   const codes = errorCodes(error);
-  if (codes.some((code) => DATE_CODES.has(code))) return HQ_CREATION_FAILURE.clockWrong;
-  if (codes.some((code) => TRUST_CODES.has(code))) return HQ_CREATION_FAILURE.certificateBlocked;
+  if (codes.some((code) => CERTIFICATE_DATE_CODES.has(code))) return HQ_CREATION_FAILURE.clockWrong;
+  if (codes.some((code) => CERTIFICATE_TRUST_CODES.has(code)))
+    return HQ_CREATION_FAILURE.certificateBlocked;
   return HQ_CREATION_FAILURE.registerFailed;
 }
 
@@ -51,9 +52,9 @@ const OWN_SENTENCES: readonly string[] = [
   HQ_CREATION_FAILURE.fingerprintMismatch,
 ];
 
-const DATE_CODES = new Set(["CERT_HAS_EXPIRED", "CERT_NOT_YET_VALID"]);
+const CERTIFICATE_DATE_CODES = new Set(["CERT_HAS_EXPIRED", "CERT_NOT_YET_VALID"]);
 
-const TRUST_CODES = new Set([
+const CERTIFICATE_TRUST_CODES = new Set([
   "SELF_SIGNED_CERT_IN_CHAIN",
   "DEPTH_ZERO_SELF_SIGNED_CERT",
   "UNABLE_TO_VERIFY_LEAF_SIGNATURE",

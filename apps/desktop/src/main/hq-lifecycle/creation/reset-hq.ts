@@ -7,7 +7,7 @@ import type { KeychainStore } from "../keychain/keychain-store.ts";
 import { hqStopped } from "../process/running-files.ts";
 import type { StartGate } from "../start-gate.ts";
 
-const QUESTION: MessageBoxOptions = {
+const RESET_HQ_DIALOG: MessageBoxOptions = {
   type: "warning",
   title: "Reset this HQ?",
   message: "Reset this HQ?",
@@ -18,7 +18,8 @@ const QUESTION: MessageBoxOptions = {
   cancelId: 0,
 };
 
-const NOT_STOPPED = "The HQ did not stop. Quit it from the menu bar, then try again.";
+const RESET_HQ_NOT_STOPPED_MESSAGE =
+  "The HQ did not stop. Quit it from the menu bar, then try again.";
 
 export interface ResetDeps {
   readonly folder: HqFolder;
@@ -38,7 +39,7 @@ export interface ResetDeps {
 
 /** Gives up the HQ of this computer for a new, empty one; false when the user thinks better of it. */
 export async function resetHq(deps: ResetDeps): Promise<boolean> {
-  const question = withLastHqGuard(QUESTION, await mayLockOut(deps));
+  const question = withLastHqGuard(RESET_HQ_DIALOG, await mayLockOut(deps));
   if ((await deps.ask(question)) !== 1) return false;
   try {
     await removeFromAccount(deps);
@@ -78,7 +79,7 @@ async function replaceHq({ folder, gate, supervisor, keychain, switchToNewHq }: 
   gate.resetting = true;
   try {
     await supervisor.stop();
-    if (!(await hqStopped(folder.dir))) throw new HqNotStoppedError(NOT_STOPPED);
+    if (!(await hqStopped(folder.dir))) throw new HqNotStoppedError(RESET_HQ_NOT_STOPPED_MESSAGE);
     await keychain.clearIssuedGateway(folder.hqId);
     await switchToNewHq();
   } catch (error) {

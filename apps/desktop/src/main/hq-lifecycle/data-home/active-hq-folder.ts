@@ -1,8 +1,8 @@
 import { mkdir } from "node:fs/promises";
 import type { DesktopSettings, SettingsPatch } from "../../../shared/settings.ts";
 import { errorMessage } from "../../lib/error-message.ts";
+import { newHqId } from "../../lib/hq-id.ts";
 import { listHqs, resolveActiveHqId } from "./hq-folders.ts";
-import { newHqId } from "./hq-id.ts";
 import { thisMacHqLabel } from "./hq-label.ts";
 import { createHqFolder, readHqMeta, writeHqMeta } from "./hq-meta.ts";
 import { hqDir, orvantaHome } from "./paths.ts";

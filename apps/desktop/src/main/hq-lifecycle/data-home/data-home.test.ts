@@ -2,11 +2,11 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync }
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { newHqId } from "../../lib/hq-id.ts";
 import { createSettingsStore } from "../settings/settings-store.ts";
 import { prepareActiveHq } from "./active-hq-folder.ts";
 import { clearDesktopState, readDesktopState, writeDesktopState } from "./desktop-state.ts";
 import { listHqs, resolveActiveHqId } from "./hq-folders.ts";
-import { newHqId } from "./hq-id.ts";
 import { defaultHqLabel, macHqLabel, readHqLabel } from "./hq-label.ts";
 import { createHqFolder, readHqMeta, takesLegacyBearers } from "./hq-meta.ts";
 import { applicationDataDir, hqDir, orvantaHome, profileHqHome } from "./paths.ts";

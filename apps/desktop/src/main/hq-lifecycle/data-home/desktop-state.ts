@@ -1,8 +1,8 @@
 import { mkdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
-import { parseJson } from "../../lib/json.ts";
 import { isProcessId } from "../process/signals.ts";
 
 /** Where the supervised HQ listens: "desktop-state.json" in its folder. */

@@ -2,9 +2,9 @@ import { statSync } from "node:fs";
 import { access, readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { DesktopSettings } from "../../../shared/settings.ts";
+import { isHqId, newHqId } from "../../lib/hq-id.ts";
 import { type PortsFile, readPortsFile } from "../process/running-files.ts";
 import { defaultProcessKiller } from "../process/signals.ts";
-import { isHqId, newHqId } from "./hq-id.ts";
 import { readHqMeta } from "./hq-meta.ts";
 import { hqDir, orvantaHome } from "./paths.ts";
 

@@ -1,8 +1,8 @@
 import { mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
-import { parseJson } from "../../lib/json.ts";
 
 /** What the application knows about an HQ folder: "hq.json". */
 export interface HqMeta {

@@ -1,6 +1,6 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { InvalidHqIdError, isHqId } from "./hq-id.ts";
+import { InvalidHqIdError, isHqId } from "../../lib/hq-id.ts";
 
 type Environment = Readonly<Record<string, string | undefined>>;
 

@@ -1,7 +1,7 @@
 import { type RunTool, runTool } from "../../lib/system-tool.ts";
 import { resolveKeychainService } from "./service-name.ts";
 
-const ITEM_NOT_FOUND = 44;
+const SECURITY_ITEM_NOT_FOUND = 44;
 
 /**
  * Whether the service holds the account, or any account. Only macOS can tell without reading a
@@ -17,7 +17,7 @@ export async function keychainItemExists(
     await run("security", ["find-generic-password", ...which], { timeout: 3000 });
     return true;
   } catch (error) {
-    if ((error as { code?: unknown }).code === ITEM_NOT_FOUND) return false;
+    if ((error as { code?: unknown }).code === SECURITY_ITEM_NOT_FOUND) return false;
     throw error;
   }
 }

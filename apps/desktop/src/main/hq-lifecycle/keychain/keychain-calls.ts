@@ -19,7 +19,14 @@ export function createKeychainCalls(options: {
   readonly timeoutMs: number;
 }): KeychainCalls {
   const { service, entryFactory, timeoutMs } = options;
+  const entries = new Map<string, KeychainEntry>();
   let unanswered: Promise<void> | undefined;
+
+  function entryOf(account: string): KeychainEntry {
+    const entry = entries.get(account) ?? entryFactory(service, account);
+    entries.set(account, entry);
+    return entry;
+  }
 
   /**
    * A call without an answer, as a rule one that waits for the user, goes on and keeps its worker
@@ -38,7 +45,7 @@ export function createKeychainCalls(options: {
     }, timeoutMs);
     try {
       while (unanswered) await Promise.race([unanswered, timeout]);
-      const running = run(entryFactory(service, account), controller.signal);
+      const running = run(entryOf(account), controller.signal);
       try {
         return await Promise.race([running, timeout]);
       } finally {

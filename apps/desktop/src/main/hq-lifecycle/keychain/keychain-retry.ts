@@ -1,7 +1,7 @@
 import { quietTimeout } from "../../lib/timers.ts";
 import { isKeychainTimeout } from "./keychain-timeout.ts";
 
-const DELAYS_MS = [30_000, 60_000, 120_000, 240_000, 300_000];
+const KEYCHAIN_RETRY_DELAYS_MS = [30_000, 60_000, 120_000, 240_000, 300_000];
 
 /** After a keychain that didn't answer: tries the HQ's start again until it does. */
 export interface KeychainRetry {
@@ -24,7 +24,8 @@ export function createKeychainRetry(deps: {
 
   const schedule = () => {
     cancel();
-    const delay = DELAYS_MS[Math.min(step, DELAYS_MS.length - 1)] ?? 0;
+    const delay =
+      KEYCHAIN_RETRY_DELAYS_MS[Math.min(step, KEYCHAIN_RETRY_DELAYS_MS.length - 1)] ?? 0;
     step += 1;
     cancel = quietTimeout(attempt, delay);
   };

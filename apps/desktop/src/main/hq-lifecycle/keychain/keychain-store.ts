@@ -36,7 +36,7 @@ export interface KeychainStore {
 }
 
 /** Keeps the secrets of the HQs in the system's keychain. */
-export function createKeychainStore(
+export function createDefaultKeychainStore(
   options: {
     readonly service?: string;
     readonly entryFactory?: EntryFactory;

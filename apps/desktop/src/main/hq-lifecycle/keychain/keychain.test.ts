@@ -3,25 +3,27 @@ import { randomUUID } from "node:crypto";
 import { mkdtempSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
-import { startKeyringSession } from "../../../../../../tools/system/keyring-session.ts";
+import {
+  keychainProcess,
+  startKeyringSession,
+} from "../../../../../../tools/system/keyring-session.ts";
 import { keychainItemExists } from "./item-probe.ts";
 import { createKeychainCalls } from "./keychain-calls.ts";
 import { type EntryFactory, nativeEntryFactory } from "./keychain-entry.ts";
 import { createKeychainRetry } from "./keychain-retry.ts";
-import { createKeychainStore } from "./keychain-store.ts";
+import { createDefaultKeychainStore } from "./keychain-store.ts";
 import { KeychainTimeoutError } from "./keychain-timeout.ts";
 import { resolveKeychainService } from "./service-name.ts";
 
 vi.setConfig({ testTimeout: 20_000 });
 
-/** The process behind the session's keychain. */
-function keychainProcess(): number {
-  const bus = "org.freedesktop.DBus";
-  const question = [`${bus}.GetConnectionUnixProcessID`, "string:org.freedesktop.secrets"];
-  const how = ["--session", "--print-reply=literal", `--dest=${bus}`, "/"];
-  const answer = execFileSync("dbus-send", [...how, ...question], { encoding: "utf8" });
-  return Number(answer.trim().split(/\s+/).at(-1));
+/** Every client of the session's bus gets the next number. */
+function clientsSoFar(): number {
+  const question = ["--dest=org.freedesktop.DBus", "/", "org.freedesktop.DBus.GetId"];
+  const answer = execFileSync("dbus-send", ["--session", "--print-reply", ...question]);
+  return Number(/destination=:1\.(\d+)/.exec(`${answer}`)?.[1]);
 }
 
 describe("in the system's keychain", () => {
@@ -39,7 +41,7 @@ describe("in the system's keychain", () => {
   afterEach(() => rmSync(dir, { recursive: true }));
 
   const open = (entryFactory: EntryFactory = nativeEntryFactory) =>
-    createKeychainStore({ service, entryFactory, migrationOwnerDir: join(dir, "owners") });
+    createDefaultKeychainStore({ service, entryFactory, migrationOwnerDir: join(dir, "owners") });
 
   test("each HQ has its own bearers, and a missing one is none", async () => {
     const store = open();
@@ -49,12 +51,34 @@ describe("in the system's keychain", () => {
     expect(await store.getChatToken("a")).toBeNull();
   });
 
-  test("a keychain that is slow on a busy computer is waited for", async () => {
+  test("a frozen keychain is waited for, and holds up nothing else", async () => {
     const store = open();
     await store.setGatewayToken("a", "bearer");
     const daemon = keychainProcess();
     process.kill(daemon, "SIGSTOP");
-    setTimeout(() => process.kill(daemon, "SIGCONT"), 3000);
+    const reads = Promise.all([store.getGatewayToken("a"), store.getChatToken("never read")]);
+    let longestPause = 0;
+    for (let step = 0; step < 45; step += 1) {
+      const before = performance.now();
+      await sleep(100);
+      longestPause = Math.max(longestPause, performance.now() - before);
+    }
+    process.kill(daemon, "SIGCONT");
+    expect(await reads).toEqual(["bearer", null]);
+    // One unanswered call lasts two seconds.
+    expect(longestPause).toBeLessThan(1900);
+  });
+
+  test("polls share one connection, which is made anew for a keychain that crashed", async () => {
+    const store = open();
+    await store.setGatewayToken("a", "bearer");
+    const before = clientsSoFar();
+    for (let poll = 0; poll < 10; poll += 1) await store.getGatewayToken("a");
+    expect(clientsSoFar()).toBe(before + 1);
+
+    const crashed = keychainProcess();
+    process.kill(crashed, "SIGKILL");
+    await vi.waitFor(() => expect(keychainProcess()).not.toBe(crashed), 10_000);
     expect(await store.getGatewayToken("a")).toBe("bearer");
   });
 

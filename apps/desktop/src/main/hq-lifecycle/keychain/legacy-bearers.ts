@@ -1,9 +1,9 @@
 import { createHash } from "node:crypto";
 import { chmod, mkdir, open, readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { parseJson } from "../../../shared/json.ts";
 import { isNonemptyString, isRecord } from "../../../shared/records.ts";
 import { createFileOnce } from "../../lib/atomic-file.ts";
-import { parseJson } from "../../lib/json.ts";
 import { ACCOUNTS, hqAccount } from "./accounts.ts";
 import type { KeychainCalls } from "./keychain-calls.ts";
 

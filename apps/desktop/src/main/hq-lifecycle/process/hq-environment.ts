@@ -1,5 +1,5 @@
 /** What must not reach the HQ: bearers, and everything that changes what its runtime runs. */
-const DENIED = new Set([
+const HQ_ENV_DENIED = new Set([
   "ORVANTA_HQ_TOKEN",
   "ORVANTA_HQ_CHAT_TOKEN",
   "ORVANTA_HQ_RELAY_TOKEN",
@@ -19,5 +19,5 @@ type Environment = Readonly<Record<string, string | undefined>>;
 
 export const hqChildEnv = (env: Environment): Environment =>
   Object.fromEntries(
-    Object.entries(env).filter(([name]) => !DENIED.has(name) && !name.startsWith("DYLD_")),
+    Object.entries(env).filter(([name]) => !HQ_ENV_DENIED.has(name) && !name.startsWith("DYLD_")),
   );

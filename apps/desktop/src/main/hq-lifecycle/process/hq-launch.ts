@@ -6,7 +6,7 @@ import { hqChildEnv } from "./hq-environment.ts";
 import { hqEntryScript } from "./hq-program.ts";
 import type { Spawner } from "./spawner.ts";
 
-const SECRETS_FD = 3;
+const HQ_SECRETS_FD = 3;
 
 interface HqBearers {
   readonly management: string;
@@ -76,7 +76,7 @@ function launchArguments(launch: HqLaunch): string[] {
     "--hq-instance",
     launch.instanceId,
     "--secrets-fd",
-    String(SECRETS_FD),
+    String(HQ_SECRETS_FD),
     "--data-dir",
     launch.dir,
     ...(relay
@@ -109,7 +109,7 @@ function openLog(dir: string, bearerNames: readonly string[]): number {
 }
 
 function handOverBearers(hq: LaunchedHq, bearers: HqBearers): void {
-  const pipe = hq.process.stdio[SECRETS_FD];
+  const pipe = hq.process.stdio[HQ_SECRETS_FD];
   if (!pipe || !("end" in pipe)) {
     hq.spawnError = new Error("the HQ has no secrets pipe");
     return;

@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
-import { parseJson } from "../../lib/json.ts";
 
 /** The folder under which the HQ's program lies. */
 export function resolveProjectRoot(app: {

@@ -15,7 +15,7 @@ import { getProcessIdentity, linuxIdentity } from "./process-identity.ts";
 import { commandLineHqPids, listProcessCommandLines, listProcessTable } from "./process-listing.ts";
 import { hqStopped, lockedHq, provenHqPid } from "./running-files.ts";
 import { defaultProcessKiller } from "./signals.ts";
-import { createHqSpawner } from "./spawner.ts";
+import { makePackagedSpawner } from "./spawner.ts";
 
 let dir: string;
 beforeEach(() => {
@@ -168,7 +168,7 @@ test("an old runtime on the search path starts the HQ without the inspector guar
   const warn = vi.spyOn(console, "warn").mockReturnValue();
   const spawned: unknown[] = [];
   const start = (isPackaged: boolean) => {
-    const spawnHq = createHqSpawner({
+    const spawnHq = makePackagedSpawner({
       isPackaged,
       resourcesPath: "/app",
       acceptsGuard: () => false,

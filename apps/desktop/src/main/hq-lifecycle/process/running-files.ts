@@ -2,8 +2,8 @@ import { readFile, stat } from "node:fs/promises";
 import { uptime } from "node:os";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
-import { parseJson } from "../../lib/json.ts";
 import { getProcessIdentity } from "./process-identity.ts";
 import { isProcessId, processAlive } from "./signals.ts";
 

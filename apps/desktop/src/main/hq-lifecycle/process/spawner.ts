@@ -16,7 +16,7 @@ const INSPECTOR_GUARD = "--disable-sigusr1";
  * Runs "node" as the runtime that ships with the application; from the sources, as the one on the
  * search path, which may be too old for the guard against foreign inspectors.
  */
-export function createHqSpawner(deps: {
+export function makePackagedSpawner(deps: {
   readonly isPackaged: boolean;
   readonly resourcesPath: string;
   readonly spawn?: Spawner;

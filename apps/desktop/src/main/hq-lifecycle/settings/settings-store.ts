@@ -1,9 +1,9 @@
 import { readFile, rename } from "node:fs/promises";
 import { join } from "node:path";
+import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import type { DesktopSettings, SettingsPatch } from "../../../shared/settings.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
-import { parseJson } from "../../lib/json.ts";
 import { createTurns } from "../../lib/turns.ts";
 
 export interface SettingsStore {

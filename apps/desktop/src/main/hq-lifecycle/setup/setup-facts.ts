@@ -3,7 +3,7 @@ import type { SetupFacts } from "../../../shared/setup.ts";
 import { countPhones } from "../../account/paired-devices.ts";
 import { bounded } from "../../lib/bounded.ts";
 
-const TIMEOUT_MS = 3000;
+const SETUP_FACTS_TIMEOUT_MS = 3000;
 
 export interface SetupFactProbes {
   readonly isSignedIn: () => Promise<boolean>;
@@ -21,7 +21,7 @@ export interface SetupFactProbes {
 /** What the first-run wizard need not ask for again. Slow and failing probes count as "no". */
 export async function readSetupFacts(probes: SetupFactProbes): Promise<SetupFacts> {
   const soon = <T, Fallback>(probe: () => Promise<T>, fallback: Fallback) =>
-    bounded(probe, fallback, TIMEOUT_MS);
+    bounded(probe, fallback, SETUP_FACTS_TIMEOUT_MS);
   const [signedIn, registered, hqFolderExists, hasCredential, listed, setupCompleted] =
     await Promise.all([
       soon(probes.isSignedIn, false),

@@ -1,14 +1,14 @@
 import type { SetupStatus } from "../../../shared/setup.ts";
-import type { GatewayManagementClient } from "../../hq-connection/management-client.ts";
+import type { GatewayManagementClient } from "../../hq-connection/management/management-client.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 import { type SecretStoreLock, secretStoreLockReason } from "../secrets/secret-store-lock.ts";
 import type { StartGate } from "../start-gate.ts";
 import { describeHqStartError } from "../supervisor/start-error.ts";
-import { type CredentialReader, readHasProviderCredential } from "./provider-credential.ts";
+import { type CredentialReader, readHasAiProviderCredential } from "./provider-credential.ts";
 import type { SetupCompletion } from "./setup-completion.ts";
 
 /** Decides the first screen of the main window. It may start the HQ, and never fails. */
-export async function readSetupStatus(deps: {
+export async function resolveSetupStatus(deps: {
   readonly secretStore: Pick<SecretStoreLock, "reason">;
   readonly gate: Pick<StartGate, "blocked">;
   readonly completion: SetupCompletion;
@@ -24,7 +24,7 @@ export async function readSetupStatus(deps: {
     // On a busy computer a healthy HQ may miss the short limit of this call once.
     await hq.health().catch(() => hq.health());
     if (await completion.isCompleted()) return { state: "ready" };
-    if (!(await readHasProviderCredential(hq))) return { state: "needs-setup" };
+    if (!(await readHasAiProviderCredential(hq))) return { state: "needs-setup" };
     await completion.mark();
     return { state: "ready" };
   } catch (error) {

@@ -6,7 +6,7 @@ import type { DesktopSettings } from "../../../shared/settings.ts";
 import { createSettingsStore } from "../settings/settings-store.ts";
 import { createSetupCompletion } from "./setup-completion.ts";
 import { readSetupFacts, type SetupFactProbes } from "./setup-facts.ts";
-import { readSetupStatus } from "./setup-status.ts";
+import { resolveSetupStatus } from "./setup-status.ts";
 
 afterEach(() => void vi.useRealTimers());
 
@@ -38,7 +38,7 @@ async function setupWith(given: {
       runtimePlugins: async () => ({ providers: [{ id: "anthropic" }], plugins: [] }) as never,
     };
   });
-  const status = await readSetupStatus({
+  const status = await resolveSetupStatus({
     secretStore: { reason: null },
     gate: { blocked: given.blocked ?? null },
     completion: createSetupCompletion(settings, folder),

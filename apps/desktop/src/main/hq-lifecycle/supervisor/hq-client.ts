@@ -1,7 +1,8 @@
 import { setTimeout as delay } from "node:timers/promises";
+import type { HqHealth } from "../../../shared/hq.ts";
 import { isRecord } from "../../../shared/records.ts";
-import { GatewayManagementClient, type HqHealth } from "../../hq-connection/management-client.ts";
-import { isGatewayHttpError } from "../../hq-connection/management-errors.ts";
+import { GatewayManagementClient } from "../../hq-connection/management/management-client.ts";
+import { isGatewayHttpError } from "../../hq-connection/management/management-errors.ts";
 import { hqStopped } from "../process/running-files.ts";
 import { isProcessId } from "../process/signals.ts";
 import type { HqContext } from "./hq-context.ts";
@@ -25,13 +26,13 @@ export type LockedHqAnswer<T> =
   | { readonly type: "silent"; readonly error: unknown }
   | { readonly type: "gone"; readonly error: unknown };
 
-const RETRY_MS = [250, 750, 1500];
+const LOCKED_HQ_HEALTH_RETRY_MS = [250, 750, 1500];
 
 /**
  * Asks an HQ that may be too busy to answer in time: while its lock is valid it is asked again, so
  * that a slow HQ is never taken for a dead one and doubled.
  */
-export async function askLockedHq<T>(
+export async function lockedHqHealth<T>(
   hq: HqContext,
   run: Operation,
   ask: () => Promise<T>,
@@ -44,7 +45,7 @@ export async function askLockedHq<T>(
     if (await run.wait(hqStopped(hq.folder.dir, { timeoutMs: 0, isAlive }))) {
       return { type: "gone", error };
     }
-    const pause = RETRY_MS[attempt];
+    const pause = LOCKED_HQ_HEALTH_RETRY_MS[attempt];
     if (pause === undefined) return { type: "silent", error };
     await run.wait(delay(pause));
   }
@@ -56,7 +57,7 @@ export async function answerOfLockedHq<T>(
   run: Operation,
   ask: () => Promise<T>,
 ): Promise<T> {
-  const asked = await askLockedHq(hq, run, ask);
+  const asked = await lockedHqHealth(hq, run, ask);
   if (asked.type !== "answer") throw asked.error;
   return asked.value;
 }

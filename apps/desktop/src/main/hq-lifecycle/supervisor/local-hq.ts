@@ -1,5 +1,5 @@
-import type { LocalHq } from "../../hq-connection/active-hq.ts";
-import type { GatewayManagementClient } from "../../hq-connection/management-client.ts";
+import type { LocalHq } from "../../hq-connection/active-hq/active-hq.ts";
+import type { GatewayManagementClient } from "../../hq-connection/management/management-client.ts";
 import type { StartGate } from "../start-gate.ts";
 import type { GatewaySupervisor } from "./gateway-supervisor.ts";
 

@@ -35,7 +35,7 @@ export const forgetHqProcess = (hq: HqContext, run: Operation, old: HqProcess): 
     if (isOld(await readPortsFile(dir))) await removePortsFile(dir);
   });
 
-export const forgetStoppedHq = (hq: HqContext, run: Operation): Promise<void> =>
+export const clearStoppedHqRecords = (hq: HqContext, run: Operation): Promise<void> =>
   change(hq, run, async () => {
     const { dir } = hq.folder;
     const records = [await readDesktopState(dir), await readPortsFile(dir)];

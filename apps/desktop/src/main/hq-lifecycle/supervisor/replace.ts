@@ -1,5 +1,5 @@
-import type { GatewayManagementClient } from "../../hq-connection/management-client.ts";
-import { isGatewayHttpError } from "../../hq-connection/management-errors.ts";
+import type { GatewayManagementClient } from "../../hq-connection/management/management-client.ts";
+import { isGatewayHttpError } from "../../hq-connection/management/management-errors.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 import { readDesktopState } from "../data-home/desktop-state.ts";
 import { isKeychainTimeout } from "../keychain/keychain-timeout.ts";
@@ -9,7 +9,7 @@ import { answerOfLockedHq, askHealth, proveBearer } from "./hq-client.ts";
 import { type HqContext, type HqProcess, managementToken, noteKeychainWait } from "./hq-context.ts";
 import { HqNotReadyError, HqOperationStoppedError, type Operation } from "./operation.ts";
 import { forgetHqProcess } from "./records.ts";
-import { shutDownHq } from "./shut-down.ts";
+import { shutdownStaleProcess } from "./shut-down.ts";
 import { startHq } from "./start.ts";
 import { readStartSecrets, type StartSecrets } from "./start-secrets.ts";
 import { observeVersion } from "./version.ts";
@@ -97,7 +97,7 @@ async function readSecretsOrKeep(
 async function swapHq(hq: HqContext, run: Operation, older: PortsFile, secrets: StartSecrets) {
   const { pid, managementPort: port } = older;
   const graceful = secrets.management ? { port, bearer: secrets.management } : undefined;
-  if (!(await run.wait(shutDownHq(hq, pid, graceful)))) {
+  if (!(await run.wait(shutdownStaleProcess(hq, pid, graceful)))) {
     throw new HqNotReadyError("The older HQ is still running. Restart HQ to try again.");
   }
   await forgetHqProcess(hq, run, older);

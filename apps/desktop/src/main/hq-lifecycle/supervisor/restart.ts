@@ -1,10 +1,10 @@
 import { readDesktopState } from "../data-home/desktop-state.ts";
 import { readPortsFile } from "../process/running-files.ts";
-import { askLockedHq } from "./hq-client.ts";
+import { lockedHqHealth } from "./hq-client.ts";
 import { type HqContext, managementToken } from "./hq-context.ts";
 import type { Operation } from "./operation.ts";
-import { forgetStoppedHq } from "./records.ts";
-import { shutDownHq } from "./shut-down.ts";
+import { clearStoppedHqRecords } from "./records.ts";
+import { shutdownStaleProcess } from "./shut-down.ts";
 
 interface RecordedHq {
   readonly pid: number;
@@ -16,7 +16,7 @@ interface RecordedHq {
 export async function stopForRestart(hq: HqContext, run: Operation): Promise<void> {
   const recorded = await run.wait(readRecordedHq(hq.folder.dir));
   if (!recorded) return;
-  const answer = await askLockedHq(hq, run, () => ownerOf(hq, recorded));
+  const answer = await lockedHqHealth(hq, run, () => ownerOf(hq, recorded));
   const pid = answer.type === "answer" ? answer.value : recorded.pid;
   if (hq.killer.isAlive(pid)) {
     if (answer.type !== "answer") {
@@ -24,11 +24,11 @@ export async function stopForRestart(hq: HqContext, run: Operation): Promise<voi
     }
     const bearer = await run.wait(managementToken(hq));
     const graceful = bearer ? { port: recorded.port, bearer } : undefined;
-    if (!(await run.wait(shutDownHq(hq, pid, graceful)))) {
+    if (!(await run.wait(shutdownStaleProcess(hq, pid, graceful)))) {
       throw new Error("The HQ is still running. It could not be restarted. Try again.");
     }
   }
-  await forgetStoppedHq(hq, run);
+  await clearStoppedHqRecords(hq, run);
 }
 
 async function readRecordedHq(dir: string): Promise<RecordedHq | null> {

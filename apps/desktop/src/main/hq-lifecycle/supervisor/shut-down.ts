@@ -3,7 +3,7 @@ import { listProcessTable, type ProcessTableRow } from "../process/process-listi
 import type { HqContext } from "./hq-context.ts";
 
 /** Ends a process that was proven to be the HQ, the kind way first; answers whether it is gone. */
-export async function shutDownHq(
+export async function shutdownStaleProcess(
   hq: HqContext,
   pid: number,
   graceful?: { readonly port: number; readonly bearer: string },

@@ -1,5 +1,5 @@
-import type { GatewayManagementClient } from "../../hq-connection/management-client.ts";
-import { isGatewayHttpError } from "../../hq-connection/management-errors.ts";
+import type { GatewayManagementClient } from "../../hq-connection/management/management-client.ts";
+import { isGatewayHttpError } from "../../hq-connection/management/management-errors.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 import { readDesktopState } from "../data-home/desktop-state.ts";
 import { type LaunchedHq, launchHq } from "../process/hq-launch.ts";
@@ -7,7 +7,7 @@ import { readOrCreateHqInstanceId } from "../process/instance-id.ts";
 import { defaultChannelPortFree } from "../process/port-probes.ts";
 import { readPortsFile } from "../process/running-files.ts";
 import { finishChatTokenRotation } from "./chat-token.ts";
-import { askHealth, askLockedHq, localClient, proveBearer } from "./hq-client.ts";
+import { askHealth, localClient, lockedHqHealth, proveBearer } from "./hq-client.ts";
 import { type HqContext, managementToken } from "./hq-context.ts";
 import { HqNotReadyError, type Operation } from "./operation.ts";
 import { forgetDesktopState, recordRunningHq } from "./records.ts";
@@ -54,7 +54,7 @@ async function adoptHq(
   const ports = await run.wait(readPortsFile(dir));
   if (!ports || !hq.killer.isAlive(ports.pid)) return null;
   const client = localClient(ports.managementPort, management);
-  const health = await askLockedHq(hq, run, () => askHealth(client));
+  const health = await lockedHqHealth(hq, run, () => askHealth(client));
   if (health.type === "silent") {
     throw new HqNotReadyError("The HQ does not answer yet. Try again.", { cause: health.error });
   }

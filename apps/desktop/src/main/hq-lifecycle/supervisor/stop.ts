@@ -5,10 +5,10 @@ import { commandLineHqPids, listProcessCommandLines } from "../process/process-l
 import { provenHqPid, readPortsFile } from "../process/running-files.ts";
 import { type HqContext, managementToken } from "./hq-context.ts";
 import { unstoppable } from "./operation.ts";
-import { forgetStoppedHq } from "./records.ts";
-import { shutDownHq } from "./shut-down.ts";
+import { clearStoppedHqRecords } from "./records.ts";
+import { shutdownStaleProcess } from "./shut-down.ts";
 
-const BEARER_TIMEOUT_MS = 3000;
+const STOP_BEARER_TIMEOUT_MS = 3000;
 
 interface StopTarget {
   readonly pid: number;
@@ -20,14 +20,14 @@ interface StopTarget {
 export async function stopHq(hq: HqContext): Promise<void> {
   const { dir } = hq.folder;
   const listing = listProcessCommandLines();
-  const reading = bounded(() => managementToken(hq), null, BEARER_TIMEOUT_MS);
+  const reading = bounded(() => managementToken(hq), null, STOP_BEARER_TIMEOUT_MS);
   const target = await findStopTarget(hq);
 
   if (target) {
     const { pid, port } = target;
     const bearer = port ? await reading : null;
     const graceful = port && bearer ? { port, bearer } : undefined;
-    if (!(await shutDownHq(hq, pid, graceful))) return warnAlive(pid);
+    if (!(await shutdownStaleProcess(hq, pid, graceful))) return warnAlive(pid);
   }
 
   const instanceId = await readHqInstanceId(dir);
@@ -37,9 +37,9 @@ export async function stopHq(hq: HqContext): Promise<void> {
     if (pid === target?.pid || !hq.killer.isAlive(pid)) continue;
     // The listing is old by now, and the id may name another process.
     const isStillHq = commandLineHqPids(await listProcessCommandLines(pid), dir, ids).length > 0;
-    if (isStillHq && !(await shutDownHq(hq, pid))) return warnAlive(pid);
+    if (isStillHq && !(await shutdownStaleProcess(hq, pid))) return warnAlive(pid);
   }
-  await forgetStoppedHq(hq, unstoppable);
+  await clearStoppedHqRecords(hq, unstoppable);
 }
 
 const warnAlive = (pid: number) =>

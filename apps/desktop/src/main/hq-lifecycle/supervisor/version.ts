@@ -1,5 +1,4 @@
-import type { HqVersionStatus } from "../../../shared/hq.ts";
-import type { HqHealth } from "../../hq-connection/management-client.ts";
+import type { HqHealth, HqVersionStatus } from "../../../shared/hq.ts";
 import { compareHqVersions, normalizeHqVersion } from "../process/hq-version.ts";
 import type { HqContext, HqProcess } from "./hq-context.ts";
 

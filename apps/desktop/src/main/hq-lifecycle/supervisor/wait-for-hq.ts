@@ -1,5 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
-import type { GatewayManagementClient, HqHealth } from "../../hq-connection/management-client.ts";
+import type { HqHealth } from "../../../shared/hq.ts";
+import type { GatewayManagementClient } from "../../hq-connection/management/management-client.ts";
 import type { LaunchedHq } from "../process/hq-launch.ts";
 import { type PortsFile, readPortsFile } from "../process/running-files.ts";
 import { askHealth, localClient } from "./hq-client.ts";
@@ -8,7 +9,7 @@ import type { Operation } from "./operation.ts";
 
 const POLL_MS = 200;
 /** The folder's lock is held by another live HQ. */
-const LOCK_EXIT_CODE = 3;
+const HQ_LOCK_EXIT_CODE = 3;
 
 export interface ServingHq {
   readonly ports: PortsFile;
@@ -48,7 +49,7 @@ function assertRunning({ spawnError, exit }: LaunchedHq, dir: string): void {
     });
   }
   if (!exit) return;
-  if (exit.code === LOCK_EXIT_CODE) {
+  if (exit.code === HQ_LOCK_EXIT_CODE) {
     throw new Error(`Another HQ already runs in this folder (${dir}). Quit it, then try again.`);
   }
   const how = exit.signal ? `by signal ${exit.signal}` : `with code ${exit.code}`;

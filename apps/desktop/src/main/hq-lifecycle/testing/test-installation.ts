@@ -4,9 +4,9 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "nod
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Trial } from "../../../../../hq/src/trials/trial-file.ts";
+import { newHqId } from "../../lib/hq-id.ts";
 import type { HqFolder } from "../data-home/active-hq-folder.ts";
-import { newHqId } from "../data-home/hq-id.ts";
-import { createKeychainStore, type KeychainStore } from "../keychain/keychain-store.ts";
+import { createDefaultKeychainStore, type KeychainStore } from "../keychain/keychain-store.ts";
 import { type PortsFile, readPortsFile } from "../process/running-files.ts";
 import { defaultProcessKiller, type ProcessKiller } from "../process/signals.ts";
 import { defaultProcessSpawner } from "../process/spawner.ts";
@@ -43,7 +43,7 @@ export function createTestInstallation(prelude = ""): TestInstallation {
   mkdirSync(program, { recursive: true });
   writeFileSync(join(program, "index.js"), `${prelude}\nawait import(${JSON.stringify(source)});`);
 
-  const keychain = createKeychainStore({
+  const keychain = createDefaultKeychainStore({
     service: `orvanta-test-${randomUUID()}`,
     migrationOwnerDir: join(home, "keychain-migrations"),
   });

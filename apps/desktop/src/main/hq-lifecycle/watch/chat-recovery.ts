@@ -2,8 +2,8 @@ import { createEpoch } from "../../lib/epoch.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 import { quietTimeout } from "../../lib/timers.ts";
 
-const FIRST_RETRY_MS = 1000;
-const LONGEST_RETRY_MS = 30_000;
+const CHAT_RETRY_FIRST_MS = 1000;
+const CHAT_RETRY_MAX_MS = 30_000;
 
 /** Connects the chat whenever the HQ turns healthy, and tries again while that fails. */
 export interface ChatRecovery {
@@ -26,7 +26,7 @@ export function createChatRecovery(deps: {
       retries = 0;
       return;
     }
-    const delay = Math.min(LONGEST_RETRY_MS, FIRST_RETRY_MS * 2 ** retries);
+    const delay = Math.min(CHAT_RETRY_MAX_MS, CHAT_RETRY_FIRST_MS * 2 ** retries);
     retries += 1;
     cancelRetry = quietTimeout(retry, delay);
   };

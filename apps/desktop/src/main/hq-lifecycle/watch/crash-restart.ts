@@ -3,7 +3,7 @@ import { errorMessage } from "../../lib/error-message.ts";
 import { singleFlight } from "../../lib/single-flight.ts";
 import { quietDelay } from "../../lib/timers.ts";
 
-const DELAYS_MS = [2000, 10_000, 30_000];
+const HQ_CRASH_RESTART_DELAYS_MS = [2000, 10_000, 30_000];
 
 /** Starts the local HQ again when it ended by itself. */
 export interface CrashRestart {
@@ -12,7 +12,7 @@ export interface CrashRestart {
   onPoll(status: GatewayStatus): Promise<void>;
 }
 
-export function createCrashRestart(deps: {
+export function createHqCrashRestart(deps: {
   readonly mayStart: () => Promise<boolean>;
   readonly start: () => Promise<unknown>;
   readonly isHqGone: () => Promise<boolean>;
@@ -22,7 +22,7 @@ export function createCrashRestart(deps: {
   let hasGivenUp = false;
 
   const recover = singleFlight(async () => {
-    for (const delay of DELAYS_MS) {
+    for (const delay of HQ_CRASH_RESTART_DELAYS_MS) {
       await quietDelay(delay);
       if (!(await deps.mayStart())) return;
       try {

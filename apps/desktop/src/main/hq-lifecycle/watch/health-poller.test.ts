@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ConnectorRecord } from "../../../shared/integrations.ts";
-import { createHealthPoller } from "./health-poller.ts";
+import { createGatewayPoller } from "./health-poller.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -13,7 +13,7 @@ function pollerOf(client: {
 }) {
   const seen: string[] = [];
   const polls = vi.fn();
-  const poller = createHealthPoller({
+  const poller = createGatewayPoller({
     getClient: async () =>
       client.health
         ? {

@@ -1,6 +1,6 @@
-import type { GatewayStatus } from "../../../shared/hq.ts";
+import type { GatewayStatus, HqHealth } from "../../../shared/hq.ts";
 import type { ConnectorStatusChange } from "../../../shared/integrations.ts";
-import type { GatewayManagementClient, HqHealth } from "../../hq-connection/management-client.ts";
+import type { GatewayManagementClient } from "../../hq-connection/management/management-client.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 
 const INTERVAL_MS = 5000;
@@ -8,14 +8,14 @@ const INTERVAL_MS = 5000;
 type HqClient = Pick<GatewayManagementClient, "health" | "listMcpServers">;
 
 /** Asks the active HQ for its health, over and over. */
-export interface HealthPoller {
+export interface GatewayPoller {
   /** "starting" until the first poll. */
   readonly status: GatewayStatus;
   start(): void;
   stop(): void;
 }
 
-export function createHealthPoller(deps: {
+export function createGatewayPoller(deps: {
   /** None when there is no HQ to ask; never starts one. */
   readonly getClient: () => Promise<HqClient | null>;
   /** For each change, and when another HQ answers in place of the one before. */
@@ -23,7 +23,7 @@ export function createHealthPoller(deps: {
   readonly onConnector: (change: ConnectorStatusChange) => void;
   /** For every poll. */
   readonly onPoll: (status: GatewayStatus) => void;
-}): HealthPoller {
+}): GatewayPoller {
   let status: GatewayStatus = "starting";
   let startedAt: string | undefined;
   let stop = () => {};

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createChatRecovery } from "./chat-recovery.ts";
-import { createCrashRestart } from "./crash-restart.ts";
+import { createHqCrashRestart } from "./crash-restart.ts";
 
 beforeEach(() => void vi.useFakeTimers({ now: 0 }));
 afterEach(() => void vi.useRealTimers());
@@ -42,7 +42,7 @@ test("an attempt that something newer overtook decides nothing", async () => {
 function restartOf(start: () => Promise<unknown>) {
   const given = { mayStart: true, isGone: true };
   const onGivenUp = vi.fn();
-  const restart = createCrashRestart({
+  const restart = createHqCrashRestart({
     mayStart: async () => given.mayStart,
     start,
     isHqGone: async () => given.isGone,

@@ -1,7 +1,7 @@
 import type { MobileSequencedFrame } from "../../../shared/chat-frames.ts";
 import type { ConversationRef } from "../../../shared/conversations.ts";
 import { ConversationChatSupersededError } from "../../lib/ipc-error.ts";
-import { without } from "../../lib/without.ts";
+import { withoutKey } from "../../lib/without.ts";
 import { conversationKey } from "../conversation-keys.ts";
 import type { ChatContext } from "./context.ts";
 
@@ -27,7 +27,7 @@ export async function acknowledge(
     .catch(() => {});
   set(({ commandIssuesByConversation }) =>
     commandIssuesByConversation[key]?.commandId === frame.id
-      ? { commandIssuesByConversation: without(commandIssuesByConversation, key) }
+      ? { commandIssuesByConversation: withoutKey(commandIssuesByConversation, key) }
       : {},
   );
 }

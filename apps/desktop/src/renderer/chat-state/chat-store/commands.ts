@@ -1,9 +1,9 @@
+import { compareText } from "../../../shared/compare.ts";
 import type {
   ArchiveResult,
   ConversationRef,
   ConversationSummary,
 } from "../../../shared/conversations.ts";
-import { compareText } from "../../lib/compare.ts";
 import { archiveRefusalSentence } from "../archive.ts";
 import { conversationKey, keyOrNull, refFor } from "../conversation-keys.ts";
 import type { ChatContext } from "./context.ts";

@@ -1,8 +1,8 @@
 import { describe, expect, it } from "vitest";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
-import { accepted, bootstrap, c1, done, summary } from "../fixtures.ts";
-import { apiError, chatHarness, settle } from "./harness.ts";
+import { accepted, bootstrap, c1, done, summary } from "../testing/fixtures.ts";
 import { mergeConversations, reconcileFirstPage } from "./summaries.ts";
+import { apiError, chatHarness, settle } from "./testing/harness.ts";
 
 type Harness = ReturnType<typeof chatHarness>;
 

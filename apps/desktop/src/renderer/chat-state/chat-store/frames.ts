@@ -14,7 +14,7 @@ import { applySubagentProgress } from "../projection/subagent-progress.ts";
 import type { ChatContext, Provides } from "./context.ts";
 import { withCommandsEnded } from "./pending-commands.ts";
 import type { ChatActions, ChatState, ChatStore } from "./state.ts";
-import { mirrorRunState, settled, withRunsEndedUnread } from "./summaries.ts";
+import { mirrorProjectionSummary, settled, withRunsEndedUnread } from "./summaries.ts";
 
 type Actions = Pick<
   ChatActions,
@@ -157,7 +157,7 @@ function runState(
   frame: MobileSequencedFrame | undefined,
 ): Partial<ChatState> {
   const { status, activeTurnId, revision } = conversation;
-  const conversations = mirrorRunState(current.conversations, {
+  const conversations = mirrorProjectionSummary(current.conversations, {
     ...ref,
     status,
     activeTurnId,

@@ -1,6 +1,6 @@
 import { mobileError } from "../chat-errors.ts";
 import type { ChatContext } from "./context.ts";
-import { retryDelayMs } from "./retry-delay.ts";
+import { reopenDelayMs } from "./retry-delay.ts";
 
 export const HQ_OFFLINE_MESSAGE = "HQ offline — cached conversations are read-only";
 
@@ -19,7 +19,7 @@ export function createOfflineMode({ get, set, after }: Pick<ChatContext, "get" |
       attempt = 0;
       return;
     }
-    after(retryDelayMs(attempt), async () => {
+    after(reopenDelayMs(attempt), async () => {
       if (own !== chain) return;
       if (isHeldOffline())
         await get()

@@ -1,5 +1,5 @@
 import type { ConversationRef } from "../../../shared/conversations.ts";
-import { without } from "../../lib/without.ts";
+import { withoutKey } from "../../lib/without.ts";
 import { conversationKey, sameConversation } from "../conversation-keys.ts";
 import type { ChatContext } from "./context.ts";
 import type { ChatActions, LegacyCommand } from "./state.ts";
@@ -81,7 +81,7 @@ export function oneWay({ chat, get, set, randomId, track }: ChatContext): Action
 
     clearCommandIssue(ref) {
       set(({ commandIssuesByConversation: issues }) => ({
-        commandIssuesByConversation: without(issues, conversationKey(ref)),
+        commandIssuesByConversation: withoutKey(issues, conversationKey(ref)),
       }));
     },
   };

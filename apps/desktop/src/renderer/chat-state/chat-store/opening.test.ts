@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import type { ConversationBootstrap } from "../../../shared/conversations.ts";
-import { accepted, bootstrap, c1, event, storedRun, summary, word } from "../fixtures.ts";
-import { apiError, chatHarness, settle } from "./harness.ts";
+import { accepted, bootstrap, c1, event, storedRun, summary, word } from "../testing/fixtures.ts";
+import { apiError, chatHarness, settle } from "./testing/harness.ts";
 
 const KEY = "gateway:c1";
 const c2 = { id: "c2", origin: "gateway" } as const;

@@ -4,8 +4,8 @@ import type {
   ConversationMessage,
   ConversationRef,
 } from "../../../shared/conversations.ts";
-import { without } from "../../lib/without.ts";
-import { errorMessage } from "../chat-errors.ts";
+import { errorMessage } from "../../lib/ipc-error.ts";
+import { withoutKey } from "../../lib/without.ts";
 import { type ConversationKey, conversationKey, sameConversation } from "../conversation-keys.ts";
 import { projectionFromBootstrap } from "../projection/bootstrap.ts";
 import { applyFrames } from "../projection/frames.ts";
@@ -168,12 +168,12 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
       const generation = generationOf(key) + 1;
       set((state) => ({
         openGenerationByConversation: { ...state.openGenerationByConversation, [key]: generation },
-        openErrorByConversation: without(state.openErrorByConversation, key),
+        openErrorByConversation: withoutKey(state.openErrorByConversation, key),
       }));
       const done = establish(ref, generation).finally(() => {
         set(({ openingPromiseByConversation }) =>
           openingPromiseByConversation[key] === done
-            ? { openingPromiseByConversation: without(openingPromiseByConversation, key) }
+            ? { openingPromiseByConversation: withoutKey(openingPromiseByConversation, key) }
             : {},
         );
       });
@@ -207,23 +207,23 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
 
       inner.cancelReopen(key);
       set({
-        conversationOwnersByConversation: without(state.conversationOwnersByConversation, key),
+        conversationOwnersByConversation: withoutKey(state.conversationOwnersByConversation, key),
         openGenerationByConversation: {
           ...state.openGenerationByConversation,
           [key]: generationOf(key) + 1,
         },
-        openingPromiseByConversation: without(state.openingPromiseByConversation, key),
-        subscribedConversations: without(state.subscribedConversations, key),
-        pendingLegacyCommandsByConversation: without(
+        openingPromiseByConversation: withoutKey(state.openingPromiseByConversation, key),
+        subscribedConversations: withoutKey(state.subscribedConversations, key),
+        pendingLegacyCommandsByConversation: withoutKey(
           state.pendingLegacyCommandsByConversation,
           key,
         ),
-        commandIssuesByConversation: without(state.commandIssuesByConversation, key),
-        answerAttemptsByConversation: without(state.answerAttemptsByConversation, key),
-        openErrorByConversation: without(state.openErrorByConversation, key),
+        commandIssuesByConversation: withoutKey(state.commandIssuesByConversation, key),
+        answerAttemptsByConversation: withoutKey(state.answerAttemptsByConversation, key),
+        openErrorByConversation: withoutKey(state.openErrorByConversation, key),
         ...(!isWorking && {
-          sending: without(state.sending, key),
-          localTurnIds: without(state.localTurnIds, key),
+          sending: withoutKey(state.sending, key),
+          localTurnIds: withoutKey(state.localTurnIds, key),
         }),
       });
       if (isLinked) await chat.chatUnsubscribeConversation(ref);

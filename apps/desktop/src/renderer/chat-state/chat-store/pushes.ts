@@ -1,6 +1,6 @@
 import type { CommandIssue, ConversationRef } from "../../../shared/conversations.ts";
 import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
-import { without } from "../../lib/without.ts";
+import { withoutKey } from "../../lib/without.ts";
 import { conversationKey } from "../conversation-keys.ts";
 import type { ChatContext } from "./context.ts";
 import { CONVERSATION_RECONNECT_GAVE_UP_MESSAGE } from "./reopening.ts";
@@ -94,7 +94,7 @@ export function pushes({ chat, get, set, followers, inner }: ChatContext): Actio
       }
       const key = conversationKey(conversation);
       set(({ subscribedConversations }) => ({
-        subscribedConversations: without(subscribedConversations, key),
+        subscribedConversations: withoutKey(subscribedConversations, key),
       }));
       if (inner.isKnownSubagent(conversation.id)) {
         get().markSubagentWatchLost(conversation.id);

@@ -1,19 +1,20 @@
 import type { ConnectionIssue, ConversationRef } from "../../../shared/conversations.ts";
-import { without } from "../../lib/without.ts";
-import { errorMessage, mobileError } from "../chat-errors.ts";
+import { errorMessage } from "../../lib/ipc-error.ts";
+import { withoutKey } from "../../lib/without.ts";
+import { mobileError } from "../chat-errors.ts";
 import {
   type ConversationKey,
   conversationKey,
   conversationRefFromKey,
 } from "../conversation-keys.ts";
 import type { ChatContext, Provides } from "./context.ts";
-import { retryDelayMs } from "./retry-delay.ts";
+import { reopenDelayMs } from "./retry-delay.ts";
 import type { ChatActions } from "./state.ts";
 
-const MAX_ATTEMPTS = 8;
+const MAX_CONVERSATION_REOPEN_ATTEMPTS = 8;
 
 export const CONVERSATION_RECONNECT_GAVE_UP_MESSAGE = "Could not reconnect to this conversation.";
-const RECONNECTING_MESSAGE = "Connection to this conversation lost. Reconnecting…";
+const CONVERSATION_RECONNECTING_MESSAGE = "Connection to this conversation lost. Reconnecting…";
 const AUTHORIZATION_FAILED_MESSAGE = "HQ authorization failed. Reconnect this HQ to continue.";
 
 interface Reopen {
@@ -61,12 +62,12 @@ export function reopening(context: ChatContext): { actions: Actions; inner: Inne
       reopen.nextDelayMs = delayHintMs;
     } else if (reopen.cancelWait) {
       if (delayHintMs !== undefined) wait(key, reopen, delayHintMs);
-    } else if (reopen.attempt === MAX_ATTEMPTS) {
+    } else if (reopen.attempt === MAX_CONVERSATION_REOPEN_ATTEMPTS) {
       reopens.delete(key);
       gaveUp.add(key);
       show({ ...issue, retryable: false, message: CONVERSATION_RECONNECT_GAVE_UP_MESSAGE });
     } else {
-      wait(key, reopen, delayHintMs ?? retryDelayMs(reopen.attempt));
+      wait(key, reopen, delayHintMs ?? reopenDelayMs(reopen.attempt));
       reopen.attempt += 1;
     }
   }
@@ -112,7 +113,7 @@ export function reopening(context: ChatContext): { actions: Actions; inner: Inne
       const issue: ConnectionIssue = {
         conversation: conversationRefFromKey(key),
         kind: "server",
-        message: RECONNECTING_MESSAGE,
+        message: CONVERSATION_RECONNECTING_MESSAGE,
         retryable: true,
       };
       show(issue);
@@ -135,7 +136,7 @@ export function reopening(context: ChatContext): { actions: Actions; inner: Inne
     } catch (error) {
       if (!firstOwner(key)) return;
       set(({ subscribedConversations }) => ({
-        subscribedConversations: without(subscribedConversations, key),
+        subscribedConversations: withoutKey(subscribedConversations, key),
       }));
       scheduleReopen({
         conversation: ref,

@@ -1,5 +1,5 @@
 import type { ConversationRef } from "../../../shared/conversations.ts";
-import { without } from "../../lib/without.ts";
+import { withoutKey } from "../../lib/without.ts";
 import {
   type ConversationKey,
   conversationKey,
@@ -184,18 +184,18 @@ const withoutMember = <T>(set: ReadonlySet<T>, member: T): ReadonlySet<T> =>
 /** Everything that the store keeps by conversation, but for the open generation: it only grows. */
 function withoutConversation(state: ChatState, key: ConversationKey): Partial<ChatState> {
   return {
-    localTurnIds: without(state.localTurnIds, key),
-    sending: without(state.sending, key),
-    browserSessions: without(state.browserSessions, key),
-    openErrorByConversation: without(state.openErrorByConversation, key),
-    projections: without(state.projections, key),
-    subscribedConversations: without(state.subscribedConversations, key),
-    openingPromiseByConversation: without(state.openingPromiseByConversation, key),
-    projectionEpochByConversation: without(state.projectionEpochByConversation, key),
-    conversationOwnersByConversation: without(state.conversationOwnersByConversation, key),
-    ordinarySendIntentsByConversation: without(state.ordinarySendIntentsByConversation, key),
-    pendingLegacyCommandsByConversation: without(state.pendingLegacyCommandsByConversation, key),
-    commandIssuesByConversation: without(state.commandIssuesByConversation, key),
-    answerAttemptsByConversation: without(state.answerAttemptsByConversation, key),
+    localTurnIds: withoutKey(state.localTurnIds, key),
+    sending: withoutKey(state.sending, key),
+    browserSessions: withoutKey(state.browserSessions, key),
+    openErrorByConversation: withoutKey(state.openErrorByConversation, key),
+    projections: withoutKey(state.projections, key),
+    subscribedConversations: withoutKey(state.subscribedConversations, key),
+    openingPromiseByConversation: withoutKey(state.openingPromiseByConversation, key),
+    projectionEpochByConversation: withoutKey(state.projectionEpochByConversation, key),
+    conversationOwnersByConversation: withoutKey(state.conversationOwnersByConversation, key),
+    ordinarySendIntentsByConversation: withoutKey(state.ordinarySendIntentsByConversation, key),
+    pendingLegacyCommandsByConversation: withoutKey(state.pendingLegacyCommandsByConversation, key),
+    commandIssuesByConversation: withoutKey(state.commandIssuesByConversation, key),
+    answerAttemptsByConversation: withoutKey(state.answerAttemptsByConversation, key),
   };
 }

@@ -1,8 +1,8 @@
 import { expect, it } from "vitest";
 import type { AcceptedFrame } from "../../../shared/chat-frames.ts";
 import { ConversationChatSupersededError } from "../../lib/ipc-error.ts";
-import { accepted, bootstrap, c1, done, event, storedRun, summary } from "../fixtures.ts";
-import { apiError, chatHarness, settle } from "./harness.ts";
+import { accepted, bootstrap, c1, done, event, storedRun, summary } from "../testing/fixtures.ts";
+import { apiError, chatHarness, settle } from "./testing/harness.ts";
 
 const KEY = "gateway:c1";
 

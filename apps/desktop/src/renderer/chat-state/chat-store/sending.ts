@@ -1,6 +1,6 @@
 import type { TurnTracker } from "../../lib/turn-tracker.ts";
 import { clampAttachmentCount, type Track } from "../../lib/usage.ts";
-import { without } from "../../lib/without.ts";
+import { withoutKey } from "../../lib/without.ts";
 import { mobileError } from "../chat-errors.ts";
 import { type ConversationKey, conversationKey } from "../conversation-keys.ts";
 import type { ConversationProjection } from "../projection/model.ts";
@@ -48,7 +48,7 @@ export function sending(
           ordinarySendIntentsByConversation: withIntent(state, key, turnId, undefined),
         }),
         ...(state.localTurnIds[key] === turnId && {
-          localTurnIds: without(state.localTurnIds, key),
+          localTurnIds: withoutKey(state.localTurnIds, key),
           sending: { ...state.sending, [key]: false },
         }),
       };

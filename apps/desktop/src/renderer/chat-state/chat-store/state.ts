@@ -4,7 +4,7 @@ import type {
   MobileImage,
   MobileSequencedFrame,
   PendingInput,
-  QuestionAnswers,
+  QuestionCardAnswers,
   SubagentProgressFrame,
 } from "../../../shared/chat-frames.ts";
 import type {
@@ -16,7 +16,7 @@ import type {
   ConversationRef,
   ConversationSummary,
   MobileEffort,
-  SubagentSummary,
+  SubagentEntry,
 } from "../../../shared/conversations.ts";
 import type { ConversationKey } from "../conversation-keys.ts";
 import type { ConversationProjection } from "../projection/model.ts";
@@ -63,7 +63,7 @@ export interface ChatState {
   readonly mainChatSurfaceActive: boolean;
   readonly mainChatSelectionGeneration: number;
   /** The selected conversation's own sub-agents, in the HQ's order. */
-  readonly subagents: readonly SubagentSummary[];
+  readonly subagents: readonly SubagentEntry[];
   readonly subagentUi: Readonly<Record<string, SubagentUiState>>;
 }
 
@@ -80,7 +80,7 @@ export interface SendIntent {
   readonly turnId: string;
   readonly text: string;
   readonly images?: readonly MobileImage[];
-  readonly questionAnswers?: QuestionAnswers;
+  readonly questionAnswers?: QuestionCardAnswers;
   readonly submittedAt: string;
   readonly draftRevision: number;
   /** Set when the HQ has the message but the page could no longer put it in its place. */
@@ -168,7 +168,7 @@ export interface ChatActions {
     text: string,
     images?: readonly MobileImage[],
     draftRevision?: number,
-    questionAnswers?: QuestionAnswers,
+    questionAnswers?: QuestionCardAnswers,
     retryOf?: string,
   ): Promise<void>;
   enqueueInput(ref: ConversationRef, input: NewInput): Promise<PendingInput>;

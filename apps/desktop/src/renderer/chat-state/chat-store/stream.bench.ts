@@ -1,5 +1,5 @@
-import { accepted, bootstrap, event, storedRun, word } from "../fixtures.ts";
-import { chatHarness } from "./harness.ts";
+import { accepted, bootstrap, event, storedRun, word } from "../testing/fixtures.ts";
+import { chatHarness } from "./testing/harness.ts";
 
 /**
  * Streams one long reply into conversations of different lengths, five words for each animation

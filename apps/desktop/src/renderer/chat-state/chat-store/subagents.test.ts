@@ -1,9 +1,9 @@
 import { expect, it } from "vitest";
-import type { ConversationMessage, SubagentSummary } from "../../../shared/conversations.ts";
-import { accepted, c1, done, event, storedRun, summary, word } from "../fixtures.ts";
-import { chatHarness, settle } from "./harness.ts";
+import type { ConversationMessage, SubagentEntry } from "../../../shared/conversations.ts";
+import { accepted, c1, done, event, storedRun, summary, word } from "../testing/fixtures.ts";
+import { chatHarness, settle } from "./testing/harness.ts";
 
-const child = (changes: Partial<SubagentSummary> = {}): SubagentSummary => ({
+const child = (changes: Partial<SubagentEntry> = {}): SubagentEntry => ({
   id: "s1",
   status: "running",
   type: "researcher",
@@ -38,7 +38,7 @@ it("reads the list every 20 seconds while a sub-agent runs", async () => {
 
 it("drops an older answer, and one for a chat that isn't selected any more", async () => {
   const chat = await watchingChat();
-  const answers: PromiseWithResolvers<SubagentSummary[]>[] = [];
+  const answers: PromiseWithResolvers<SubagentEntry[]>[] = [];
   chat.bridge.subagentsList = () => {
     answers.push(Promise.withResolvers());
     return answers.at(-1)?.promise ?? Promise.resolve([]);

@@ -1,7 +1,7 @@
+import { compareText } from "../../../shared/compare.ts";
 import type { ConversationRef, ConversationSummary } from "../../../shared/conversations.ts";
-import { compareText } from "../../lib/compare.ts";
 import { reuse } from "../../lib/reuse.ts";
-import { without } from "../../lib/without.ts";
+import { withoutKey } from "../../lib/without.ts";
 import {
   type ConversationKey,
   conversationKey,
@@ -102,7 +102,7 @@ export function withRunsSettled(
 
 export const settled = ({ sending, localTurnIds }: Working, key: ConversationKey): Working => ({
   sending: { ...sending, [key]: false },
-  localTurnIds: without(localTurnIds, key),
+  localTurnIds: withoutKey(localTurnIds, key),
 });
 
 export const isUnacceptedSend = (intent: SendIntent | undefined): boolean =>
@@ -142,7 +142,7 @@ export function reconcileConversationSummary(
 }
 
 /** A row follows what the frames tell of the run; the very same list when it does already. */
-export function mirrorRunState(conversations: Summaries, run: RunState): Summaries {
+export function mirrorProjectionSummary(conversations: Summaries, run: RunState): Summaries {
   const { status, activeTurnId, revision } = run;
   const place = conversations.findIndex((summary) => sameConversation(summary, run));
   const row = conversations[place];

@@ -5,9 +5,9 @@ import { withEntry } from "./hot-map.ts";
 import { draftBridges, registerRun } from "./identity.ts";
 import { type ConversationProjection, optimisticMessageId, UNPLACED_ORDINAL } from "./model.ts";
 import { userContent } from "./optimistic.ts";
-import { newSegment } from "./segments.ts";
+import { createLiveSegment } from "./segments.ts";
 import { withSequence } from "./sequence.ts";
-import { assistantEntry, upsertAssistant, upsertUserMessage } from "./timeline.ts";
+import { assistantTimelineEntry, upsertAssistantTimeline, upsertUserMessage } from "./timeline.ts";
 
 export interface Reconciled {
   readonly state: ConversationProjection;
@@ -29,14 +29,14 @@ export function reconcileAccepted(
   registerRun(identityBridges, frame);
   const segment =
     projection.liveSegments.get(assistantMessageId) ??
-    newSegment(assistantMessageId, runId, segmentTurnId);
+    createLiveSegment(assistantMessageId, runId, segmentTurnId);
   const running: ConversationProjection = {
     ...projection,
     conversation: { ...projection.conversation, status: "running", activeTurnId: runId, revision },
     liveSegments: withEntry(projection.liveSegments, assistantMessageId, segment),
-    timeline: upsertAssistant(
+    timeline: upsertAssistantTimeline(
       projection.timeline,
-      assistantEntry(assistantMessageId, runId, segmentTurnId),
+      assistantTimelineEntry(assistantMessageId, runId, segmentTurnId),
     ),
     identityBridges,
   };

@@ -1,21 +1,21 @@
 import type { ConversationBootstrap } from "../../../shared/conversations.ts";
-import { draftBridges, registerInput, registerMessage } from "./identity.ts";
+import { draftBridges, registerInput, registerMessageIdentity } from "./identity.ts";
 import type { ConversationProjection, TimelineEntry } from "./model.ts";
 import { byEnqueueOrder, byOrdinal, queueOrderOf } from "./order.ts";
-import { segmentFromMessage } from "./segments.ts";
+import { assistantSegmentFromMessage } from "./segments.ts";
 import {
-  assistantEntry,
-  inputEntry,
-  isVisibleInput,
+  assistantTimelineEntry,
+  inputIsVisible,
+  inputTimelineEntry,
   messageEntry,
-  upsertInput,
+  upsertInputTimeline,
 } from "./timeline.ts";
 
 /** The projection of a conversation as the HQ's one atomic read of it shows it. */
 export function projectionFromBootstrap(bootstrap: ConversationBootstrap): ConversationProjection {
   const { messages, pendingInputs, queuePaused, queueRevision, throughSeq } = bootstrap;
   const identityBridges = draftBridges();
-  for (const message of messages) registerMessage(identityBridges, message);
+  for (const message of messages) registerMessageIdentity(identityBridges, message);
   for (const input of pendingInputs) registerInput(identityBridges, input);
 
   const queueOrder = queueOrderOf(pendingInputs);
@@ -30,7 +30,7 @@ export function projectionFromBootstrap(bootstrap: ConversationBootstrap): Conve
     liveSegments: new Map(
       messages
         .filter(({ role }) => role === "assistant")
-        .map((message) => [message.id, segmentFromMessage(message)]),
+        .map((message) => [message.id, assistantSegmentFromMessage(message)]),
     ),
     ...queue,
     lastAppliedSeq: throughSeq,
@@ -40,12 +40,12 @@ export function projectionFromBootstrap(bootstrap: ConversationBootstrap): Conve
 
 function timelineOf({ messages, pendingInputs }: ConversationBootstrap): readonly TimelineEntry[] {
   const history = messages.toSorted(byOrdinal).map(({ id, role, runId, turnId }) => {
-    if (role === "assistant") return assistantEntry(id, runId, turnId);
+    if (role === "assistant") return assistantTimelineEntry(id, runId, turnId);
     const input = pendingInputs.find(({ userMessageId }) => userMessageId === id);
-    return input ? inputEntry(input) : messageEntry(id);
+    return input ? inputTimelineEntry(input) : messageEntry(id);
   });
   return pendingInputs
     .toSorted(byEnqueueOrder)
-    .filter(isVisibleInput)
-    .reduce<readonly TimelineEntry[]>(upsertInput, history);
+    .filter(inputIsVisible)
+    .reduce<readonly TimelineEntry[]>(upsertInputTimeline, history);
 }

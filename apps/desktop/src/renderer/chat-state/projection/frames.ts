@@ -14,9 +14,9 @@ import {
   type ProjectedConversation,
   type SegmentStatus,
 } from "./model.ts";
-import { newSegment, withSegment } from "./segments.ts";
+import { createLiveSegment, withSegment } from "./segments.ts";
 import { withSequence } from "./sequence.ts";
-import { assistantEntry, upsertAssistant } from "./timeline.ts";
+import { assistantTimelineEntry, upsertAssistantTimeline } from "./timeline.ts";
 
 export interface Applied {
   /** The very same projection when the frames change nothing. */
@@ -118,7 +118,7 @@ function extendReply(
     projection.identityBridges.assistantMessageIdBySegmentTurnId.get(segmentTurnId) ??
     optimisticReplyId(segmentTurnId);
   const known = projection.liveSegments.get(id);
-  const segment = known ?? newSegment(id, runId, segmentTurnId);
+  const segment = known ?? createLiveSegment(id, runId, segmentTurnId);
   const events = newEvents.length > 0 ? segment.events.concat(newEvents) : segment.events;
   const extended = withSegment(projection, { ...segment, events, status });
   // A known reply has its place, and looking for it would cost more than the frame itself.
@@ -126,7 +126,10 @@ function extendReply(
     ? extended
     : {
         ...extended,
-        timeline: upsertAssistant(projection.timeline, assistantEntry(id, runId, segmentTurnId)),
+        timeline: upsertAssistantTimeline(
+          projection.timeline,
+          assistantTimelineEntry(id, runId, segmentTurnId),
+        ),
       };
 }
 

@@ -1,5 +1,5 @@
 import type { ConversationMessage, MessagePage } from "../../../shared/conversations.ts";
-import { type BridgeDraft, draftBridges, isReply, registerMessage } from "./identity.ts";
+import { type BridgeDraft, draftBridges, isReply, registerMessageIdentity } from "./identity.ts";
 import {
   type ConversationProjection,
   type LiveSegment,
@@ -7,8 +7,8 @@ import {
   UNPLACED_ORDINAL,
 } from "./model.ts";
 import { byOrdinal } from "./order.ts";
-import { segmentFromMessage } from "./segments.ts";
-import { assistantEntry, messageEntry } from "./timeline.ts";
+import { assistantSegmentFromMessage } from "./segments.ts";
+import { assistantTimelineEntry, messageEntry } from "./timeline.ts";
 
 /** Adds a page of older messages; what the page shows already stays as it is. */
 export function prependMessagePage(
@@ -28,12 +28,15 @@ export function prependMessagePage(
     const id = canonicalId(messages, identityBridges, item);
     const message = merge(messages.get(id), { ...item, id });
     messages.set(id, message);
-    registerMessage(identityBridges, message);
+    registerMessageIdentity(identityBridges, message);
 
     const inputId = inputIds.get(id);
     if (message.role === "assistant") {
-      liveSegments.set(id, mergeSegment(liveSegments.get(id), segmentFromMessage(message)));
-      place(assistantEntry(id, message.runId, message.turnId));
+      liveSegments.set(
+        id,
+        mergeSegment(liveSegments.get(id), assistantSegmentFromMessage(message)),
+      );
+      place(assistantTimelineEntry(id, message.runId, message.turnId));
     } else if (inputId) {
       entries.delete(entryId(messageEntry(id)));
       place({ kind: "input", inputId, userMessageId: id });

@@ -12,7 +12,7 @@ export const draftBridges = (from?: IdentityBridges): BridgeDraft => ({
   assistantMessageIdByInputId: new Map(from?.assistantMessageIdByInputId),
 });
 
-export function registerMessage(bridges: BridgeDraft, message: ConversationMessage): void {
+export function registerMessageIdentity(bridges: BridgeDraft, message: ConversationMessage): void {
   if (message.role === "user") {
     // A run belongs to the message that started it, not to one that steered it.
     if (message.deliveryKind !== "steer") {

@@ -7,12 +7,12 @@ import { withEntry } from "./hot-map.ts";
 import { draftBridges, registerInput } from "./identity.ts";
 import type { ConversationProjection, TimelineEntry } from "./model.ts";
 import { queueOrderOf } from "./order.ts";
-import { newSegment } from "./segments.ts";
+import { createLiveSegment } from "./segments.ts";
 import {
-  assistantEntry,
-  isVisibleInput,
-  upsertAssistant,
-  upsertInput,
+  assistantTimelineEntry,
+  inputIsVisible,
+  upsertAssistantTimeline,
+  upsertInputTimeline,
   withoutInput,
 } from "./timeline.ts";
 
@@ -31,7 +31,7 @@ export function applyItemFrame(
 }
 
 function placed(timeline: readonly TimelineEntry[], input: PendingInput): readonly TimelineEntry[] {
-  if (isVisibleInput(input)) return upsertInput(timeline, input);
+  if (inputIsVisible(input)) return upsertInputTimeline(timeline, input);
   return input.state === "removed" ? withoutInput(timeline, input.inputId) : timeline;
 }
 
@@ -51,10 +51,10 @@ function deliver(
   registerInput(identityBridges, delivered);
   const segment =
     projection.liveSegments.get(assistantMessageId) ??
-    newSegment(assistantMessageId, runId, segmentTurnId);
-  const timeline = upsertAssistant(
-    upsertInput(projection.timeline, delivered),
-    assistantEntry(assistantMessageId, runId, segmentTurnId),
+    createLiveSegment(assistantMessageId, runId, segmentTurnId);
+  const timeline = upsertAssistantTimeline(
+    upsertInputTimeline(projection.timeline, delivered),
+    assistantTimelineEntry(assistantMessageId, runId, segmentTurnId),
   );
   return {
     ...withInput(projection, delivered, queueRevision, timeline),

@@ -1,4 +1,4 @@
-import type { MobileImage, QuestionAnswers } from "../../../shared/chat-frames.ts";
+import type { MobileImage, QuestionCardAnswers } from "../../../shared/chat-frames.ts";
 import type { ConversationMessage, UserContent } from "../../../shared/conversations.ts";
 import type { SendIntent } from "../chat-store/state.ts";
 import { withoutEntry } from "./hot-map.ts";
@@ -9,7 +9,7 @@ import { messageEntry, withoutMessage } from "./timeline.ts";
 export const userContent = (
   text: string,
   images?: readonly MobileImage[],
-  questionAnswers?: QuestionAnswers,
+  questionAnswers?: QuestionCardAnswers,
 ): UserContent => ({
   type: "user",
   text,

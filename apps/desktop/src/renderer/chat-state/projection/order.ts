@@ -1,6 +1,6 @@
 import type { PendingInput } from "../../../shared/chat-frames.ts";
+import { compareText } from "../../../shared/compare.ts";
 import type { ConversationMessage } from "../../../shared/conversations.ts";
-import { compareText } from "../../lib/compare.ts";
 
 export const byOrdinal = (a: ConversationMessage, b: ConversationMessage): number =>
   a.ordinal - b.ordinal || compareText(a.id, b.id);

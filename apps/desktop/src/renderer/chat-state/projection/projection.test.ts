@@ -12,7 +12,7 @@ import {
   pendingInput,
   storedRun,
   word,
-} from "../fixtures.ts";
+} from "../testing/fixtures.ts";
 import { reconcileAccepted } from "./accepted.ts";
 import { projectionFromBootstrap } from "./bootstrap.ts";
 import { applyFrames } from "./frames.ts";

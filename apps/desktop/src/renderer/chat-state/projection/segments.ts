@@ -3,13 +3,13 @@ import { withEntry } from "./hot-map.ts";
 import { isReply } from "./identity.ts";
 import type { ConversationProjection, LiveSegment, SegmentStatus } from "./model.ts";
 
-export const newSegment = (
+export const createLiveSegment = (
   assistantMessageId: string,
   runId: string,
   segmentTurnId: string,
 ): LiveSegment => ({ assistantMessageId, runId, segmentTurnId, events: [], status: "streaming" });
 
-export const segmentFromMessage = (message: ConversationMessage): LiveSegment => ({
+export const assistantSegmentFromMessage = (message: ConversationMessage): LiveSegment => ({
   assistantMessageId: message.id,
   runId: message.runId,
   segmentTurnId: message.turnId,

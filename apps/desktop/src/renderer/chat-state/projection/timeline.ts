@@ -5,7 +5,7 @@ type Timeline = readonly TimelineEntry[];
 
 export const messageEntry = (messageId: string): TimelineEntry => ({ kind: "message", messageId });
 
-export const assistantEntry = (
+export const assistantTimelineEntry = (
   assistantMessageId: string,
   runId: string,
   segmentTurnId: string,
@@ -16,18 +16,21 @@ export const assistantEntry = (
   segmentTurnId,
 });
 
-export const inputEntry = ({ inputId, userMessageId }: PendingInput): TimelineEntry => ({
+export const inputTimelineEntry = ({ inputId, userMessageId }: PendingInput): TimelineEntry => ({
   kind: "input",
   inputId,
   ...(userMessageId !== undefined && { userMessageId }),
 });
 
 /** A steer shows from the start, a follow-up only once it has been delivered. */
-export const isVisibleInput = ({ kind, state }: PendingInput): boolean =>
+export const inputIsVisible = ({ kind, state }: PendingInput): boolean =>
   kind === "steer" ? state !== "removed" : state === "delivered";
 
 /** A reply that is announced again keeps its place. */
-export function upsertAssistant(timeline: Timeline, entry: AssistantSegmentEntry): Timeline {
+export function upsertAssistantTimeline(
+  timeline: Timeline,
+  entry: AssistantSegmentEntry,
+): Timeline {
   const id = entry.assistantMessageId;
   const isReply = (other: TimelineEntry) => isSegment(other, id) || isMessage(other, id);
   const place = timeline.findIndex(isReply);
@@ -35,8 +38,8 @@ export function upsertAssistant(timeline: Timeline, entry: AssistantSegmentEntry
 }
 
 /** An input stands where the user message stands that it became, or else above its reply. */
-export function upsertInput(timeline: Timeline, input: PendingInput): Timeline {
-  const entry = inputEntry(input);
+export function upsertInputTimeline(timeline: Timeline, input: PendingInput): Timeline {
+  const entry = inputTimelineEntry(input);
   const isOwn = (other: TimelineEntry) => other.kind === "input" && other.inputId === input.inputId;
   const isItsMessage = (other: TimelineEntry) =>
     input.userMessageId !== undefined && isMessage(other, input.userMessageId);

@@ -5,7 +5,7 @@ import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { Notice } from "../../ui/notice.tsx";
 import type { DraftStore } from "./draft.ts";
-import { imageGroupProblem } from "./images.ts";
+import { validateImageGroup } from "./images.ts";
 
 interface ComposerProblemsProps {
   conversationKey: ConversationKey;
@@ -25,7 +25,7 @@ export function ComposerProblems({ conversationKey, draft, maxImages }: Composer
   };
   return (
     <>
-      <ImageProblem problem={imageGroupProblem(images, maxImages) ?? imageProblem} />
+      <ImageProblem problem={validateImageGroup(images, maxImages) ?? imageProblem} />
       {(refusal ?? failure) && (
         <Notice
           tone="bad"

@@ -2,9 +2,17 @@
 import { cleanup, fireEvent, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
-import { accepted, bootstrap, storedRun } from "../../chat-state/fixtures.ts";
-import { after } from "../../frame/testing/open-window.tsx";
-import { dates, messageBox, openChat, plans, press, show, write } from "../testing/open-chat.tsx";
+import { accepted, bootstrap, storedRun } from "../../chat-state/testing/fixtures.ts";
+import {
+  dates,
+  messageBox,
+  openChat,
+  plans,
+  press,
+  show,
+  write,
+} from "../../testing/open-chat.tsx";
+import { after } from "../../testing/open-window.tsx";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {

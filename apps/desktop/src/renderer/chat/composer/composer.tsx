@@ -12,7 +12,7 @@ import { ComposerProblems } from "./composer-problems.tsx";
 import { draftFor, NO_CONVERSATION } from "./conversation-drafts.ts";
 import { type Delivery, UNCLASSIFIED } from "./delivery-choice.ts";
 import { DeliveryChooser } from "./delivery-chooser.tsx";
-import { addImages, type DraftStore, isComplete, removeImage, writeText } from "./draft.ts";
+import { addImageFiles, type DraftStore, isComplete, removeImage, writeText } from "./draft.ts";
 import { Thumbnails } from "./thumbnails.tsx";
 import { useDelivery } from "./use-delivery.ts";
 import { useMaxImages } from "./use-max-images.ts";
@@ -30,7 +30,7 @@ interface ComposerProps {
 }
 
 /** The message box of one conversation. What is written in it stays when the user goes elsewhere. */
-export function Composer({
+export function ChatComposer({
   conversationKey,
   isReplying,
   isEditable,
@@ -62,7 +62,7 @@ export function Composer({
   };
   const attach = (files: readonly File[]) => {
     if (files.length > 0 && conversationKey !== NO_CONVERSATION)
-      addImages(draftStore, files, maxImages);
+      addImageFiles(draftStore, files, maxImages);
   };
 
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {

@@ -1,7 +1,7 @@
 import { mobileError } from "../../chat-state/chat-errors.ts";
 
 /** What the HQ says when the user has to decide how a message reaches a running reply. */
-export interface DeliveryChoice {
+export interface DeliveryChoicePrompt {
   readonly suggested?: Delivery;
   /** It looked at the message and was not sure enough. */
   readonly isClassified: boolean;
@@ -9,10 +9,10 @@ export interface DeliveryChoice {
 
 export type Delivery = "steer" | "followUp";
 
-export const UNCLASSIFIED: DeliveryChoice = { isClassified: false };
+export const UNCLASSIFIED: DeliveryChoicePrompt = { isClassified: false };
 
 /** The choice that a refusal asks for; null for any other failure. */
-export function deliveryChoiceOf(failure: unknown): DeliveryChoice | null {
+export function readDeliveryChoice(failure: unknown): DeliveryChoicePrompt | null {
   const refusal = mobileError(failure);
   if (refusal?.code !== "delivery_choice_required") return null;
   const { suggested, confidence } = refusal.details ?? {};

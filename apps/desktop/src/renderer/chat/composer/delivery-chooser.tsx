@@ -3,7 +3,7 @@ import { isComposing } from "../../lib/is-composing.ts";
 import { cx } from "../../ui/cx.ts";
 import { Dialog } from "../../ui/dialog.tsx";
 import { Kbd } from "../../ui/kbd.tsx";
-import type { Delivery, DeliveryChoice } from "./delivery-choice.ts";
+import type { Delivery, DeliveryChoicePrompt } from "./delivery-choice.ts";
 
 const options = [
   { delivery: "steer", name: "Steer", effect: "Guide the response in progress", key: "S" },
@@ -23,7 +23,7 @@ const steps = new Map([
 ]);
 
 interface DeliveryChooserProps {
-  choice: DeliveryChoice;
+  choice: DeliveryChoicePrompt;
   onChoose: (delivery: Delivery) => void;
   onDismiss: () => void;
   /** The focus goes back to the message, whatever had it before. */

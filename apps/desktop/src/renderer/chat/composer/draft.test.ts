@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { addImages, clearDraft, createDraft, sendDraft, writeText } from "./draft.ts";
-import { attachmentOf } from "./images.ts";
+import { addImageFiles, clearDraft, createDraft, sendDraft, writeText } from "./draft.ts";
+import { attachmentFromMobileImage } from "./images.ts";
 
 const MIB = 1024 * 1024;
 const file = (size = 4, type = "image/png") => new File([new Uint8Array(size)], "a", { type });
@@ -24,7 +24,7 @@ test.each([
   ],
 ])("of %s, what fits is added and the rest explained", async (_, files, added, problem) => {
   const draft = createDraft();
-  await addImages(draft, files, 4);
+  await addImageFiles(draft, files, 4);
   const { images, imageProblem, reading } = draft.getState();
   expect([images.length, imageProblem, reading]).toEqual([added, problem, 0]);
 });
@@ -32,12 +32,14 @@ test.each([
 test("two additions at once stay within the limit", async () => {
   const draft = createDraft();
   const files = () => [file(), file(), file()];
-  await Promise.all([addImages(draft, files(), 4), addImages(draft, files(), 4)]);
+  await Promise.all([addImageFiles(draft, files(), 4), addImageFiles(draft, files(), 4)]);
   expect(draft.getState().images).toHaveLength(4);
 });
 
 test("what was changed while it was sent is not what was sent, also when it reads the same", async () => {
-  const draft = createDraft(" Hello ", [attachmentOf({ mediaType: "image/png", data: "AAAA" })]);
+  const draft = createDraft(" Hello ", [
+    attachmentFromMobileImage({ mediaType: "image/png", data: "AAAA" }),
+  ]);
   const sent = await sendDraft(draft, async (payload) => {
     expect(payload).toEqual({ text: "Hello", images: [{ mediaType: "image/png", data: "AAAA" }] });
     writeText(draft, "Bye");

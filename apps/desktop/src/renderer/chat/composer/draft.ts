@@ -1,16 +1,16 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
 import type { MobileImage } from "../../../shared/chat-frames.ts";
-import { errorMessage } from "../../chat-state/chat-errors.ts";
+import { errorMessage } from "../../lib/ipc-error.ts";
 import {
+  attachmentFromFile,
   type ImageAttachment,
-  imageFileProblem,
-  imageGroupProblem,
-  readImage,
   tooManyImagesMessage,
+  validateImageFile,
+  validateImageGroup,
 } from "./images.ts";
 
 /** A message that is being written: in the message box, or once more in the queue. */
-export interface Draft {
+export interface ComposerDraft {
   readonly text: string;
   readonly images: readonly ImageAttachment[];
   /** Grows with every change, so that an answer from the HQ can tell what it is about. */
@@ -22,7 +22,7 @@ export interface Draft {
   readonly failure: string | null;
 }
 
-export type DraftStore = StoreApi<Draft>;
+export type DraftStore = StoreApi<ComposerDraft>;
 
 export interface Payload {
   readonly text: string;
@@ -30,7 +30,7 @@ export interface Payload {
 }
 
 export const createDraft = (text = "", images: readonly ImageAttachment[] = []): DraftStore =>
-  createStore<Draft>()(() => ({
+  createStore<ComposerDraft>()(() => ({
     text,
     images,
     revision: 0,
@@ -60,17 +60,20 @@ export function addDraft(draft: DraftStore, other: DraftStore): void {
   });
 }
 
-function change(draft: DraftStore, changes: Partial<Draft>): void {
+function change(draft: DraftStore, changes: Partial<ComposerDraft>): void {
   draft.setState(({ revision }) => ({ ...changes, revision: revision + 1 }));
 }
 
 /** Whether the draft holds something that may go out. */
-export const isComplete = (draft: Draft, maxImages: number): boolean =>
+export const isComplete = (draft: ComposerDraft, maxImages: number): boolean =>
   (draft.text.trim() !== "" || draft.images.length > 0) &&
   draft.reading === 0 &&
-  imageGroupProblem(draft.images, maxImages) === null;
+  validateImageGroup(draft.images, maxImages) === null;
 
-export const payloadOf = ({ text, images }: Pick<Draft, "text" | "images">): Payload => ({
+export const payloadFromDraft = ({
+  text,
+  images,
+}: Pick<ComposerDraft, "text" | "images">): Payload => ({
   text: text.trim(),
   ...(images.length > 0 && {
     images: images.map(({ mediaType, data }) => ({ mediaType, data })),
@@ -89,7 +92,7 @@ export async function sendDraft(
   const sent = draft.getState();
   draft.setState({ isSending: true, failure: null });
   try {
-    await send(payloadOf(sent));
+    await send(payloadFromDraft(sent));
     return { ok: true, isUnchanged: draft.getState().revision === sent.revision };
   } catch (failure) {
     return { ok: false, failure };
@@ -99,7 +102,7 @@ export async function sendDraft(
 }
 
 /** Adds files in their order. A file that can't be taken is explained and doesn't stop the others. */
-export async function addImages(
+export async function addImageFiles(
   draft: DraftStore,
   files: readonly File[],
   maxImages: number,
@@ -107,7 +110,7 @@ export async function addImages(
   const explain = (imageProblem: string | null) => draft.setState({ imageProblem });
   explain(null);
   for (const file of files) {
-    const problem = imageFileProblem(file);
+    const problem = validateImageFile(file);
     if (problem) {
       explain(problem);
       continue;
@@ -119,7 +122,7 @@ export async function addImages(
     }
     draft.setState({ reading: reading + 1 });
     try {
-      add(draft, await readImage(file), maxImages);
+      add(draft, await attachmentFromFile(file), maxImages);
     } catch (failure) {
       explain(errorMessage(failure));
     }
@@ -130,7 +133,7 @@ export async function addImages(
 function add(draft: DraftStore, image: ImageAttachment, maxImages: number): void {
   // Others may have been added while this one was read.
   const images = [...draft.getState().images, image];
-  const imageProblem = imageGroupProblem(images, maxImages);
+  const imageProblem = validateImageGroup(images, maxImages);
   if (imageProblem) draft.setState({ imageProblem });
   else change(draft, { images });
 }

@@ -20,13 +20,13 @@ export const tooManyImagesMessage = (maxImages: number): string =>
   `Maximum ${maxImages} images per message.`;
 
 /** Why a file can't be attached, or null. */
-export function imageFileProblem({ type, size }: Pick<File, "type" | "size">): string | null {
+export function validateImageFile({ type, size }: Pick<File, "type" | "size">): string | null {
   if (!isImageType(type)) return "Unsupported image type. Use PNG, JPG, GIF, or WebP.";
   return size > MAX_IMAGE_BYTES ? "Image must be under 5MB." : null;
 }
 
 /** Why these images can't go out in one message, or null. */
-export function imageGroupProblem(
+export function validateImageGroup(
   images: readonly Pick<MobileImage, "data">[],
   maxImages: number,
 ): string | null {
@@ -41,7 +41,7 @@ function decodedSize(base64: string): number {
   return (base64.length * 3) / 4 - padding;
 }
 
-export function readImage(file: File): Promise<ImageAttachment> {
+export function attachmentFromFile(file: File): Promise<ImageAttachment> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader();
     const fail = () => reject(new Error(UNREADABLE_IMAGE));
@@ -61,7 +61,7 @@ export function readImage(file: File): Promise<ImageAttachment> {
 }
 
 /** An image that has been sent before and is edited again. */
-export const attachmentOf = (image: MobileImage): ImageAttachment => ({
+export const attachmentFromMobileImage = (image: MobileImage): ImageAttachment => ({
   ...image,
   id: crypto.randomUUID(),
   preview: imageAddress(image),

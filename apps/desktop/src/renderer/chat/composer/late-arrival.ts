@@ -2,9 +2,9 @@ import type { ChatState } from "../../chat-state/chat-store/state.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { clearDraft, type Draft, type DraftStore } from "./draft.ts";
+import { type ComposerDraft, clearDraft, type DraftStore } from "./draft.ts";
 
-interface SentDraft extends Pick<Draft, "revision" | "text"> {
+interface SentDraft extends Pick<ComposerDraft, "revision" | "text"> {
   /** What the user had written in the conversation before. */
   readonly written: ReturnType<typeof userTexts>;
   /** What to say should it not have arrived. */

@@ -1,26 +1,25 @@
 import { useState } from "react";
 import type { DeliveryBehavior } from "../../../shared/chat-frames.ts";
-import { errorMessage } from "../../chat-state/chat-errors.ts";
 import {
   type ConversationKey,
   conversationRefFromKey,
 } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { ConversationChatSupersededError } from "../../lib/ipc-error.ts";
-import { type DeliveryChoice, deliveryChoiceOf } from "./delivery-choice.ts";
+import { ConversationChatSupersededError, errorMessage } from "../../lib/ipc-error.ts";
+import { type DeliveryChoicePrompt, readDeliveryChoice } from "./delivery-choice.ts";
 import { clearDraft, type DraftStore, sendDraft } from "./draft.ts";
 import { awaitLateArrival, userTexts } from "./late-arrival.ts";
 
 interface Deliveries {
   /** The user is asked how the message reaches the running reply. */
-  readonly choice: DeliveryChoice | null;
-  readonly ask: (choice: DeliveryChoice | null) => void;
+  readonly choice: DeliveryChoicePrompt | null;
+  readonly ask: (choice: DeliveryChoicePrompt | null) => void;
   readonly deliver: (kind: "send" | DeliveryBehavior) => Promise<void>;
 }
 
 /** Sends the draft of the conversation on show. The outcome stays with that conversation. */
 export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries {
-  const [choice, ask] = useState<DeliveryChoice | null>(null);
+  const [choice, ask] = useState<DeliveryChoicePrompt | null>(null);
 
   const deliver: Deliveries["deliver"] = async (kind) => {
     const conversation = conversationRefFromKey(key);
@@ -40,7 +39,7 @@ export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries
       return;
     }
     const failure = errorMessage(sent.failure) || "Unable to send this message.";
-    const asked = kind === "auto" ? deliveryChoiceOf(sent.failure) : null;
+    const asked = kind === "auto" ? readDeliveryChoice(sent.failure) : null;
     if (asked) ask(asked);
     else if (sent.failure instanceof ConversationChatSupersededError) {
       // Sent once more before that is known, the message could stand there twice.

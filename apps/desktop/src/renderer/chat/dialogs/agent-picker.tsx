@@ -11,7 +11,7 @@ interface AgentPickerProps {
 }
 
 /** Begins a chat: whom with? */
-export function AgentPicker({
+export function AgentSelectionModal({
   agents,
   defaultAgentId,
   onSelect,

@@ -2,8 +2,8 @@ import { Search } from "lucide-react";
 import { Dialog } from "radix-ui";
 import { type KeyboardEvent, type ReactNode, type RefObject, useId, useRef, useState } from "react";
 import { isComposing } from "../../lib/is-composing.ts";
-import { SECTION_HEADING_CLASS } from "../../lib/section-heading.tsx";
 import { cx } from "../../ui/cx.ts";
+import { SECTION_HEADING_CLASS } from "../../ui/section-heading.tsx";
 
 export interface SearchEntry {
   readonly key: string;

@@ -4,13 +4,13 @@ import { inputClass } from "../../ui/field.tsx";
 import { AttachButton } from "../composer/attach-button.tsx";
 import { ImageProblem } from "../composer/composer-problems.tsx";
 import {
-  addImages,
+  addImageFiles,
   type DraftStore,
   isComplete,
   removeImage,
   writeText,
 } from "../composer/draft.ts";
-import { imageGroupProblem } from "../composer/images.ts";
+import { validateImageGroup } from "../composer/images.ts";
 import { Thumbnails } from "../composer/thumbnails.tsx";
 import { useMaxImages } from "../composer/use-max-images.ts";
 
@@ -43,13 +43,13 @@ export function FollowUpEditor({ draft, position, onSave, onCancel }: FollowUpEd
         disabled={isSending}
         onRemove={(id) => removeImage(draft, id)}
       />
-      <ImageProblem problem={imageGroupProblem(images, maxImages) ?? imageProblem} />
+      <ImageProblem problem={validateImageGroup(images, maxImages) ?? imageProblem} />
       <div className="flex items-center gap-2">
         <AttachButton
           label="Attach images to Follow Up"
           tooltip="Attach images to Follow Up"
           disabled={false}
-          onFiles={(files) => addImages(draft, files, maxImages)}
+          onFiles={(files) => addImageFiles(draft, files, maxImages)}
         />
         <Button
           look="quiet"

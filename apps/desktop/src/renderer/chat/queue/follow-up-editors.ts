@@ -1,10 +1,10 @@
 import { create } from "zustand";
 import type { PendingInput } from "../../../shared/chat-frames.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
-import { without } from "../../lib/without.ts";
+import { withoutKey } from "../../lib/without.ts";
 import { draftFor } from "../composer/conversation-drafts.ts";
 import { addDraft, createDraft, type DraftStore } from "../composer/draft.ts";
-import { attachmentOf } from "../composer/images.ts";
+import { attachmentFromMobileImage } from "../composer/images.ts";
 import { onRemoval } from "../on-removal.ts";
 
 interface Editor {
@@ -16,12 +16,12 @@ interface Editor {
 export const useFollowUpEditors = create<Readonly<Record<string, Editor>>>()(() => ({}));
 
 export function openEditor(conversation: ConversationKey, item: PendingInput): void {
-  const draft = createDraft(item.text, item.images?.map(attachmentOf));
+  const draft = createDraft(item.text, item.images?.map(attachmentFromMobileImage));
   useFollowUpEditors.setState({ [item.inputId]: { conversation, draft } });
 }
 
 export const closeEditor = (inputId: string): void =>
-  useFollowUpEditors.setState((editors) => without(editors, inputId), true);
+  useFollowUpEditors.setState((editors) => withoutKey(editors, inputId), true);
 
 /** Where a follow-up has gone out or away, what was changed in it moves to the message box. */
 export function rescueEdits(conversation: ConversationKey, queuedIds: readonly string[]): void {

@@ -3,10 +3,10 @@ import { act, cleanup, fireEvent, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { PendingInput } from "../../../shared/chat-frames.ts";
-import { bootstrap, inputFrame, pendingInput } from "../../chat-state/fixtures.ts";
+import { bootstrap, inputFrame, pendingInput } from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { after } from "../../frame/testing/open-window.tsx";
-import { dates, messageBox, openChat, plans, show } from "../testing/open-chat.tsx";
+import { dates, messageBox, openChat, plans, show } from "../../testing/open-chat.tsx";
+import { after } from "../../testing/open-window.tsx";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {

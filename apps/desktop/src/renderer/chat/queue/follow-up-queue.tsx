@@ -1,11 +1,11 @@
 import { type RefObject, useEffect, useState } from "react";
 import { useShallow } from "zustand/react/shallow";
 import type { PendingInput } from "../../../shared/chat-frames.ts";
-import { errorMessage } from "../../chat-state/chat-errors.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { SectionHeading } from "../../lib/section-heading.tsx";
+import { errorMessage } from "../../lib/ipc-error.ts";
 import { Button } from "../../ui/button.tsx";
+import { SectionHeading } from "../../ui/section-heading.tsx";
 import type { SelectedChat } from "../selected-chat.ts";
 import { rescueEdits } from "./follow-up-editors.ts";
 import { FollowUpRow } from "./follow-up-row.tsx";

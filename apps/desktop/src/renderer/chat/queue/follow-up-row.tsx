@@ -5,10 +5,10 @@ import type { PendingInput } from "../../../shared/chat-frames.ts";
 import type { ConversationRef } from "../../../shared/conversations.ts";
 import { conversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { LABEL_CLASS } from "../../lib/section-heading.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
+import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 import { sendDraft } from "../composer/draft.ts";
-import { attachmentOf } from "../composer/images.ts";
+import { attachmentFromMobileImage } from "../composer/images.ts";
 import { Thumbnails } from "../composer/thumbnails.tsx";
 import { takeFocus } from "../take-focus.ts";
 import { FollowUpEditor } from "./follow-up-editor.tsx";
@@ -108,7 +108,7 @@ export function FollowUpRow({
 }
 
 function FollowUpContent({ item: { text, images, routedBy } }: { item: PendingInput }) {
-  const attachments = useMemo(() => images?.map(attachmentOf) ?? [], [images]);
+  const attachments = useMemo(() => images?.map(attachmentFromMobileImage) ?? [], [images]);
   return (
     <div className="flex min-w-0 flex-1 flex-col gap-1.5 py-0.5">
       {routedBy === "auto" && (

@@ -2,8 +2,8 @@ import { Pencil, Trash2 } from "lucide-react";
 import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { MobileEffort } from "../../../shared/conversations.ts";
-import { useAgentsStore } from "../../chat-state/agents-store.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { type SelectedChat, useSelectedChat } from "../selected-chat.ts";
@@ -11,8 +11,8 @@ import { takeFocus } from "../take-focus.ts";
 import { TitleField } from "../title-field.tsx";
 import { showToast } from "../toasts.tsx";
 import { ContextChip } from "./context-chip.tsx";
-import { contextStatus, latestUsage } from "./context-usage.ts";
-import { EffortPicker, effortLabel } from "./effort-picker.tsx";
+import { computeContextStatus, latestUsageFromConversation } from "./context-usage.ts";
+import { ChatEffortPicker, effortLabel } from "./effort-picker.tsx";
 
 /** Who the user talks to, and how. */
 export function ChatStrip() {
@@ -20,7 +20,7 @@ export function ChatStrip() {
   const agent = useAgentsStore(({ agents }) => agents.find(({ id }) => id === chat?.agentId));
   const usage = useChatStore(({ projections }) => {
     const projection = chat && projections[chat.key];
-    return projection && latestUsage(projection);
+    return projection && latestUsageFromConversation(projection);
   });
   if (!chat || !(chat.row || agent?.config.model)) return null;
 
@@ -32,14 +32,14 @@ export function ChatStrip() {
         </span>
       )}
       {agent && chat.row && agent.effortLevels.length > 0 && (
-        <EffortPicker
+        <ChatEffortPicker
           value={chat.row.effort ?? null}
           levels={agent.effortLevels}
           disabled={!chat.isEditable}
           onChange={(effort) => changeEffort(chat, effort)}
         />
       )}
-      {usage && <ContextChip {...contextStatus(usage, agent?.config.model)} />}
+      {usage && <ContextChip {...computeContextStatus(usage, agent?.config.model)} />}
       <ChatTitleActions chat={chat} />
     </div>
   );

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { bootstrap, storedRun } from "../../chat-state/fixtures.ts";
 import { projectionFromBootstrap } from "../../chat-state/projection/bootstrap.ts";
-import { contextStatus, latestUsage } from "./context-usage.ts";
+import { bootstrap, storedRun } from "../../chat-state/testing/fixtures.ts";
+import { computeContextStatus, latestUsageFromConversation } from "./context-usage.ts";
 
 test.each([
   [undefined, 111_616],
@@ -11,7 +11,7 @@ test.each([
   ["openai/gpt-4.1", 1],
   ["openai/gpt-5", 111_616],
 ])("a conversation with %s is condensed after %d tokens", (model, threshold) => {
-  expect(contextStatus({}, model).threshold).toBe(threshold);
+  expect(computeContextStatus({}, model).threshold).toBe(threshold);
 });
 
 test.each([
@@ -19,7 +19,7 @@ test.each([
   [{ input_tokens: 500, outputTokens: 20, cacheReadTokens: 3, cache_write_tokens: 1 }, 524],
   [{ inputTokens: 1e9 }, 1e9],
 ])("%o counts %d tokens", (usage, tokens) => {
-  const { tokensUsed, percent } = contextStatus(usage);
+  const { tokensUsed, percent } = computeContextStatus(usage);
   expect(tokensUsed).toBe(tokens);
   expect(percent).toBeLessThanOrEqual(100);
 });
@@ -31,6 +31,8 @@ test("the newest counts are shown, also below a reply that has none yet", () => 
     const [user, reply] = storedRun(`run-${index}`, index * 2);
     return [user, { ...reply, content: { type: "assistant" as const, events } }];
   });
-  expect(latestUsage(projectionFromBootstrap(bootstrap({ messages })))).toEqual({ inputTokens: 3 });
-  expect(latestUsage(projectionFromBootstrap(bootstrap()))).toBeUndefined();
+  expect(latestUsageFromConversation(projectionFromBootstrap(bootstrap({ messages })))).toEqual({
+    inputTokens: 3,
+  });
+  expect(latestUsageFromConversation(projectionFromBootstrap(bootstrap()))).toBeUndefined();
 });

@@ -14,7 +14,7 @@ export interface ContextStatus {
 }
 
 /** What the HQ keeps free at the top of the model's context window. */
-const RESERVE_TOKENS = 16_384;
+const DEFAULT_RESERVE_TOKENS = 16_384;
 
 const COUNTS = [
   ["inputTokens", "input_tokens"],
@@ -23,7 +23,7 @@ const COUNTS = [
   ["cacheWriteTokens", "cache_write_tokens"],
 ] as const;
 
-export const totalTokens = (usage: TokenUsage): number =>
+export const totalContextTokens = (usage: TokenUsage): number =>
   COUNTS.reduce((total, spellings) => {
     const count = spellings.map((name) => usage[name]).find((value) => typeof value === "number");
     return total + (typeof count === "number" ? count : 0);
@@ -42,15 +42,15 @@ const USUAL_WINDOW = 128_000;
 const contextWindow = (model: string): number =>
   WINDOWS.find(([pattern]) => pattern.test(model.toLowerCase()))?.[1] ?? USUAL_WINDOW;
 
-export function contextStatus(usage: TokenUsage, model = ""): ContextStatus {
-  const threshold = Math.max(1, contextWindow(model) - RESERVE_TOKENS);
-  const tokensUsed = totalTokens(usage);
+export function computeContextStatus(usage: TokenUsage, model = ""): ContextStatus {
+  const threshold = Math.max(1, contextWindow(model) - DEFAULT_RESERVE_TOKENS);
+  const tokensUsed = totalContextTokens(usage);
   const percent = Math.min(100, Math.max(0, Math.round((tokensUsed / threshold) * 100)));
   return { tokensUsed, threshold, percent };
 }
 
 /** The newest counts of a conversation; the same record until newer ones come. */
-export function latestUsage({
+export function latestUsageFromConversation({
   timeline,
   liveSegments,
 }: ConversationProjection): TokenUsage | undefined {

@@ -23,7 +23,7 @@ interface EffortPickerProps {
 export const effortLabel = (effort: Effort): string =>
   effort ? MOBILE_EFFORT_LABELS[effort] : "Default";
 
-export function EffortPicker({ value, levels, disabled, onChange }: EffortPickerProps) {
+export function ChatEffortPicker({ value, levels, disabled, onChange }: EffortPickerProps) {
   const [isOpen, setOpen] = useState(false);
   const [isSaving, setSaving] = useState(false);
   const shown = value && clampEffortForDisplay(value, levels);

@@ -1,5 +1,5 @@
+import { QuitButton, WaitingHint } from "../../connection/waiting.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
-import { QuitButton, WaitingHint } from "./waiting.tsx";
 
 export function LaunchStatus({ waiting = false }: { waiting?: boolean }) {
   return (

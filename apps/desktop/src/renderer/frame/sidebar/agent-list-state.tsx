@@ -1,8 +1,8 @@
 import { Link } from "@tanstack/react-router";
-import { agentListStatus, useAgentsStore } from "../../chat-state/agents-store.ts";
+import { agentListStatus, useAgentsStore } from "../../hq-state/agents-store.ts";
+import { useHasScreen } from "../../lib/has-screen.ts";
 import { Button, buttonClass } from "../../ui/button.tsx";
 import { Notice } from "../../ui/notice.tsx";
-import { useHasScreen } from "../routes/has-screen.ts";
 
 /** What there is to say about the list of agents besides the list. */
 export function AgentListState() {

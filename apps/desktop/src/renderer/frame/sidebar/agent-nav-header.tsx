@@ -1,8 +1,8 @@
 import { Link } from "@tanstack/react-router";
 import { Plus } from "lucide-react";
+import { useHasScreen } from "../../lib/has-screen.ts";
 import { buttonClass } from "../../ui/button.tsx";
 import { Tooltip } from "../../ui/tooltip.tsx";
-import { useHasScreen } from "../routes/has-screen.ts";
 
 export function AgentNavHeader() {
   const canManage = useHasScreen("/agents/");

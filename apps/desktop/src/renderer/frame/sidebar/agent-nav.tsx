@@ -1,10 +1,10 @@
 import { useEffect, useMemo, useRef } from "react";
-import { useAgentsStore } from "../../chat-state/agents-store.ts";
 import { keyOrNull, sameConversation } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { CHAT_ARCHIVE_CAPABILITY } from "../../lib/hq-capabilities.ts";
+import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { CHAT_ARCHIVE_CAPABILITY } from "../../hq-state/hq-capabilities.ts";
+import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
 import { OVERFLOW_FADE, useOverflowFade } from "../../lib/overflow-fade.ts";
-import { useHqCapability } from "../../lib/use-hq-capability.ts";
 import { cx } from "../../ui/cx.ts";
 import { AgentInitial } from "./agent-initial.tsx";
 import { AgentItem } from "./agent-item.tsx";

@@ -1,6 +1,6 @@
 import type { ConversationSummary, GoalSummary } from "../../../shared/conversations.ts";
 import { isUnfinishedGoal } from "../../chat-state/goal-words.ts";
-import type { AgentWork } from "../../chat-state/work-store.ts";
+import type { AgentWork } from "../../hq-state/work-store.ts";
 import { clockInWords, localTimeZone } from "../../lib/clock.ts";
 
 const DAY_MS = 86_400_000;

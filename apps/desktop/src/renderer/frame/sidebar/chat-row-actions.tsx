@@ -1,7 +1,7 @@
 import { Archive, ArchiveRestore, Ellipsis, Pencil, Trash2 } from "lucide-react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { archiveBlockReason, canRestore } from "../../chat-state/archive.ts";
-import { hasPendingWakeUp, useWorkStore } from "../../chat-state/work-store.ts";
+import { hasPendingWakeUp, useWorkStore } from "../../hq-state/work-store.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { DropdownMenu, type MenuEntry } from "../../ui/menu.tsx";
 import { archiveChat, askToDelete, openNameField, restoreChat } from "./chat-rows.ts";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { summary } from "../../chat-state/fixtures.ts";
+import { summary } from "../../chat-state/testing/fixtures.ts";
 import { archivedLine, chatsByAgent, recentChats } from "./chats-by-agent.ts";
 
 const chat = (id: string, changes: Parameters<typeof summary>[0] = {}) =>

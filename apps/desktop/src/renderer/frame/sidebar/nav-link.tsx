@@ -1,8 +1,8 @@
 import { Link } from "@tanstack/react-router";
 import type { ReactNode } from "react";
 import { useUIStore } from "../../lib/ui-store.ts";
+import { navRowClass } from "../../ui/nav-row.ts";
 import { Tooltip } from "../../ui/tooltip.tsx";
-import { navRowClass } from "./nav-row.ts";
 
 interface NavLinkProps {
   to: "/office" | "/settings";

@@ -8,8 +8,8 @@ import {
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 import type { NeedsYouItem } from "../../../shared/work.ts";
-import { installFakeBridge } from "../../lib/fake-bridge.ts";
-import { useNeedsYouStore } from "../../lib/needs-you-store.ts";
+import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
+import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
 import { NeedsYouRow } from "./needs-you-row.tsx";
 

@@ -2,11 +2,11 @@ import { useNavigate, useRouterState } from "@tanstack/react-router";
 import { Bell } from "lucide-react";
 import { useEffect, useEffectEvent } from "react";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { useNeedsYouStore, visibleNeedsYou } from "../../lib/needs-you-store.ts";
+import { useNeedsYouStore, visibleNeedsYou } from "../../hq-state/needs-you-store.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { cx } from "../../ui/cx.ts";
+import { navRowClass } from "../../ui/nav-row.ts";
 import { Tooltip } from "../../ui/tooltip.tsx";
-import { navRowClass } from "./nav-row.ts";
 
 const NEEDS_YOU_POLL_MS = 30_000;
 

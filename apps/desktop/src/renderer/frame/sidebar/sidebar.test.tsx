@@ -3,10 +3,10 @@ import { act, cleanup, fireEvent, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
-import { summary } from "../../chat-state/fixtures.ts";
-import type { FakeBridge } from "../../lib/fake-bridge.ts";
+import { summary } from "../../chat-state/testing/fixtures.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
-import { after, openWindow } from "../testing/open-window.tsx";
+import type { FakeBridge } from "../../testing/fake-bridge.ts";
+import { after, openWindow } from "../../testing/open-window.tsx";
 
 vi.mock("../../chat/chat.tsx", () => ({ Chat: () => null }));
 

@@ -1,11 +1,11 @@
 import { Building2, PanelLeftClose, PanelLeftOpen, Settings } from "lucide-react";
 import { useRef } from "react";
+import { useHasScreen } from "../../lib/has-screen.ts";
 import { sidebarMaxWidth, useUIStore } from "../../lib/ui-store.ts";
 import { OrvantaLogo, OrvantaMark } from "../../ui/brand-mark.tsx";
 import { cx } from "../../ui/cx.ts";
 import { HealthDot } from "../../ui/health-dot.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
-import { useHasScreen } from "../routes/has-screen.ts";
 import { AgentNav } from "./agent-nav.tsx";
 import { NavLink } from "./nav-link.tsx";
 import { NeedsYouRow } from "./needs-you-row.tsx";

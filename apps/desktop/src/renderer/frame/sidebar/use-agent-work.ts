@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
-import { useWorkStore } from "../../chat-state/work-store.ts";
+import { useWorkStore } from "../../hq-state/work-store.ts";
 
 const WORK_REFRESH_MS = 60_000;
 

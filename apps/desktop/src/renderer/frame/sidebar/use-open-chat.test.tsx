@@ -1,10 +1,10 @@
 // @vitest-environment happy-dom
 import { act, cleanup, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { openChat } from "../../chat/testing/open-chat.tsx";
-import { summary } from "../../chat-state/fixtures.ts";
+import { summary } from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { after } from "../testing/open-window.tsx";
+import { openChat } from "../../testing/open-chat.tsx";
+import { after } from "../../testing/open-window.tsx";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {

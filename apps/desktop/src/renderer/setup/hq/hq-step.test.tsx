@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
 import type { HqCreated } from "../../../shared/setup.ts";
-import { type FakeBridge, installFakeBridge } from "../../lib/fake-bridge.ts";
+import { type FakeBridge, installFakeBridge } from "../../testing/fake-bridge.ts";
 import { HqStep } from "./hq-step.tsx";
 
 let creation: PromiseWithResolvers<HqCreated>;

@@ -1,6 +1,10 @@
 import { Check, Circle } from "lucide-react";
 import { useState } from "react";
 import type { AccountHqSummary } from "../../../shared/account.ts";
+import { HqApprovalCard } from "../../connection/approval-card.tsx";
+import { hintFor, recoveryFor } from "../../connection/creation-failure.ts";
+import type { CreationStage, StageState } from "../../connection/hq-creation.ts";
+import { type HqCreate, useHqCreate } from "../../connection/use-hq-create.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { useNow } from "../../lib/use-now.ts";
 import { cx } from "../../ui/cx.ts";
@@ -9,13 +13,9 @@ import { Screen, ScreenHeading, Waiting } from "../../ui/screen.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { HqStartFailure } from "../hq-start-failure.tsx";
 import type { SetupEvent } from "../setup-steps.ts";
-import { HqApprovalCard } from "./approval-card.tsx";
-import { hintFor, recoveryFor } from "./creation-failure.ts";
 import { Explanation } from "./explanation.tsx";
-import type { CreationStage, StageState } from "./hq-creation.ts";
 import { HqReady } from "./hq-ready.tsx";
 import { KeychainExplanation } from "./keychain-explanation.tsx";
-import { type HqCreate, useHqCreate } from "./use-hq-create.ts";
 
 interface HqStepProps {
   /** The HQ on this Mac belongs to someone else. */

@@ -14,7 +14,13 @@ const tones: Readonly<Record<CodeTone, string | undefined>> = {
 };
 
 /** Code as it is, in colour where its language is known. */
-export function CodeText({ code, language }: { code: string; language?: string | undefined }) {
+export function HighlightedCode({
+  code,
+  language,
+}: {
+  code: string;
+  language?: string | undefined;
+}) {
   const [highlight] = useState(createHighlighter);
   const lines = useMemo(() => highlight(code, language), [highlight, code, language]);
   if (!lines) return code;

@@ -1,4 +1,4 @@
-const EXTENSIONS: Readonly<Record<string, string>> = {
+const EXT_TO_LANG: Readonly<Record<string, string>> = {
   bash: "sh bash zsh fish",
   c: "c h",
   cpp: "cpp cc cxx hpp",
@@ -39,7 +39,7 @@ const EXTENSIONS: Readonly<Record<string, string>> = {
 };
 
 const LANGUAGES: ReadonlyMap<string, string> = new Map(
-  Object.entries(EXTENSIONS).flatMap(([language, extensions]) =>
+  Object.entries(EXT_TO_LANG).flatMap(([language, extensions]) =>
     extensions.split(" ").map((extension) => [extension, language] as const),
   ),
 );

@@ -1,5 +1,5 @@
 import { Check, Copy } from "lucide-react";
-import { CodeText } from "../code/code-text.tsx";
+import { HighlightedCode } from "../code/code-text.tsx";
 import { useCopy } from "../use-copy.ts";
 
 const labels = { idle: "Copy", pending: "Copying…", copied: "Copied", failed: "Copy" };
@@ -24,7 +24,7 @@ export function CodeBlock({ code, language }: { code: string; language?: string 
       </div>
       <pre className="overflow-x-auto px-3 py-2.5 font-mono text-small leading-5">
         <code>
-          <CodeText code={code} language={language} />
+          <HighlightedCode code={code} language={language} />
         </code>
       </pre>
       <div role="status">

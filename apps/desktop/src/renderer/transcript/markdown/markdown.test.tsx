@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
-import { installFakeBridge } from "../../lib/fake-bridge.ts";
+import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { Markdown } from "./markdown.tsx";
 
 afterEach(cleanup);

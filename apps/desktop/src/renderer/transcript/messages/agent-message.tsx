@@ -1,9 +1,9 @@
 import { CornerDownRight } from "lucide-react";
 import { useState } from "react";
 import type { OriginDetail } from "../../../shared/conversations.ts";
-import { useAgentsStore } from "../../chat-state/agents-store.ts";
+import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { Markdown } from "../markdown/markdown.tsx";
-import { agentOrigin } from "./origin-detail.ts";
+import { agentOriginDetail } from "./origin-detail.ts";
 import { agentMessageBody } from "./origin-text.ts";
 
 const COLLAPSE_LINES = 6;
@@ -16,9 +16,9 @@ interface AgentMessageProps {
 }
 
 /** What another agent wrote to this one. */
-export function AgentMessage({ detail, text, at }: AgentMessageProps) {
+export function AgentMessageTurn({ detail, text, at }: AgentMessageProps) {
   const [isOpen, setOpen] = useState(false);
-  const origin = agentOrigin(detail);
+  const origin = agentOriginDetail(detail);
   const body = origin ? agentMessageBody(text, origin.messageId) : text;
   const isLong = body.split("\n").length > COLLAPSE_LINES || body.length > COLLAPSE_CHARS;
   // Nobody counts as gone while the list of agents isn't known.

@@ -2,18 +2,12 @@ import { Share2 } from "lucide-react";
 import type { OriginDetail } from "../../../shared/conversations.ts";
 import { Markdown } from "../markdown/markdown.tsx";
 import { ChatLink } from "./chat-link.tsx";
-import { handoffOrigin } from "./origin-detail.ts";
+import { handoffOriginDetail } from "./origin-detail.ts";
 import { handoffBody } from "./origin-text.ts";
 
 /** The request with which an agent started this chat from another one. */
-export function HandoffMessage({
-  detail,
-  text,
-}: {
-  detail: OriginDetail | undefined;
-  text: string;
-}) {
-  const source = handoffOrigin(detail);
+export function HandoffTurn({ detail, text }: { detail: OriginDetail | undefined; text: string }) {
+  const source = handoffOriginDetail(detail);
   const body = handoffBody(text);
   return (
     <section

@@ -1,16 +1,22 @@
 import { ArrowRightToLine, Bell } from "lucide-react";
 import type { ConversationMessage } from "../../../shared/conversations.ts";
 import { inputDeliveryPresentation } from "../../chat-state/delivery.ts";
-import { AgentMessage } from "./agent-message.tsx";
-import { HandoffMessage } from "./handoff-message.tsx";
+import { AgentMessageTurn } from "./agent-message.tsx";
+import { HandoffTurn } from "./handoff-message.tsx";
 import { MutedRow } from "./muted-row.tsx";
 import { NoticeChip } from "./notice-chip.tsx";
 import { OriginMessage } from "./origin-message.tsx";
-import { notificationLabel } from "./origin-text.ts";
+import { notificationRowLabel } from "./origin-text.ts";
 import { UserBubble } from "./user-bubble.tsx";
 
 /** A message to the agent, in the look of whoever sent it, or a notice of the HQ. */
-export function Message({ message, isQuiet }: { message: ConversationMessage; isQuiet: boolean }) {
+export function MessageBubble({
+  message,
+  isQuiet,
+}: {
+  message: ConversationMessage;
+  isQuiet: boolean;
+}) {
   const { content, origin = "user", originDetail: detail, createdAt } = message;
   if (content.type === "notice") return <NoticeChip {...content} />;
   const text = content.type === "user" ? content.text : "";
@@ -28,7 +34,7 @@ export function Message({ message, isQuiet }: { message: ConversationMessage; is
       );
     }
     case "notification":
-      return <MutedRow icon={Bell}>{notificationLabel(text)}</MutedRow>;
+      return <MutedRow icon={Bell}>{notificationRowLabel(text)}</MutedRow>;
     case "parent":
       return (
         <MutedRow icon={ArrowRightToLine}>
@@ -36,9 +42,9 @@ export function Message({ message, isQuiet }: { message: ConversationMessage; is
         </MutedRow>
       );
     case "handoff":
-      return <HandoffMessage detail={detail} text={text} />;
+      return <HandoffTurn detail={detail} text={text} />;
     case "agent":
-      return <AgentMessage detail={detail} text={text} at={createdAt} />;
+      return <AgentMessageTurn detail={detail} text={text} at={createdAt} />;
     default:
       return <OriginMessage origin={origin} detail={detail} text={text} isQuiet={isQuiet} />;
   }

@@ -32,22 +32,22 @@ export function originRow(origin: string, detail: OriginDetail | undefined): Ori
   }
 }
 
-export interface AgentOrigin {
+export interface AgentOriginDetail {
   readonly fromAgentId: string;
   readonly fromAgentName: string;
   readonly threadId: string;
   readonly messageId: string;
 }
 
-export const agentOrigin = (detail: OriginDetail | undefined): AgentOrigin | null =>
+export const agentOriginDetail = (detail: OriginDetail | undefined): AgentOriginDetail | null =>
   readDetail(detail, "agent", ["fromAgentId", "fromAgentName", "threadId", "messageId"]);
 
-export interface HandoffOrigin {
+export interface HandoffOriginDetail {
   readonly fromConversationId: string;
   readonly fromConversationTitle: string;
 }
 
-export const handoffOrigin = (detail: OriginDetail | undefined): HandoffOrigin | null =>
+export const handoffOriginDetail = (detail: OriginDetail | undefined): HandoffOriginDetail | null =>
   readDetail(detail, "handoff", ["fromConversationId", "fromConversationTitle"]);
 
 /** A detail counts only with all of its fields. */

@@ -16,7 +16,7 @@ export const handoffBody = (text: string): string =>
   text.replace(/^\(Started from your chat “[^”\n]*”\.\)\n*/, "");
 
 /** What a notification of background work says in one line. */
-export function notificationLabel(text: string): string {
+export function notificationRowLabel(text: string): string {
   const summaries = captures(text, /<summary>([\s\S]*?)<\/summary>/g);
   if (summaries.length > 0) return summaries.join(" · ");
   const senders = captures(text, /<subagent-message from="([\s\S]*?)">/g);

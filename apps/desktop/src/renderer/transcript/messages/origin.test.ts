@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { OriginDetail } from "../../../shared/conversations.ts";
-import { agentOrigin, originRow } from "./origin-detail.ts";
-import { agentMessageBody, handoffBody, notificationLabel } from "./origin-text.ts";
+import { agentOriginDetail, originRow } from "./origin-detail.ts";
+import { agentMessageBody, handoffBody, notificationRowLabel } from "./origin-text.ts";
 
 const at = new Date(2026, 0, 5, 14, 5).toISOString();
 
@@ -20,8 +20,8 @@ test.each<[string, OriginDetail | undefined, string]>([
 
 test("an agent's message needs all of its details", () => {
   const detail = { kind: "agent", fromAgentId: "a", fromAgentName: "Ada", threadId: "t" } as const;
-  expect(agentOrigin(detail)).toBeNull();
-  expect(agentOrigin({ ...detail, messageId: "m" })).toMatchObject({ fromAgentName: "Ada" });
+  expect(agentOriginDetail(detail)).toBeNull();
+  expect(agentOriginDetail({ ...detail, messageId: "m" })).toMatchObject({ fromAgentName: "Ada" });
 });
 
 const element = (id: string, body: string) =>
@@ -42,7 +42,7 @@ test.each([
   ['<subagent-message from="A &amp;lt; B">', "Message from A &lt; B"],
   ["anything else", "Background task update"],
 ])("the notification %j reads %j", (text, label) => {
-  expect(notificationLabel(text)).toBe(label);
+  expect(notificationRowLabel(text)).toBe(label);
 });
 
 test("a handed-over request loses only its first line about the chat", () => {

@@ -2,8 +2,8 @@ import { Sparkles } from "lucide-react";
 import type { ReactNode } from "react";
 import type { MobileImage } from "../../../shared/chat-frames.ts";
 import type { DeliveryPresentation } from "../../chat-state/delivery.ts";
-import { LABEL_CLASS } from "../../lib/section-heading.tsx";
 import { cx } from "../../ui/cx.ts";
+import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 import { CopyButton } from "../copy-button.tsx";
 import { imageAddress } from "../image-address.ts";
 

@@ -1,10 +1,10 @@
 import { MessageCircleQuestionMark } from "lucide-react";
 import { type FormEvent, useEffect, useState } from "react";
 import type { AnswerAttempt } from "../../chat-state/chat-store/state.ts";
-import { LABEL_CLASS } from "../../lib/section-heading.tsx";
 import { Button } from "../../ui/button.tsx";
 import { inputClass } from "../../ui/field.tsx";
 import { Notice } from "../../ui/notice.tsx";
+import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 
 interface PlainQuestionProps {
   question: string;
@@ -15,7 +15,7 @@ interface PlainQuestionProps {
 }
 
 /** A question that an agent asks in the middle of its step; the answer goes straight back to it. */
-export function PlainQuestion({ question, options, attempt, onAnswer }: PlainQuestionProps) {
+export function QuestionBlock({ question, options, attempt, onAnswer }: PlainQuestionProps) {
   const [text, setText] = useState("");
   const rejected = attempt?.state === "rejected" ? attempt.answer : null;
   useEffect(() => {

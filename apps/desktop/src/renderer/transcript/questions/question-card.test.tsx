@@ -2,8 +2,8 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import type { ConversationMessage } from "../../../shared/conversations.ts";
-import { storedRun } from "../../chat-state/fixtures.ts";
 import { parseQuestionCardInput, SKIP_QUESTIONS_TEXT } from "../../chat-state/question-card.ts";
+import { storedRun } from "../../chat-state/testing/fixtures.ts";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
 import { QuestionCard } from "./question-card.tsx";
 import { findQuestionCard, PENDING, questionCardStates } from "./question-card-states.ts";

@@ -1,6 +1,6 @@
 import { Check } from "lucide-react";
 import type { QuestionCardQuestion } from "../../chat-state/question-card.ts";
-import { LABEL_CLASS } from "../../lib/section-heading.tsx";
+import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 import { EMPTY_DRAFT, isAnswered, type QuestionDraft } from "./question-drafts.ts";
 
 interface QuestionStepsProps {

@@ -7,7 +7,7 @@ import { useTranscriptControls } from "../controls.ts";
 import { Disclosure } from "../disclosure.tsx";
 import { Markdown } from "../markdown/markdown.tsx";
 import { MutedRow } from "../messages/muted-row.tsx";
-import { PlainQuestion } from "../questions/plain-question.tsx";
+import { QuestionBlock } from "../questions/plain-question.tsx";
 import { QuestionCard } from "../questions/question-card.tsx";
 import { PENDING } from "../questions/question-card-states.ts";
 import { RunningStep } from "../tools/running-step.tsx";
@@ -99,7 +99,7 @@ function Questions({ part: { toolCallId, questions } }: { part: Part<"questions"
 function Question({ part: { id, question, options } }: { part: Part<"question"> }) {
   const { answerAttempts, onAnswerQuestion } = useTranscriptControls();
   return (
-    <PlainQuestion
+    <QuestionBlock
       question={question}
       options={options}
       attempt={answerAttempts?.[id]}

@@ -3,7 +3,7 @@ import { isRecord } from "../../../shared/records.ts";
 import { textOf } from "./reply-part.ts";
 
 /** A reply's text for the clipboard: the agent's final word, or else all that it wrote. */
-export function replyText(events: readonly MobileAgentEvent[]): string {
+export function extractTextFromEvents(events: readonly MobileAgentEvent[]): string {
   const response = events.findLast(({ type }) => type === "response");
   if (typeof response?.content === "string") return response.content;
   return events.map(({ type, text }) => (type === "text_delta" ? textOf(text) : "")).join("");

@@ -8,7 +8,7 @@ import { Spinner } from "../../ui/spinner.tsx";
 import { CopyButton } from "../copy-button.tsx";
 import { ReplyBlockView } from "./reply-block.tsx";
 import { type ReplyBlock, replyBlocks } from "./reply-blocks.ts";
-import { replyText, tokenCounts } from "./reply-text.ts";
+import { extractTextFromEvents, tokenCounts } from "./reply-text.ts";
 
 interface ReplyProps {
   events: readonly MobileAgentEvent[];
@@ -64,7 +64,10 @@ function Working({ blocks }: { blocks: readonly ReplyBlock[] }) {
 }
 
 function Footer({ events }: Pick<ReplyProps, "events">) {
-  const [text, tokens] = useMemo(() => [replyText(events), tokenCounts(events)], [events]);
+  const [text, tokens] = useMemo(
+    () => [extractTextFromEvents(events), tokenCounts(events)],
+    [events],
+  );
   if (!text && !tokens) return null;
   return (
     // A button by itself, which is seldom seen, takes no room of its own.

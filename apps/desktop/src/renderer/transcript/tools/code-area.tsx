@@ -1,5 +1,5 @@
 import { cx } from "../../ui/cx.ts";
-import { CodeText } from "../code/code-text.tsx";
+import { HighlightedCode } from "../code/code-text.tsx";
 
 /** Code in its colours scrolls sideways; any other text wraps. */
 export function CodeArea({ code, language }: { code: string; language?: string | undefined }) {
@@ -10,7 +10,7 @@ export function CodeArea({ code, language }: { code: string; language?: string |
         !language && "wrap-anywhere whitespace-pre-wrap",
       )}
     >
-      <CodeText code={code} language={language} />
+      <HighlightedCode code={code} language={language} />
     </pre>
   );
 }

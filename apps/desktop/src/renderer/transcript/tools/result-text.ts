@@ -1,4 +1,4 @@
-import { withoutMarkup } from "../../chat-state/tool-result.ts";
+import { stripResultChrome } from "../../chat-state/tool-result.ts";
 
 /** What a tool gave, without the markup that the HQ adds for the model. */
 export interface ToolText {
@@ -10,7 +10,7 @@ export interface ToolText {
 export const readToolText = (text: string): ToolText => ({
   path: /<path>([\s\S]*?)<\/path>/.exec(text)?.[1],
   type: /<type>([\s\S]*?)<\/type>/.exec(text)?.[1],
-  content: withoutMarkup(text),
+  content: stripResultChrome(text),
 });
 
 /** Most lines begin with their number. */

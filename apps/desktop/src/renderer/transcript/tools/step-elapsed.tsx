@@ -3,10 +3,10 @@ import { formatElapsed } from "../../chat-state/subagent-words.ts";
 import { useNow } from "../../lib/use-now.ts";
 import { Button } from "../../ui/button.tsx";
 
-const SHOWN_AFTER_MS = 3000;
-const STOP_AFTER_MS = 30_000;
+const STEP_ELAPSED_MIN_MS = 3000;
+const STEP_STOP_AFTER_MS = 30_000;
 /** How long a step may take to stop before the page says that it didn't. */
-const STOP_WAIT_MS = 10_000;
+const STEP_STOP_WAIT_MS = 10_000;
 
 /** How long a step has been running. One that runs long can be stopped. */
 export function StepElapsed({
@@ -20,16 +20,16 @@ export function StepElapsed({
   const now = useNow();
   const [stop, setStop] = useState<{ readonly sentAt: number | null }>();
   const elapsed = now - startedAt;
-  if (elapsed < SHOWN_AFTER_MS) return null;
+  if (elapsed < STEP_ELAPSED_MIN_MS) return null;
 
-  const isStopping = typeof stop?.sentAt === "number" && now - stop.sentAt < STOP_WAIT_MS;
+  const isStopping = typeof stop?.sentAt === "number" && now - stop.sentAt < STEP_STOP_WAIT_MS;
   return (
     <span className="flex shrink-0 items-center gap-2 text-ink-faint text-small tabular-nums">
       {onStop && stop && !isStopping && (
         <output className="text-warn">The step did not stop. Try again, or stop the run.</output>
       )}
       {formatElapsed(elapsed)}
-      {onStop && elapsed >= STOP_AFTER_MS && (
+      {onStop && elapsed >= STEP_STOP_AFTER_MS && (
         <Button
           size="small"
           className="-my-1"

@@ -8,7 +8,7 @@ const marks = {
   pending: { mark: "○", look: "text-ink-faint" },
 };
 
-export function TodoList({ todos, input }: { todos: readonly TodoItem[]; input: string }) {
+export function TodoListBlock({ todos, input }: { todos: readonly TodoItem[]; input: string }) {
   const [showsRaw, setShowsRaw] = useState(false);
   const completed = todos.filter(({ status }) => status === "completed").length;
   return (

@@ -19,7 +19,7 @@ import { cx } from "../../ui/cx.ts";
 import { Spinner } from "../../ui/spinner.tsx";
 import { readToolText } from "./result-text.ts";
 import { forgetTool } from "./step-clock.ts";
-import { TodoList } from "./todo-list.tsx";
+import { TodoListBlock } from "./todo-list.tsx";
 import { ToolImage } from "./tool-image.tsx";
 import { ToolResult } from "./tool-result.tsx";
 import { ToolSummary } from "./tool-summary.tsx";
@@ -121,7 +121,7 @@ function summaryOf({ name, input, result }: ToolCall): string {
 function ToolBody({ hasDiff, ...call }: ToolCall & { hasDiff: boolean }) {
   const { name, input, isError } = call;
   const todos = isTodoWrite(name) && !isError ? parseTodos(input) : null;
-  if (todos && todos.length > 0) return <TodoList todos={todos} input={input} />;
+  if (todos && todos.length > 0) return <TodoListBlock todos={todos} input={input} />;
 
   const file = writtenFile(name, input);
   return (

@@ -1,7 +1,7 @@
+import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { normalizeTool } from "../../chat-state/tool-names.ts";
 import { fitsInline } from "../../chat-state/tool-result.ts";
-import { parseJson } from "../../lib/parse-json.ts";
 import { detectLanguage } from "../code/languages.ts";
 import { CodeArea } from "./code-area.tsx";
 import { DiffView } from "./diff-view.tsx";

@@ -1,6 +1,6 @@
+import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { normalizeTool } from "../../chat-state/tool-names.ts";
-import { parseJson } from "../../lib/parse-json.ts";
 import { detectLanguage } from "../code/languages.ts";
 import { svgPreview } from "./svg-preview.ts";
 

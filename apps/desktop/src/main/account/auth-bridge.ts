@@ -1,0 +1,35 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { type ClerkBridge, createClerkBridge } from "@clerk/electron";
+import { storage } from "@clerk/electron/storage";
+import { type App, protocol } from "electron";
+import { RENDERER_CHANNEL, validatePackagedRendererChannel } from "../launch/build-identity.ts";
+import { registerRendererScheme } from "../window/page-scheme.ts";
+
+/**
+ * Starts the account SDK's side of the main process, which also makes the pages' scheme a
+ * privileged one. That must happen before the application is ready.
+ */
+export function createDesktopClerkBridge(app: App): ClerkBridge {
+  if (app.isPackaged) {
+    const manifest = readFileSync(join(app.getAppPath(), "package.json"), "utf8");
+    validatePackagedRendererChannel(JSON.parse(manifest));
+  }
+  const { scheme, host } = RENDERER_CHANNEL;
+  try {
+    return createClerkBridge({
+      storage: storage(),
+      renderer: { scheme, host },
+      manageSingleInstanceLock: false,
+      userAgent: `Orvanta/${app.getVersion()}`,
+    });
+  } catch (error) {
+    console.error("[km] Clerk bridge failed to start:", error);
+    try {
+      registerRendererScheme(protocol, scheme);
+    } catch (cause) {
+      console.error("[km] could not register the renderer scheme:", cause);
+    }
+    return { cleanup: () => undefined, isPrimaryInstance: true };
+  }
+}

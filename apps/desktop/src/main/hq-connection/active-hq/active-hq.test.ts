@@ -1,0 +1,134 @@
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import type { GatewayConnectionProfile } from "../../../shared/hq.ts";
+import { GatewayManagementClient } from "../management/management-client.ts";
+import { type AnsweringServer, startAnsweringServer } from "../testing/answering-server.ts";
+import { memorySettings } from "../testing/development-hq.ts";
+import { type ActiveHq, checkRemoteGateway, createActiveHq, type LocalHq } from "./active-hq.ts";
+import { chatConnection, type RemoteHqSecrets } from "./endpoint.ts";
+
+const secrets = { managementToken: "m", chatToken: "c +", relayCredential: "r" };
+
+let server: AnsweringServer;
+let healthy: boolean;
+
+beforeEach(async () => {
+  healthy = true;
+  server = await startAnsweringServer(({ line }) =>
+    line.endsWith("/health") ? { body: { contractVersion: 1 } } : { status: healthy ? 200 : 401 },
+  );
+});
+
+afterEach(() => server.close());
+
+function activeHq(
+  gatewayConnection?: GatewayConnectionProfile,
+  remoteSecrets?: RemoteHqSecrets | Error,
+  local: Partial<LocalHq> = {},
+): ActiveHq {
+  const client = async () => new GatewayManagementClient(server.url, "local");
+  return createActiveHq({
+    settings: memorySettings(gatewayConnection && { gatewayConnection }),
+    async remoteSecrets() {
+      if (remoteSecrets instanceof Error) throw remoteSecrets;
+      return remoteSecrets;
+    },
+    local: {
+      ports: async () => ({ port: 1, channelPort: 2 }),
+      managementToken: async () => "local",
+      chatToken: async () => "chat",
+      start: client,
+      running: client,
+      ...local,
+    },
+  });
+}
+
+describe("the local HQ", () => {
+  it("is reached over the loopback address with what both sides can do", async () => {
+    const capabilities = ["images-10-v1", "from-the-future", "chat-archive-v1"];
+    const hq = activeHq({ mode: "local", capabilities });
+    expect(await hq.endpoint()).toEqual({
+      mode: "local",
+      managementBaseUrl: "http://127.0.0.1:1",
+      chatBaseUrl: "ws://127.0.0.1:2",
+      managementToken: "local",
+      chatToken: "chat",
+      headers: { "X-Orvanta-Capabilities": "chat-archive-v1,images-10-v1" },
+      capabilities: ["chat-archive-v1", "images-10-v1"],
+    });
+    await (await hq.client()).listAgents();
+    await (await hq.directClient("Skills API")).skills("ada");
+    for (const { headers } of server.requests) {
+      expect(headers).toMatchObject({
+        authorization: "Bearer local",
+        "x-orvanta-capabilities": "chat-archive-v1,images-10-v1",
+      });
+    }
+  });
+
+  it("is missing before its first start and without its keys", async () => {
+    expect(await activeHq(undefined, undefined, { ports: async () => null }).endpoint()).toBeNull();
+    const keyless = activeHq(undefined, undefined, { managementToken: async () => undefined });
+    expect(await keyless.endpoint()).toBeNull();
+    await expect(keyless.directClient("Connectors")).rejects.toThrow(
+      "The HQ key is missing — Connectors unavailable",
+    );
+    const none = activeHq(undefined, undefined, { start: async () => null });
+    await expect(none.client()).rejects.toThrow("HQ not running");
+  });
+});
+
+describe("a remote HQ", () => {
+  it.each([
+    [undefined, "wss://hq.example:8443"],
+    ["wss://chat.example/x//", "wss://chat.example/x"],
+  ])("is reached through its relay: chat base %s", async (chatBaseUrl, expected) => {
+    const managementBaseUrl = "https://hq.example:8443/manage/";
+    const endpoint = await activeHq(
+      { mode: "relay", managementBaseUrl, chatBaseUrl },
+      secrets,
+    ).endpoint();
+    expect(endpoint).toMatchObject({
+      mode: "remote",
+      managementBaseUrl: "https://hq.example:8443/manage",
+      chatBaseUrl: expected,
+      headers: { "x-zelk-relay-credential": "r" },
+    });
+    expect(endpoint && chatConnection(endpoint).url).toBe(`${expected}/ws/chat?token=c%20%2B`);
+  });
+
+  it("is tried with its own keys before it becomes the active one", async () => {
+    await checkRemoteGateway({ managementBaseUrl: `${server.url}/` }, secrets);
+    expect(server.requests).toMatchObject([
+      { line: "GET /health", headers: { "x-zelk-relay-credential": "r" } },
+      { line: "GET /identity", headers: { authorization: "Bearer m" } },
+    ]);
+    await expect(checkRemoteGateway({}, secrets)).rejects.toThrow("missing its management URL");
+  });
+
+  it("never falls back to the local one", async () => {
+    const unnamed = activeHq({ mode: "relay" }, secrets);
+    await expect(unnamed.endpoint()).rejects.toThrow("missing its management URL");
+    const locked = activeHq({ mode: "relay", managementBaseUrl: server.url });
+    await expect(locked.client()).rejects.toThrow("Remote HQ credentials are missing");
+    expect(await locked.connectionStatus()).toMatchObject({
+      hasRemoteSecrets: false,
+      health: "unhealthy",
+      issue: { kind: "update_required" },
+    });
+  });
+});
+
+it("tells how the connection is without starting an HQ", async () => {
+  const start = () => Promise.reject(new Error("started"));
+  const hq = activeHq(undefined, new Error("The keychain is locked."), { start });
+  expect(await hq.connectionStatus()).toEqual({
+    profile: { mode: "local" },
+    hasRemoteSecrets: false,
+    health: "healthy",
+  });
+  healthy = false;
+  expect(await hq.connectionStatus()).toMatchObject({ issue: { kind: "repair_required" } });
+  const stopped = activeHq(undefined, undefined, { start, running: async () => null });
+  expect(await stopped.connectionStatus()).toMatchObject({ health: "unknown" });
+});

@@ -1,0 +1,162 @@
+import type { GatewayConnectionProfile, GatewayConnectionStatus } from "../../../shared/hq.ts";
+import type { DesktopSettings, SettingsPatch } from "../../../shared/settings.ts";
+import { ManagementClient } from "../management/direct-client.ts";
+import { GatewayManagementClient } from "../management/management-client.ts";
+import {
+  capabilityHeaders,
+  type GatewayEndpoint,
+  type LocalHqPorts,
+  localEndpointFromState,
+  type RemoteHqSecrets,
+  remoteEndpoint,
+} from "./endpoint.ts";
+import {
+  classifyConversationGatewayFailure,
+  type VerifiedHq,
+  verifyConversationGateway,
+} from "./hq-check.ts";
+
+/** The HQ of this computer, as its supervisor offers it. */
+export interface LocalHq {
+  /** Where it last listened; none before its first start. */
+  ports(): Promise<LocalHqPorts | null>;
+  managementToken(): Promise<string | undefined>;
+  chatToken(): Promise<string | undefined>;
+  /** Starts or adopts it; fails with the reason when it may not start, none before set-up. */
+  start(): Promise<GatewayManagementClient | null>;
+  /** Starts nothing. */
+  running(): Promise<GatewayManagementClient | null>;
+}
+
+export interface ConnectionSettings {
+  get(): DesktopSettings | Promise<DesktopSettings>;
+  set(patch: SettingsPatch): Promise<void>;
+}
+
+/** The features that name themselves when the HQ's key is missing. */
+export type DirectFeature =
+  | "AI Providers"
+  | "Message routing"
+  | "Voice input"
+  | "Sub-agent API"
+  | "Connectors"
+  | "Plugins API"
+  | "Skills API"
+  | "Browser";
+
+/** Which HQ the application talks to: its own or a remote one, read anew for every call. */
+export interface ActiveHq {
+  profile(): Promise<GatewayConnectionProfile>;
+  /** None for a local profile; fails when a remote one is incomplete. */
+  remoteEndpoint(): Promise<GatewayEndpoint | null>;
+  endpoint(): Promise<GatewayEndpoint | null>;
+  /** Starts the local HQ when that is the active one. */
+  client(): Promise<GatewayManagementClient>;
+  /** Starts nothing; none when no HQ runs. */
+  runningClient(): Promise<GatewayManagementClient | null>;
+  directClient(feature: DirectFeature): Promise<ManagementClient>;
+  /** Whether agents can work on their own there; assumed until the HQ has said what it can do. */
+  hasLongHorizonWork(): Promise<boolean>;
+  connectionStatus(): Promise<GatewayConnectionStatus>;
+}
+
+export function createActiveHq(deps: {
+  local: LocalHq;
+  settings: ConnectionSettings;
+  remoteSecrets(): Promise<RemoteHqSecrets | undefined>;
+}): ActiveHq {
+  const { local } = deps;
+
+  const profile = async (): Promise<GatewayConnectionProfile> =>
+    (await deps.settings.get()).gatewayConnection ?? { mode: "local" };
+
+  async function remote(): Promise<GatewayEndpoint | null> {
+    const active = await profile();
+    return active.mode === "local" ? null : remoteEndpoint(active, await deps.remoteSecrets());
+  }
+
+  async function startLocal(): Promise<GatewayManagementClient> {
+    const client = await local.start();
+    if (!client) throw new Error("HQ not running");
+    return client;
+  }
+
+  const localHeaders = async () => capabilityHeaders((await profile()).capabilities);
+
+  async function runningClient(): Promise<GatewayManagementClient | null> {
+    const endpoint = await remote();
+    if (endpoint) return clientFor(endpoint);
+    return (await local.running())?.withHeaders(await localHeaders()) ?? null;
+  }
+
+  return {
+    profile,
+    remoteEndpoint: remote,
+    runningClient,
+
+    async endpoint() {
+      const endpoint = await remote();
+      if (endpoint) return endpoint;
+      const ports = await local.ports();
+      if (!ports) return null;
+      const management = await local.managementToken();
+      const chat = await local.chatToken();
+      if (!management || !chat) return null;
+      return localEndpointFromState(ports, { management, chat }, (await profile()).capabilities);
+    },
+
+    async client() {
+      const endpoint = await remote();
+      return endpoint
+        ? clientFor(endpoint)
+        : (await startLocal()).withHeaders(await localHeaders());
+    },
+
+    async directClient(feature) {
+      const endpoint = await remote();
+      if (endpoint) {
+        const { managementBaseUrl, managementToken, headers } = endpoint;
+        return new ManagementClient(managementBaseUrl, managementToken, headers);
+      }
+      const { baseUrl } = await startLocal();
+      const token = await local.managementToken();
+      if (!token) throw new Error(`The HQ key is missing — ${feature} unavailable`);
+      return new ManagementClient(baseUrl, token, await localHeaders());
+    },
+
+    hasLongHorizonWork: async () =>
+      (await profile()).capabilities?.includes("long-horizon-v1") ?? true,
+
+    async connectionStatus() {
+      // A locked keychain must not hide what the HQ of this computer can do.
+      const hasRemoteSecrets = await deps.remoteSecrets().then(Boolean, () => false);
+      const status = { profile: await profile(), hasRemoteSecrets };
+      try {
+        const client = await runningClient();
+        if (!client) return { ...status, health: "unknown" };
+        await verifyConversationGateway(client);
+        return { ...status, health: "healthy" };
+      } catch (error) {
+        return { ...status, health: "unhealthy", issue: classifyConversationGatewayFailure(error) };
+      }
+    },
+  };
+}
+
+export const clientFor = (endpoint: GatewayEndpoint): GatewayManagementClient =>
+  new GatewayManagementClient(
+    endpoint.managementBaseUrl,
+    endpoint.managementToken,
+    endpoint.headers,
+  );
+
+/** Tries a remote HQ that isn't the active one yet. */
+export async function checkRemoteGateway(
+  profile: Pick<GatewayConnectionProfile, "managementBaseUrl">,
+  secrets: RemoteHqSecrets,
+): Promise<VerifiedHq> {
+  const { managementBaseUrl } = profile;
+  return verifyConversationGateway(
+    clientFor(remoteEndpoint({ mode: "relay", managementBaseUrl }, secrets)),
+  );
+}

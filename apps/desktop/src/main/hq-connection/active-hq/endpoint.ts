@@ -1,0 +1,107 @@
+import {
+  MOBILE_CLIENT_CAPABILITIES_HEADER,
+  sharedCapabilities,
+} from "../../../shared/capabilities.ts";
+import type { GatewayConnectionProfile } from "../../../shared/hq.ts";
+import type { GatewayChatConnection } from "../sockets/chat-socket.ts";
+
+/** How to reach one HQ: both of its addresses, with what each request and socket has to carry. */
+export interface GatewayEndpoint {
+  readonly mode: "local" | "remote";
+  /** Both addresses end without a slash. */
+  readonly managementBaseUrl: string;
+  readonly chatBaseUrl: string;
+  readonly managementToken: string;
+  readonly chatToken: string;
+  readonly headers: Readonly<Record<string, string>>;
+  /** What the application announces to this HQ, in every header and every hello. */
+  readonly capabilities: readonly string[];
+}
+
+/** The keys of a remote HQ, kept in the keychain. */
+export interface RemoteHqSecrets {
+  readonly managementToken: string;
+  readonly chatToken: string;
+  readonly relayCredential?: string;
+}
+
+export interface LocalHqPorts {
+  readonly port: number;
+  readonly channelPort: number;
+}
+
+export const localEndpointFromState = (
+  ports: LocalHqPorts,
+  tokens: { readonly management: string; readonly chat: string },
+  hqCapabilities: readonly string[] | undefined,
+): GatewayEndpoint =>
+  endpointWithCapabilities(
+    {
+      mode: "local",
+      managementBaseUrl: `http://127.0.0.1:${ports.port}`,
+      chatBaseUrl: `ws://127.0.0.1:${ports.channelPort}`,
+      managementToken: tokens.management,
+      chatToken: tokens.chat,
+      headers: {},
+    },
+    hqCapabilities,
+  );
+
+export function remoteEndpoint(
+  profile: GatewayConnectionProfile,
+  secrets: RemoteHqSecrets | undefined,
+): GatewayEndpoint {
+  if (!profile.managementBaseUrl) {
+    throw new Error("Remote HQ profile is missing its management URL");
+  }
+  if (!secrets) throw new Error("Remote HQ credentials are missing; reconnect the HQ");
+  const managementBaseUrl = withoutSlashes(profile.managementBaseUrl);
+  return endpointWithCapabilities(
+    {
+      mode: "remote",
+      managementBaseUrl,
+      chatBaseUrl: withoutSlashes(profile.chatBaseUrl || chatBaseOf(managementBaseUrl)),
+      managementToken: secrets.managementToken,
+      chatToken: secrets.chatToken,
+      headers: relayHeaders(secrets.relayCredential),
+    },
+    profile.capabilities,
+  );
+}
+
+/** The same HQ once it has said what it can do. */
+export function endpointWithCapabilities(
+  endpoint: Omit<GatewayEndpoint, "capabilities">,
+  hqCapabilities: readonly string[] = [],
+): GatewayEndpoint {
+  const capabilities = sharedCapabilities(hqCapabilities);
+  const { [MOBILE_CLIENT_CAPABILITIES_HEADER]: _earlier, ...headers } = endpoint.headers;
+  return {
+    ...endpoint,
+    capabilities,
+    headers: { ...headers, ...capabilityHeaders(hqCapabilities) },
+  };
+}
+
+export function capabilityHeaders(hqCapabilities: readonly string[] = []): Record<string, string> {
+  const capabilities = sharedCapabilities(hqCapabilities);
+  return capabilities.length > 0
+    ? { [MOBILE_CLIENT_CAPABILITIES_HEADER]: capabilities.join(",") }
+    : {};
+}
+
+const relayHeaders = (credential: string | undefined): Record<string, string> =>
+  credential ? { "x-zelk-relay-credential": credential } : {};
+
+export const chatConnection = (endpoint: GatewayEndpoint): GatewayChatConnection => ({
+  url: `${endpoint.chatBaseUrl}/ws/chat?token=${encodeURIComponent(endpoint.chatToken)}`,
+  headers: endpoint.headers,
+  capabilities: endpoint.capabilities,
+});
+
+const withoutSlashes = (url: string) => url.replace(/\/+$/, "");
+
+function chatBaseOf(managementBaseUrl: string): string {
+  const { protocol, host } = new URL(managementBaseUrl);
+  return `${protocol === "https:" ? "wss:" : "ws:"}//${host}`;
+}

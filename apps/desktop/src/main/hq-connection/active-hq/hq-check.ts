@@ -1,0 +1,101 @@
+import { MOBILE_CONTRACT_VERSION } from "../../../shared/chat-frames.ts";
+import type { ConnectionIssue } from "../../../shared/conversations.ts";
+import type { HqIdentity } from "../../../shared/hq.ts";
+import { ChatTransportError, retryAfterMs } from "../../../shared/wire/chat-errors.ts";
+import { errorMessage } from "../../lib/error-message.ts";
+import { isTransportFailure } from "../../lib/transport-failure.ts";
+import type { GatewayManagementClient } from "../management/management-client.ts";
+import { type GatewayHttpError, isGatewayHttpError } from "../management/management-errors.ts";
+
+export const HQ_UPDATE_REQUIRED_MESSAGE =
+  "This HQ does not support this version of orvanta. Update the HQ, then try again.";
+const HQ_AUTHORIZATION_FAILED_MESSAGE = "HQ authorization failed. Reconnect this HQ to continue.";
+const REMOTE_GATEWAY_TEST_FAILURE =
+  "Could not reach that HQ. Check the URL and tokens, then try again.";
+
+export interface VerifiedHq {
+  readonly identity: HqIdentity;
+  readonly apiVersion: number;
+  readonly capabilities: readonly string[];
+}
+
+/** Whether an HQ speaks the chat contract, and who it is. */
+export async function verifyConversationGateway(
+  client: Pick<GatewayManagementClient, "health" | "getIdentity">,
+): Promise<VerifiedHq> {
+  const health = await client.health();
+  if (health.contractVersion !== MOBILE_CONTRACT_VERSION) {
+    throw new ChatTransportError("update_required", HQ_UPDATE_REQUIRED_MESSAGE, {
+      code: "capability_required",
+      retryable: false,
+    });
+  }
+  return {
+    identity: await client.getIdentity(),
+    apiVersion: health.apiVersion ?? 0,
+    capabilities: health.capabilities ?? [],
+  };
+}
+
+export type HqFailure = Omit<ConnectionIssue, "conversation">;
+
+/** What kept the application from using an HQ, as the pages show it. */
+export function classifyConversationGatewayFailure(error: unknown): HqFailure {
+  if (error instanceof ChatTransportError && error.kind === "update_required") {
+    return { kind: "update_required", message: error.message, retryable: false };
+  }
+  if (isGatewayHttpError(error)) return classifyAnswer(error);
+  return isTransportFailure(error) ? OFFLINE : updateApplication(errorMessage(error));
+}
+
+function classifyAnswer(error: GatewayHttpError): HqFailure {
+  const { status, apiError } = error;
+  const code = apiError?.code;
+  if (status === 401 || code === "unauthorized") {
+    return { kind: "repair_required", message: HQ_AUTHORIZATION_FAILED_MESSAGE, retryable: false };
+  }
+  if (status === 429 || code === "rate_limited") {
+    const wait = retryAfterMs(apiError?.details);
+    return {
+      kind: "rate_limited",
+      message: apiError?.error ?? "HQ rate limit reached. Try again shortly.",
+      retryable: apiError?.retryable ?? true,
+      ...(wait === undefined ? {} : { retryAfterMs: wait }),
+    };
+  }
+  if (needsNewerClient(error)) {
+    return updateApplication(
+      apiError?.error ?? "the HQ requires a newer client",
+      apiError?.retryable,
+    );
+  }
+  if (status === 404) {
+    return { kind: "update_required", message: HQ_UPDATE_REQUIRED_MESSAGE, retryable: false };
+  }
+  return status >= 500 || code === "gateway_offline" ? OFFLINE : updateApplication(error.message);
+}
+
+const needsNewerClient = ({ status, apiError }: GatewayHttpError) =>
+  status === 426 || apiError?.code === "capability_required";
+
+const OFFLINE: HqFailure = {
+  kind: "gateway_offline",
+  message: "HQ offline — cached conversations are read-only.",
+  retryable: true,
+};
+
+const updateApplication = (reason: string, retryable = false): HqFailure => ({
+  kind: "update_required",
+  message: `Update orvanta: ${reason}`,
+  retryable,
+});
+
+/** Why a remote HQ that the user entered can't be used. */
+export function remoteGatewayCheckFailureMessage(error: unknown): string {
+  if (error instanceof ChatTransportError && error.kind === "update_required") {
+    return HQ_UPDATE_REQUIRED_MESSAGE;
+  }
+  return isGatewayHttpError(error) && needsNewerClient(error)
+    ? classifyConversationGatewayFailure(error).message
+    : REMOTE_GATEWAY_TEST_FAILURE;
+}

@@ -1,0 +1,84 @@
+import { isApiErrorCode, type MobileApiError } from "../../../shared/hq-error.ts";
+import {
+  ChatTransportError,
+  ConversationChatCommandError,
+} from "../../../shared/wire/chat-errors.ts";
+import { HQ_UPDATE_REQUIRED_MESSAGE } from "../active-hq/hq-check.ts";
+import { isGatewayHttpError } from "../management/management-errors.ts";
+
+/** The conversation was closed, or the HQ was reached anew, before a command was acknowledged. */
+export class ConversationChatSupersededError extends Error {
+  override readonly name = "ConversationChatSupersededError";
+
+  constructor() {
+    super("Conversation subscription changed before the command was acknowledged");
+  }
+}
+
+/** The conversation is archived or deleted. */
+export class ConversationReadOnlyError extends Error {
+  override readonly name = "ConversationReadOnlyError";
+  readonly apiError: MobileApiError;
+
+  constructor() {
+    super("This conversation is read-only.");
+    this.apiError = { code: "validation_failed", error: this.message, retryable: false };
+  }
+}
+
+/** A stop or an answer needs a live socket, or its refusal could never come back. */
+export class NotSubscribedError extends ChatTransportError {
+  override readonly name = "NotSubscribedError";
+
+  constructor(socketFailure: ChatTransportError | undefined) {
+    const { kind, message, code, retryable } = whyNotSubscribed(socketFailure);
+    super(kind, message, { code, retryable, details: { reason: "not_subscribed" } });
+  }
+}
+
+function whyNotSubscribed(
+  failure: ChatTransportError | undefined,
+): Pick<ChatTransportError, "kind" | "message" | "retryable"> & { code: MobileApiError["code"] } {
+  if (failure?.kind === "repair_required") {
+    const { kind, message } = failure;
+    return { kind, message, code: "unauthorized", retryable: false };
+  }
+  if (failure?.kind === "update_required") {
+    const message = HQ_UPDATE_REQUIRED_MESSAGE;
+    return { kind: failure.kind, message, code: "unavailable", retryable: false };
+  }
+  if (failure && !failure.retryable) {
+    return { kind: "server", message: failure.message, code: "unavailable", retryable: false };
+  }
+  return {
+    kind: "server",
+    message: "Not connected to this conversation. Reconnecting…",
+    code: "gateway_offline",
+    retryable: true,
+  };
+}
+
+/** Why a stop or an answer never left, as the page shows it. */
+export function commandRefusal(error: unknown): MobileApiError {
+  if (error instanceof ChatTransportError) return transportRefusal(error);
+  const record =
+    error instanceof ConversationChatCommandError || isGatewayHttpError(error)
+      ? error.apiError
+      : undefined;
+  return record ?? SANITIZED_CHAT_COMMAND_ERROR;
+}
+
+const SANITIZED_CHAT_COMMAND_ERROR: MobileApiError = {
+  code: "validation_failed",
+  error: "Chat command could not be applied.",
+  retryable: false,
+};
+
+function transportRefusal(error: ChatTransportError): MobileApiError {
+  return {
+    code: isApiErrorCode(error.code) ? error.code : "gateway_offline",
+    error: error.message,
+    retryable: error.retryable,
+    ...(error instanceof NotSubscribedError ? { details: error.details } : {}),
+  };
+}

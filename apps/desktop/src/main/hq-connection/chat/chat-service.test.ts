@@ -1,0 +1,251 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import type {
+  CommandIssue,
+  ConversationRef,
+  ConversationSummary,
+} from "../../../shared/conversations.ts";
+import { createConversationController } from "../conversations/conversation-controller.ts";
+import { summary } from "../testing/conversation-fixtures.ts";
+import { createPage, type Page } from "../testing/development-hq.ts";
+import { resetClock } from "../testing/manual-clock.ts";
+import { type ScriptedHq, type ScriptedSocket, startScriptedHq } from "../testing/scripted-hq.ts";
+import { type ChatService, createChatService } from "./chat-service.ts";
+
+vi.mock("../../lib/timers.ts", () => import("../testing/manual-clock.ts"));
+
+const row = summary({ status: "running", activeTurnId: "turn" });
+const ref: ConversationRef = { id: row.id, origin: "gateway" };
+const PAGE = 7;
+const SUPERSEDED = "Conversation subscription changed before the command was acknowledged";
+
+let hq: ScriptedHq;
+let page: Page;
+let chat: ChatService;
+let found: ConversationSummary | null;
+
+const connect = () =>
+  chat.connect({
+    mode: "local",
+    managementBaseUrl: "",
+    chatBaseUrl: new URL(hq.connection.url).origin.replace("http", "ws"),
+    managementToken: "",
+    chatToken: "token",
+    headers: {},
+    capabilities: [],
+  });
+
+beforeEach(async () => {
+  hq = await startScriptedHq();
+  page = createPage();
+  found = { ...row, origin: "gateway", offline: false, readOnly: false };
+  const conversations = { ...createConversationController(), find: async () => found };
+  chat = createChatService({ conversations, push: page.push, readLocation: () => undefined });
+  connect();
+});
+
+afterEach(() => {
+  chat.disconnect();
+  hq.close();
+  resetClock();
+});
+
+async function subscribe(holder = PAGE): Promise<ScriptedSocket> {
+  const subscribed = chat.subscribe(ref, 0, holder);
+  const socket = await hq.socket();
+  await socket.subscribe();
+  await subscribed;
+  return socket;
+}
+
+const accepted = (id: string, seq = 1) => ({
+  type: "accepted",
+  id,
+  conversationId: ref.id,
+  runId: id,
+  segmentTurnId: id,
+  seq,
+  userMessageId: ref.id,
+  assistantMessageId: ref.id,
+  revision: 2,
+});
+
+const refused = (id: string) => ({
+  type: "command_rejected",
+  id,
+  code: "invalid",
+  error: "Too late.",
+  retryable: false,
+});
+
+const issues = () => page.on<CommandIssue>("chat:commandError");
+
+describe("a message", () => {
+  it("is superseded when the HQ is reached anew or the conversation closed meanwhile", async () => {
+    const first = await subscribe();
+    const sent = chat.sendMessage(ref, "new turn", "hi");
+    await first.next();
+    connect();
+    await expect(sent).rejects.toThrow(SUPERSEDED);
+
+    const second = await subscribe();
+    const again = chat.sendMessage(ref, "new turn", "hi");
+    await second.next();
+    chat.unsubscribe(ref, PAGE);
+    await expect(again).rejects.toThrow(SUPERSEDED);
+
+    await subscribe();
+    connect();
+    const waiting = chat.sendMessage(ref, "new turn", "hi");
+    chat.unsubscribe(ref, PAGE);
+    await expect(waiting).rejects.toThrow(SUPERSEDED);
+  });
+
+  it("waits for a subscription under way and for the one that overtakes it", async () => {
+    const first = chat.subscribe(ref, 0, PAGE);
+    await hq.socket();
+    const sent = chat.sendMessage(ref, "new turn", "hi");
+    const socket = await subscribe();
+    await first;
+    expect(await socket.next()).toMatchObject({ type: "message", id: "new turn" });
+    socket.send(accepted("new turn"));
+    await expect(sent).resolves.toMatchObject({ type: "accepted" });
+  });
+
+  it("waits until the page has followed to a new connection", async () => {
+    await subscribe();
+    connect();
+    const sent = chat.sendMessage(ref, "new turn", "hi");
+    connect();
+    const socket = await subscribe();
+    expect(await socket.next()).toMatchObject({ type: "message", id: "new turn" });
+    socket.send(accepted("new turn"));
+    await expect(sent).resolves.toMatchObject({ type: "accepted" });
+  });
+
+  it("fails with the subscription that it waited for", async () => {
+    const failures = Promise.all([
+      expect(chat.subscribe(ref, 0, PAGE)).rejects.toThrow("authorization failed"),
+      expect(chat.sendMessage(ref, "new turn", "hi")).rejects.toThrow("authorization failed"),
+    ]);
+    (await hq.socket()).close(4401);
+    await failures;
+  });
+
+  it.each<[string, () => ConversationSummary | null]>([
+    ["not found", () => null],
+    ["This conversation is read-only.", () => found && { ...found, readOnly: true }],
+    ["HQ offline", () => found && { ...found, offline: true, readOnly: true }],
+  ])("is refused: %s", async (message, conversation) => {
+    await subscribe();
+    found = conversation();
+    await expect(chat.sendMessage(ref, "new turn", "hi")).rejects.toThrow(message);
+  });
+});
+
+describe("a conversation's socket", () => {
+  it("stays while any page holds it", async () => {
+    const socket = await subscribe(1);
+    await chat.subscribe(ref, 0, 2);
+    chat.unsubscribe(ref, 3);
+    chat.releaseConversationWatches(1);
+    chat.cancelStep(ref, "turn");
+    expect(await socket.next()).toEqual({ type: "cancel_step", id: "turn" });
+    chat.releaseAllConversationWatches();
+    await socket.closed;
+  });
+});
+
+describe("a stop", () => {
+  it("needs a live subscription, and the page learns why there is none", async () => {
+    const reasons: string[] = [];
+    const stop = async () => {
+      chat.cancel(ref, "turn", "token");
+      await page.until(() => issues().length > reasons.length);
+      const { code, error, retryable, details } = issues().at(-1)?.apiError ?? {};
+      expect(details).toEqual({ reason: "not_subscribed" });
+      reasons.push(`${code}, ${retryable}: ${error}`);
+    };
+    const socket = await subscribe();
+    connect();
+    await stop();
+    const again = await subscribe();
+    again.close(4401);
+    await page.until(() => page.on("chat:connectionError").length > 0);
+    await stop();
+    expect(reasons).toEqual([
+      "gateway_offline, true: Not connected to this conversation. Reconnecting…",
+      "unauthorized, false: Gateway authorization failed. Reconnect this gateway to continue.",
+    ]);
+    await socket.closed;
+  });
+
+  it("isn't lost when the HQ refused a new subscription", async () => {
+    const first = chat.subscribe(ref, 5, PAGE);
+    await (await hq.socket()).subscribe();
+    await first;
+    const again = expect(chat.subscribe(ref, 0, PAGE)).rejects.toThrow("Too late.");
+    const socket = await hq.socket();
+    await socket.next();
+    socket.send({ type: "hello_ack", contractVersion: 1 });
+    const { id } = await socket.next();
+    socket.send({ ...refused(String(id)), conversationId: ref.id });
+    await again;
+    chat.cancel(ref, "turn", "token");
+    await page.until(() => issues().length > 0);
+    expect(issues()[0]?.apiError.details).toEqual({ reason: "not_subscribed" });
+  });
+
+  it("of a turn that doesn't run is refused here", async () => {
+    await subscribe();
+    chat.answerQuestion(ref, "earlier", "q", "yes", "token");
+    await page.until(() => issues().length > 0);
+    expect(issues()).toEqual([
+      {
+        conversation: ref,
+        commandId: "earlier",
+        kind: "answer",
+        localDispatchToken: "token",
+        questionId: "q",
+        ambiguousCorrelation: false,
+        apiError: {
+          code: "validation_failed",
+          error: "Chat command could not be applied.",
+          retryable: false,
+        },
+      },
+    ]);
+  });
+
+  it("is told apart by the run alone when the HQ refuses it", async () => {
+    const socket = await subscribe();
+    chat.cancel(ref, "turn", "one");
+    chat.cancel(ref, "turn", "two");
+    await socket.next();
+    await socket.next();
+    socket.send(refused("turn"));
+    await page.until(() => issues().length === 2);
+    expect(issues()).toMatchObject([
+      { localDispatchToken: "one", ambiguousCorrelation: true, apiError: { error: "Too late." } },
+      { localDispatchToken: "two", ambiguousCorrelation: true },
+    ]);
+  });
+
+  it("keeps its refusal over a new subscription, but not over a closed conversation", async () => {
+    const socket = await subscribe();
+    chat.cancel(ref, "turn", "kept");
+    await socket.next();
+    await chat.subscribe(ref, 0, PAGE);
+    socket.send(refused("turn"));
+    await page.until(() => issues().length === 1);
+
+    chat.cancel(ref, "turn", "dropped");
+    await socket.next();
+    chat.unsubscribe(ref, PAGE);
+    const reopened = await subscribe();
+    chat.cancel(ref, "turn", "new");
+    await reopened.next();
+    reopened.send(refused("turn"));
+    await page.until(() => issues().length === 2);
+    expect(issues().map(({ localDispatchToken }) => localDispatchToken)).toEqual(["kept", "new"]);
+  });
+});

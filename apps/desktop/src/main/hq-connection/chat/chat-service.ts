@@ -1,0 +1,452 @@
+import { bridge } from "../../../shared/bridge-contract.ts";
+import type {
+  AcceptedFrame,
+  ClientLocation,
+  InputTransitionFrame,
+  MobileImage,
+  QuestionCardAnswers,
+  QueueTransitionFrame,
+} from "../../../shared/chat-frames.ts";
+import type {
+  ConnectionIssue,
+  ConversationRef,
+  ConversationSummary,
+  EditFollowUpRequest,
+  EnqueueInputRequest,
+} from "../../../shared/conversations.ts";
+import type { MobileApiError } from "../../../shared/hq-error.ts";
+import type { ChatTransportError } from "../../../shared/wire/chat-errors.ts";
+import type { PushToPage } from "../../lib/push-to-page.ts";
+import { quietDelay } from "../../lib/timers.ts";
+import { chatConnection, type GatewayEndpoint } from "../active-hq/endpoint.ts";
+import type { ConversationController } from "../conversations/conversation-controller.ts";
+import { ConversationRepositoryOfflineError } from "../conversations/conversation-repository.ts";
+import { titleConversation, UNTITLED } from "../conversations/conversation-titles.ts";
+import {
+  type ConversationChatTransport,
+  createConversationChatTransport,
+  type UndeliveredByConversation,
+} from "../sockets/chat-transport.ts";
+import {
+  ConversationChatSupersededError,
+  ConversationReadOnlyError,
+  commandRefusal,
+  NotSubscribedError,
+} from "./chat-service-errors.ts";
+import {
+  type CommandContext,
+  type CommandDispatches,
+  createCommandDispatches,
+} from "./command-dispatches.ts";
+
+const RESUBSCRIPTION_MS = 5000;
+
+/** A page, by the identity that it keeps over a reload. */
+type Holder = number;
+
+export interface ChatService {
+  /** Opens all further sockets to this HQ; pages have to subscribe again. */
+  connect(endpoint: GatewayEndpoint): void;
+  disconnect(): void;
+
+  /** Resolves once frames after `sinceSeq` flow, or once something newer took over. */
+  subscribe(ref: ConversationRef, sinceSeq: number, holder: Holder): Promise<void>;
+  /** The socket closes when the last page lets go. */
+  unsubscribe(ref: ConversationRef, holder: Holder): void;
+  releaseConversationWatches(holder: Holder): void;
+  releaseAllConversationWatches(): void;
+
+  // Each of these waits for the HQ's acknowledgement, however long that takes.
+  sendMessage(
+    ref: ConversationRef,
+    turnId: string,
+    text: string,
+    images?: readonly MobileImage[],
+    questionAnswers?: QuestionCardAnswers,
+    retryOf?: string,
+  ): Promise<AcceptedFrame>;
+  enqueueInput(ref: ConversationRef, request: EnqueueInputRequest): Promise<InputTransitionFrame>;
+  editFollowUp(ref: ConversationRef, request: EditFollowUpRequest): Promise<InputTransitionFrame>;
+  removeFollowUp(
+    ref: ConversationRef,
+    commandId: string,
+    inputId: string,
+    expectedRevision: number,
+  ): Promise<InputTransitionFrame>;
+  resumeFollowUps(
+    ref: ConversationRef,
+    commandId: string,
+    expectedQueueRevision: number,
+  ): Promise<QueueTransitionFrame>;
+
+  // Nobody waits for these: what goes wrong is pushed to the page with its dispatch token.
+  cancel(ref: ConversationRef, turnId: string, localDispatchToken: string): void;
+  answerQuestion(
+    ref: ConversationRef,
+    turnId: string,
+    questionId: string,
+    answer: string,
+    localDispatchToken: string,
+  ): void;
+  cancelStep(ref: ConversationRef, turnId: string): void;
+
+  /** Resolves when no conversation is being titled any more. */
+  drainBackgroundTasks(): Promise<void>;
+}
+
+/**
+ * Everything that belongs to one transport. A new transport starts with a new record, so that work
+ * which began on an earlier one can't touch it.
+ */
+interface Line {
+  readonly endpoint: GatewayEndpoint;
+  readonly transport: ConversationChatTransport;
+  /** Conversations whose socket is subscribed. */
+  readonly open: Set<string>;
+  /** Why a conversation's socket was given up. */
+  readonly failures: Map<string, ChatTransportError>;
+  /** The newest subscription under way; commands wait for it. */
+  readonly subscribing: Map<string, Promise<void>>;
+  /** Conversations that pages watched before this line, until they subscribe to them on it. */
+  readonly awaited: ReadonlyMap<string, AwaitedPage>;
+  readonly dispatches: CommandDispatches;
+}
+
+interface AwaitedPage {
+  readonly subscribed: Promise<void>;
+  readonly end: () => void;
+}
+
+/** What outlives the transports: who watches a conversation, and how often that began anew. */
+interface Watch {
+  readonly holders: Set<Holder>;
+  /** Grows when the conversation is closed: what was under way is void. */
+  lifecycle: number;
+  /** Grows with every subscription too: only the newest one counts. */
+  attempt: number;
+}
+
+/** The line and the life of a conversation on which a command started. */
+interface Start {
+  readonly line: Line;
+  readonly lifecycle: number;
+}
+
+/** All that pages do to a conversation, on a transport that may be replaced at any moment. */
+export function createChatService(deps: {
+  conversations: ConversationController;
+  push: PushToPage;
+  readLocation(): ClientLocation | undefined;
+}): ChatService {
+  const { conversations, push } = deps;
+  const watches = new Map<string, Watch>();
+  const backgroundTasks = new Set<Promise<void>>();
+  let current: Line | undefined;
+  /** Waits here while there is no transport. */
+  let undelivered: UndeliveredByConversation = new Map();
+
+  function watchOf({ id }: ConversationRef): Watch {
+    const watch = watches.get(id) ?? { holders: new Set(), lifecycle: 0, attempt: 0 };
+    watches.set(id, watch);
+    return watch;
+  }
+
+  function start(ref: ConversationRef): Start {
+    if (!current) throw new Error("Conversation input queue unavailable");
+    return { line: current, lifecycle: watchOf(ref).lifecycle };
+  }
+
+  const isCurrent = (ref: ConversationRef, { line, lifecycle }: Start) =>
+    line === current && lifecycle === watchOf(ref).lifecycle;
+
+  function assertCurrent(ref: ConversationRef, started: Start): void {
+    if (!isCurrent(ref, started)) throw new ConversationChatSupersededError();
+  }
+
+  async function writable(ref: ConversationRef): Promise<ConversationSummary> {
+    const conversation = await conversations.find(ref);
+    if (!conversation) throw new Error(`Conversation "${ref.id}" not found`);
+    if (conversation.offline) throw new ConversationRepositoryOfflineError();
+    if (conversation.readOnly) throw new ConversationReadOnlyError();
+    return conversation;
+  }
+
+  /** The conversation as it is with no subscription running or starting meanwhile. */
+  async function settled(ref: ConversationRef, started: Start) {
+    const watch = watchOf(ref);
+    for (;;) {
+      assertCurrent(ref, started);
+      const { attempt } = watch;
+      const subscribing = started.line.subscribing.get(ref.id);
+      if (subscribing) {
+        await subscribing.catch((error) => {
+          assertCurrent(ref, started);
+          if (watch.attempt === attempt) throw error;
+        });
+        continue;
+      }
+      const conversation = await writable(ref);
+      assertCurrent(ref, started);
+      if (watch.attempt === attempt && !started.line.subscribing.has(ref.id)) {
+        return { conversation, attempt };
+      }
+    }
+  }
+
+  /** As long as nothing has gone out, a command may move on to the line that replaces its own. */
+  async function ready(ref: ConversationRef) {
+    const { lifecycle } = watchOf(ref);
+    for (;;) {
+      const started = start(ref);
+      try {
+        await started.line.awaited.get(ref.id)?.subscribed;
+        const { conversation } = await settled(ref, started);
+        assertCurrent(ref, started);
+        return { conversation, started };
+      } catch (error) {
+        const isReplaced = started.line !== current && lifecycle === watchOf(ref).lifecycle;
+        if (!isReplaced) throw error;
+      }
+    }
+  }
+
+  /** Runs a command on the line it started on; if that changed, no outcome counts. */
+  async function acknowledged<Frame>(
+    ref: ConversationRef,
+    command: (line: Line, conversation: ConversationSummary) => Promise<Frame>,
+  ): Promise<Frame> {
+    const { conversation, started } = await ready(ref);
+    try {
+      return await command(started.line, conversation);
+    } finally {
+      assertCurrent(ref, started);
+    }
+  }
+
+  /** Like `settled`, for commands whose refusal could only come back over a live socket. */
+  async function subscribed(ref: ConversationRef) {
+    const started = start(ref);
+    const found = await settled(ref, started);
+    const { open, failures } = started.line;
+    if (!open.has(ref.id) || watchOf(ref).holders.size === 0) {
+      throw new NotSubscribedError(failures.get(ref.id));
+    }
+    return { ...found, started };
+  }
+
+  async function dispatch(
+    context: CommandContext,
+    write: (transport: ConversationChatTransport) => void,
+  ): Promise<void> {
+    const { conversation: ref, commandId } = context;
+    const { conversation, attempt, started } = await subscribed(ref);
+    if (conversation.activeTurnId !== commandId) {
+      throw new Error(`Conversation "${ref.id}" does not have active turn "${commandId}"`);
+    }
+    assertCurrent(ref, started);
+    write(started.line.transport);
+    started.line.dispatches.add(context, attempt);
+  }
+
+  function pushCommandIssue(
+    context: CommandContext,
+    apiError: MobileApiError,
+    ambiguousCorrelation = false,
+  ): void {
+    push(bridge.onChatCommandError, { ...context, ambiguousCorrelation, apiError });
+  }
+
+  /** A superseded command ends in silence: the page began anew and asks again if it must. */
+  function sendOff(
+    context: CommandContext,
+    write: (transport: ConversationChatTransport) => void,
+  ): void {
+    dispatch(context, write).catch((error) => {
+      if (error instanceof ConversationChatSupersededError) return;
+      pushCommandIssue(context, commandRefusal(error));
+    });
+  }
+
+  async function stopStep(ref: ConversationRef, turnId: string): Promise<void> {
+    const { conversation, started } = await subscribed(ref);
+    if (conversation.activeTurnId !== turnId) return;
+    assertCurrent(ref, started);
+    started.line.transport.cancelStep(ref.id, turnId);
+  }
+
+  async function subscribe(ref: ConversationRef, sinceSeq: number, holder: Holder): Promise<void> {
+    const watch = watchOf(ref);
+    watch.holders.add(holder);
+    const started = start(ref);
+    const { line } = started;
+    watch.attempt += 1;
+    const { attempt } = watch;
+    const isNewest = () => isCurrent(ref, started) && watch.attempt === attempt;
+
+    const open = async () => {
+      const conversation = await writable(ref);
+      if (!isNewest()) return;
+      line.dispatches.rebase(ref.id, conversation.activeTurnId, attempt);
+      line.open.delete(ref.id);
+      line.failures.delete(ref.id);
+      await line.transport.open(conversation, sinceSeq);
+      // Its socket may have failed again before this heard that it was subscribed.
+      if (isNewest() && !line.failures.has(ref.id)) line.open.add(ref.id);
+    };
+
+    const opening = open();
+    line.subscribing.set(ref.id, opening);
+    line.awaited.get(ref.id)?.end();
+    try {
+      await opening;
+    } catch (error) {
+      if (isNewest()) throw error;
+    } finally {
+      if (line.subscribing.get(ref.id) === opening) line.subscribing.delete(ref.id);
+    }
+  }
+
+  function release(id: string, holder: Holder): void {
+    const watch = watches.get(id);
+    if (!watch?.holders.delete(holder) || watch.holders.size > 0) return;
+    watch.lifecycle += 1;
+    watch.attempt += 1;
+    current?.awaited.get(id)?.end();
+    current?.open.delete(id);
+    current?.failures.delete(id);
+    current?.dispatches.forget(id);
+    current?.transport.closeConversation(id);
+  }
+
+  /** A page that watches a conversation follows to a new line; what it sends on the way waits. */
+  function awaitedPages(): Line["awaited"] {
+    const watched = [...watches].filter(([, { holders }]) => holders.size > 0);
+    return new Map(
+      watched.map(([id]) => {
+        const ended = new AbortController();
+        const subscribed = quietDelay(RESUBSCRIPTION_MS, ended.signal);
+        return [id, { subscribed, end: () => ended.abort() }];
+      }),
+    );
+  }
+
+  function newLine(endpoint: GatewayEndpoint): Line {
+    const line: Line = {
+      endpoint,
+      transport: createConversationChatTransport(chatConnection(endpoint), {
+        onFrame: (frame) => push(bridge.onChatFrame, frame),
+        onBrowserSession: (frame) => push(bridge.onChatBrowserSession, frame),
+        onSubagentProgress: (frame) => push(bridge.onChatSubagentProgress, frame),
+        onCommandError(id, error) {
+          const attempt = watches.get(id)?.attempt ?? 0;
+          const refused = line.dispatches.takeRefused(id, error.commandId, attempt);
+          for (const context of refused) {
+            pushCommandIssue(context, error.apiError, refused.length > 1);
+          }
+        },
+        onConnectionError(id, error) {
+          line.open.delete(id);
+          line.dispatches.forget(id);
+          line.failures.set(id, error);
+          push(bridge.onChatConnectionError, connectionIssue(id, error));
+        },
+      }),
+      open: new Set(),
+      failures: new Map(),
+      subscribing: new Map(),
+      awaited: awaitedPages(),
+      dispatches: createCommandDispatches(),
+    };
+    return line;
+  }
+
+  function disconnect(): void {
+    const ended = current;
+    current = undefined;
+    if (!ended) return;
+    undelivered = ended.transport.closeAll();
+    for (const { end } of ended.awaited.values()) end();
+  }
+
+  function inBackground(task: Promise<void>): void {
+    const ended = task.catch(() => undefined).finally(() => backgroundTasks.delete(ended));
+    backgroundTasks.add(ended);
+  }
+
+  return {
+    connect(endpoint) {
+      disconnect();
+      current = newLine(endpoint);
+      current.transport.carry(undelivered);
+      undelivered = new Map();
+    },
+    disconnect,
+
+    subscribe,
+    unsubscribe: (ref, holder) => release(ref.id, holder),
+    releaseConversationWatches(holder) {
+      for (const id of watches.keys()) release(id, holder);
+    },
+    releaseAllConversationWatches() {
+      for (const [id, { holders }] of watches) for (const holder of holders) release(id, holder);
+    },
+
+    sendMessage: (ref, turnId, text, images, questionAnswers, retryOf) =>
+      acknowledged(ref, async ({ endpoint, transport }, conversation) => {
+        const location = deps.readLocation();
+        const turn = { turnId, text, images, location, questionAnswers, retryOf };
+        const frame = await transport.send(conversation, turn);
+        if (conversation.title === UNTITLED) {
+          inBackground(titleConversation({ endpoint, conversations }, conversation, text));
+        }
+        return frame;
+      }),
+    enqueueInput: (ref, request) =>
+      acknowledged(ref, ({ transport }, conversation) =>
+        transport.enqueueInput(conversation, request),
+      ),
+    editFollowUp: (ref, request) =>
+      acknowledged(ref, ({ transport }) => transport.editFollowUp(ref.id, request)),
+    removeFollowUp: (ref, commandId, inputId, expectedRevision) =>
+      acknowledged(ref, ({ transport }) =>
+        transport.removeFollowUp(ref.id, commandId, inputId, expectedRevision),
+      ),
+    resumeFollowUps: (ref, commandId, expectedQueueRevision) =>
+      acknowledged(ref, ({ transport }) =>
+        transport.resumeFollowUps(ref.id, commandId, expectedQueueRevision),
+      ),
+
+    cancel: (conversation, turnId, localDispatchToken) =>
+      sendOff(
+        { conversation, commandId: turnId, kind: "cancel", localDispatchToken },
+        (transport) => transport.cancel(conversation.id, turnId),
+      ),
+    answerQuestion: (conversation, turnId, questionId, answer, localDispatchToken) =>
+      sendOff(
+        { conversation, commandId: turnId, kind: "answer", localDispatchToken, questionId },
+        (transport) => transport.answer(conversation.id, turnId, questionId, answer),
+      ),
+    cancelStep(ref, turnId) {
+      stopStep(ref, turnId).catch((error) => {
+        if (error instanceof ConversationChatSupersededError) return;
+        console.warn("[chat] stop step failed:", error);
+      });
+    },
+
+    async drainBackgroundTasks() {
+      while (backgroundTasks.size > 0) await Promise.all(backgroundTasks);
+    },
+  };
+}
+
+function connectionIssue(id: string, error: ChatTransportError): ConnectionIssue {
+  const { kind, message, retryable, retryAfterMs, closeCode } = error;
+  return {
+    conversation: { id, origin: "gateway" },
+    kind,
+    message,
+    retryable,
+    ...(retryAfterMs === undefined ? {} : { retryAfterMs }),
+    ...(closeCode === undefined ? {} : { closeCode }),
+  };
+}

@@ -1,0 +1,172 @@
+import { createHash } from "node:crypto";
+import { mkdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { HqConversationSummary } from "../../../shared/conversations.ts";
+import { parseJson } from "../../../shared/json.ts";
+import { isRecord } from "../../../shared/records.ts";
+import { replaceFile } from "../../lib/atomic-file.ts";
+import { createTurns } from "../../lib/turns.ts";
+import type { ConversationListParams, ConversationPage } from "../management/management-client.ts";
+
+/**
+ * What the application last read of one HQ's conversations, to show while the HQ is away. Writing
+ * never fails the caller: the HQ has already answered, and the next write replaces a broken file.
+ */
+export interface GatewayConversationCache {
+  page(params: ConversationListParams): Promise<ConversationPage>;
+  conversation(id: string): Promise<HqConversationSummary | null>;
+  ids(): Promise<string[]>;
+  /** Whether the HQ confirmed the deletion: a read that began earlier must not bring it back. */
+  isDeleted(id: string): boolean;
+  putPage(page: ConversationPage, params: ConversationListParams): Promise<void>;
+  put(summaries: readonly HqConversationSummary[]): Promise<void>;
+  /** Puts a new conversation first on the pages that would list it. */
+  putCreated(summary: HqConversationSummary): Promise<void>;
+  remove(id: string): Promise<void>;
+}
+
+/** The caches of all HQs in one data folder; they take turns at writing. */
+export function createConversationCaches(
+  dataDir: string,
+): (gatewayId: string) => GatewayConversationCache {
+  const folder = join(dataDir, "gateway-conversations");
+  const inTurn = createTurns();
+  const deletedIds = new Map<string, Set<string>>();
+
+  return (gatewayId) => {
+    const key = createHash("sha256").update(gatewayId).digest("hex");
+    const file = join(folder, key, "cache.json");
+    const deleted = deletedIds.get(key) ?? new Set();
+    deletedIds.set(key, deleted);
+
+    const read = async () => cacheDocument(await readJson(file), gatewayId);
+
+    const change = (apply: (document: CacheDocument) => CacheDocument): Promise<void> =>
+      inTurn(async () => {
+        const document = without(deleted, apply(await read()));
+        await mkdir(join(folder, key), { recursive: true });
+        await writeJson(file, document);
+        await enterInIndex(join(folder, "index.json"), key, gatewayId);
+      }).catch((error) => {
+        console.warn("[chat] the conversation cache could not be written:", error);
+      });
+
+    return {
+      async page(params) {
+        const { conversations, listPages } = await read();
+        const page = listPages[pageKey(params)];
+        return {
+          items: page?.ids.flatMap((id) => conversations[id] ?? []) ?? [],
+          nextCursor: page?.nextCursor ?? null,
+        };
+      },
+      conversation: async (id) => (await read()).conversations[id] ?? null,
+      ids: async () => Object.keys((await read()).conversations).sort(),
+      isDeleted: (id) => deleted.has(id),
+      putPage: (page, params) => change((document) => withPage(document, page, params)),
+      put: (summaries) => change((document) => withRows(document, summaries)),
+      putCreated: (summary) => change((document) => withCreated(document, summary)),
+      remove(id) {
+        deleted.add(id);
+        return change((document) => document);
+      },
+    };
+  };
+}
+
+interface ListPage {
+  readonly ids: readonly string[];
+  readonly nextCursor: string | null;
+}
+
+interface CacheDocument {
+  readonly schemaVersion: 2;
+  readonly gatewayId: string;
+  readonly conversations: Readonly<Record<string, HqConversationSummary>>;
+  readonly listPages: Readonly<Record<string, ListPage>>;
+}
+
+const DEFAULT_PAGE_SIZE = 50;
+
+const pageKey = ({ agentId, limit, cursor }: ConversationListParams): string =>
+  JSON.stringify({
+    agentId: agentId ?? null,
+    limit: limit ?? DEFAULT_PAGE_SIZE,
+    cursor: cursor ?? null,
+  });
+
+/** Another HQ's file, one of another version and a torn one all count as empty. */
+function cacheDocument(value: unknown, gatewayId: string): CacheDocument {
+  const isOurs =
+    isRecord(value) &&
+    value.schemaVersion === 2 &&
+    value.gatewayId === gatewayId &&
+    isRecord(value.conversations) &&
+    isRecord(value.listPages);
+  return isOurs
+    ? (value as unknown as CacheDocument)
+    : { schemaVersion: 2, gatewayId, conversations: {}, listPages: {} };
+}
+
+const withRows = (
+  document: CacheDocument,
+  rows: readonly HqConversationSummary[],
+): CacheDocument => ({
+  ...document,
+  conversations: {
+    ...document.conversations,
+    ...Object.fromEntries(rows.map((row) => [row.id, row])),
+  },
+});
+
+function withPage(
+  document: CacheDocument,
+  { items, nextCursor }: ConversationPage,
+  params: ConversationListParams,
+): CacheDocument {
+  const page = { ids: items.map(({ id }) => id), nextCursor };
+  return {
+    ...withRows(document, items),
+    listPages: { ...document.listPages, [pageKey(params)]: page },
+  };
+}
+
+function withCreated(document: CacheDocument, created: HqConversationSummary): CacheDocument {
+  const pages = Object.entries(document.listPages).flatMap(([key, page]) => {
+    const params = parseJson(key);
+    if (!isRecord(params)) return [];
+    if (params.agentId !== null && params.agentId !== created.agentId) return [[key, page]];
+    // Everything moved on by one, so a later page no longer holds what its cursor says.
+    if (params.cursor !== null) return [];
+    const ids = [created.id, ...page.ids.filter((id) => id !== created.id)];
+    return [[key, { ids: ids.slice(0, Number(params.limit)), nextCursor: null }]];
+  });
+  return { ...withRows(document, [created]), listPages: Object.fromEntries(pages) };
+}
+
+function without(deleted: ReadonlySet<string>, document: CacheDocument): CacheDocument {
+  const rows = Object.entries(document.conversations).filter(([id]) => !deleted.has(id));
+  const pages = Object.entries(document.listPages).map(([key, page]) => [
+    key,
+    { ...page, ids: page.ids.filter((id) => !deleted.has(id)) },
+  ]);
+  return {
+    ...document,
+    conversations: Object.fromEntries(rows),
+    listPages: Object.fromEntries(pages),
+  };
+}
+
+/** Tells a person which folder belongs to which HQ; the application never reads it. */
+async function enterInIndex(path: string, key: string, gatewayId: string): Promise<void> {
+  const index = await readJson(path);
+  const known = isRecord(index) ? index : { schemaVersion: 1 };
+  const gateways = { ...(isRecord(known.gateways) ? known.gateways : {}), [key]: gatewayId };
+  await writeJson(path, { ...known, gateways });
+}
+
+const readJson = async (path: string): Promise<unknown> =>
+  parseJson(await readFile(path, "utf8").catch(() => ""));
+
+const writeJson = (path: string, value: unknown): Promise<void> =>
+  replaceFile(path, JSON.stringify(value, null, 2), { flush: false });

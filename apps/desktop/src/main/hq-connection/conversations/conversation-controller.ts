@@ -1,0 +1,104 @@
+import type {
+  ConversationBootstrap,
+  ConversationListResult,
+  ConversationRef,
+  ConversationSummary,
+  HqConversationSummary,
+  MessagePage,
+} from "../../../shared/conversations.ts";
+import type { ConversationListParams } from "../management/management-client.ts";
+import {
+  type ConversationPatch,
+  ConversationRepositoryOfflineError,
+  type GatewayConversationRepository,
+} from "./conversation-repository.ts";
+
+export interface ConversationContext {
+  /** Whether the HQ was verified; otherwise its conversations are read-only. */
+  readonly online: boolean;
+  /** None until the application knows an HQ. */
+  readonly repository: GatewayConversationRepository | null;
+}
+
+/** The one authority on conversations, whichever HQ is active. */
+export interface ConversationController {
+  configure(context: ConversationContext): void;
+  list(params?: ConversationListParams): Promise<ConversationListResult>;
+  find(ref: ConversationRef): Promise<ConversationSummary | null>;
+  bootstrap(ref: ConversationRef): Promise<ConversationBootstrap>;
+  messages(ref: ConversationRef, params: { limit?: number; before?: string }): Promise<MessagePage>;
+  create(agentId: string, requestId: string): Promise<ConversationSummary>;
+  patch(
+    ref: ConversationRef,
+    revision: number,
+    patch: ConversationPatch,
+  ): Promise<ConversationSummary>;
+  delete(ref: ConversationRef, revision: number): Promise<void>;
+  archive(ref: ConversationRef): Promise<ConversationSummary>;
+  restore(ref: ConversationRef): Promise<ConversationSummary>;
+}
+
+export function createConversationController(): ConversationController {
+  let context: ConversationContext = { online: false, repository: null };
+
+  function readable(): GatewayConversationRepository {
+    if (!context.repository) throw new ConversationRepositoryOfflineError();
+    return context.repository;
+  }
+
+  function writable(): GatewayConversationRepository {
+    if (!context.online) throw new ConversationRepositoryOfflineError();
+    return readable();
+  }
+
+  const isOffline = (repository: GatewayConversationRepository) =>
+    !context.online || repository.offline;
+
+  return {
+    configure(next) {
+      context = next;
+    },
+
+    async list(params) {
+      const { repository } = context;
+      if (!repository) {
+        return { items: [], nextCursor: null, authority: "unresolved", gatewayOnline: false };
+      }
+      const { items, nextCursor } = await repository.list(params);
+      const offline = isOffline(repository);
+      return {
+        items: items.map((summary) => view(summary, offline)),
+        nextCursor,
+        authority: "gateway",
+        gatewayOnline: !offline,
+      };
+    },
+
+    async find({ id }) {
+      const repository = readable();
+      const summary = await repository.get(id);
+      return summary && view(summary, isOffline(repository));
+    },
+
+    async bootstrap({ id }) {
+      const repository = readable();
+      const bootstrap = await repository.bootstrap(id);
+      return { ...bootstrap, conversation: view(bootstrap.conversation, isOffline(repository)) };
+    },
+
+    messages: async ({ id }, params) => readable().messages(id, params),
+
+    create: async (agentId, requestId) => view(await writable().create(agentId, requestId)),
+    patch: async ({ id }, revision, patch) => view(await writable().patch(id, revision, patch)),
+    delete: async ({ id }, revision) => writable().delete(id, revision),
+    archive: async ({ id }) => view(await writable().archive(id)),
+    restore: async ({ id }) => view(await writable().restore(id)),
+  };
+}
+
+const view = (summary: HqConversationSummary, offline = false): ConversationSummary => ({
+  ...summary,
+  origin: "gateway",
+  offline,
+  readOnly: offline || summary.status === "archived" || summary.status === "deleted",
+});

@@ -1,0 +1,204 @@
+import type {
+  ConversationBootstrap,
+  ConversationRef,
+  HqConversationSummary,
+  MessagePage,
+  MobileEffort,
+} from "../../../shared/conversations.ts";
+import { isTransportFailure } from "../../lib/transport-failure.ts";
+import type {
+  ConversationListParams,
+  ConversationPage,
+  GatewayManagementClient,
+} from "../management/management-client.ts";
+import { isGatewayHttpError } from "../management/management-errors.ts";
+import type { GatewayConversationCache } from "./conversation-cache.ts";
+
+/** The part of the HQ's management interface that conversations need. */
+export type ConversationClient = Pick<
+  GatewayManagementClient,
+  | "listConversations"
+  | "getConversation"
+  | "createConversation"
+  | "getConversationBootstrap"
+  | "getConversationMessages"
+  | "patchConversation"
+  | "deleteConversation"
+  | "archiveConversation"
+  | "restoreConversation"
+>;
+
+export type ConversationPatch =
+  { readonly title: string } | { readonly effort: MobileEffort | null };
+
+export class ConversationRepositoryOfflineError extends Error {
+  override readonly name = "ConversationRepositoryOfflineError";
+
+  constructor() {
+    super("HQ offline — cached conversations are read-only");
+  }
+}
+
+/**
+ * The conversations of one HQ. Lists and summaries come from the cache while the HQ can't be
+ * reached; histories and changes need the HQ itself.
+ */
+export interface GatewayConversationRepository {
+  /** Whether the last answer had to come from the cache. */
+  readonly offline: boolean;
+  list(params?: ConversationListParams): Promise<ConversationPage>;
+  get(id: string): Promise<HqConversationSummary | null>;
+  bootstrap(id: string): Promise<ConversationBootstrap<HqConversationSummary>>;
+  messages(id: string, params: { limit?: number; before?: string }): Promise<MessagePage>;
+  create(agentId: string, requestId: string): Promise<HqConversationSummary>;
+  patch(id: string, revision: number, patch: ConversationPatch): Promise<HqConversationSummary>;
+  delete(id: string, revision: number): Promise<void>;
+  archive(id: string): Promise<HqConversationSummary>;
+  restore(id: string): Promise<HqConversationSummary>;
+  /** The HQ's event stream told of a deletion. */
+  forget(id: string): Promise<void>;
+}
+
+const RECONCILIATION_CONCURRENCY = 4;
+
+export function createConversationRepository(deps: {
+  client: ConversationClient;
+  cache: GatewayConversationCache;
+  onDeleted(conversation: ConversationRef): void;
+}): GatewayConversationRepository {
+  const { client, cache } = deps;
+  let offline = false;
+  /** Cached conversations may have been deleted on the HQ while nobody was listening. */
+  let needsReconciliation = true;
+
+  async function read<T>(fromHq: () => Promise<T>, fromCache: () => Promise<T>): Promise<T> {
+    try {
+      const value = await fromHq();
+      offline = false;
+      return value;
+    } catch (error) {
+      if (!isUnreachable(error)) throw error;
+      offline = true;
+      needsReconciliation = true;
+      return fromCache();
+    }
+  }
+
+  const refuse = () => Promise.reject(new ConversationRepositoryOfflineError());
+
+  /** Only a successful read ends the offline state, so that a change never goes out on a guess. */
+  async function write<T>(change: () => Promise<T>): Promise<T> {
+    if (offline) return refuse();
+    try {
+      return await change();
+    } catch (error) {
+      if (!isUnreachable(error)) throw error;
+      offline = true;
+      needsReconciliation = true;
+      return refuse();
+    }
+  }
+
+  const writeRow = (change: () => Promise<HqConversationSummary>) =>
+    write(async () => {
+      const summary = await change();
+      await cache.put([summary]);
+      return summary;
+    });
+
+  async function purge(id: string): Promise<void> {
+    await cache.remove(id);
+    deps.onDeleted({ id, origin: "gateway" });
+  }
+
+  /** The conversation as the HQ has it now, or null once it is purged. */
+  async function current(id: string): Promise<HqConversationSummary | null> {
+    const summary = await client.getConversation(id).catch((error) => {
+      if (isGatewayHttpError(error) && error.status === 404) return null;
+      throw error;
+    });
+    if (summary && summary.status !== "deleted") return summary;
+    await purge(id);
+    return null;
+  }
+
+  async function refresh(id: string): Promise<HqConversationSummary | null> {
+    const summary = await current(id);
+    if (summary) await cache.put([summary]);
+    return cache.isDeleted(id) ? null : summary;
+  }
+
+  async function reconcile(listed: ConversationPage): Promise<void> {
+    const present = new Set(listed.items.map(({ id }) => id));
+    const missing = (await cache.ids()).filter((id) => !present.has(id));
+    const found: HqConversationSummary[] = [];
+    let complete = true;
+    for (let next = 0; next < missing.length; next += RECONCILIATION_CONCURRENCY) {
+      const batch = missing.slice(next, next + RECONCILIATION_CONCURRENCY);
+      for (const read of await Promise.allSettled(batch.map(current))) {
+        if (read.status === "rejected") complete = false;
+        else if (read.value) found.push(read.value);
+      }
+    }
+    // Every write rewrites the whole cache, and the list waits for this.
+    await cache.put(found);
+    needsReconciliation = !complete;
+  }
+
+  return {
+    get offline() {
+      return offline;
+    },
+
+    list(params = {}) {
+      const isFirstPage = !params.cursor && !params.agentId;
+      const isDue = isFirstPage && (needsReconciliation || offline);
+      return read(
+        async () => {
+          const page = await client.listConversations(params);
+          await cache.putPage(page, params);
+          if (isDue) await reconcile(page);
+          return { ...page, items: page.items.filter(({ id }) => !cache.isDeleted(id)) };
+        },
+        () => cache.page(params),
+      );
+    },
+
+    get: (id) =>
+      read(
+        () => refresh(id),
+        async () => {
+          const cached = await cache.conversation(id);
+          if (cached?.status !== "deleted") return cached;
+          await cache.remove(id);
+          return null;
+        },
+      ),
+
+    bootstrap: (id) => read(() => client.getConversationBootstrap(id), refuse),
+    messages: (id, params) => read(() => client.getConversationMessages(id, params), refuse),
+
+    create: (agentId, requestId) =>
+      write(async () => {
+        const summary = await client.createConversation(agentId, requestId);
+        await cache.putCreated(summary);
+        return summary;
+      }),
+    patch: (id, revision, patch) => writeRow(() => client.patchConversation(id, revision, patch)),
+    archive: (id) => writeRow(() => client.archiveConversation(id)),
+    restore: (id) => writeRow(() => client.restoreConversation(id)),
+    delete: (id, revision) =>
+      write(async () => {
+        await client.deleteConversation(id, revision);
+        await cache.remove(id);
+      }),
+
+    forget: (id) => cache.remove(id),
+  };
+}
+
+/** A 503 is an answer of the HQ; a 502 is one of whatever stands before it. */
+const isUnreachable = (error: unknown): boolean =>
+  isGatewayHttpError(error)
+    ? error.status === 502 || error.apiError?.code === "gateway_offline"
+    : isTransportFailure(error);

@@ -1,0 +1,57 @@
+import type { ConversationRef } from "../../../shared/conversations.ts";
+import { isRecord } from "../../../shared/records.ts";
+import { pathSegment } from "../../lib/path-segment.ts";
+import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
+import { hqHeaders } from "../management/hq-headers.ts";
+import { isGatewayHttpError } from "../management/management-errors.ts";
+import type { ConversationController } from "./conversation-controller.ts";
+
+/** The HQ's title of a conversation that nobody named yet. */
+export const UNTITLED = "New Conversation";
+
+const TITLE_TIMEOUT_MS = 30_000;
+const RENAME_ATTEMPTS = 2;
+
+/** Names a new conversation after its first message; without a title it keeps the placeholder. */
+export async function titleConversation(
+  deps: { endpoint: GatewayEndpoint; conversations: ConversationController },
+  conversation: ConversationRef & { readonly agentId: string },
+  text: string,
+): Promise<void> {
+  const title = await requestTitle(deps.endpoint, conversation.agentId, text);
+  if (title) await renameUntitled(deps.conversations, conversation, title);
+}
+
+async function requestTitle(
+  { managementBaseUrl, managementToken, headers }: GatewayEndpoint,
+  agentId: string,
+  text: string,
+): Promise<string | undefined> {
+  const url = `${managementBaseUrl}/agents/${pathSegment(agentId)}/conversation-title`;
+  const answer = await fetch(url, {
+    method: "POST",
+    headers: { ...hqHeaders(managementToken, headers), "Content-Type": "application/json" },
+    body: JSON.stringify({ text }),
+    signal: AbortSignal.timeout(TITLE_TIMEOUT_MS),
+  });
+  const body = answer.ok ? await answer.json() : await answer.body?.cancel();
+  return isRecord(body) && typeof body.title === "string" ? body.title.trim() : undefined;
+}
+
+/** A name that the user gave meanwhile stays. */
+async function renameUntitled(
+  conversations: ConversationController,
+  ref: ConversationRef,
+  title: string,
+): Promise<void> {
+  for (let attempt = 1; attempt <= RENAME_ATTEMPTS; attempt += 1) {
+    const conversation = await conversations.find(ref);
+    if (conversation?.title !== UNTITLED) return;
+    try {
+      await conversations.patch(ref, conversation.revision, { title });
+      return;
+    } catch (error) {
+      if (!isGatewayHttpError(error) || error.apiError?.code !== "revision_conflict") throw error;
+    }
+  }
+}

@@ -1,0 +1,85 @@
+import { Agent, fetch } from "undici";
+import { quietDelay } from "../../lib/timers.ts";
+import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
+import { hqHeaders } from "../management/hq-headers.ts";
+
+const RETRY_MS = 5000;
+
+/** One lasting connection to the HQ's events. */
+export interface GatewayEventStreamManager {
+  /** Opens a new connection in place of the current one, which is no gap. */
+  restart(): void;
+  stop(): void;
+}
+
+export function createGatewayEventStreamManager(deps: {
+  getEndpoint(): Promise<GatewayEndpoint | null>;
+  /** The next event waits until this one is handled. */
+  onEvent(type: string, data: string): Promise<void>;
+  /** The stream is back after a gap, and what happened meanwhile is lost. */
+  onResumed(): void;
+  onWarning(error: unknown): void;
+}): GatewayEventStreamManager {
+  let current = new AbortController();
+
+  async function follow(signal: AbortSignal): Promise<void> {
+    for (let isRetry = false; !signal.aborted; isRetry = true) {
+      await read(signal, isRetry).catch((error) => {
+        if (!signal.aborted) deps.onWarning(error);
+      });
+      await quietDelay(RETRY_MS, signal);
+    }
+  }
+
+  async function read(signal: AbortSignal, isRetry: boolean): Promise<void> {
+    const endpoint = await deps.getEndpoint();
+    if (!endpoint) return;
+    const answer = await fetch(`${endpoint.managementBaseUrl}/events`, {
+      headers: hqHeaders(endpoint.managementToken, endpoint.headers),
+      signal,
+      dispatcher: patient,
+    });
+    if (!answer.ok || !answer.body) return answer.body?.cancel();
+    signal.throwIfAborted();
+    if (isRetry) deps.onResumed();
+    for await (const { type, data } of hqEvents(answer.body)) {
+      signal.throwIfAborted();
+      await deps.onEvent(type, data);
+    }
+  }
+
+  return {
+    restart() {
+      current.abort();
+      current = new AbortController();
+      void follow(current.signal);
+    },
+    stop: () => current.abort(),
+  };
+}
+
+/** Nothing may happen in an HQ for hours. */
+const patient = new Agent({ bodyTimeout: 0 });
+
+/** An event is one "event:" line and the first "data:" line after it. */
+async function* hqEvents(body: AsyncIterable<Uint8Array>) {
+  let type: string | undefined;
+  for await (const line of lines(body)) {
+    if (line.startsWith("event:")) {
+      type = line.slice("event:".length).trim();
+    } else if (line.startsWith("data:") && type) {
+      yield { type, data: line.slice("data:".length).trim() };
+      type = undefined;
+    }
+  }
+}
+
+async function* lines(body: AsyncIterable<Uint8Array>) {
+  const decoder = new TextDecoder();
+  let unfinished = "";
+  for await (const chunk of body) {
+    const parts = (unfinished + decoder.decode(chunk, { stream: true })).split("\n");
+    unfinished = parts.pop() ?? "";
+    yield* parts;
+  }
+}

@@ -1,0 +1,264 @@
+import type {
+  LessonBook,
+  MemoryConfig,
+  MemoryInput,
+  MemoryRecord,
+  SkillLesson,
+  SkillRecord,
+  SkillsConfig,
+} from "../../../shared/agents.ts";
+import type { SubagentActionResult, SubagentEntry } from "../../../shared/conversations.ts";
+import type {
+  BrowserInstall,
+  BrowserProfile,
+  BrowserStatus,
+  MessageRoutingConfig,
+} from "../../../shared/hq.ts";
+import type {
+  ConnectorConfig,
+  ConnectorRecord,
+  PluginInstallAnswer,
+  PluginInstallRequest,
+  PluginPatch,
+  PluginRecord,
+} from "../../../shared/integrations.ts";
+import { parseJson } from "../../../shared/json.ts";
+import type { ProviderKeyCheck, RuntimePlugins } from "../../../shared/models.ts";
+import { isRecord } from "../../../shared/records.ts";
+import { pathSegment } from "../../lib/path-segment.ts";
+import { hqHeaders } from "./hq-headers.ts";
+
+/** The HQ's words reach the user as they are. */
+class DirectClientError extends Error {
+  override readonly name = "DirectClientError";
+  readonly status: number;
+  readonly body: string;
+
+  constructor(status: number, body: string) {
+    super(`Management API error ${status}: ${body}`);
+    this.status = status;
+    this.body = body;
+  }
+}
+
+/** What doesn't exist is an answer; a text that happens to hold "404" is not. */
+export const nullIfMissing = <T>(read: Promise<T>): Promise<T | null> =>
+  read.catch((error) => {
+    if (error instanceof DirectClientError && error.status === 404) return null;
+    throw error;
+  });
+
+type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
+
+interface SpeechConfig {
+  readonly config: { readonly stt: { readonly language?: string | null } };
+}
+
+/**
+ * The client of what agents work with: skills, memory, browser, connectors, plugins and sub-agents.
+ * A call lasts as long as the HQ takes, and every answer is JSON.
+ */
+export class ManagementClient {
+  readonly #baseUrl: string;
+  readonly #headers: Readonly<Record<string, string>>;
+
+  constructor(baseUrl: string, token: string, extraHeaders: Readonly<Record<string, string>> = {}) {
+    this.#baseUrl = baseUrl;
+    this.#headers = hqHeaders(token, extraHeaders);
+  }
+
+  // Skills
+
+  skills = (agentId: string) => this.#json<SkillRecord[]>("GET", `${agentPath(agentId)}/skills`);
+
+  skill = (agentId: string, name: string) =>
+    this.#json<SkillRecord>("GET", skillPath(agentId, name));
+
+  createSkill = (agentId: string, name: string, description: string, content: string) =>
+    this.#json<SkillRecord>("POST", `${agentPath(agentId)}/skills`, { name, description, content });
+
+  updateSkillContent = (agentId: string, name: string, content: string) =>
+    this.#json("PUT", skillPath(agentId, name), { content });
+
+  installSkill = (agentId: string, source: string, name?: string) =>
+    this.#json("POST", `${agentPath(agentId)}/skills/install`, { source, name });
+
+  removeSkill = (agentId: string, name: string) => this.#json("DELETE", skillPath(agentId, name));
+
+  skillsConfig = (agentId: string) =>
+    this.#json<SkillsConfig>("GET", `${agentPath(agentId)}/skills/config`);
+
+  updateSkillsConfig = (agentId: string, config: SkillsConfig) =>
+    this.#json<SkillsConfig>("PATCH", `${agentPath(agentId)}/skills/config`, config);
+
+  lessons = (agentId: string, skillName: string) =>
+    this.#json<{ bullets: SkillLesson[] }>("GET", `${skillPath(agentId, skillName)}/lessons`);
+
+  retireLesson = (agentId: string, skillName: string, lessonId: string) =>
+    this.#json<LessonBook>(
+      "DELETE",
+      `${skillPath(agentId, skillName)}/lessons/${pathSegment(lessonId)}`,
+    );
+
+  // Memory
+
+  memories = (agentId: string) => this.#json<MemoryRecord[]>("GET", `${agentPath(agentId)}/memory`);
+
+  memory = (agentId: string, name: string) =>
+    this.#json<MemoryRecord>("GET", memoryPath(agentId, name));
+
+  putMemory = (agentId: string, name: string, input: MemoryInput) =>
+    this.#json("PUT", memoryPath(agentId, name), input);
+
+  removeMemory = (agentId: string, name: string) => this.#json("DELETE", memoryPath(agentId, name));
+
+  memoryConfig = (agentId: string) =>
+    this.#json<MemoryConfig>("GET", `${agentPath(agentId)}/memory/config`);
+
+  updateMemoryConfig = (agentId: string, patch: Partial<MemoryConfig>) =>
+    this.#json<MemoryConfig>("PATCH", `${agentPath(agentId)}/memory/config`, patch);
+
+  // Voice input and message routing
+
+  async sttLanguage(): Promise<string | null> {
+    const { config } = await this.#json<SpeechConfig>("GET", "/speech/config");
+    return config.stt.language ?? null;
+  }
+
+  async setSttLanguage(language: string | null): Promise<string | null> {
+    const patch = { stt: { language } };
+    const { config } = await this.#json<SpeechConfig>("PATCH", "/speech/config", patch);
+    return config.stt.language ?? null;
+  }
+
+  messageRoutingConfig = () => this.#json<MessageRoutingConfig>("GET", "/message-routing/config");
+
+  updateMessageRoutingConfig = (patch: { readonly mode: "auto" | "ask" }) =>
+    this.#json<MessageRoutingConfig>("PATCH", "/message-routing/config", patch);
+
+  // The browser that agents use
+
+  /** A refresh starts a real browser to see whether it works. */
+  browserStatus = (refresh: boolean) =>
+    this.#json<BrowserStatus>("GET", `/browser/status${refresh ? "?refresh=1" : ""}`);
+
+  async installBrowser(): Promise<BrowserInstall> {
+    return (await this.#json<{ install: BrowserInstall }>("POST", "/browser/install")).install;
+  }
+
+  async browserProfiles(agentId: string): Promise<BrowserProfile[]> {
+    const path = `${agentPath(agentId)}/browser/profiles`;
+    return (await this.#json<{ profiles: BrowserProfile[] }>("GET", path)).profiles;
+  }
+
+  removeBrowserProfile = (agentId: string, name: string) =>
+    this.#json("DELETE", `${agentPath(agentId)}/browser/profiles/${pathSegment(name)}`);
+
+  // Keys of AI providers
+
+  /** What the last check found; asks nobody. */
+  providerKeyCheck = (provider: string, name: string) =>
+    this.#json<ProviderKeyCheck>("GET", keyCheckPath(provider, name));
+
+  /** Lets the HQ ask the provider. */
+  checkProviderKey = (provider: string, name: string) =>
+    this.#json<ProviderKeyCheck>("POST", keyCheckPath(provider, name));
+
+  // Connectors
+
+  connectors = () => this.#json<ConnectorRecord[]>("GET", CONNECTORS);
+
+  connector = (name: string) => this.#json<ConnectorRecord>("GET", connectorPath(name));
+
+  addConnector = (config: ConnectorConfig) =>
+    this.#json<ConnectorRecord>("POST", CONNECTORS, config);
+
+  removeConnector = (name: string) => this.#json("DELETE", connectorPath(name));
+
+  reconnectConnector = (name: string) =>
+    this.#json<ConnectorRecord>("POST", `${connectorPath(name)}/reconnect`);
+
+  reauthorizeConnector = (name: string) =>
+    this.#json<ConnectorRecord>("POST", `${connectorPath(name)}/reauthorize`);
+
+  cancelConnectorAuthorization = (name: string) =>
+    this.#json("POST", `${connectorPath(name)}/cancel-authorization`);
+
+  connectorAllowlist = () => this.#json<string[]>("GET", "/runtime/mcp/allowlist");
+
+  setConnectorAllowlist = (patterns: readonly string[]) =>
+    this.#json("PUT", "/runtime/mcp/allowlist", patterns);
+
+  // Plugins
+
+  async plugins(): Promise<PluginRecord[]> {
+    return (await this.#json<{ records: PluginRecord[] }>("GET", "/plugins")).records;
+  }
+
+  setPluginState = (name: string, patch: PluginPatch) =>
+    this.#json<PluginRecord>("PUT", `/plugins/${pathSegment(name)}`, patch);
+
+  installPlugin = ({ source, name }: PluginInstallRequest) =>
+    this.#json<PluginInstallAnswer>("POST", "/plugins/install", {
+      source,
+      name: name || undefined,
+    });
+
+  removePlugin = (name: string) => this.#json("DELETE", `/plugins/${pathSegment(name)}`);
+
+  reloadPlugins = () => this.#json("POST", "/plugins/reload");
+
+  runtimePlugins = () => this.#json<RuntimePlugins>("GET", "/runtime/plugins");
+
+  // Sub-agents
+
+  async subagents(conversationId: string): Promise<SubagentEntry[]> {
+    const path = `/conversations/${pathSegment(conversationId)}/subagents`;
+    return (await this.#json<{ subagents: SubagentEntry[] }>("GET", path)).subagents;
+  }
+
+  stopSubagent = (id: string) => this.#subagentAction(`/subagents/${pathSegment(id)}/stop`);
+
+  resumeSubagent = (id: string, message: string, requestId?: string) =>
+    this.#subagentAction(`/subagents/${pathSegment(id)}/resume`, { message, requestId });
+
+  /** The HQ answers 409 when the sub-agent can't do that now, which the user should read. */
+  async #subagentAction(path: string, body?: unknown): Promise<SubagentActionResult> {
+    try {
+      return await this.#json<SubagentActionResult>("POST", path, body);
+    } catch (error) {
+      if (!(error instanceof DirectClientError) || error.status !== 409) throw error;
+      return { ok: false, reason: refusalReason(error.body) };
+    }
+  }
+
+  async #json<T = unknown>(method: Method, path: string, body?: unknown): Promise<T> {
+    const answer = await fetch(this.#baseUrl + path, {
+      method,
+      ...(body === undefined
+        ? { headers: this.#headers }
+        : {
+            headers: { ...this.#headers, "Content-Type": "application/json" },
+            body: JSON.stringify(body),
+          }),
+    });
+    if (!answer.ok) throw new DirectClientError(answer.status, await answer.text());
+    return answer.json() as Promise<T>;
+  }
+}
+
+const CONNECTORS = "/runtime/mcp/servers";
+const connectorPath = (name: string) => `${CONNECTORS}/${pathSegment(name)}`;
+const agentPath = (agentId: string) => `/agents/${pathSegment(agentId)}`;
+const skillPath = (agentId: string, name: string) =>
+  `${agentPath(agentId)}/skills/${pathSegment(name)}`;
+const memoryPath = (agentId: string, name: string) =>
+  `${agentPath(agentId)}/memory/${pathSegment(name)}`;
+const keyCheckPath = (provider: string, name: string) =>
+  `/credentials/provider/${pathSegment(provider)}/${pathSegment(name)}/check`;
+
+function refusalReason(body: string): string {
+  const refusal = parseJson(body);
+  const reason = isRecord(refusal) && typeof refusal.error === "string" ? refusal.error : "";
+  return (reason || body).trim() || "the sub-agent refused this action (409)";
+}

@@ -1,0 +1,15 @@
+import { hqErrorSentence } from "./hq-error-sentence.ts";
+import type { GatewayManagementClient } from "./management-client.ts";
+
+/** Asks the active HQ; a failure reaches the page as one finished sentence. */
+export type HqCall = <T>(run: (hq: GatewayManagementClient) => Promise<T>) => Promise<T>;
+
+export const createHqCall =
+  (client: () => Promise<GatewayManagementClient>): HqCall =>
+  async (run) => {
+    try {
+      return await run(await client());
+    } catch (error) {
+      throw new Error(hqErrorSentence(error), { cause: error });
+    }
+  };

@@ -1,0 +1,72 @@
+import { isMobileApiError, type MobileApiError } from "../../../shared/hq-error.ts";
+import { parseJson } from "../../../shared/json.ts";
+import { isRecord } from "../../../shared/records.ts";
+import type { GoalRefusal, GoalSnapshot } from "../../../shared/work.ts";
+
+/** An answer of the HQ that isn't a success. */
+export class GatewayHttpError extends Error {
+  override readonly name = "GatewayHttpError";
+  readonly status: number;
+  readonly label: string;
+  readonly body: string;
+  readonly apiError: MobileApiError | undefined;
+
+  constructor(status: number, label: string, body: string, apiError?: MobileApiError) {
+    super(`HQ ${label} failed: ${status} ${body}`.trimEnd());
+    this.status = status;
+    this.label = label;
+    this.body = body;
+    this.apiError = apiError;
+  }
+}
+
+/** By name, so that other clients of the HQ can raise the same failure. */
+export const isGatewayHttpError = (error: unknown): error is GatewayHttpError =>
+  error instanceof Error &&
+  error.name === "GatewayHttpError" &&
+  "status" in error &&
+  typeof error.status === "number";
+
+export class GoalCommandError extends Error {
+  override readonly name = "GoalCommandError";
+  readonly status: number;
+  readonly refusal: GoalRefusal | null;
+
+  constructor(status: number, refusal: GoalRefusal | null, body: string) {
+    super(refusal?.message ?? `HQ goal command failed: ${status} ${body}`.trimEnd());
+    this.status = status;
+    this.refusal = refusal;
+  }
+}
+
+export async function gatewayHttpError(answer: Response, label: string): Promise<GatewayHttpError> {
+  const body = await bodyText(answer);
+  const typed = answer.headers.get("content-type")?.includes("application/json");
+  const value = typed ? parseJson(body) : undefined;
+  return new GatewayHttpError(
+    answer.status,
+    label,
+    body,
+    isMobileApiError(value) ? value : undefined,
+  );
+}
+
+export async function goalCommandError(answer: Response): Promise<GoalCommandError> {
+  const body = await bodyText(answer);
+  return new GoalCommandError(answer.status, goalRefusal(parseJson(body)), body);
+}
+
+function goalRefusal(value: unknown): GoalRefusal | null {
+  if (!isRecord(value) || typeof value.code !== "string" || typeof value.error !== "string") {
+    return null;
+  }
+  const details = isRecord(value.details) ? value.details : {};
+  return {
+    reason: typeof details.reason === "string" ? details.reason : value.code,
+    message: value.error,
+    retryable: value.retryable === true,
+    snapshot: isRecord(details.snapshot) ? (details.snapshot as unknown as GoalSnapshot) : null,
+  };
+}
+
+const bodyText = (answer: Response): Promise<string> => answer.text().catch(() => "");

@@ -1,0 +1,150 @@
+import { WebSocket } from "ws";
+import { bridge } from "../../../shared/bridge-contract.ts";
+import type {
+  BrowserViewServerFrame,
+  MobileClientFrame,
+  MobileServerFrame,
+  RelayedClientFrame,
+} from "../../../shared/chat-frames.ts";
+import type { ConversationRef, ConversationSummary } from "../../../shared/conversations.ts";
+import { clientHello } from "../../../shared/wire/client-frames.ts";
+import type { PushToPage } from "../../lib/push-to-page.ts";
+import { quietTimeout } from "../../lib/timers.ts";
+import {
+  defaultSocketFactory,
+  type GatewayChatConnection,
+  readServerFrame,
+} from "./chat-socket.ts";
+
+const HELLO_ACK_TIMEOUT_MS = 10_000;
+
+/** The live view of an agent's browser: one socket, apart from the chats, and one viewer at a time. */
+export interface BrowserViewClient {
+  start(ref: ConversationRef, viewerId: string, maxWidth?: number): Promise<void>;
+  /** Passes on what the viewer does; dropped while nothing could take it. */
+  send(frame: RelayedClientFrame): void;
+  stop(): void;
+}
+
+interface Link {
+  readonly socket: WebSocket;
+  readonly greeted: PromiseWithResolvers<void>;
+  negotiated: boolean;
+}
+
+export function createBrowserViewClient(deps: {
+  connection(): GatewayChatConnection | null;
+  findConversation(ref: ConversationRef): Promise<ConversationSummary | null>;
+  push: PushToPage;
+}): BrowserViewClient {
+  let link: Link | undefined;
+  let liveViewerId: string | undefined;
+  let stops = 0;
+
+  const passOn = (frame: BrowserViewServerFrame) => deps.push(bridge.onBrowserViewFrame, frame);
+
+  function connect(): Link {
+    const connection = deps.connection();
+    if (!connection) throw new Error("HQ connection not configured");
+    const socket = defaultSocketFactory(connection);
+    const opened: Link = { socket, greeted: Promise.withResolvers(), negotiated: false };
+    link = opened;
+    const stopWaiting = quietTimeout(() => abandon(opened), HELLO_ACK_TIMEOUT_MS);
+    opened.greeted.promise.then(stopWaiting, stopWaiting);
+    socket.addEventListener("open", () => {
+      if (link === opened) write(opened, clientHello(connection.capabilities));
+    });
+    socket.addEventListener("message", ({ data }) => {
+      if (link !== opened) return;
+      try {
+        receive(opened, readServerFrame(data));
+      } catch {
+        abandon(opened);
+      }
+    });
+    socket.addEventListener("close", () => closed(opened));
+    return opened;
+  }
+
+  function receive(current: Link, frame: MobileServerFrame): void {
+    if (current.negotiated === (frame.type === "hello_ack")) {
+      abandon(current);
+    } else if (frame.type === "hello_ack") {
+      current.negotiated = true;
+      current.greeted.resolve();
+    } else if (isViewFrame(frame)) {
+      const isLast = frame.type === "browser_view_stopped" || frame.type === "browser_view_error";
+      if (isLast && frame.id === liveViewerId) liveViewerId = undefined;
+      passOn(frame);
+    }
+  }
+
+  function abandon(current: Link): void {
+    closed(current);
+    current.socket.close();
+  }
+
+  function closed(ended: Link): void {
+    if (link !== ended) return;
+    link = undefined;
+    ended.greeted.reject(new Error("Live view connection closed"));
+    const id = liveViewerId;
+    liveViewerId = undefined;
+    if (id) passOn({ type: "browser_view_stopped", id, reason: "socket_closed" });
+  }
+
+  return {
+    async start(ref, viewerId, maxWidth) {
+      const stopsBefore = stops;
+      const assertWanted = () => {
+        if (stops !== stopsBefore) throw new Error("Live view stopped");
+      };
+
+      const conversation = await deps.findConversation(ref);
+      assertWanted();
+      if (!conversation) throw new Error(`Conversation "${ref.id}" not found`);
+      const current = link && isUsable(link) ? link : connect();
+      await current.greeted.promise;
+      assertWanted();
+      if (link !== current) throw new Error("Live view stopped");
+
+      liveViewerId = viewerId;
+      const { agentId } = conversation;
+      const frame = { id: viewerId, agentId, conversationId: ref.id, maxWidth };
+      write(current, { type: "browser_view_start", ...frame });
+    },
+
+    send(frame) {
+      if (link?.negotiated && relayed.has(frame.type)) write(link, frame);
+    },
+
+    stop() {
+      stops += 1;
+      const ended = link;
+      const id = liveViewerId;
+      link = undefined;
+      liveViewerId = undefined;
+      if (!ended) return;
+      ended.greeted.reject(new Error("Live view connection closed"));
+      if (id) write(ended, { type: "browser_view_stop", id });
+      ended.socket.close();
+    },
+  };
+}
+
+/** All that a page may send itself. */
+const relayed: ReadonlySet<string> = new Set<RelayedClientFrame["type"]>([
+  "browser_view_ack",
+  "browser_view_input",
+  "browser_view_stop",
+]);
+
+const isViewFrame = (frame: MobileServerFrame): frame is BrowserViewServerFrame =>
+  frame.type.startsWith("browser_view_");
+
+const isUsable = ({ socket }: Link) =>
+  socket.readyState === WebSocket.CONNECTING || socket.readyState === WebSocket.OPEN;
+
+function write({ socket }: Link, frame: MobileClientFrame): void {
+  if (socket.readyState === WebSocket.OPEN) socket.send(JSON.stringify(frame));
+}

@@ -1,0 +1,210 @@
+import {
+  type AcceptedFrame,
+  CHAT_CHANNEL_ID,
+  type ClientLocation,
+  type InputTransitionFrame,
+  type MobileImage,
+  type PromiseCommandFrame,
+  type QuestionCardAnswers,
+  type QueueTransitionFrame,
+} from "../../../shared/chat-frames.ts";
+import type { EditFollowUpRequest, EnqueueInputRequest } from "../../../shared/conversations.ts";
+import { isUuid } from "../../../shared/records.ts";
+import type { ChatTransportError } from "../../../shared/wire/chat-errors.ts";
+import { isMobileLegacyRunId, isNonnegativeSafeInteger } from "../../../shared/wire/checks.ts";
+import { isValidPromiseCommandFrame } from "../../../shared/wire/client-frames.ts";
+import type { GatewayChatConnection } from "./chat-socket.ts";
+import {
+  type ChatTarget,
+  type ConversationListeners,
+  type ConversationSocket,
+  createConversationSocket,
+  type UndeliveredCommands,
+} from "./conversation-socket.ts";
+
+export interface OutgoingTurn {
+  readonly turnId: string;
+  readonly text: string;
+  readonly images?: readonly MobileImage[];
+  readonly location?: ClientLocation;
+  readonly questionAnswers?: QuestionCardAnswers;
+  readonly retryOf?: string;
+}
+
+type Addressee = Pick<ChatTarget, "id" | "agentId">;
+
+/** By conversation id. */
+export type UndeliveredByConversation = ReadonlyMap<string, UndeliveredCommands>;
+
+/**
+ * The chat sockets to one HQ, one for each open conversation. Commands settle with the HQ's
+ * acknowledgement, its refusal or the end of the conversation's socket, whenever that is.
+ */
+export interface ConversationChatTransport {
+  open(conversation: ChatTarget, sinceSeq: number): Promise<void>;
+  send(conversation: Addressee, turn: OutgoingTurn): Promise<AcceptedFrame>;
+  enqueueInput(
+    conversation: Addressee,
+    request: EnqueueInputRequest,
+  ): Promise<InputTransitionFrame>;
+  editFollowUp(conversationId: string, request: EditFollowUpRequest): Promise<InputTransitionFrame>;
+  removeFollowUp(
+    conversationId: string,
+    commandId: string,
+    inputId: string,
+    expectedRevision: number,
+  ): Promise<InputTransitionFrame>;
+  resumeFollowUps(
+    conversationId: string,
+    commandId: string,
+    expectedQueueRevision: number,
+  ): Promise<QueueTransitionFrame>;
+  cancel(conversationId: string, runId: string): void;
+  cancelStep(conversationId: string, runId: string): void;
+  answer(conversationId: string, runId: string, questionId: string, answer: string): void;
+  closeConversation(conversationId: string): void;
+  /** For good; answers what the next transport has to carry on. */
+  closeAll(): UndeliveredByConversation;
+  /** Takes over what an earlier transport couldn't deliver. */
+  carry(undelivered: UndeliveredByConversation): void;
+}
+
+export interface ChatTransportListeners extends ConversationListeners {
+  /** The transport gave a conversation up; only a new `open` tries again. */
+  onConnectionError(conversationId: string, error: ChatTransportError): void;
+}
+
+export function createConversationChatTransport(
+  connection: GatewayChatConnection,
+  listeners: ChatTransportListeners,
+): ConversationChatTransport {
+  const sockets = new Map<string, ConversationSocket>();
+  const undelivered = new Map<string, UndeliveredCommands>();
+  let closed = false;
+
+  function keep(conversationId: string, commands: UndeliveredCommands): void {
+    if (commands.cancels.size + commands.answers.length > 0) {
+      undelivered.set(conversationId, commands);
+    }
+  }
+
+  function newSocket(conversationId: string): ConversationSocket {
+    const socket = createConversationSocket({
+      connection,
+      listeners,
+      carried: undelivered.get(conversationId),
+      onGivenUp(error, commands) {
+        sockets.delete(conversationId);
+        keep(conversationId, commands);
+        listeners.onConnectionError(conversationId, error);
+      },
+      onSubscriptionRefused: () => sockets.delete(conversationId),
+    });
+    undelivered.delete(conversationId);
+    sockets.set(conversationId, socket);
+    return socket;
+  }
+
+  function command<Frame extends PromiseCommandFrame>(frame: Frame) {
+    if (closed) throw new Error("Chat transport closed");
+    const socket = sockets.get(frame.conversationId);
+    if (!socket) throw new Error("Not connected to this conversation.");
+    if (!isValidPromiseCommandFrame(frame)) throw new Error("Invalid chat command");
+    return socket.command(frame);
+  }
+
+  // Keys without a value are left out of the written frame.
+  return {
+    open(conversation, sinceSeq) {
+      if (closed) throw new Error("Chat transport closed");
+      if (!isUuid(conversation.id) || !isNonnegativeSafeInteger(sinceSeq)) {
+        throw new Error("Invalid conversation subscription");
+      }
+      const socket = sockets.get(conversation.id) ?? newSocket(conversation.id);
+      return socket.open(conversation, sinceSeq);
+    },
+
+    send: ({ id, agentId }, turn) =>
+      command({
+        type: "message",
+        id: turn.turnId,
+        agentId,
+        channelId: CHAT_CHANNEL_ID,
+        conversationId: id,
+        text: turn.text,
+        location: turn.location,
+        images: some(turn.images),
+        questionAnswers: turn.questionAnswers,
+        retryOf: turn.retryOf,
+        resumable: true,
+      }),
+
+    enqueueInput: ({ id, agentId }, request) =>
+      command({
+        type: "enqueue_input",
+        id: request.commandId,
+        inputId: request.inputId,
+        agentId,
+        channelId: CHAT_CHANNEL_ID,
+        conversationId: id,
+        text: request.text,
+        images: some(request.images),
+        behavior: request.behavior,
+        expectedActiveTurnId: request.expectedActiveTurnId,
+      }),
+
+    editFollowUp: (conversationId, request) =>
+      command({
+        type: "edit_follow_up",
+        id: request.commandId,
+        conversationId,
+        inputId: request.inputId,
+        expectedRevision: request.expectedRevision,
+        text: request.text,
+        images: some(request.images),
+      }),
+
+    removeFollowUp: (conversationId, id, inputId, expectedRevision) =>
+      command({ type: "remove_follow_up", id, conversationId, inputId, expectedRevision }),
+
+    resumeFollowUps: (conversationId, id, expectedQueueRevision) =>
+      command({ type: "resume_follow_ups", id, conversationId, expectedQueueRevision }),
+
+    cancel(conversationId, runId) {
+      if (isMobileLegacyRunId(runId)) sockets.get(conversationId)?.cancel(runId);
+    },
+
+    cancelStep(conversationId, runId) {
+      if (isMobileLegacyRunId(runId)) sockets.get(conversationId)?.cancelStep(runId);
+    },
+
+    answer(conversationId, runId, questionId, answer) {
+      const socket = sockets.get(conversationId);
+      if (!socket || !isMobileLegacyRunId(runId)) {
+        throw new Error(`No active conversation "${conversationId}" for run "${runId}"`);
+      }
+      socket.answer({ type: "answer", id: runId, questionId, answer });
+    },
+
+    closeConversation(conversationId) {
+      undelivered.delete(conversationId);
+      sockets.get(conversationId)?.end(new Error("Conversation chat closed"));
+      sockets.delete(conversationId);
+    },
+
+    closeAll() {
+      closed = true;
+      for (const [conversationId, socket] of sockets) {
+        keep(conversationId, socket.end(new Error("Chat transport closed")));
+      }
+      sockets.clear();
+      return undelivered;
+    },
+
+    carry(earlier) {
+      for (const [conversationId, commands] of earlier) undelivered.set(conversationId, commands);
+    },
+  };
+}
+
+const some = <T>(list: readonly T[] | undefined) => (list?.length ? list : undefined);

@@ -1,0 +1,413 @@
+import { randomUUID } from "node:crypto";
+import { WebSocket } from "ws";
+import {
+  type AcceptedFrame,
+  type AnswerFrame,
+  type BrowserSessionFrame,
+  type CancelFrame,
+  type CommandRejectedFrame,
+  type ConversationSubscribedFrame,
+  type InputTransitionFrame,
+  MOBILE_SEQUENCED_FRAME_TYPES,
+  type MobileClientFrame,
+  type MobileSequencedFrame,
+  type MobileServerFrame,
+  type PromiseCommandFrame,
+  type QueueTransitionFrame,
+  type SubagentProgressFrame,
+} from "../../../shared/chat-frames.ts";
+import type { HqConversationSummary } from "../../../shared/conversations.ts";
+import {
+  ChatTransportError,
+  ConversationChatCommandError,
+  closeError,
+  protocolError,
+} from "../../../shared/wire/chat-errors.ts";
+import { clientHello } from "../../../shared/wire/client-frames.ts";
+import { errorMessage } from "../../lib/error-message.ts";
+import { quietTimeout } from "../../lib/timers.ts";
+import {
+  defaultSocketFactory,
+  type GatewayChatConnection,
+  readServerFrame,
+} from "./chat-socket.ts";
+
+const CONNECTION_LOST_MESSAGE = "Connection to this conversation lost. Reconnecting…";
+
+const REPLAY_FRAMES = 256;
+const MAX_RECONNECT_ATTEMPTS = 3;
+const reconnectDelay = (attempt: number) => Math.min(30_000, 1000 * 2 ** attempt);
+
+export type ChatTarget = Pick<HqConversationSummary, "id" | "agentId" | "activeTurnId">;
+
+/** Stops and answers that no socket delivered. */
+export interface UndeliveredCommands {
+  readonly cancels: ReadonlySet<string>;
+  readonly answers: readonly AnswerFrame[];
+}
+
+/** All of these run inside the socket's own events. */
+export interface ConversationListeners {
+  /** Each sequenced frame once and in order, before the command it acknowledges settles. */
+  onFrame(frame: MobileSequencedFrame): void;
+  onBrowserSession(frame: BrowserSessionFrame): void;
+  onSubagentProgress(frame: SubagentProgressFrame): void;
+  /** The HQ refused a stop or an answer. */
+  onCommandError(conversationId: string, error: ConversationChatCommandError): void;
+}
+
+/** The frame that acknowledges each command. */
+interface Acknowledgements {
+  message: AcceptedFrame;
+  enqueue_input: InputTransitionFrame;
+  edit_follow_up: InputTransitionFrame;
+  remove_follow_up: InputTransitionFrame;
+  resume_follow_ups: QueueTransitionFrame;
+}
+
+const acknowledgedBy = {
+  message: "accepted",
+  enqueue_input: "input_accepted",
+  edit_follow_up: "input_updated",
+  remove_follow_up: "input_removed",
+  resume_follow_ups: "queue_resumed",
+} as const satisfies Record<keyof Acknowledgements, MobileSequencedFrame["type"]>;
+
+export interface ConversationSocket {
+  /** Resolves once subscribed. Frames that are still at hand come again before it returns. */
+  open(target: ChatTarget, sinceSeq: number): Promise<void>;
+  command<Frame extends PromiseCommandFrame>(
+    frame: Frame,
+  ): Promise<Acknowledgements[Frame["type"]]>;
+  /** Written again after every reconnect, until the run ends. */
+  cancel(runId: string): void;
+  /** Written now or never. */
+  cancelStep(runId: string): void;
+  /** Written once, as soon as that is possible. */
+  answer(frame: AnswerFrame): void;
+  /** For good: whatever waits fails with this error. */
+  end(error: Error): UndeliveredCommands;
+}
+
+/**
+ * One socket after the other. What was read and what waits outlive a socket; everything else about
+ * it is new with each, so an event of an earlier one is told by its link and ignored.
+ */
+interface Link {
+  readonly socket: WebSocket;
+  negotiated: boolean;
+  subscriptionId: string | undefined;
+  subscribed: boolean;
+}
+
+interface PendingCommand {
+  readonly frame: PromiseCommandFrame;
+  readonly reply: PromiseWithResolvers<MobileSequencedFrame>;
+}
+
+/** Keeps one conversation's ordered stream over sockets that may drop at any moment. */
+export function createConversationSocket(deps: {
+  connection: GatewayChatConnection;
+  listeners: ConversationListeners;
+  carried: UndeliveredCommands | undefined;
+  onGivenUp(error: ChatTransportError, undelivered: UndeliveredCommands): void;
+  onSubscriptionRefused(): void;
+}): ConversationSocket {
+  const { listeners } = deps;
+  let target: ChatTarget = { id: "", agentId: "", activeTurnId: null };
+  let link: Link | undefined;
+  let opening: PromiseWithResolvers<void> | undefined;
+  let ended = false;
+
+  let lastSeq = 0;
+  let delivered: MobileSequencedFrame[] = [];
+
+  const commands = new Map<string, PendingCommand>();
+  let cancels = new Set(deps.carried?.cancels);
+  let answers = [...(deps.carried?.answers ?? [])];
+  /** Runs that were stopped or answered: a refusal may name nothing but the run. */
+  let touchedRuns = new Set([...cancels, ...answers.map((answer) => answer.id)]);
+
+  let reconnects = 0;
+  let stopWaiting: (() => void) | undefined;
+
+  const isSubscribed = () => link?.subscribed === true && link.socket.readyState === WebSocket.OPEN;
+
+  function rebase(next: ChatTarget, sinceSeq: number): Promise<void> {
+    opening?.reject(new Error("Conversation subscription superseded"));
+    const started = Promise.withResolvers<void>();
+    opening = started;
+    target = next;
+    lastSeq = sinceSeq;
+    delivered = [];
+    const isActive = (runId: string) => runId === next.activeTurnId;
+    cancels = new Set([...cancels].filter(isActive));
+    answers = answers.filter((answer) => isActive(answer.id));
+    touchedRuns = new Set([...touchedRuns].filter(isActive));
+    stopReconnect();
+    dropLink();
+    connect();
+    return started.promise;
+  }
+
+  function connect(): void {
+    try {
+      listen(defaultSocketFactory(deps.connection));
+    } catch (error) {
+      giveUp(error);
+    }
+  }
+
+  function listen(socket: WebSocket): void {
+    const opened: Link = {
+      socket,
+      negotiated: false,
+      subscriptionId: undefined,
+      subscribed: false,
+    };
+    link = opened;
+    socket.addEventListener("open", () => {
+      if (link === opened) write(clientHello(deps.connection.capabilities));
+    });
+    socket.addEventListener("message", ({ data }) => {
+      if (link !== opened) return;
+      try {
+        receive(opened, readServerFrame(data));
+      } catch (error) {
+        giveUp(error);
+      }
+    });
+    socket.addEventListener("close", ({ code, reason }) => {
+      if (link !== opened) return;
+      link = undefined;
+      const error = closeError(code, reason);
+      if (error) giveUp(error);
+      else reconnect(code);
+    });
+  }
+
+  function receive(current: Link, frame: MobileServerFrame): void {
+    switch (frame.type) {
+      case "hello_ack":
+        subscribe(current);
+        break;
+      case "conversation_subscribed":
+        subscribed(current, frame);
+        break;
+      case "command_rejected":
+        refused(current, frame);
+        break;
+      default:
+        if (!current.negotiated) throw protocolError();
+        if (isSequenced(frame)) applySequenced(frame);
+        else passOn(frame);
+    }
+  }
+
+  /** Live views and voice are never started on this socket, so their frames end here. */
+  function passOn(frame: MobileServerFrame): void {
+    if (frame.type === "browser_session") {
+      if (frame.conversationId === target.id) listeners.onBrowserSession(frame);
+    } else if (frame.type === "subagent_progress") {
+      if (frame.conversationId === target.id) listeners.onSubagentProgress(frame);
+    }
+  }
+
+  function subscribe(current: Link): void {
+    if (current.negotiated) throw protocolError();
+    current.negotiated = true;
+    current.subscriptionId = randomUUID();
+    write({
+      type: "subscribe_conversation",
+      id: current.subscriptionId,
+      agentId: target.agentId,
+      conversationId: target.id,
+      sinceSeq: lastSeq,
+    });
+  }
+
+  function subscribed(current: Link, frame: ConversationSubscribedFrame): void {
+    if (frame.id !== current.subscriptionId) return;
+    if (frame.conversationId !== target.id || frame.throughSeq !== lastSeq) throw protocolError();
+    current.subscriptionId = undefined;
+    current.subscribed = true;
+    reconnects = 0;
+    opening?.resolve();
+    opening = undefined;
+    writeWaiting();
+  }
+
+  function refused(current: Link, frame: CommandRejectedFrame): void {
+    const error = new ConversationChatCommandError(frame);
+    if (frame.id === current.subscriptionId) {
+      if (frame.conversationId !== target.id) throw protocolError();
+      end(error);
+      deps.onSubscriptionRefused();
+      return;
+    }
+
+    const command = commands.get(frame.id);
+    const isTouchedRun = touchedRuns.has(frame.id);
+    if (frame.conversationId === undefined) {
+      if (isTouchedRun) listeners.onCommandError(target.id, error);
+      else if (command && command.frame.type !== "message") throw protocolError();
+    } else if (frame.conversationId !== target.id) {
+      if (command || isTouchedRun) throw protocolError();
+    } else if (command) {
+      commands.delete(frame.id);
+      command.reply.reject(error);
+    } else if (isTouchedRun) {
+      listeners.onCommandError(target.id, error);
+    }
+  }
+
+  function applySequenced(frame: MobileSequencedFrame): void {
+    if (frame.conversationId !== target.id) throw protocolError();
+    if (frame.seq > lastSeq + 1) {
+      restart();
+      return;
+    }
+    const isNew = frame.seq > lastSeq;
+    if (isNew) {
+      lastSeq = frame.seq;
+      delivered.push(frame);
+      if (delivered.length > REPLAY_FRAMES) delivered.shift();
+      listeners.onFrame(frame);
+    }
+    acknowledge(frame);
+    if (isNew && (frame.type === "done" || frame.type === "error")) forgetRun(frame.runId);
+  }
+
+  function acknowledge(frame: MobileSequencedFrame): void {
+    const command = frame.id === undefined ? undefined : commands.get(frame.id);
+    if (!command || acknowledgedBy[command.frame.type] !== frame.type) return;
+    commands.delete(command.frame.id);
+    command.reply.resolve(frame);
+  }
+
+  function forgetRun(runId: string): void {
+    cancels.delete(runId);
+    touchedRuns.delete(runId);
+    answers = answers.filter((answer) => answer.id !== runId);
+  }
+
+  /** Whether the frame went out; a socket that can't write is replaced. */
+  function write(frame: MobileClientFrame): boolean {
+    if (link?.socket.readyState !== WebSocket.OPEN) return false;
+    try {
+      link.socket.send(JSON.stringify(frame));
+      return true;
+    } catch {
+      restart();
+      return false;
+    }
+  }
+
+  /** The first failed write leaves the rest to the next subscription. */
+  function writeWaiting(): void {
+    for (const runId of cancels) if (!write(cancelFrame("cancel", runId))) return;
+    if (!writeAnswers()) return;
+    for (const { frame } of commands.values()) if (!write(frame)) return;
+  }
+
+  function writeAnswers(): boolean {
+    for (const answer of [...answers]) {
+      if (!write(answer)) return false;
+      answers.shift();
+    }
+    return true;
+  }
+
+  function restart(): void {
+    dropLink();
+    reconnect();
+  }
+
+  function reconnect(closeCode?: number): void {
+    if (reconnects === MAX_RECONNECT_ATTEMPTS) {
+      giveUp(
+        new ChatTransportError("server", CONNECTION_LOST_MESSAGE, { retryable: true, closeCode }),
+      );
+      return;
+    }
+    stopWaiting = quietTimeout(() => {
+      stopWaiting = undefined;
+      connect();
+    }, reconnectDelay(reconnects));
+    reconnects += 1;
+  }
+
+  function stopReconnect(): void {
+    stopWaiting?.();
+    stopWaiting = undefined;
+  }
+
+  function dropLink(): void {
+    const dropped = link;
+    link = undefined;
+    dropped?.socket.close();
+  }
+
+  function giveUp(failure: unknown): void {
+    if (ended) return;
+    const error =
+      failure instanceof ChatTransportError ? failure : protocolError(errorMessage(failure));
+    deps.onGivenUp(error, end(error));
+  }
+
+  function end(error: Error): UndeliveredCommands {
+    ended = true;
+    opening?.reject(error);
+    opening = undefined;
+    for (const { reply } of commands.values()) reply.reject(error);
+    commands.clear();
+    stopReconnect();
+    dropLink();
+    return { cancels, answers };
+  }
+
+  return {
+    open(next, sinceSeq) {
+      if (!isSubscribed() || lastSeq - sinceSeq > delivered.length) return rebase(next, sinceSeq);
+      target = next;
+      for (const frame of delivered.filter(({ seq }) => seq > sinceSeq)) listeners.onFrame(frame);
+      return Promise.resolve();
+    },
+
+    command<Frame extends PromiseCommandFrame>(frame: Frame) {
+      const waiting = commands.get(frame.id);
+      if (waiting && JSON.stringify(waiting.frame) !== JSON.stringify(frame)) {
+        throw new Error(`Chat command "${frame.id}" is already pending`);
+      }
+      const command = waiting ?? { frame, reply: Promise.withResolvers<MobileSequencedFrame>() };
+      commands.set(frame.id, command);
+      if (isSubscribed()) write(frame);
+      return command.reply.promise as Promise<Acknowledgements[Frame["type"]]>;
+    },
+
+    cancel(runId) {
+      cancels.add(runId);
+      touchedRuns.add(runId);
+      if (isSubscribed()) write(cancelFrame("cancel", runId));
+    },
+
+    cancelStep(runId) {
+      if (isSubscribed()) write(cancelFrame("cancel_step", runId));
+    },
+
+    answer(frame) {
+      answers.push(frame);
+      touchedRuns.add(frame.id);
+      if (isSubscribed()) writeAnswers();
+    },
+
+    end,
+  };
+}
+
+const cancelFrame = (type: CancelFrame["type"], id: string): CancelFrame => ({ type, id });
+
+const sequencedTypes: ReadonlySet<string> = new Set(MOBILE_SEQUENCED_FRAME_TYPES);
+
+const isSequenced = (frame: MobileServerFrame): frame is MobileSequencedFrame =>
+  sequencedTypes.has(frame.type);

@@ -1,0 +1,13 @@
+import type { BrowserWindow } from "electron";
+import type { ArgsOf, EventMethod } from "../../shared/bridge-kinds.ts";
+
+/** Sends an event to the page of the live main window; without one it is dropped. */
+export type PushToPage = <Method extends EventMethod<readonly unknown[]>>(
+  method: Method,
+  ...args: ArgsOf<Method>
+) => void;
+
+export const createPushToPage =
+  (window: () => BrowserWindow | undefined): PushToPage =>
+  (method, ...args) =>
+    window()?.webContents.send(method.channel, ...args);

@@ -1,0 +1,56 @@
+import { useId } from "react";
+import type { HqApproval } from "../../shared/setup.ts";
+import { countdownText } from "../lib/countdown.ts";
+import { useNow } from "../lib/use-now.ts";
+import { Card } from "../ui/card.tsx";
+import { QrPicture } from "../ui/qr-picture.tsx";
+
+interface HqApprovalCardProps {
+  readonly approval: HqApproval;
+  readonly title: string;
+  readonly text: string;
+}
+
+/** A trusted phone scans the code here and lets the new HQ in. */
+export function HqApprovalCard({ approval, title, text }: HqApprovalCardProps) {
+  const { approvalId, approvalExpiresAt, fingerprint } = approval;
+  const titleId = useId();
+  const now = useNow();
+  return (
+    <Card className="flex gap-6 p-5" labelledBy={titleId}>
+      <QrPicture
+        text={`zelk-approve:v1:${approvalId}`}
+        alt="Approval QR code for your trusted phone"
+        failureText="Could not make the approval QR code. Try again."
+      />
+      <div className="flex min-w-0 flex-col gap-2">
+        <h2 id={titleId} className="font-semibold text-title">
+          {title}
+        </h2>
+        <p className="text-ink-muted">{text}</p>
+        <p>
+          On your iPhone or iPad, open orvanta, go to Settings &gt; Approve a device, and scan this
+          code.
+        </p>
+        {fingerprint && (
+          <p>
+            Check that your phone shows the same HQ key:{" "}
+            <span
+              role="img"
+              aria-label={`HQ key ${[...fingerprint].join(" ")}`}
+              className="whitespace-nowrap font-mono"
+            >
+              {groupFingerprint(fingerprint)}
+            </span>
+          </p>
+        )}
+        <p className="text-ink-faint text-small">
+          This code expires in {countdownText(approvalExpiresAt - now)}.
+        </p>
+      </div>
+    </Card>
+  );
+}
+
+const groupFingerprint = (fingerprint: string): string =>
+  fingerprint.toUpperCase().replace(/.{4}(?=.)/g, "$& ");

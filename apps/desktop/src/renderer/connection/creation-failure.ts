@@ -1,0 +1,50 @@
+import { HQ_CREATION_FAILURE as FAILURE } from "../../shared/hq-creation-failure.ts";
+import { PRODUCT_ADDRESSES } from "../../shared/product-addresses.ts";
+import { api } from "../lib/bridge.ts";
+
+/** What to do next, by how the failure begins. */
+const APPROVAL_HINTS: readonly (readonly [beginning: string, hint: string])[] = [
+  [FAILURE.trustedDeviceRequired, "When your phone approves this Mac, click Try again."],
+  [
+    FAILURE.needsSupport,
+    "Your account has no HQ and no phone left, so no device can approve this Mac.",
+  ],
+  ["The HQ was declined on your phone.", "Click Try again to ask your phone again."],
+  ["The HQ was not approved on your phone in time.", "Click Try again for a new code."],
+  ["Too many HQ requests.", "Wait one hour, then click Try again."],
+  [FAILURE.certificateBlocked, "When orvanta can connect, click Try again. Nothing is lost."],
+  [FAILURE.clockWrong, "When this is fixed, click Try again. Nothing is lost."],
+];
+
+export const hintFor = (error: string): string | undefined =>
+  APPROVAL_HINTS.find(([beginning]) => error.startsWith(beginning))?.[1];
+
+export interface RecoveryAction {
+  readonly label: string;
+  readonly run: () => Promise<unknown>;
+}
+
+const RECOVERY_ACTIONS = new Map<string, RecoveryAction>([
+  [FAILURE.idTaken, { label: "Reset HQ…", run: () => api().hqReset() }],
+  [FAILURE.otherAccount, { label: "Set up a new HQ", run: () => api().hqUseNewHq() }],
+  [
+    FAILURE.trustedDeviceRequired,
+    {
+      label: "How to add a trusted phone",
+      run: () =>
+        api().openExternal(
+          `${PRODUCT_ADDRESSES.helpSite}/troubleshooting#add-a-trusted-phone-first`,
+        ),
+    },
+  ],
+  [
+    FAILURE.needsSupport,
+    {
+      label: `Write to ${PRODUCT_ADDRESSES.support}`,
+      run: () => api().openExternal(`mailto:${PRODUCT_ADDRESSES.support}`),
+    },
+  ],
+]);
+
+export const recoveryFor = (error: string): RecoveryAction | undefined =>
+  RECOVERY_ACTIONS.get(error);

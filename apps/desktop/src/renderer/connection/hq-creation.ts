@@ -1,0 +1,131 @@
+import { createStore, type StoreApi } from "zustand/vanilla";
+import type { AccountHqSummary } from "../../shared/account.ts";
+import { HQ_CREATION_FAILURE } from "../../shared/hq-creation-failure.ts";
+import type { HqApproval, HqCreated, HqCreateProgress } from "../../shared/setup.ts";
+import { api } from "../lib/bridge.ts";
+import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { track } from "../lib/usage.ts";
+
+export type CreationStage = HqCreateProgress["stage"];
+export type StageState = "pending" | HqCreateProgress["state"];
+
+export interface HqCreationState {
+  readonly phase:
+    | "checking"
+    | "explain"
+    | "explain-reuse"
+    | "has-hqs"
+    | "creating"
+    | "ready"
+    | "failed";
+  /** The HQs that the account has already. */
+  readonly gateways: readonly AccountHqSummary[];
+  readonly progress: Readonly<Record<CreationStage, StageState>>;
+  /** A trusted phone has to approve the HQ. */
+  readonly approval: HqApproval | null;
+  readonly startedAt: number;
+  readonly error: string | null;
+  /** The stage that ran when the creation failed. */
+  readonly failedStage: CreationStage | null;
+  /** The keychain holds something of orvanta, so macOS may ask for permission. */
+  readonly itemExists: boolean;
+  readonly result: HqCreated | null;
+}
+
+export interface HqCreation {
+  readonly state: StoreApi<HqCreationState>;
+  /** Follows the creation while its screen is shown; the answer ends that. */
+  enter(): () => void;
+  start(): Promise<void>;
+}
+
+const NO_PROGRESS = { start: "pending", register: "pending", relay: "pending" } as const;
+
+/** The page's side of an HQ's creation. It begins by looking at what the account has already. */
+export function createHqCreation(otherAccount: boolean): HqCreation {
+  const state = createStore<HqCreationState>(() => ({
+    phase: otherAccount ? "failed" : "checking",
+    gateways: [],
+    progress: NO_PROGRESS,
+    approval: null,
+    startedAt: 0,
+    error: otherAccount ? HQ_CREATION_FAILURE.otherAccount : null,
+    failedStage: null,
+    itemExists: false,
+    result: null,
+  }));
+  const { getState: get, setState: set } = state;
+  const reported = new Set<string>();
+  let showing = 0;
+  let isRunning = false;
+
+  async function checkAccount() {
+    const shown = showing;
+    const [listed, itemExists] = await Promise.all([
+      api()
+        .hqAccountGateways()
+        .catch(() => null),
+      api()
+        .hqKeychainItemExists()
+        .catch(() => true),
+    ]);
+    if (shown !== showing) return;
+    const gateways = listed ?? [];
+    set({ gateways, itemExists });
+    const knowsThisMac = gateways.some(({ thisMac }) => thisMac);
+    if (gateways.length > 0 && !knowsThisMac) set({ phase: "has-hqs" });
+    else if (itemExists) set({ phase: knowsThisMac ? "explain-reuse" : "explain" });
+    else await start();
+  }
+
+  async function start() {
+    if (isRunning) return;
+    isRunning = true;
+    const shown = showing;
+    set({
+      phase: "creating",
+      progress: NO_PROGRESS,
+      approval: null,
+      startedAt: Date.now(),
+      error: null,
+      failedStage: null,
+    });
+    const outcome = await api()
+      .hqCreate()
+      .then(
+        (result) => () => set({ phase: "ready", result, approval: null }),
+        (failure) => () => fail(ipcErrorMessage(failure)),
+      );
+    isRunning = false;
+    if (shown === showing) outcome();
+  }
+
+  function fail(error: string) {
+    const { progress } = get();
+    const failedStage = STAGES.find((stage) => progress[stage] === "running") ?? null;
+    set({ phase: "failed", error, failedStage, approval: null });
+    if (reported.has(error)) return;
+    reported.add(error);
+    track("setup_step", { step: "hq", result: "failed" });
+  }
+
+  function follow({ stage, state, approval }: HqCreateProgress) {
+    if (get().phase !== "creating") return;
+    set({ progress: { ...get().progress, [stage]: state }, approval: approval ?? null });
+  }
+
+  return {
+    state,
+    start,
+    enter() {
+      const stopFollowing = api().onHqCreateProgress(follow);
+      if (get().phase === "checking") checkAccount();
+      return () => {
+        showing += 1;
+        stopFollowing();
+      };
+    },
+  };
+}
+
+const STAGES = ["start", "register", "relay"] as const;

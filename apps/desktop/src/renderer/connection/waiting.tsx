@@ -1,0 +1,19 @@
+import { api } from "../lib/bridge.ts";
+import { Button } from "../ui/button.tsx";
+
+export function WaitingHint() {
+  return <p className="text-ink-muted">orvanta tries again by itself.</p>;
+}
+
+export function QuitButton() {
+  const quit = () => {
+    api()
+      .appQuit()
+      .catch((error) => console.warn("Could not quit", error));
+  };
+  return (
+    <Button look="quiet" onClick={quit}>
+      Quit
+    </Button>
+  );
+}

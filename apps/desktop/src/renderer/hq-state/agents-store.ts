@@ -1,0 +1,89 @@
+import type { AgentConfig, AgentPatch, AgentRecord, NewAgent } from "../../shared/agents.ts";
+import { api } from "../lib/bridge.ts";
+import { ipcErrorMessage, managementErrorMessage } from "../lib/ipc-error.ts";
+import { reuseList } from "../lib/reuse.ts";
+import { track } from "../lib/usage.ts";
+import { createHqStore } from "./hq-store.ts";
+
+export interface AgentsStore {
+  /** In the HQ's order. */
+  readonly agents: readonly AgentRecord[];
+  /** A read is running, or none has ended yet. */
+  readonly loading: boolean;
+  readonly error: string | null;
+  loadAgents(): Promise<void>;
+  /** The changes reject with the bridge's error; the list then stays as it is. */
+  createAgent(agent: NewAgent): Promise<AgentRecord>;
+  updateAgent(id: string, patch: AgentPatch): Promise<void>;
+  removeAgent(id: string): Promise<void>;
+  disableAgent(id: string): Promise<void>;
+  enableAgent(id: string): Promise<void>;
+}
+
+export const createAgentsStore = () =>
+  createHqStore<AgentsStore>((set, get) => ({
+    agents: [],
+    loading: true,
+    error: null,
+
+    async loadAgents() {
+      set({ loading: true, error: null });
+      try {
+        const agents = await api().agentsList();
+        set({ agents: reuseList(get().agents, agents), loading: false });
+      } catch (error) {
+        set({ loading: false, error: managementErrorMessage(ipcErrorMessage(error)) });
+      }
+    },
+    async createAgent(agent) {
+      const created = await api().agentsCreate(agent);
+      track("agent_created");
+      return created;
+    },
+    async updateAgent(id, patch) {
+      await api().agentsUpdate(id, patch);
+      await get().loadAgents();
+    },
+    async removeAgent(id) {
+      await api().agentsRemove(id);
+      track("agent_deleted");
+      await get().loadAgents();
+    },
+    async disableAgent(id) {
+      await api().agentsDisable(id);
+      await get().loadAgents();
+    },
+    async enableAgent(id) {
+      await api().agentsEnable(id);
+      await get().loadAgents();
+    },
+  }));
+
+export const useAgentsStore = createAgentsStore();
+
+/** A disabled agent keeps its chats and takes no new ones. */
+export const isActiveAgent = ({ status }: AgentRecord): boolean =>
+  status === "active" || status === "registered";
+
+/** What a list of agents shows; "stale" is an older list after a failed read. */
+export function agentListStatus({
+  agents,
+  loading,
+  error,
+}: Pick<AgentsStore, "agents" | "loading" | "error">):
+  | "ready"
+  | "stale"
+  | "loading"
+  | "empty"
+  | "failed" {
+  if (agents.length > 0) return error === null ? "ready" : "stale";
+  if (loading) return "loading";
+  return error === null ? "empty" : "failed";
+}
+
+/** Whether the agent may start sub-agents; HQs before the setting's own place kept it under "swarm". */
+export function subagentsEnabledFor(config: AgentConfig | null | undefined): boolean {
+  if (!config) return false;
+  const inherited = config.swarm?.enabled;
+  return config.subagents?.enabled ?? (typeof inherited === "boolean" ? inherited : true);
+}

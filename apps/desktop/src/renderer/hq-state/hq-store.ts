@@ -1,0 +1,33 @@
+import { create, type StateCreator, type StoreApi, type UseBoundStore } from "zustand";
+
+const resets = new Set<() => void>();
+
+/**
+ * A store that mirrors the active HQ. When another HQ becomes the active one it is built anew, with
+ * new actions, and what the old actions still write goes nowhere: a late answer of the old HQ can't
+ * reach the page. So take an action from the store when it is needed, and keep none for later.
+ */
+export function createHqStore<State>(build: StateCreator<State>): UseBoundStore<StoreApi<State>> {
+  let life = 0;
+  const begin: StateCreator<State> = (set, get, store) => {
+    life += 1;
+    const own = life;
+    const setWhileActive = (...change: Parameters<typeof set>) => {
+      if (own === life) set(...change);
+    };
+    return build(setWhileActive as typeof set, get, store);
+  };
+  const store = create<State>()(begin);
+  onHqSwitch(() => store.setState(begin(store.setState, store.getState, store), true));
+  return store;
+}
+
+/** For what a module remembers of the active HQ outside such a store. */
+export function onHqSwitch(forget: () => void): void {
+  resets.add(forget);
+}
+
+/** Another HQ has become the active one: the page forgets all that it knew of the last. */
+export function resetHqStores(): void {
+  for (const reset of resets) reset();
+}

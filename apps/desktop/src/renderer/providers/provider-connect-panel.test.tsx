@@ -1,0 +1,103 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { SignInResult } from "../../shared/models.ts";
+import { type FakeBridge, installFakeBridge } from "../testing/fake-bridge.ts";
+import { ProviderConnectPanel } from "./provider-connect-panel.tsx";
+
+let bridge: FakeBridge;
+let codex: PromiseWithResolvers<SignInResult>;
+const onConnected = vi.fn();
+
+const press = async (name: string) => {
+  await act(async () => fireEvent.click(screen.getByRole("button", { name })));
+};
+const called = (method: string) => bridge.calls.filter(([name]) => name === method);
+
+function open(id: string, keyName = "default") {
+  bridge = installFakeBridge({
+    codexStartOAuth: () => {
+      codex = Promise.withResolvers();
+      return codex.promise;
+    },
+    codexCancelOAuth: async () => {},
+    credentialsSet: async () => {},
+    claudePrepareOAuth: async () => ({ authorizeUrl: "https://x.test", state: "s", verifier: "v" }),
+    claudeCompleteOAuth: async (_name, code) =>
+      code === "good" ? { success: true } : { success: false, error: "Token exchange failed" },
+  });
+  const provider = { id, label: "Provider" };
+  return render(
+    <ProviderConnectPanel provider={provider} keyName={keyName} onConnected={onConnected} />,
+  );
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  onConnected.mockClear();
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+test("a key is saved without the blanks around it, under a name that the HQ takes", async () => {
+  open("google", "my key");
+  fireEvent.change(screen.getByLabelText("API key"), { target: { value: " secret " } });
+  await press("Save the key");
+  expect(screen.getByRole("alert").textContent).toContain("only letters, numbers, and hyphens");
+  expect(bridge.calls).toEqual([]);
+  cleanup();
+
+  open("google", " work ");
+  fireEvent.change(screen.getByLabelText("API key"), { target: { value: " secret " } });
+  await press("Save the key");
+  expect(called("credentialsSet")).toEqual([["credentialsSet", "google-api-key:work", "secret"]]);
+  expect(onConnected).toHaveBeenCalledOnce();
+});
+
+test("a refused Claude code can be put right", async () => {
+  open("anthropic");
+  await press("Sign in with Claude");
+  const enter = (value: string) => {
+    fireEvent.change(screen.getByLabelText("Code from Claude"), { target: { value } });
+    return press("Connect");
+  };
+  await enter("wrong");
+  expect(screen.getByRole("alert").textContent).toBe("Token exchange failed");
+  await enter(" good ");
+  expect(onConnected).toHaveBeenCalledOnce();
+  expect(called("claudeCompleteOAuth").at(-1)).toEqual([
+    "claudeCompleteOAuth",
+    "default",
+    "good",
+    "s",
+    "v",
+  ]);
+});
+
+test("what an abandoned browser sign-in brings changes nothing", async () => {
+  open("openai");
+  await press("Sign in with ChatGPT");
+  const abandoned = codex;
+  await press("Cancel");
+  expect(called("codexCancelOAuth")).toHaveLength(1);
+  await press("Sign in with ChatGPT");
+  await act(async () => abandoned.resolve({ success: true }));
+  expect(onConnected).not.toHaveBeenCalled();
+  expect(screen.getByText(/We wait 2 minutes/)).toBeTruthy();
+
+  await act(async () => codex.resolve({ success: false, error: "The port is taken" }));
+  expect(screen.getByRole("alert").textContent).toBe("The port is taken");
+});
+
+test("after 2 minutes the browser sign-in ends, here and in the main process", async () => {
+  const { unmount } = open("openai");
+  await press("Sign in with ChatGPT");
+  await act(() => vi.advanceTimersByTimeAsync(120_000));
+  expect(screen.getByRole("alert").textContent).toContain("did not finish in 2 minutes");
+  expect(called("codexCancelOAuth")).toHaveLength(1);
+  await press("Try again");
+  unmount();
+  expect(called("codexCancelOAuth")).toHaveLength(2);
+});

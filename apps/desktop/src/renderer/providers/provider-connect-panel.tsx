@@ -1,0 +1,247 @@
+import { type FormEvent, type ReactNode, useState } from "react";
+import type { ClaudeOAuthFlow, RuntimeProvider } from "../../shared/models.ts";
+import { openWebAddress } from "../lib/web-address.ts";
+import { Button } from "../ui/button.tsx";
+import { Card } from "../ui/card.tsx";
+import { cx } from "../ui/cx.ts";
+import { TextField } from "../ui/field.tsx";
+import { LinkButton } from "../ui/link-button.tsx";
+import { OrDivider } from "../ui/or-divider.tsx";
+import { Spinner } from "../ui/spinner.tsx";
+import { oauthConfig } from "./provider-catalog.ts";
+import { type ProviderConnect, useProviderConnect } from "./use-provider-connect.ts";
+
+interface ProviderConnectPanelProps {
+  readonly provider: RuntimeProvider;
+  /** The name under which the HQ keeps the key. */
+  readonly keyName?: string;
+  /** Explains each way, for someone who connects a provider for the first time. */
+  readonly guidance?: boolean;
+  readonly titleAs?: "h1" | "h2" | "h3";
+  readonly methods?: "all" | "key" | "oauth";
+  /** What else the place asks for, under the title. */
+  readonly extraFields?: ReactNode;
+  readonly onConnected?: () => void;
+  readonly onCancel?: () => void;
+}
+
+/** Connects one AI provider to the HQ, with a key or by signing in. */
+export function ProviderConnectPanel({
+  provider,
+  keyName = "default",
+  guidance = false,
+  titleAs: Title = "h2",
+  methods = "all",
+  extraFields,
+  onConnected,
+  onCancel,
+}: ProviderConnectPanelProps) {
+  const connect = useProviderConnect(provider, keyName.trim(), onConnected);
+  const { view } = connect;
+  const config = oauthConfig(provider.id);
+
+  const heading = (title: string, text?: ReactNode) => (
+    <header className={cx("flex flex-col gap-1", guidance && "text-center")}>
+      <Title className={cx("font-semibold", guidance ? "text-heading" : "text-title")}>
+        {title}
+      </Title>
+      {text && <p className="text-pretty text-body text-ink-muted">{text}</p>}
+    </header>
+  );
+
+  switch (view.name) {
+    case "choose": {
+      const signIn = methods !== "key" && config;
+      const takesKey = methods !== "oauth" || !config;
+      const wayAs = Title === "h1" ? "h2" : "h3";
+      const props = { provider, keyName: keyName.trim(), connect, guidance, wayAs } as const;
+      return (
+        <div className="flex flex-col gap-4">
+          {heading(
+            `Connect to ${provider.label}`,
+            guidance && "Select one way. You can change it later in Settings > AI providers.",
+          )}
+          {extraFields}
+          {signIn && <SignInCard {...props} />}
+          {signIn && takesKey && <OrDivider />}
+          {takesKey && <KeyCard {...props} />}
+          {onCancel && (
+            <Button look="quiet" className="self-start" onClick={onCancel}>
+              Cancel
+            </Button>
+          )}
+        </div>
+      );
+    }
+    case "claude":
+      return (
+        <div className="flex flex-col gap-4">
+          {heading(
+            "Finish in your browser",
+            "We opened your browser. Sign in to Claude there. Claude shows you a code. Paste the code below.",
+          )}
+          <PasteCode signIn={view.signIn} connect={connect} />
+        </div>
+      );
+    case "browser":
+      return (
+        <div className="flex flex-col gap-4">
+          {heading(
+            "Finish in your browser",
+            `We opened your browser. Sign in to ${config?.service} there. This screen moves on by itself. We wait 2 minutes.`,
+          )}
+          <Spinner className="mx-auto my-2 size-5" />
+          <Buttons>
+            <Button onClick={connect.backToChoice}>Cancel</Button>
+          </Buttons>
+        </div>
+      );
+    case "browser-timeout":
+      return (
+        <div className="flex flex-col gap-4">
+          {heading(
+            "Finish in your browser",
+            <span role="alert" className="text-bad">
+              The sign-in did not finish in 2 minutes. Try again, or use an API key.
+            </span>,
+          )}
+          <Buttons>
+            <Button look="primary" onClick={connect.startSignIn}>
+              Try again
+            </Button>
+            <Button look="quiet" onClick={connect.backToChoice}>
+              Cancel
+            </Button>
+          </Buttons>
+        </div>
+      );
+  }
+}
+
+interface WayProps {
+  readonly provider: RuntimeProvider;
+  readonly keyName: string;
+  readonly connect: ProviderConnect;
+  readonly guidance: boolean;
+  readonly wayAs: "h2" | "h3";
+}
+
+function SignInCard({ provider, keyName, connect, guidance, wayAs }: WayProps) {
+  const { busy, failure } = connect;
+  const config = oauthConfig(provider.id);
+  return (
+    <Card className="flex flex-col gap-3">
+      <WayTitle as={wayAs} title={config?.cardTitle}>
+        {guidance && config?.guidance}
+      </WayTitle>
+      <Button
+        look="primary"
+        size="large"
+        disabled={!keyName || busy !== null}
+        busy={busy === "sign-in"}
+        onClick={connect.startSignIn}
+      >
+        {config?.button}
+      </Button>
+      {failure?.of === "sign-in" && (
+        <p role="alert" className="break-words text-bad">
+          {failure.text}
+        </p>
+      )}
+    </Card>
+  );
+}
+
+function KeyCard({ provider: { label, ui }, keyName, connect, guidance, wayAs }: WayProps) {
+  const { busy, failure } = connect;
+  const [typed, setTyped] = useState("");
+  const key = typed.trim();
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (key && keyName) connect.saveKey(key);
+  };
+  return (
+    <Card>
+      <form onSubmit={submit} className="flex flex-col gap-3">
+        <WayTitle as={wayAs} title="Use an API key">
+          {guidance && `You pay ${label} for what you use. The key stays on this Mac.`}
+        </WayTitle>
+        <TextField
+          label="API key"
+          labelHidden
+          type="password"
+          autoComplete="off"
+          placeholder="Paste your key here"
+          value={typed}
+          hint={ui?.keyPlaceholder && `It looks like ${ui.keyPlaceholder}`}
+          error={failure?.of === "key" ? failure.text : null}
+          onChange={(event) => setTyped(event.target.value)}
+        />
+        <div className="flex items-center justify-between gap-4">
+          <Button type="submit" disabled={!key || !keyName || busy !== null} busy={busy === "key"}>
+            Save the key
+          </Button>
+          {ui?.keyConsoleUrl && (
+            <LinkButton onClick={() => openWebAddress(ui.keyConsoleUrl)}>
+              Where do I get a key?
+            </LinkButton>
+          )}
+        </div>
+      </form>
+    </Card>
+  );
+}
+
+function PasteCode({ signIn, connect }: { signIn: ClaudeOAuthFlow; connect: ProviderConnect }) {
+  const [typed, setTyped] = useState("");
+  const code = typed.trim();
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (code) connect.connectClaude(signIn, code);
+  };
+  return (
+    <form className="flex flex-col gap-4" onSubmit={submit}>
+      <TextField
+        label="Code from Claude"
+        labelHidden
+        autoFocus
+        autoComplete="off"
+        spellCheck={false}
+        placeholder="Paste the code here"
+        value={typed}
+        error={connect.failure?.text}
+        onChange={(event) => setTyped(event.target.value)}
+      />
+      <Buttons>
+        <Button type="submit" look="primary" disabled={!code} busy={connect.busy !== null}>
+          Connect
+        </Button>
+        <Button onClick={() => openWebAddress(signIn.authorizeUrl)}>Open the browser again</Button>
+        <Button look="quiet" onClick={connect.backToChoice}>
+          Cancel
+        </Button>
+      </Buttons>
+    </form>
+  );
+}
+
+const Buttons = ({ children }: { children: ReactNode }) => (
+  <div className="flex justify-center gap-2">{children}</div>
+);
+
+function WayTitle({
+  as: Heading,
+  title,
+  children,
+}: {
+  as: WayProps["wayAs"];
+  title: string | undefined;
+  children: ReactNode;
+}) {
+  return (
+    <div className="flex flex-col gap-1">
+      <Heading className="font-semibold text-body">{title}</Heading>
+      {children && <p className="text-ink-muted">{children}</p>}
+    </div>
+  );
+}

@@ -1,0 +1,156 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import type { ClaudeOAuthFlow, RuntimeProvider } from "../../shared/models.ts";
+import { KEY_NAME_ERROR, providerSecretKey } from "../../shared/provider-credentials.ts";
+import { api } from "../lib/bridge.ts";
+import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { oauthConfig } from "./provider-catalog.ts";
+
+/** How long the page waits for a sign-in in the browser. */
+const SIGN_IN_WAIT_MS = 120_000;
+const KEY_NAME = /^[A-Za-z0-9-]+$/;
+
+const SIGN_IN_FAILED = "Sign-in failed. Try again.";
+
+export type ConnectView =
+  | { readonly name: "choose" | "browser" | "browser-timeout" }
+  | { readonly name: "claude"; readonly signIn: ClaudeOAuthFlow };
+
+type Way = "key" | "sign-in";
+
+const CHOOSE: ConnectView = { name: "choose" };
+
+export interface ProviderConnect {
+  readonly view: ConnectView;
+  /** What runs now. */
+  readonly busy: Way | null;
+  readonly failure: { readonly of: Way; readonly text: string } | null;
+  saveKey(key: string): Promise<void>;
+  startSignIn(): Promise<void>;
+  /** Ends the Claude sign-in with the code that the user brought back. */
+  connectClaude(signIn: ClaudeOAuthFlow, code: string): Promise<void>;
+  backToChoice(): void;
+}
+
+/** Connects one provider, by key or by sign-in. What an abandoned sign-in brings changes nothing. */
+export function useProviderConnect(
+  provider: RuntimeProvider,
+  keyName: string,
+  onConnected?: () => void,
+): ProviderConnect {
+  const [view, setView] = useState(CHOOSE);
+  const [busy, setBusy] = useState<ProviderConnect["busy"]>(null);
+  const [failure, setFailure] = useState<ProviderConnect["failure"]>(null);
+  const latestFlow = useRef(0);
+  const cancelBrowser = useRef<(() => Promise<void>) | null>(null);
+
+  const beginFlow = () => {
+    latestFlow.current += 1;
+    const flow = latestFlow.current;
+    return () => flow === latestFlow.current;
+  };
+
+  const abandon = useCallback(() => {
+    latestFlow.current += 1;
+    cancelBrowser.current?.().catch(() => {});
+    cancelBrowser.current = null;
+  }, []);
+  useEffect(() => abandon, [abandon]);
+
+  const fail = (way: Way, text: string) => setFailure({ of: way, text });
+
+  /** Other clients allow more in a name, and a key of theirs must be replaceable here too. */
+  async function isStoredName(way: Way): Promise<boolean> {
+    const isCurrent = beginFlow();
+    const isStored = await api()
+      .credentialsList()
+      .then(
+        (keys) => keys.includes(providerSecretKey(provider.id, keyName)),
+        () => false,
+      );
+    if (!isStored) fail(way, KEY_NAME_ERROR);
+    return isStored && isCurrent();
+  }
+
+  async function saveKey(key: string) {
+    if (!KEY_NAME.test(keyName) && !(await isStoredName("key"))) return;
+    setBusy("key");
+    setFailure(null);
+    try {
+      await api().credentialsSet(providerSecretKey(provider.id, keyName), key);
+      onConnected?.();
+    } catch (thrown) {
+      fail("key", plainError(thrown, "The key was not saved. Try again."));
+    }
+    setBusy(null);
+  }
+
+  async function startSignIn() {
+    if (!KEY_NAME.test(keyName) && !(await isStoredName("sign-in"))) return;
+    setFailure(null);
+    const browser = oauthConfig(provider.id)?.browser;
+    if (browser) await signInInBrowser(browser);
+    else await prepareClaude();
+  }
+
+  async function prepareClaude() {
+    const isCurrent = beginFlow();
+    setBusy("sign-in");
+    try {
+      const signIn = await api().claudePrepareOAuth();
+      if (isCurrent()) setView({ name: "claude", signIn });
+    } catch (thrown) {
+      if (isCurrent()) fail("sign-in", plainError(thrown, "Sign-in did not start. Try again."));
+    }
+    if (isCurrent()) setBusy(null);
+  }
+
+  async function connectClaude({ state, verifier }: ClaudeOAuthFlow, code: string) {
+    const isCurrent = beginFlow();
+    setBusy("sign-in");
+    setFailure(null);
+    const reason = await api()
+      .claudeCompleteOAuth(keyName, code, state, verifier)
+      .then(failureOf, (thrown) => plainError(thrown, SIGN_IN_FAILED));
+    if (!isCurrent()) return;
+    setBusy(null);
+    if (reason) fail("sign-in", reason);
+    else onConnected?.();
+  }
+
+  async function signInInBrowser({ start, cancel }: BrowserFlow) {
+    const isCurrent = beginFlow();
+    cancelBrowser.current = cancel;
+    setView({ name: "browser" });
+    const timer = setTimeout(() => {
+      if (!isCurrent()) return;
+      abandon();
+      setView({ name: "browser-timeout" });
+    }, SIGN_IN_WAIT_MS);
+    const reason = await start(keyName).then(failureOf, (thrown) =>
+      plainError(thrown, SIGN_IN_FAILED),
+    );
+    clearTimeout(timer);
+    if (!isCurrent()) return;
+    cancelBrowser.current = null;
+    if (!reason) return onConnected?.();
+    fail("sign-in", reason);
+    setView(CHOOSE);
+  }
+
+  function backToChoice() {
+    abandon();
+    setBusy(null);
+    setFailure(null);
+    setView(CHOOSE);
+  }
+
+  return { view, busy, failure, saveKey, startSignIn, connectClaude, backToChoice };
+}
+
+type BrowserFlow = NonNullable<NonNullable<ReturnType<typeof oauthConfig>>["browser"]>;
+
+const failureOf = (result: { success: boolean; error?: string }): string | null =>
+  result.success ? null : result.error || SIGN_IN_FAILED;
+
+const plainError = (thrown: unknown, fallback: string): string =>
+  ipcErrorMessage(thrown, fallback).trim() || fallback;

@@ -1,0 +1,50 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type FakeBridge, fakeBridge, installFakeBridge } from "../testing/fake-bridge.ts";
+import { ProviderStep } from "./provider-step.tsx";
+import { WizardShell } from "./wizard-shell.tsx";
+
+let bridge: FakeBridge;
+const onEvent = vi.fn();
+const press = (name: string | RegExp) =>
+  act(async () => fireEvent.click(screen.getByRole("button", { name })));
+
+beforeEach(async () => {
+  onEvent.mockClear();
+  const providers = [
+    { id: "zeta", label: "Zeta" },
+    { id: "local", label: "Local LLM", keyless: true },
+    { id: "beta", label: "Beta", ui: { sortOrder: 1 } },
+  ];
+  bridge = installFakeBridge({
+    plugins: { ...fakeBridge().api.plugins, runtime: async () => ({ providers, plugins: [] }) },
+    setupCompleteLater: async () => {},
+    analyticsTrack: async () => {},
+  });
+  await act(async () =>
+    render(
+      <WizardShell step="provider">
+        <ProviderStep onEvent={onEvent} />
+      </WizardShell>,
+    ),
+  );
+});
+afterEach(cleanup);
+
+test("a provider that needs no key is connected at once", async () => {
+  expect(screen.getByRole("button", { name: "Continue with Beta" })).toBeTruthy();
+  await press(/^Local LLM/);
+  await press("Continue with Local LLM");
+  expect(onEvent).toHaveBeenCalledExactlyOnceWith({ type: "provider-connected" });
+});
+
+test("it can be put off, once", async () => {
+  const later = screen.getByRole("button", { name: "Do this later" });
+  await act(async () => {
+    fireEvent.click(later);
+    fireEvent.click(later);
+  });
+  expect(onEvent).toHaveBeenCalledExactlyOnceWith({ type: "provider-later" });
+  expect(bridge.calls.filter(([method]) => method === "setupCompleteLater")).toHaveLength(1);
+});

@@ -1,0 +1,37 @@
+import { createMemoryHistory, type RouterHistory, RouterProvider } from "@tanstack/react-router";
+import { act, render } from "@testing-library/react";
+import { vi } from "vitest";
+import type { BridgeApi } from "../../shared/bridge-api.ts";
+import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { createAppRouter } from "../frame/routes/router.tsx";
+import { resetHqStores } from "../hq-state/hq-store.ts";
+import { useUIStore } from "../lib/ui-store.ts";
+import { TooltipProvider } from "../ui/tooltip.tsx";
+import { type FakeBridge, installFakeBridge } from "./fake-bridge.ts";
+
+/** Lets the page's faked time pass, with all that happens in it. */
+export const after = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+
+export interface OpenWindow extends FakeBridge {
+  readonly history: RouterHistory;
+}
+
+/** A new page: the whole of it over a scripted bridge, with an HQ that runs and has no agents. */
+export async function openWindow(answers: Partial<BridgeApi> = {}): Promise<OpenWindow> {
+  useChatStore.setState(useChatStore.getInitialState());
+  resetHqStores();
+  useUIStore.setState(useUIStore.getInitialState());
+  const bridge = installFakeBridge({
+    setupStatus: async () => ({ state: "ready" }),
+    agentsList: async () => [],
+    ...answers,
+  });
+  const history = createMemoryHistory();
+  render(
+    <TooltipProvider>
+      <RouterProvider router={createAppRouter(history)} />
+    </TooltipProvider>,
+  );
+  await after(10);
+  return { ...bridge, history };
+}

@@ -1,0 +1,26 @@
+import { useEffect, useState } from "react";
+import type { BuildInfo } from "../../shared/app.ts";
+import { api } from "../lib/bridge.ts";
+import { cx } from "./cx.ts";
+
+/** Which orvanta this is; nothing until it is known. */
+export function AppVersion({ size = "xs", className }: { size?: "xs" | "sm"; className?: string }) {
+  const [build, setBuild] = useState<BuildInfo | null>(null);
+
+  useEffect(() => {
+    api()
+      .getBuildInfo()
+      .then(setBuild, () => {});
+  }, []);
+
+  return (
+    build && (
+      <p className={cx("text-ink-faint", size === "xs" ? "text-micro" : "text-small", className)}>
+        {buildLabel(build)}
+      </p>
+    )
+  );
+}
+
+export const buildLabel = ({ version, channel }: BuildInfo): string =>
+  channel === "production" ? `orvanta ${version}` : `orvanta ${version} · ${channel}`;

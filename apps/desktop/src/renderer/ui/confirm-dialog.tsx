@@ -1,0 +1,76 @@
+import { type ReactNode, useState } from "react";
+import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { Button } from "./button.tsx";
+import { Dialog } from "./dialog.tsx";
+import { Notice } from "./notice.tsx";
+
+interface ConfirmDialogProps {
+  title: ReactNode;
+  description?: ReactNode;
+  children?: ReactNode;
+  confirmLabel: string;
+  /** On the button while the work runs. */
+  busyLabel?: string;
+  cancelLabel?: string;
+  look?: "danger" | "primary";
+  /** Once it has succeeded the dialog closes; a failure is said inside it. */
+  onConfirm: () => unknown;
+  failureText?: (error: unknown) => string;
+  onClose: () => void;
+}
+
+/** Asks before what can't be taken back, with the focus on the safe answer. Open while mounted. */
+export function ConfirmDialog({
+  title,
+  description,
+  children,
+  confirmLabel,
+  busyLabel = confirmLabel,
+  cancelLabel = "Cancel",
+  look = "danger",
+  onConfirm,
+  failureText = ipcErrorMessage,
+  onClose,
+}: ConfirmDialogProps) {
+  const [busy, setBusy] = useState(false);
+  const [failure, setFailure] = useState<string | null>(null);
+
+  const confirm = async () => {
+    setBusy(true);
+    setFailure(null);
+    try {
+      await onConfirm();
+      onClose();
+    } catch (error) {
+      setFailure(failureText(error));
+    } finally {
+      setBusy(false);
+    }
+  };
+
+  return (
+    <Dialog
+      open
+      onOpenChange={() => busy || onClose()}
+      title={title}
+      description={description}
+      actions={
+        <>
+          <Button disabled={busy} onClick={onClose}>
+            {cancelLabel}
+          </Button>
+          <Button look={look} busy={busy} onClick={confirm}>
+            {busy ? busyLabel : confirmLabel}
+          </Button>
+        </>
+      }
+    >
+      {children}
+      {failure && (
+        <Notice tone="bad" role="alert">
+          {failure}
+        </Notice>
+      )}
+    </Dialog>
+  );
+}

@@ -1,0 +1,56 @@
+import type { ReactNode } from "react";
+import { cx } from "./cx.ts";
+
+const widths = { column: "max-w-3xl", wide: "max-w-5xl", full: "" };
+
+interface PageProps {
+  title: ReactNode;
+  /** 2 where the page stands in a frame that has the first heading. */
+  level?: 1 | 2;
+  description?: ReactNode;
+  /** Before the title: the way back, a picture. */
+  leading?: ReactNode;
+  /** At the end of the header. */
+  actions?: ReactNode;
+  width?: keyof typeof widths;
+  /** The content takes the height that is left and scrolls by itself. */
+  fills?: boolean;
+  children: ReactNode;
+}
+
+/** The frame of every page beside the chat: a header, and a column of cards below it. */
+export function Page({
+  title,
+  level = 1,
+  description,
+  leading,
+  actions,
+  width = "column",
+  fills = false,
+  children,
+}: PageProps) {
+  const Heading = level === 1 ? "h1" : "h2";
+  return (
+    <div className="@container relative min-h-0 min-w-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
+      <div
+        className={cx(
+          "mx-auto flex flex-col gap-4 @2xl:p-8 p-5",
+          widths[width],
+          fills ? "h-full" : "min-h-full",
+        )}
+      >
+        <header className="mb-1 flex flex-col gap-1">
+          <div className="flex min-h-8 flex-wrap items-center gap-x-3 gap-y-2">
+            {leading}
+            <Heading className="wrap-anywhere min-w-0 grow font-semibold text-heading">
+              {title}
+            </Heading>
+            {actions && <div className="flex items-center gap-2">{actions}</div>}
+          </div>
+          {description && <div className="text-body text-ink-muted">{description}</div>}
+        </header>
+        {children}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,89 @@
+import {
+  type HelloFrame,
+  MOBILE_CONTRACT_VERSION,
+  type MobileClientFrame,
+  type PromiseCommandFrame,
+} from "../chat-frames.ts";
+import { isRecord } from "../records.ts";
+import {
+  allOf,
+  type Check,
+  having,
+  isMobileLegacyRunId,
+  isNonnegativeSafeInteger,
+  nonemptyText,
+  oneOf,
+  text,
+  uuid,
+} from "./checks.ts";
+import { images, isClientLocation } from "./records.ts";
+
+/** The first frame of every socket. */
+export const clientHello = (capabilities: readonly string[]): HelloFrame => ({
+  type: "hello",
+  contractVersion: MOBILE_CONTRACT_VERSION,
+  capabilities,
+});
+
+/** Commands are built from what a page passed in, so they are checked before they are written. */
+export function isValidPromiseCommandFrame(frame: MobileClientFrame): frame is PromiseCommandFrame {
+  return Object.hasOwn(commands, frame.type) && commands[frame.type as CommandType](frame);
+}
+
+type CommandType = PromiseCommandFrame["type"];
+
+/** A steer names the turn that the user saw running; a follow-up waits for none. */
+const behavior: Check = (frame) =>
+  isRecord(frame) &&
+  (frame.behavior === "followUp"
+    ? frame.expectedActiveTurnId === undefined
+    : oneOf(["steer", "auto"])(frame.behavior) && isMobileLegacyRunId(frame.expectedActiveTurnId));
+
+const commands: Readonly<Record<CommandType, Check>> = {
+  message: having(
+    {
+      id: isMobileLegacyRunId,
+      agentId: nonemptyText,
+      channelId: nonemptyText,
+      conversationId: uuid,
+      text,
+      resumable: oneOf([true]),
+    },
+    { location: isClientLocation, images },
+  ),
+  enqueue_input: allOf(
+    having(
+      {
+        id: uuid,
+        inputId: uuid,
+        agentId: nonemptyText,
+        channelId: nonemptyText,
+        conversationId: uuid,
+        text,
+      },
+      { images },
+    ),
+    behavior,
+  ),
+  edit_follow_up: having(
+    {
+      id: uuid,
+      conversationId: uuid,
+      inputId: uuid,
+      expectedRevision: isNonnegativeSafeInteger,
+      text,
+    },
+    { images },
+  ),
+  remove_follow_up: having({
+    id: uuid,
+    conversationId: uuid,
+    inputId: uuid,
+    expectedRevision: isNonnegativeSafeInteger,
+  }),
+  resume_follow_ups: having({
+    id: uuid,
+    conversationId: uuid,
+    expectedQueueRevision: isNonnegativeSafeInteger,
+  }),
+};

@@ -1,0 +1,51 @@
+import type { AgentRecord } from "../../../desktop/src/shared/agents.ts";
+import type { HqCapability } from "../../../desktop/src/shared/capabilities.ts";
+import type { NeedsYouItem } from "../../../desktop/src/shared/work.ts";
+import type { Runner } from "../agent/runner.ts";
+import type { Scenario } from "../agent/scenarios/scenario.ts";
+import type { StartRun } from "../agent/unasked-runs.ts";
+import type { ConversationLog } from "../chat/conversation-log.ts";
+import type { Conversations } from "../chat/conversations.ts";
+import type { EventStream } from "../http/event-stream.ts";
+import type { Routes } from "../http/routes.ts";
+import type { LaunchOptions } from "../process/launch-options.ts";
+import type { AgentStore } from "../store/agent-store.ts";
+import type { ConversationStore } from "../store/conversation-store.ts";
+import type { CredentialStore } from "../store/credential-store.ts";
+import type { Database } from "../store/database.ts";
+import type { SettingsStore } from "../store/settings-store.ts";
+import type { Trials } from "../trials/trial-file.ts";
+
+/** Something that the HQ does beside the chat, with all that belongs to it. */
+export interface Area {
+  readonly routes?: Routes;
+  readonly capabilities?: readonly HqCapability[];
+  /** Chat commands for what the application itself can't bring about. */
+  readonly scenarios?: readonly Scenario[];
+  /** What waits for the user here, worked out from what is stored. */
+  needsYou?(): readonly NeedsYouItem[];
+  /** Its share of "/crewlet": gives the five new agents something to show. */
+  furnish?(crew: Crew): void;
+  forgetAgent?(agentId: string): void;
+  close?(): void;
+}
+
+export type Crew = readonly [AgentRecord, AgentRecord, AgentRecord, AgentRecord, AgentRecord];
+
+/** What the areas are built on. */
+export interface HqCore {
+  readonly options: LaunchOptions;
+  readonly database: Database;
+  readonly events: EventStream;
+  readonly agents: AgentStore;
+  readonly credentials: CredentialStore;
+  readonly settings: SettingsStore;
+  readonly store: ConversationStore;
+  readonly log: ConversationLog;
+  readonly conversations: Conversations;
+  readonly runner: Runner;
+  readonly startRun: StartRun;
+  readonly trials: Trials;
+  /** Where the management routes answer, once they do. */
+  readonly address: () => string;
+}

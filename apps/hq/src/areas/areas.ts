@@ -1,0 +1,40 @@
+import { compareText } from "../../../desktop/src/shared/compare.ts";
+import type { Scenario } from "../agent/scenarios/scenario.ts";
+import type { Routes } from "../http/routes.ts";
+import type { Area, HqCore } from "./area.ts";
+import { crewletScenario } from "./crewlet.ts";
+
+export interface Areas {
+  readonly routes: Routes;
+  readonly capabilities: readonly string[];
+  readonly scenarios: readonly Scenario[];
+  forgetAgent(agentId: string): void;
+  close(): void;
+}
+
+export function openAreas(core: HqCore): Areas {
+  const areas: readonly Area[] = [
+    // In the order in which "/scenarios" lists their commands.
+  ];
+
+  const needsYou = () =>
+    areas
+      .flatMap((area) => area.needsYou?.() ?? [])
+      .filter(({ agentId }) => !agentId || core.agents.find(agentId))
+      .sort((a, b) => compareText(a.createdAt, b.createdAt));
+
+  return {
+    routes: Object.assign(
+      { "GET /needs-you": () => ({ items: needsYou() }) },
+      ...areas.map(({ routes }) => routes),
+    ),
+    capabilities: [...new Set(areas.flatMap(({ capabilities = [] }) => capabilities))],
+    scenarios: [...areas.flatMap(({ scenarios = [] }) => scenarios), crewletScenario(core, areas)],
+    forgetAgent(agentId) {
+      for (const area of areas) area.forgetAgent?.(agentId);
+    },
+    close() {
+      for (const area of areas) area.close?.();
+    },
+  };
+}
