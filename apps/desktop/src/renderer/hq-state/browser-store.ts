@@ -75,7 +75,9 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
   }
 
   const setProfiles = (agentId: string, profiles: readonly BrowserProfile[]) =>
-    set(({ profilesByAgent }) => ({ profilesByAgent: { ...profilesByAgent, [agentId]: profiles } }));
+    set(({ profilesByAgent }) => ({
+      profilesByAgent: { ...profilesByAgent, [agentId]: profiles },
+    }));
   const setProfilesError = (agentId: string, error: string | null) =>
     set(({ profilesError }) => ({ profilesError: { ...profilesError, [agentId]: error } }));
   const listProfiles = async (agentId: string) =>

@@ -29,7 +29,8 @@ export function BrowserInstallStatus({
   }
   if (state !== "downloading" && state !== "verifying") return null;
 
-  const share = state === "downloading" && total > 0 ? Math.min(Math.max(done / total, 0), 1) : null;
+  const share =
+    state === "downloading" && total > 0 ? Math.min(Math.max(done / total, 0), 1) : null;
   const percent = share === null ? "" : ` ${Math.round(share * 100)}%`;
   return (
     <div className="flex flex-col gap-2">

@@ -27,6 +27,6 @@ export async function readCreationTarget(account: string): Promise<CreationTarge
 
 /** The account text that a scope begins with. */
 export function accountOfScope(scope: string | null): string | null {
-  const parts = parseJson(scope ?? undefined);
+  const parts = parseJson(scope);
   return Array.isArray(parts) && typeof parts[0] === "string" ? parts[0] : null;
 }

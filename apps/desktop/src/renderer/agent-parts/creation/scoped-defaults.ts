@@ -12,7 +12,7 @@ const KEY_PREFIX = "zelk-agent-creation-defaults:";
 
 export function readScopedDefaults(scope: string): ScopedDefaults | null {
   try {
-    const stored = parseJson(localStorage.getItem(preferenceKey(scope)) ?? undefined);
+    const stored = parseJson(localStorage.getItem(preferenceKey(scope)));
     if (!isRecord(stored)) return null;
     const { model, fallbackModels } = stored;
     const isChain =
@@ -36,7 +36,7 @@ export function saveScopedDefaults(scope: string, defaults: ScopedDefaults): voi
 /** Without the id of the sign-in, so that the defaults outlive signing out and in again. */
 function preferenceKey(scope: string): string {
   const parts = parseJson(scope);
-  const account = parseJson(accountOfScope(scope) ?? undefined);
+  const account = parseJson(accountOfScope(scope));
   if (!Array.isArray(parts) || !Array.isArray(account)) return KEY_PREFIX + scope;
   return KEY_PREFIX + JSON.stringify([account.slice(0, 2), ...parts.slice(1)]);
 }

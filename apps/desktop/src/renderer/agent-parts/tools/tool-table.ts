@@ -49,9 +49,18 @@ const TABLE: readonly {
     name: "Skills",
     description: "Create, install, and manage reusable agent skills",
     tools: {
-      create_skill: ["Create Skill", "Create reusable skills the agent remembers across conversations"],
-      install_skill: ["Install Skill", "Let the agent install new skills from a git repo, URL, or local path"],
-      remove_skill: ["Remove Skill", "Let the agent uninstall skills it previously installed or created"],
+      create_skill: [
+        "Create Skill",
+        "Create reusable skills the agent remembers across conversations",
+      ],
+      install_skill: [
+        "Install Skill",
+        "Let the agent install new skills from a git repo, URL, or local path",
+      ],
+      remove_skill: [
+        "Remove Skill",
+        "Let the agent uninstall skills it previously installed or created",
+      ],
     },
   },
   {
@@ -60,7 +69,10 @@ const TABLE: readonly {
     tools: {
       mcp: ["MCP", "Connect to external MCP servers for additional tools"],
       mcp_add_server: ["Add Connector", "Let the agent connect to new external tool servers"],
-      mcp_list_servers: ["List Connectors", "Let the agent see which external tool servers are available"],
+      mcp_list_servers: [
+        "List Connectors",
+        "Let the agent see which external tool servers are available",
+      ],
       mcp_remove_server: ["Remove Connector", "Let the agent disconnect external tool servers"],
     },
   },
