@@ -78,7 +78,10 @@ export function registerProviderSignInChannels(
 
   channels.handle(bridge.openrouterStartOAuth, (keyName) =>
     answering("[openrouter-auth] sign-in error:", async () => {
-      if (!isKeyName(keyName)) return { success: false, error: KEY_NAME_ERROR };
+      const name = providerSecretKey("openrouter", keyName);
+      if (!isKeyName(keyName) && !(await (await hq()).listCredentials()).includes(name)) {
+        return { success: false, error: KEY_NAME_ERROR };
+      }
       const client = await hq();
       const outcome = await openRouter.run((cancelled) =>
         startOpenRouterOAuth({ service: services.openRouter, openBrowser }, cancelled),
@@ -86,7 +89,6 @@ export function registerProviderSignInChannels(
       if (outcome.kind === "failed") {
         return { success: false, error: FAILURE_MESSAGE[outcome.reason] };
       }
-      const name = providerSecretKey("openrouter", keyName);
       await saveCredential(client, name, outcome.key, markSetupCompleted);
       return SIGNED_IN;
     }),

@@ -59,17 +59,20 @@ export function Chat() {
         onBrowse={() => setDialog("chats")}
         onNewChat={agents.length > 0 ? pickAgent : null}
       />
-      <div className="relative flex min-h-0 flex-1 flex-col">
-        <Toasts />
-        <ChatStrip key={chat?.key} />
-        <Banners messageBox={messageBox} />
-        {chat ? <Transcript chat={chat} /> : <EmptyChatState agents={agents} onStart={start} />}
-        {/* The transcript has room for its scroll bar on both sides. */}
-        <div className="relative flex min-h-0 flex-col px-[calc(1rem+var(--spacing-scrollbar))] pb-4 before:pointer-events-none before:absolute before:right-3 before:bottom-full before:left-0 before:h-6 before:bg-linear-to-t before:from-canvas">
-          <div className={`${CHAT_COLUMN_CLASS} flex min-h-0 flex-col gap-2`}>
-            {chat && <ConnectorBanner agentId={chat.agentId} />}
-            {chat?.isOpen && <FollowUpQueue key={chat.key} chat={chat} messageBox={messageBox} />}
-            <MessageBox fieldRef={messageBox} />
+      {/* The chat, and at its right the side panels. */}
+      <div className="relative flex min-h-0 flex-1">
+        <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
+          <Toasts />
+          <ChatStrip key={chat?.key} />
+          <Banners messageBox={messageBox} />
+          {chat ? <Transcript chat={chat} /> : <EmptyChatState agents={agents} onStart={start} />}
+          {/* The transcript has room for its scroll bar on both sides. */}
+          <div className="relative flex min-h-0 flex-col px-[calc(1rem+var(--spacing-scrollbar))] pb-4 before:pointer-events-none before:absolute before:right-3 before:bottom-full before:left-0 before:h-6 before:bg-linear-to-t before:from-canvas">
+            <div className={`${CHAT_COLUMN_CLASS} flex min-h-0 flex-col gap-2`}>
+              {chat && <ConnectorBanner agentId={chat.agentId} />}
+              {chat?.isOpen && <FollowUpQueue key={chat.key} chat={chat} messageBox={messageBox} />}
+              <MessageBox fieldRef={messageBox} />
+            </div>
           </div>
         </div>
       </div>

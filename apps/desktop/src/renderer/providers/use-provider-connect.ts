@@ -58,14 +58,21 @@ export function useProviderConnect(
 
   const fail = (way: Way, text: string) => setFailure({ of: way, text });
 
-  const hasValidKeyName = (way: Way) => {
-    if (KEY_NAME.test(keyName)) return true;
-    fail(way, KEY_NAME_ERROR);
-    return false;
-  };
+  /** Other clients allow more in a name, and a key of theirs must be replaceable here too. */
+  async function isStoredName(way: Way): Promise<boolean> {
+    const isCurrent = beginFlow();
+    const isStored = await api()
+      .credentialsList()
+      .then(
+        (keys) => keys.includes(providerSecretKey(provider.id, keyName)),
+        () => false,
+      );
+    if (!isStored) fail(way, KEY_NAME_ERROR);
+    return isStored && isCurrent();
+  }
 
   async function saveKey(key: string) {
-    if (!hasValidKeyName("key")) return;
+    if (!KEY_NAME.test(keyName) && !(await isStoredName("key"))) return;
     setBusy("key");
     setFailure(null);
     try {
@@ -78,7 +85,7 @@ export function useProviderConnect(
   }
 
   async function startSignIn() {
-    if (!hasValidKeyName("sign-in")) return;
+    if (!KEY_NAME.test(keyName) && !(await isStoredName("sign-in"))) return;
     setFailure(null);
     const browser = oauthConfig(provider.id)?.browser;
     if (browser) await signInInBrowser(browser);

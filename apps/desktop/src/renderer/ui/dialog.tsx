@@ -1,6 +1,6 @@
 import { X } from "lucide-react";
 import { Dialog as Radix } from "radix-ui";
-import type { ReactNode } from "react";
+import { type ReactNode, useRef } from "react";
 import { cx } from "./cx.ts";
 import { IconButton } from "./icon-button.tsx";
 
@@ -8,6 +8,8 @@ interface DialogProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
   title: ReactNode;
+  /** The content shows a heading of its own: the title only names the dialog. */
+  titleHidden?: boolean;
   description?: ReactNode;
   children?: ReactNode;
   /** The buttons, the safe one first. */
@@ -19,6 +21,8 @@ interface DialogProps {
   art?: ReactNode;
   /** A button that closes the dialog, for one that has no others. */
   closeButton?: boolean;
+  /** No key pressed in it reaches the page's shortcuts. */
+  keepsKeys?: boolean;
   /** Where the focus goes on opening instead of the first control. */
   onOpenAutoFocus?: (event: Event) => void;
   /** Where it goes on closing instead of back to where it was. */
@@ -30,6 +34,7 @@ export function Dialog({
   open,
   onOpenChange,
   title,
+  titleHidden = false,
   description,
   children,
   actions,
@@ -37,9 +42,11 @@ export function Dialog({
   width = "narrow",
   art,
   closeButton = false,
+  keepsKeys = false,
   onOpenAutoFocus,
   onCloseAutoFocus,
 }: DialogProps) {
+  const opener = useOpener(open);
   return (
     <Radix.Root open={open} onOpenChange={onOpenChange}>
       <Radix.Portal>
@@ -47,7 +54,13 @@ export function Dialog({
         <Radix.Content
           {...(description || hint ? {} : { "aria-describedby": undefined })}
           {...(onOpenAutoFocus ? { onOpenAutoFocus } : {})}
-          {...(onCloseAutoFocus ? { onCloseAutoFocus } : {})}
+          onCloseAutoFocus={(event) => {
+            onCloseAutoFocus?.(event);
+            // Unless something else has taken the focus meanwhile.
+            const isLost = document.activeElement === document.body;
+            if (!event.defaultPrevented && isLost) opener.current?.focus();
+          }}
+          onKeyDown={(event) => keepsKeys && event.stopPropagation()}
           // What lies behind has its own use for this key.
           onEscapeKeyDown={(event) => event.stopPropagation()}
           className={cx(
@@ -56,9 +69,11 @@ export function Dialog({
           )}
         >
           {art}
-          <header className="flex flex-col gap-1.5">
+          <header className={cx("flex flex-col gap-1.5", titleHidden && "absolute top-6 right-6")}>
             <div className="flex items-center justify-between gap-4">
-              <Radix.Title className="font-semibold text-title">{title}</Radix.Title>
+              <Radix.Title hidden={titleHidden} className="font-semibold text-title">
+                {title}
+              </Radix.Title>
               {closeButton && (
                 <Radix.Close asChild>
                   <IconButton label="Close" tooltip={null} className="-my-1 -mr-2">
@@ -84,4 +99,15 @@ export function Dialog({
       </Radix.Portal>
     </Radix.Root>
   );
+}
+
+/** Noted while drawing: by the time of an effect, a field of the dialog may have taken the focus. */
+function useOpener(open: boolean) {
+  const opener = useRef<HTMLElement | null>(null);
+  const wasOpen = useRef(false);
+  if (open && !wasOpen.current && document.activeElement instanceof HTMLElement) {
+    opener.current = document.activeElement;
+  }
+  wasOpen.current = open;
+  return opener;
 }

@@ -3,6 +3,7 @@ import {
   createRootRoute,
   createRoute,
   createRouter,
+  lazyRouteComponent,
   Outlet,
   redirect,
 } from "@tanstack/react-router";
@@ -42,7 +43,14 @@ const underRoot = { getParentRoute: () => root };
 const agents = createRoute({ ...underRoot, path: "/agents", component: Outlet });
 const underAgents = { getParentRoute: () => agents };
 
-const settings = createRoute({ ...underRoot, path: "/settings", ...later });
+const settings = createRoute({
+  ...underRoot,
+  path: "/settings",
+  component: lazyRouteComponent(
+    () => import("../../settings/settings-layout.tsx"),
+    "SettingsLayout",
+  ),
+});
 const underSettings = { getParentRoute: () => settings };
 
 const routeTree = root.addChildren([
@@ -57,7 +65,14 @@ const routeTree = root.addChildren([
   createRoute({ ...underRoot, path: "/needs-you", ...later }),
   createRoute({ ...underRoot, path: "/office", ...later }),
   settings.addChildren([
-    createRoute({ ...underSettings, path: "/", ...later }),
+    createRoute({
+      ...underSettings,
+      path: "/",
+      component: lazyRouteComponent(
+        () => import("../../settings/general/general-settings.tsx"),
+        "GeneralSettings",
+      ),
+    }),
     createRoute({ ...underSettings, path: "agent-defaults", ...later }),
     createRoute({ ...underSettings, path: "ai-providers", ...later }),
     createRoute({ ...underSettings, path: "browser", ...later }),

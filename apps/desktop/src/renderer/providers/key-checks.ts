@@ -1,0 +1,60 @@
+import { useCallback, useRef, useState } from "react";
+import type { ProviderKeyCheck } from "../../shared/models.ts";
+import { parseProviderSecretKey } from "../../shared/provider-credentials.ts";
+import { api } from "../lib/bridge.ts";
+
+export type KeyCheck = ProviderKeyCheck | "checking";
+
+interface KeyChecks {
+  /** By slot: whatever the caller tells its checks apart by, such as a key or a failed run. */
+  readonly checks: ReadonlyMap<string, KeyCheck>;
+  /** Has the HQ ask the provider whether it accepts the key. A slot's newest check wins. */
+  readonly startCheck: (slot: string, provider: string, keyName: string) => Promise<void>;
+  /** Reads what the HQ remembers of the key's last check; it never replaces a live one's news. */
+  readonly readStoredCheck: (slot: string, provider: string, keyName: string) => Promise<void>;
+}
+
+const NOT_CHECKED: ProviderKeyCheck = { result: "not_checked", checkedAt: null };
+
+export function useKeyChecks(): KeyChecks {
+  const [checks, setChecks] = useState<KeyChecks["checks"]>(new Map());
+  const newest = useRef(new Map<string, { isRunning: boolean }>()).current;
+
+  const startCheck = useCallback<KeyChecks["startCheck"]>(
+    async (slot, provider, keyName) => {
+      const own = { isRunning: true };
+      newest.set(slot, own);
+      setChecks((known) => new Map(known).set(slot, "checking"));
+      const answer = await api()
+        .credentialsCheckKey(provider, keyName)
+        .catch(() => NOT_CHECKED);
+      own.isRunning = false;
+      if (newest.get(slot) === own) setChecks((known) => new Map(known).set(slot, answer));
+    },
+    [newest],
+  );
+
+  const readStoredCheck = useCallback<KeyChecks["readStoredCheck"]>(
+    async (slot, provider, keyName) => {
+      const live = newest.get(slot);
+      if (live?.isRunning) return;
+      const answer = await api()
+        .credentialsKeyCheck(provider, keyName)
+        .catch(() => NOT_CHECKED);
+      if (newest.get(slot) === live) setChecks((known) => new Map(known).set(slot, answer));
+    },
+    [newest],
+  );
+
+  return { checks, startCheck, readStoredCheck };
+}
+
+/** The names of one provider's keys among all the HQ's credentials, in their order. */
+export const providerKeyNames = (keys: readonly string[], provider: string): string[] =>
+  keys.flatMap((key) => {
+    const name = parseProviderSecretKey(key);
+    return name?.provider === provider ? [name.keyName] : [];
+  });
+
+export const checkTime = (checkedAt: string): string =>
+  new Date(checkedAt).toLocaleTimeString([], { hour: "2-digit", minute: "2-digit" });

@@ -1,0 +1,32 @@
+import type { CatalogModel, RuntimeProvider } from "../../shared/models.ts";
+import { hasAiProviderCredential } from "../../shared/provider-credentials.ts";
+
+export interface ModelOption extends CatalogModel {
+  /** What the names of its provider's keys begin with. */
+  readonly secretKey: string;
+  /** It can be used now, as far as anybody can tell. */
+  readonly available: boolean;
+  readonly keyless: boolean;
+}
+
+export const isProviderReady = (
+  provider: Pick<RuntimeProvider, "id" | "keyless">,
+  keys: readonly string[],
+): boolean => provider.keyless === true || hasAiProviderCredential(keys, [provider]);
+
+/** `keys` is null where they could not be read: that must not lock the user out of every model. */
+export function toModelOption(
+  { value, label, provider }: CatalogModel,
+  keys: readonly string[] | null,
+  catalog: readonly RuntimeProvider[],
+): ModelOption {
+  const keyless = catalog.find(({ id }) => id === provider)?.keyless === true;
+  return {
+    value,
+    label,
+    provider,
+    secretKey: `${provider}-api-key`,
+    available: keys === null || isProviderReady({ id: provider, keyless }, keys),
+    keyless,
+  };
+}

@@ -1,0 +1,111 @@
+import { useCallback, useEffect } from "react";
+import { useShallow } from "zustand/react/shallow";
+import type { ModelCatalog, RuntimeProvider } from "../../shared/models.ts";
+import { createHqStore } from "../hq-state/hq-store.ts";
+import { api } from "../lib/bridge.ts";
+import { type ModelOption, toModelOption } from "./model-options.ts";
+import { providerLabel } from "./provider-labels.ts";
+
+interface AvailableModels {
+  /** In the HQ's order; empty until the first answer. A failed read leaves them as they were. */
+  readonly models: readonly ModelOption[];
+  /** "failed" only while there has been no answer at all. */
+  readonly status: "loading" | "ready" | "failed";
+  readonly refreshing: boolean;
+  /** Reads the list again, or waits for the read that runs. */
+  load(): Promise<void>;
+  /** Has the HQ ask the providers anew. */
+  refresh(): Promise<void>;
+}
+
+/** The models that the user can choose from. They are read when a component that shows them appears. */
+export function useAvailableModels(): AvailableModels {
+  const { catalog: _, ...available } = useModelsStore();
+  const { load } = available;
+  useEffect(() => {
+    load();
+  }, [load]);
+  return available;
+}
+
+/** The models as they were last read: for naming them in places that come by the dozen. */
+export function useKnownModels(): readonly ModelOption[] {
+  useFirstRead();
+  return useModelsStore((state) => state.models);
+}
+
+export function useProviderLabel(): (id: string) => string {
+  useFirstRead();
+  const catalog = useModelsStore((state) => state.catalog);
+  return useCallback((id) => providerLabel(id, catalog), [catalog]);
+}
+
+/** A key was stored or removed, which changes what can be used. */
+export const refreshModels = (): Promise<void> => useModelsStore.getState().refresh();
+
+function useFirstRead(): void {
+  const [load, isUnread] = useModelsStore(
+    useShallow((state) => [state.load, state.status !== "ready"] as const),
+  );
+  useEffect(() => {
+    if (isUnread) load();
+  }, [isUnread, load]);
+}
+
+type ModelsStore = AvailableModels & { readonly catalog: readonly RuntimeProvider[] };
+
+const useModelsStore = createHqStore<ModelsStore>((set) => {
+  let started = 0;
+  let shown = 0;
+  let refreshes = 0;
+  let loading: Promise<void> | null = null;
+
+  async function read(fetchModels: () => Promise<ModelCatalog>): Promise<void> {
+    started += 1;
+    const own = started;
+    const [list, keys, runtime] = await Promise.all([
+      orNull(fetchModels),
+      orNull(() => api().credentialsList()),
+      orNull(() => api().plugins.runtime()),
+    ]);
+    if (own < shown) return;
+    const catalog = runtime?.providers ?? [];
+    if (list) {
+      shown = own;
+      const models = list.models.map((model) => toModelOption(model, keys, catalog));
+      set({ models, catalog, status: "ready" });
+    } else if (shown === 0) {
+      set({ catalog, status: "failed" });
+    }
+  }
+
+  return {
+    models: [],
+    catalog: [],
+    status: "loading",
+    refreshing: false,
+
+    load() {
+      if (shown === 0) set({ status: "loading" });
+      loading ??= read(() => api().modelsList()).finally(() => {
+        loading = null;
+      });
+      return loading;
+    },
+    async refresh() {
+      refreshes += 1;
+      set({ refreshing: true });
+      await read(() => api().modelsRefresh());
+      refreshes -= 1;
+      set({ refreshing: refreshes > 0 });
+    },
+  };
+});
+
+async function orNull<Answer>(ask: () => Promise<Answer>): Promise<Answer | null> {
+  try {
+    return await ask();
+  } catch {
+    return null;
+  }
+}
