@@ -1,6 +1,10 @@
 import { memo, type RefObject, useMemo, useState } from "react";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
-import { type TranscriptControls, TranscriptControlsContext } from "./controls.ts";
+import {
+  type RecoveryControls,
+  type TranscriptControls,
+  TranscriptControlsContext,
+} from "./controls.ts";
 import { InputBubble } from "./messages/input-bubble.tsx";
 import { MessageBubble } from "./messages/message.tsx";
 import { Reply } from "./reply/reply.tsx";
@@ -8,7 +12,8 @@ import { RowBoundary } from "./row-boundary.tsx";
 import { createRowReader, type TimelineRow } from "./timeline-rows.ts";
 import { useReach } from "./use-reach.ts";
 
-interface ConversationTimelineProps extends TranscriptControls {
+interface ConversationTimelineProps extends Omit<TranscriptControls, keyof RecoveryControls> {
+  recovery?: RecoveryControls;
   projection: ConversationProjection;
   /** The element that scrolls around the transcript. */
   scrollContainerRef: RefObject<HTMLElement | null>;
@@ -22,13 +27,14 @@ export function ConversationTimeline({
   onAnswerQuestion,
   answerAttempts,
   onStopStep,
+  recovery,
 }: ConversationTimelineProps) {
   const [readRows] = useState(createRowReader);
   const [start, edge] = useReach(projection, scrollContainerRef);
   const rows = useMemo(() => readRows(projection, start), [readRows, projection, start]);
   const controls = useMemo(
-    () => ({ questionCards, onAnswerQuestion, answerAttempts, onStopStep }),
-    [questionCards, onAnswerQuestion, answerAttempts, onStopStep],
+    () => ({ questionCards, onAnswerQuestion, answerAttempts, onStopStep, ...recovery }),
+    [questionCards, onAnswerQuestion, answerAttempts, onStopStep, recovery],
   );
 
   return (
@@ -58,6 +64,6 @@ function RowContent({ row }: { row: TimelineRow }) {
     case "message":
       return <MessageBubble message={row.message} isQuiet={row.isQuiet} />;
     case "reply":
-      return <Reply events={row.events} status={row.status} />;
+      return <Reply events={row.events} status={row.status} runId={row.runId} />;
   }
 }
