@@ -3,6 +3,7 @@ import type { ConversationProjection } from "../../chat-state/projection/model.t
 import { parseTodos, type TodoItem } from "../../chat-state/tool-input.ts";
 import { isTodoWrite } from "../../chat-state/tool-names.ts";
 import { memoByIdentity } from "../../lib/memo.ts";
+import { textOf } from "../../transcript/reply/reply-part.ts";
 
 export interface TodoList {
   /** The call that wrote it. */
@@ -32,7 +33,7 @@ const listsIn = memoByIdentity((events: readonly MobileAgentEvent[]) => {
   let saved: TodoList | null = null;
   let latestId: unknown;
   for (const event of events) {
-    if (event.type === "tool_use_start" && isTodoWrite(String(event.name))) {
+    if (event.type === "tool_use_start" && isTodoWrite(textOf(event.name))) {
       open.set(event.id, listOf(event));
       latestId = event.id;
     } else if (event.type === "tool_result") {
@@ -45,5 +46,5 @@ const listsIn = memoByIdentity((events: readonly MobileAgentEvent[]) => {
 
 const listOf = memoByIdentity(({ id, input }: MobileAgentEvent): TodoList | null => {
   const todos = parseTodos(JSON.stringify(input ?? null));
-  return todos && { callId: String(id), todos };
+  return todos && { callId: textOf(id), todos };
 });

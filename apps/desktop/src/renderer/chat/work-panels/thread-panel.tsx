@@ -89,7 +89,7 @@ function Messages({
 }) {
   const scroller = useRef<HTMLDivElement>(null);
   const list = useRef<HTMLOListElement>(null);
-  useFollowEnd(scroller, list);
+  useFollowEnd(scroller, list, String(messages.length));
   return (
     <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto -outline-offset-2">
       <ol ref={list} className="space-y-4 p-4">

@@ -17,7 +17,7 @@ export function WorkPanel({ ref, onClose, ...rest }: WorkPanelProps) {
       className={OVERLAY_PANEL_CLASS}
       onClose={onClose}
       onKeyDown={(event) => {
-        if (event.key !== "Escape" || isComposing(event)) return;
+        if (event.key !== "Escape" || isComposing(event.nativeEvent)) return;
         event.stopPropagation();
         onClose();
       }}
