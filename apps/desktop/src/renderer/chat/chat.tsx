@@ -11,6 +11,7 @@ import { AgentSelectionModal } from "./dialogs/agent-picker.tsx";
 import { ConversationBrowser } from "./dialogs/conversation-browser.tsx";
 import { EmptyChatState } from "./empty-chat.tsx";
 import { MessageBox } from "./message-box.tsx";
+import { PinnedWork } from "./pinned/pinned-work.tsx";
 import { FollowUpQueue } from "./queue/follow-up-queue.tsx";
 import { useSelectedChat } from "./selected-chat.ts";
 import { ChatStrip } from "./strip/chat-strip.tsx";
@@ -21,6 +22,7 @@ import { useChatKeys } from "./use-chat-keys.ts";
 import { useChatLink } from "./use-chat-link.ts";
 import { useCompactionToast } from "./use-compaction-toast.ts";
 import { useProviderRecovery } from "./use-provider-recovery.ts";
+import { WorkPanels } from "./work-panels/work-panels.tsx";
 
 /** Where the user talks to the HQ's agents. */
 export function Chat() {
@@ -30,6 +32,7 @@ export function Chat() {
   const messageBox = useRef<HTMLTextAreaElement>(null);
   const recovery = useProviderRecovery(chat, messageBox);
   const browserPanel = useBrowserPanel(chat?.key);
+  const pane = useRef<HTMLDivElement>(null);
   const closeDialog = () => setDialog(null);
 
   const pickAgent = () => {
@@ -67,7 +70,7 @@ export function Chat() {
       />
       {/* The chat, and at its right the side panels. */}
       <div className="relative flex min-h-0 flex-1">
-        <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
+        <div ref={pane} className="relative flex min-h-0 min-w-0 flex-1 flex-col">
           <Toasts />
           <ChatStrip key={chat?.key}>
             {chat && <BrowserToggle chatKey={chat.key} panel={browserPanel} />}
@@ -81,6 +84,14 @@ export function Chat() {
           {/* The transcript has room for its scroll bar on both sides. */}
           <div className="relative flex min-h-0 flex-col px-[calc(1rem+var(--spacing-scrollbar))] pb-4 before:pointer-events-none before:absolute before:right-3 before:bottom-full before:left-0 before:h-6 before:bg-linear-to-t before:from-canvas">
             <div className={`${CHAT_COLUMN_CLASS} flex min-h-0 flex-col gap-2`}>
+              {chat && (
+                <PinnedWork
+                  key={`work ${chat.key}`}
+                  chat={chat}
+                  pane={pane}
+                  messageBox={messageBox}
+                />
+              )}
               {chat && <ConnectorBanner agentId={chat.agentId} />}
               {chat?.isOpen && <FollowUpQueue key={chat.key} chat={chat} messageBox={messageBox} />}
               <MessageBox fieldRef={messageBox} />
@@ -90,6 +101,7 @@ export function Chat() {
         {chat && browserPanel.isOpen && (
           <BrowserViewPanel conversationRef={chat.ref} onClose={browserPanel.close} />
         )}
+        {chat && <WorkPanels chat={chat} />}
       </div>
       {recovery.dialog && <ProviderRepairDialog {...recovery.dialog} />}
       {dialog === "agents" && (

@@ -11,6 +11,7 @@ import { type SelectedChat, useSelectedChat } from "../selected-chat.ts";
 import { takeFocus } from "../take-focus.ts";
 import { TitleField } from "../title-field.tsx";
 import { showToast } from "../toasts.tsx";
+import { SwarmToggle } from "../work-panels/work-panels.tsx";
 import { ContextChip } from "./context-chip.tsx";
 import { computeContextStatus, latestUsageFromConversation } from "./context-usage.ts";
 import { ChatEffortPicker, effortLabel } from "./effort-picker.tsx";
@@ -52,6 +53,7 @@ export function ChatStrip({ children }: { children: ReactNode }) {
       {agent && <ChatWorkspacePicker agent={agent} />}
       <div className="ml-auto flex shrink-0 items-center">
         {children}
+        <SwarmToggle chat={chat} />
         <ChatTitleActions chat={chat} />
       </div>
     </div>

@@ -26,6 +26,11 @@ export function ChatModelPicker({ value, onChange }: ModelPickerProps) {
   const name = current?.label || value || "model";
   const label = current?.available === false ? `${name} (${NO_KEY_NOTE})` : name;
 
+  const toggle = (opens: boolean) => {
+    setOpen(opens);
+    // A key may have come or gone on another device.
+    if (opens) load();
+  };
   const choose = async (model: ModelOption) => {
     setOpen(false);
     // Going back to the stored model while another is being saved is a change too.
@@ -42,7 +47,7 @@ export function ChatModelPicker({ value, onChange }: ModelPickerProps) {
   }[status];
 
   return (
-    <Popover.Root open={isOpen} onOpenChange={setOpen}>
+    <Popover.Root open={isOpen} onOpenChange={toggle}>
       <Popover.Trigger
         aria-haspopup="listbox"
         title={pending ? `Switching to ${pending}…` : `Change model (${label})`}

@@ -1,6 +1,5 @@
-import { Bot, Brain, RotateCw, Unplug } from "lucide-react";
+import { Brain, RotateCw, Unplug } from "lucide-react";
 import { memo } from "react";
-import { formatClusterSummary } from "../../chat-state/subagent-words.ts";
 import { Spinner } from "../../ui/spinner.tsx";
 import { useTranscriptControls } from "../controls.ts";
 import { Disclosure } from "../disclosure.tsx";
@@ -12,6 +11,8 @@ import { PENDING } from "../questions/question-card-states.ts";
 import { FallbackRepair } from "../recovery/fallback-repair.tsx";
 import { ProviderRecoveryCard } from "../recovery/recovery-card.tsx";
 import { RowBoundary } from "../row-boundary.tsx";
+import { SubagentCluster } from "../subagents/subagent-cluster.tsx";
+import { SendMessageGroup } from "../threads/send-message-group.tsx";
 import { RunningStep } from "../tools/running-step.tsx";
 import { ToolBlock } from "../tools/tool-block.tsx";
 import { CompactionDivider } from "./compaction-divider.tsx";
@@ -53,7 +54,9 @@ function BlockContent({ block, failedRunId }: BlockProps) {
     case "question":
       return <Question part={block} />;
     case "subagents":
-      return <MutedRow icon={Bot}>{formatClusterSummary(block.groups)}</MutedRow>;
+      return <SubagentCluster groups={block.groups} isStreaming={block.isStreaming} />;
+    case "sends":
+      return <SendMessageGroup calls={block.calls} />;
     case "compaction":
       return <CompactionDivider overflow={block.overflow} />;
     case "error":

@@ -29,7 +29,12 @@ export type ReplyPart =
       readonly question: string;
       readonly options: readonly string[];
     }
-  | { readonly kind: "subagents"; readonly groups: readonly SubagentGroup[] }
+  | {
+      readonly kind: "subagents";
+      readonly groups: readonly SubagentGroup[];
+      readonly isStreaming: boolean;
+    }
+  | { readonly kind: "sends"; readonly calls: readonly ToolCall[] }
   | { readonly kind: "compaction"; readonly overflow: boolean }
   | { readonly kind: "memory" | "connector"; readonly text: string }
   | {
