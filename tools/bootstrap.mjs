@@ -8,7 +8,8 @@ import { delimiter, dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
 const root = join(dirname(fileURLToPath(import.meta.url)), "..");
-const bin = join(root, "node_modules", ".bin", process.platform === "win32" ? "node.cmd" : "node");
+const onWindows = process.platform === "win32";
+const bin = join(root, "node_modules", "node", "bin", onWindows ? "node.exe" : "node");
 // What the tools start, they start with the same Node.
 process.env.PATH = [dirname(bin), process.env.PATH].join(delimiter);
 const stamp = join(root, "node_modules", ".installed-for");
@@ -19,8 +20,10 @@ const wanted = createHash("sha256")
 const installed = existsSync(bin) && existsSync(stamp) && readFileSync(stamp, "utf8") === wanted;
 if (!installed) {
   console.log("Installing the packages (a minute or two)…");
-  const npm = process.platform === "win32" ? "npm.cmd" : "npm";
-  const code = await run(npm, ["ci", "--no-audit", "--no-fund", "--loglevel=error"]);
+  // On Windows npm is a script of the shell. No path stands in this line, so nothing needs quotes.
+  const code = await run("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"], {
+    shell: onWindows,
+  });
   if (code !== 0) process.exit(code);
   writeFileSync(stamp, wanted);
 }
@@ -29,13 +32,9 @@ const [tool, ...rest] = process.argv.slice(2);
 process.exit(await run(bin, [join(root, tool), ...rest]));
 
 /** Hands signals on, so that Ctrl+C ends the tool in its own way. */
-function run(command, args) {
+function run(command, args, options = {}) {
   return new Promise((resolve) => {
-    const child = spawn(command, args, {
-      cwd: root,
-      stdio: "inherit",
-      shell: process.platform === "win32",
-    });
+    const child = spawn(command, args, { cwd: root, stdio: "inherit", ...options });
     const forward = (signal) => child.kill(signal);
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, forward);
     child.on("error", (error) => {

@@ -2,7 +2,7 @@ import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { cpus, tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "../lib/build.ts";
-import { packaged, run, step } from "../lib/commands.ts";
+import { packageScript, runScript, step } from "../lib/commands.ts";
 import {
   chromium,
   ensureSystemPrograms,
@@ -21,7 +21,7 @@ async function bench(): Promise<void> {
   try {
     const results = join(folder, "results.json");
     await step("Measured the chat", () =>
-      run(packaged("vitest"), ["run", "--config", "tools/bench/vitest.config.ts"], {
+      runScript(packageScript("vitest"), ["run", "--config", "tools/bench/vitest.config.ts"], {
         env: { ...process.env, BENCH_RESULTS: results },
       }),
     );

@@ -1,4 +1,5 @@
 import { type SpawnOptions, spawn } from "node:child_process";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 
 export const root = join(import.meta.dirname, "..", "..");
@@ -43,8 +44,18 @@ export async function run(
   return output;
 }
 
-/** A program that the packages brought. */
-export const packaged = (name: string) => join(root, "node_modules", ".bin", name);
+/**
+ * The script behind a command of a package, to be run with this Node. What stands for it in
+ * "node_modules/.bin" needs a shell on Windows.
+ */
+export function packageScript(name: string, command = name): string {
+  const folder = join(root, "node_modules", name);
+  const { bin } = JSON.parse(readFileSync(join(folder, "package.json"), "utf8"));
+  return join(folder, typeof bin === "string" ? bin : bin[command]);
+}
+
+export const runScript = (script: string, args: readonly string[], options?: SpawnOptions) =>
+  run(process.execPath, [script, ...args], options);
 
 /** Shows a piece of work as one line that says how it went and how long it took. */
 export async function step<T>(title: string, work: () => Promise<T>): Promise<T> {

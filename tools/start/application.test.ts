@@ -48,3 +48,23 @@ test("an application that starts itself anew is followed, and ended with all its
   expect(await application.ended).toBe(0);
   expect(runningProcesses().map(({ pid }) => pid)).not.toContain(successor);
 });
+
+test("an application that takes no signal and has no control socket is ended too", async () => {
+  const folder = await mkdtemp(join(tmpdir(), "orvanta start "));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const stubborn = `#!/bin/sh\ntrap "" TERM INT\necho $$\nwhile :; do sleep 1; done`;
+  await writeFile(join(folder, "electron"), stubborn, { mode: 0o755 });
+  const application = openApplication({
+    args: [],
+    env: {
+      ...process.env,
+      ELECTRON_OVERRIDE_DIST_PATH: folder,
+      CHROMIUM_SHELL_CONTROL: join(folder, "none"),
+    },
+  });
+  await vi.waitFor(() => expect(application.output()).toMatch(/^\d+$/), 10_000);
+
+  await application.end();
+  await application.ended;
+  expect(runningProcesses().map(({ pid }) => `${pid}`)).not.toContain(application.output());
+});

@@ -1,8 +1,8 @@
-import { spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { setTimeout as sleep } from "node:timers/promises";
 import { connectControl } from "@orvanta/chromium-shell/client";
-import { packaged, root } from "../lib/commands.ts";
+import { packageScript, root } from "../lib/commands.ts";
 import { kill, runningProcesses } from "../system/processes.ts";
 
 const PAUSE_MS = 200;
@@ -43,8 +43,10 @@ export function openApplication(launch: Launch): Application {
     ended,
     output: () => output.trim(),
     async end() {
-      await askToExit(launch.env.CHROMIUM_SHELL_CONTROL).catch(() => first.kill());
-      if (await Promise.race([ended.then(() => true), sleep(END_TIMEOUT_MS)])) return;
+      const isLeaving = await askToExit(launch.env.CHROMIUM_SHELL_CONTROL);
+      if (isLeaving && (await Promise.race([ended.then(() => true), sleep(END_TIMEOUT_MS)])))
+        return;
+      endGroup(first);
       for (const { pid } of remaining()) kill(pid);
     },
   };
@@ -53,10 +55,10 @@ export function openApplication(launch: Launch): Application {
 /** While the application runs, another start only brings its window to the front, and ends. */
 export const startApplication = ({ args, env }: Launch) =>
   // In a session of its own: by that one knows what belongs to it, also after it started anew.
-  spawn(packaged("electron"), args, {
+  spawn(process.execPath, [packageScript("electron"), ...args], {
     cwd: root,
     env,
-    detached: true,
+    detached: process.platform !== "win32",
     stdio: ["ignore", "pipe", "pipe"],
   });
 
@@ -66,8 +68,19 @@ function endOfEverything(): Promise<never> {
   return new Promise(() => {});
 }
 
-/** A mere signal counts as a quit, and the application stays in the tray while its HQ runs. */
-async function askToExit(controlSocket: string): Promise<void> {
-  const control = await connectControl(controlSocket, 0);
+/**
+ * A mere signal counts as a quit, and the application stays in the tray while its HQ runs. Only the
+ * Chromium layer can be asked.
+ */
+async function askToExit(controlSocket: string): Promise<boolean> {
+  const control = await connectControl(controlSocket, 0).catch(() => undefined);
+  if (!control) return false;
   await control.exit(0).catch(() => {});
+  return true;
+}
+
+/** The HQ has a group of its own, and runs on. On Windows a Node takes its children with it. */
+function endGroup({ pid, exitCode, signalCode }: ChildProcess): void {
+  if (!pid || exitCode !== null || signalCode !== null) return;
+  kill(process.platform === "win32" ? pid : -pid);
 }

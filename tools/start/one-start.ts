@@ -10,8 +10,8 @@ export async function askEarlierStart(): Promise<string | undefined> {
 
 /** Answers every later start until the returned function is called. */
 export function answerLaterStarts(answer: () => string): () => void {
-  // A start that was killed leaves its socket behind.
-  rmSync(startSocket, { force: true });
+  // A start that was killed leaves its socket behind; a pipe of Windows goes with it.
+  if (process.platform !== "win32") rmSync(startSocket, { force: true });
   const server = createServer((socket) => socket.on("error", () => {}).end(answer()));
   server.listen(startSocket);
   return () => server.close();

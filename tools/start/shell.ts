@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { capture, root } from "../lib/commands.ts";
 
 const electron = join(root, "node_modules", "electron");
+const PROBE_TIMEOUT_MS = 60_000;
 
 /** What shows the application's windows here. */
 export interface Shell {
@@ -33,7 +34,7 @@ export async function chooseShell(hasScreen: boolean): Promise<Shell> {
   }
   return {
     name: hasScreen
-      ? "Chromium, since Electron can't be had here"
+      ? "Chromium, since Electron can't be had or started here"
       : "Chromium on a virtual screen, since this computer has no real one",
     args: [],
     env: { ELECTRON_OVERRIDE_DIST_PATH: join(root, "packages", "chromium-shell", "bin") },
@@ -41,12 +42,12 @@ export async function chooseShell(hasScreen: boolean): Promise<Shell> {
   };
 }
 
-/** A downloaded program may still lack libraries of the system. */
+/** A downloaded program may still lack libraries of the system, or the right to its sandbox. */
 async function hasElectron(): Promise<boolean> {
   const program = electronProgram() ?? (await downloadElectron());
   if (!program) return false;
-  const env = { ...process.env, ELECTRON_RUN_AS_NODE: "1" };
-  return (await capture(program, ["--version"], { env })).code === 0;
+  const args = [...electronShell.args, "--version"];
+  return (await capture(program, args, { timeout: PROBE_TIMEOUT_MS })).code === 0;
 }
 
 function electronProgram(): string | undefined {

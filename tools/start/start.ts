@@ -25,6 +25,9 @@ import { controlSocket } from "./sockets.ts";
 const STARTING = "orvanta is already starting.";
 const RUNNING = "orvanta runs already. Its window comes to the front.";
 
+/** The page then follows its sources. */
+const isDev = process.argv.includes("--dev");
+
 /** Opens the application as someone would who just got the source. */
 async function start(atEnd: AsyncDisposableStack): Promise<number> {
   const earlier = await askEarlierStart();
@@ -44,6 +47,7 @@ async function start(atEnd: AsyncDisposableStack): Promise<number> {
   ]);
   const services = await hostedServices(atEnd);
   await build(services.env);
+  const pages = isDev ? await servePages(atEnd) : {};
   if (!hasScreen) await replaceDesktop(atEnd);
 
   const launch: Launch = {
@@ -52,6 +56,7 @@ async function start(atEnd: AsyncDisposableStack): Promise<number> {
       ...process.env,
       ...shell.env,
       ...services.env,
+      ...pages,
       CHROMIUM_SHELL_CONTROL: controlSocket,
     },
   };
@@ -71,6 +76,9 @@ async function start(atEnd: AsyncDisposableStack): Promise<number> {
 const directions = ({ hasScreen, mail }: { hasScreen: boolean; mail: string | undefined }) => [
   ...(hasScreen ? [] : ["Look at it    npm run picture, which saves the window as orvanta.png"]),
   ...(mail ? [`Mailed codes  ${mail}, where one also approves a new HQ`] : []),
+  ...(isDev
+    ? ["Change it     The page follows as you type. The main process needs a new start."]
+    : []),
   `Its log       ${join(logFolder(), "km.log")}`,
   'End it        Ctrl+C. The HQ runs on; "Quit and stop HQ" in the application ends both.',
 ];
@@ -78,6 +86,13 @@ const directions = ({ hasScreen, mail }: { hasScreen: boolean; mail: string | un
 function logFolder(): string {
   const ownHome = profileHqHome(process.env, () => null);
   return desktopDir(ownHome ? { ORVANTA_HOME: ownHome } : process.env);
+}
+
+async function servePages(atEnd: AsyncDisposableStack): Promise<Record<string, string>> {
+  const { startPageServer } = await import("./page-server.ts");
+  const server = await step("Started the pages' server", startPageServer);
+  atEnd.defer(server.close);
+  return { ELECTRON_RENDERER_URL: server.url };
 }
 
 /** A screen, a session bus and a keychain for a computer without a desktop. */

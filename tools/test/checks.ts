@@ -1,6 +1,6 @@
 import { globSync, readFileSync } from "node:fs";
 import { join, sep } from "node:path";
-import { packaged, root, run, step } from "../lib/commands.ts";
+import { packageScript, root, runScript, step } from "../lib/commands.ts";
 import { floorFaults, importsOf } from "./floors.ts";
 
 const projects = [
@@ -27,12 +27,14 @@ export async function check(): Promise<void> {
 
 async function checkTypes(): Promise<void> {
   await Promise.all(
-    projects.map((project) => run(packaged("tsc"), ["-p", project, "--pretty", `${inColour}`])),
+    projects.map((project) =>
+      runScript(packageScript("typescript", "tsc"), ["-p", project, "--pretty", `${inColour}`]),
+    ),
   );
 }
 
 async function checkStyle(): Promise<void> {
-  await run(packaged("biome"), [
+  await runScript(packageScript("@biomejs/biome", "biome"), [
     "check",
     "--error-on-warnings",
     `--colors=${inColour ? "force" : "off"}`,

@@ -4,7 +4,7 @@ import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "../lib/build.ts";
-import { packaged, root } from "../lib/commands.ts";
+import { packageScript, root } from "../lib/commands.ts";
 import { runTool } from "../lib/tool.ts";
 import {
   chromium,
@@ -28,8 +28,14 @@ async function test(atEnd: AsyncDisposableStack): Promise<number> {
   atEnd.defer(() => endProcessesOf(folder));
   const report = join(folder, "report.json");
   const tests = spawn(
-    packaged("vitest"),
-    ["run", "--reporter=default", "--reporter=json", `--outputFile=${report}`],
+    process.execPath,
+    [
+      packageScript("vitest"),
+      "run",
+      "--reporter=default",
+      "--reporter=json",
+      `--outputFile=${report}`,
+    ],
     { cwd: root, stdio: "inherit", env: { ...process.env, TMPDIR: folder } },
   );
   const exit = once(tests, "exit");

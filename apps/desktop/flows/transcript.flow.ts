@@ -69,3 +69,53 @@ test("the reader keeps the place while older messages come in above", async () =
   expect(await place()).toBe(before);
   expect(await older.count()).toBe(0);
 });
+
+test("a chat at rest stays where the reader puts it, whatever its reply holds", async () => {
+  const app = await startChat();
+  const { page } = app;
+  const chat = conversation(app);
+  const lines = (text: string) => `${text}\n\n`.repeat(40);
+  const pom = "<path>pom.xml</path>\n<type>file</type>\n<content>\n<type>jar</type>\n</content>";
+  playTrial(app.home.data, {
+    speed: 50,
+    scenarios: {
+      go: [
+        { event: { type: "tool_result", id: "odd", name: "screenshot", images: [null] } },
+        { tool: { name: "read", input: { path: "pom.xml" }, result: pom } },
+        {
+          say: `\`\`\`\n10%\r100%\n\`\`\`\n\nAs [1] has it.\n\n${lines("Up.")}[1]: Smith and others`,
+        },
+        { think: lines("Hm.") },
+        { say: "The end." },
+      ],
+    },
+  });
+  await send(app, "go");
+  await chat.getByText("The end.").waitFor();
+  await endOfReply(app);
+  expect(await chat.getByText("Up.").count()).toBe(40);
+  expect(await chat.getByRole("link").count()).toBe(0);
+
+  /** Once the scroll position has stood still for ten frames. */
+  const distanceFromEnd = () =>
+    chat.evaluate(async (box) => {
+      for (let still = 0, top = -1; still < 10; top = box.scrollTop) {
+        await new Promise(requestAnimationFrame);
+        still = top === box.scrollTop ? still + 1 : 0;
+      }
+      return Math.round(box.scrollHeight - box.clientHeight - box.scrollTop);
+    });
+  await expect.poll(distanceFromEnd).toBeLessThanOrEqual(1);
+  await chat.hover();
+  for (const notches of [1, 2, 3]) {
+    await page.mouse.wheel(0, -20);
+    await expect.poll(distanceFromEnd).toBeGreaterThanOrEqual(notches * 20 - 1);
+  }
+  await page.mouse.wheel(0, 200);
+  await expect.poll(distanceFromEnd).toBeLessThanOrEqual(1);
+
+  await chat.getByRole("button", { name: "Show thinking" }).click();
+  expect(await distanceFromEnd()).toBeGreaterThan(500);
+  await chat.getByRole("button", { name: "Read pom.xml" }).click();
+  await chat.getByText("<type>jar</type>").waitFor();
+});

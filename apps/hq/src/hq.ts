@@ -103,6 +103,7 @@ export async function startHq(dependencies: {
     log,
     conversations,
     runner,
+    browsers,
     startRun: createUnaskedRuns({ store, log, runner }),
     trials,
     address: () => `http://127.0.0.1:${managementPort}`,

@@ -1,5 +1,7 @@
 /** Accounts at outside services that the HQ signs in to, and the actions it holds for a yes. */
 
+export const ACCOUNTS_CHANGED_EVENT = "accounts:changed";
+
 export interface AccountService {
   readonly id: string;
   readonly title: string;
@@ -75,23 +77,25 @@ export interface AccountCommand {
 export interface AccountRefusal {
   readonly ok: false;
   readonly status: number;
-  readonly error: Readonly<Record<string, unknown>> | null;
+  /** The HQ's answer, when it names a reason. */
+  readonly error: {
+    readonly error?: string;
+    readonly details: { readonly reason: string; readonly snapshot?: ConnectedAccountsSnapshot };
+  } | null;
   readonly message: string;
 }
 
+export interface AccountCommandResult {
+  readonly snapshot: ConnectedAccountsSnapshot;
+  readonly signIn?: {
+    readonly attemptId: string;
+    readonly expiresAt: string;
+    readonly authorizeUrl: string;
+  };
+}
+
 export type AccountCommandAnswer =
-  | {
-      readonly ok: true;
-      readonly result: {
-        readonly snapshot: ConnectedAccountsSnapshot;
-        readonly signIn?: {
-          readonly attemptId: string;
-          readonly expiresAt: string;
-          readonly authorizeUrl: string;
-        };
-      };
-    }
-  | AccountRefusal;
+  { readonly ok: true; readonly result: AccountCommandResult } | AccountRefusal;
 
 export type HeldActionAnswer =
   { readonly ok: true; readonly detail: HeldActionDetail } | AccountRefusal;

@@ -69,6 +69,9 @@ export interface ConnectorStatusChange {
   readonly status: ConnectorStatus | "removed";
 }
 
+/** The built-in plugin that brings the AI providers. */
+export const BUNDLED_PROVIDERS_PLUGIN = "zelk-core-providers";
+
 export interface PluginRecord {
   readonly name: string;
   readonly displayName?: string;

@@ -30,7 +30,7 @@ export function createRunner(dependencies: StageDependencies & { readonly script
     options: StartOptions = {},
   ): Promise<RunEnd> => {
     const { runId } = turn;
-    const { steps = script(turn), watcher, arrivals = [] } = options;
+    const { steps = script(turn, conversationId), watcher, arrivals = [] } = options;
     const run: Run = {
       runId,
       conversationId,

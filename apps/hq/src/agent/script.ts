@@ -17,23 +17,32 @@ export const SCENARIOS: readonly Scenario[] = [
   ...failing,
 ];
 
-export type Script = (turn: Turn) => readonly Step[];
+export type Script = (turn: Turn, conversationId: string) => readonly Step[];
 
 /** What the agent does with a message: a test's own scenario, a built-in one, or a short answer. */
 export function createScript(trials: Trials, ofAreas: () => readonly Scenario[]): Script {
-  return (turn) => {
+  return (turn, conversationId) => {
     // Whoever tries again after a repair should see it work.
     if (turn.news?.retryOf) return [{ say: "This time it worked: the provider answers again." }];
     const text = turn.text.trim();
     const own = trials.current().scenarios?.[text];
-    return own ?? builtIn([...SCENARIOS, ...ofAreas()], text) ?? [{ say: answerTo(turn) }];
+    return (
+      own ??
+      builtIn([...SCENARIOS, ...ofAreas()], text, conversationId) ?? [{ say: answerTo(turn) }]
+    );
   };
 }
 
-function builtIn(scenarios: readonly Scenario[], text: string): readonly Step[] | undefined {
-  const [command, ...rest] = text.split(/\s+/);
+function builtIn(
+  scenarios: readonly Scenario[],
+  text: string,
+  conversationId: string,
+): readonly Step[] | undefined {
+  const [command = "", ...rest] = text.split(/\s+/);
   if (command === "/scenarios") return [{ say: listOf(scenarios), wordsPerSecond: 200 }];
   const steps = scenarios.find((scenario) => scenario.command === command)?.steps;
+  if (steps && "read" in steps)
+    return steps.read(text.slice(command.length).trim(), conversationId);
   if (typeof steps !== "function") return steps;
   return steps(...rest.map(Number).filter((number) => number > 0 && Number.isFinite(number)));
 }

@@ -63,6 +63,9 @@ export interface SubagentTask {
   readonly description: string;
   /** Takes no further messages. */
   readonly oneShot?: boolean;
+  /** Nobody waits for it: its report starts a run of its own. */
+  readonly background?: boolean;
+  readonly model?: string;
   readonly steps: readonly Step[];
   readonly report: string;
 }

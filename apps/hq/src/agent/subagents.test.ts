@@ -79,3 +79,14 @@ test("it can be stopped alone, and it ends with its parent", async () => {
   expect((await child.frame("done")).outcome).toBe("cancelled");
   expect((await both.parent.frame("done")).outcome).toBe("cancelled");
 });
+
+test("one in the background outlives the reply, and its end starts a run of its own", async () => {
+  const conversation = await hq.newConversation();
+  const parent = await hq.follow(conversation);
+  const message = messageTo(conversation, "/subagent-background");
+  parent.send(message);
+  const finished = await parent.frame("event", ({ event }) => event.type === "subagent_finished");
+  const notified = await parent.frame("accepted", ({ origin }) => origin === "notification");
+  expect(finished).toMatchObject({ runId: notified.runId, event: { status: "done" } });
+  expect(notified.runId).not.toBe(message.id);
+});

@@ -1,5 +1,9 @@
 import { randomUUID } from "node:crypto";
-import type { SubagentProgressEvent } from "../../../desktop/src/shared/chat-frames.ts";
+import { setTimeout as delay } from "node:timers/promises";
+import type {
+  MobileAgentEvent,
+  SubagentProgressEvent,
+} from "../../../desktop/src/shared/chat-frames.ts";
 import type {
   HqConversationSummary,
   SubagentEntry,
@@ -13,6 +17,9 @@ import type { ConversationStore } from "../store/conversation-store.ts";
 import type { Run, RunWatcher } from "./run.ts";
 import type { Runner } from "./runner.ts";
 import type { SubagentTask } from "./steps.ts";
+import { createUnaskedRuns } from "./unasked-runs.ts";
+
+const BUSY_CHAT_POLL_MS = 100;
 
 /** What a sub-agent's conversation remembers about its task. */
 type TaskRecord = Omit<SubagentEntry, "id">;
@@ -28,6 +35,7 @@ export function createSubagents(dependencies: {
   readonly onChanged: (agentId: string) => void;
 }) {
   const { store, log, queue, runner, onChanged } = dependencies;
+  const startRun = createUnaskedRuns(dependencies);
 
   const find = (id: string) => {
     const summary = store.summary(id);
@@ -78,10 +86,21 @@ export function createSubagents(dependencies: {
     };
   };
 
+  /** Tells a chat of a background sub-agent's end, as soon as no reply runs there. */
+  async function notify(conversationId: string, name: string, event: MobileAgentEvent) {
+    const summary = `The sub-agent “${name}” has ended`;
+    const turn = { origin: "notification", text: `<summary>${summary}</summary>` } as const;
+    while (store.summary(conversationId)?.status === "running") {
+      await delay(BUSY_CHAT_POLL_MS, undefined, { ref: false });
+    }
+    await startRun(conversationId, turn, [{ event }, { say: "I have read its report." }]);
+  }
+
   return {
-    /** Gives the task to a new sub-agent and waits for its report. */
-    async work(parent: Run, { steps, report, ...given }: SubagentTask): Promise<void> {
-      const { agentId, agentName } = store.summary(parent.conversationId) ?? {};
+    /** Gives the task to a new sub-agent and, unless it works in the background, waits for its report. */
+    async work(parent: Run, order: SubagentTask): Promise<void> {
+      const { steps, report, background = false, model, ...given } = order;
+      const { agentId, agentName, kind } = store.summary(parent.conversationId) ?? {};
       if (!agentId || !agentName) throw notFound("The conversation");
       const task: TaskRecord = {
         ...given,
@@ -114,25 +133,36 @@ export function createSubagents(dependencies: {
         description: task.description,
       };
       const { startedAt } = task;
-      parent.emit({ type: "subagent_started", ...card, background: false, depth: 1, startedAt });
+      const depth = kind === "subagent" ? 2 : 1;
+      const start = { background, depth, startedAt, ...(model && { model }) };
+      parent.emit({ type: "subagent_started", ...card, ...start });
       onChanged(agentId);
 
+      const finishing = runner
+        .start(child.id, turn, { steps, watcher: watcherOf(parent, child.id) })
+        .then((end): MobileAgentEvent => {
+          const status = statusOf(end);
+          const result = {
+            status,
+            endedAt: new Date().toISOString(),
+            usage: { inputTokens: 2400, outputTokens: 310 },
+            ...(status === "done" && { report }),
+          };
+          const { toolCallCount } = note(child.id, result);
+          return { type: "subagent_finished", ...card, ...result, toolCallCount, startedAt };
+        });
+      if (background) {
+        finishing
+          .then((event) => notify(parent.conversationId, task.name, event))
+          // Its chat was deleted meanwhile, or the HQ has ended: nobody is left to tell.
+          .catch(() => {});
+        return;
+      }
       const stop = () => runner.stopConversation(child.id);
       parent.stop.signal.addEventListener("abort", stop, { once: true });
-      const end = await runner.start(child.id, turn, {
-        steps,
-        watcher: watcherOf(parent, child.id),
-      });
+      const finished = await finishing;
       parent.stop.signal.removeEventListener("abort", stop);
-
-      const { toolCallCount, status, endedAt, usage } = note(child.id, {
-        status: statusOf(end),
-        endedAt: new Date().toISOString(),
-        usage: { inputTokens: 2400, outputTokens: 310 },
-        report,
-      });
-      const result = { status, report, toolCallCount, startedAt, endedAt, usage };
-      parent.emit({ type: "subagent_finished", ...card, ...result });
+      parent.emit(finished);
     },
 
     list: (conversationId: string): SubagentEntry[] =>

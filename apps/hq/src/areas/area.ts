@@ -4,6 +4,7 @@ import type { NeedsYouItem } from "../../../desktop/src/shared/work.ts";
 import type { Runner } from "../agent/runner.ts";
 import type { Scenario } from "../agent/scenarios/scenario.ts";
 import type { StartRun } from "../agent/unasked-runs.ts";
+import type { BrowserSessions } from "../browser/browser-sessions.ts";
 import type { ConversationLog } from "../chat/conversation-log.ts";
 import type { Conversations } from "../chat/conversations.ts";
 import type { EventStream } from "../http/event-stream.ts";
@@ -44,6 +45,7 @@ export interface HqCore {
   readonly log: ConversationLog;
   readonly conversations: Conversations;
   readonly runner: Runner;
+  readonly browsers: BrowserSessions;
   readonly startRun: StartRun;
   readonly trials: Trials;
   /** Where the management routes answer, once they do. */

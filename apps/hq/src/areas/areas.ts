@@ -3,6 +3,9 @@ import type { Scenario } from "../agent/scenarios/scenario.ts";
 import type { Routes } from "../http/routes.ts";
 import type { Area, HqCore } from "./area.ts";
 import { crewletScenario } from "./crewlet.ts";
+import { openGoals } from "./goals/goals.ts";
+import { managedBrowserArea } from "./managed-browser/managed-browser.ts";
+import { openThreads } from "./threads/threads.ts";
 
 export interface Areas {
   readonly routes: Routes;
@@ -15,6 +18,9 @@ export interface Areas {
 export function openAreas(core: HqCore): Areas {
   const areas: readonly Area[] = [
     // In the order in which "/scenarios" lists their commands.
+    managedBrowserArea(core),
+    openGoals(core),
+    openThreads(core),
   ];
 
   const needsYou = () =>

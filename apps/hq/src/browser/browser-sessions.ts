@@ -44,6 +44,7 @@ export function createBrowserSessions(tell: (frame: BrowserSessionFrame) => void
 
   return {
     get: (conversationId: string) => sessions.get(conversationId),
+    all: () => [...sessions.values()],
     frameOf,
     /** Calls back with the conversation whose browser changed, until the answer is called. */
     watch(watcher: (conversationId: string) => void): () => void {

@@ -98,7 +98,7 @@ test("a command that comes twice runs once and is acknowledged with its first nu
 describe("refusals carry the conversation and what the page acts on", () => {
   test.each([
     ["Another message", { code: "conversation_busy" }],
-    ["/goal make it good", { details: { goalCommand: true } }],
+    ["/goal", { details: { goalCommand: true } }],
   ])("%s during a reply", async (text, expected) => {
     const { conversation, chat } = await running();
     const message = messageTo(conversation, text);

@@ -41,7 +41,7 @@ export function createCommands(dependencies: {
 
   /** A scenario can refuse a message; its notices then tell why in the chat. */
   const assertNotRefused = (frame: MessageFrame) => {
-    const [first, ...rest] = script(turnOf(frame));
+    const [first, ...rest] = script(turnOf(frame), frame.conversationId);
     if (!first || !("refuse" in first)) return;
     log.change(frame.conversationId, (draft) => {
       for (const step of rest) if ("notice" in step) postNotice(draft, step.notice);

@@ -110,6 +110,12 @@ export function createConversations(dependencies: {
     archive(id: string): HqConversationSummary {
       const summary = get(id);
       if (summary.status === "archived") return summary;
+      if (summary.goal?.status === "active" || summary.goal?.status === "waiting") {
+        throw new Failure("validation_failed", "The agent still works on this chat's goal.", {
+          status: 409,
+          details: { reason: "goal" },
+        });
+      }
       if (summary.status === "running") {
         throw new Failure("validation_failed", "A reply is still running in this conversation.", {
           status: 409,

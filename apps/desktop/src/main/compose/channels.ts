@@ -5,6 +5,7 @@ import type { HqConnection } from "../hq-connection/hq-connection.ts";
 import { localHqLabel, readHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
 import { registerAccountChannels } from "../ipc/account-channels.ts";
 import { createChannelRegistry } from "../ipc/channel-registry.ts";
+import { registerConnectedAccountChannels } from "../ipc/connected-account-channels.ts";
 import { registerDesktopChannels } from "../ipc/desktop-channels.ts";
 import { registerDeviceChannels } from "../ipc/device-channels.ts";
 import { registerHqChannels } from "../ipc/hq-channels.ts";
@@ -110,6 +111,10 @@ export function openChannels(deps: {
     openBrowser: (address) => shell.openExternal(address),
     hq: connection.activeHq.client,
     markSetupCompleted,
+  });
+  registerConnectedAccountChannels(channels, {
+    access: connection.activeHq.managementAccess,
+    openBrowser: (address) => shell.openExternal(address),
   });
   registerHqChannels(channels, connection, {
     onAgentsCounted: tray.setAgents,

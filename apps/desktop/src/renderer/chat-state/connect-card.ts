@@ -7,7 +7,6 @@ import { isRecord } from "../../shared/records.ts";
 
 /** The tool whose call may become a connect-account card. */
 export const CONNECT_ACCOUNT_TOOL = "connect_account";
-export const ACCOUNTS_CHANGED_EVENT = "accounts:changed";
 
 export interface ConnectCardInput {
   readonly service: AccountService;

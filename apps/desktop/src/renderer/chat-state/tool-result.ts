@@ -4,6 +4,7 @@ import {
   sendMessageOutcome,
   sendMessageRecipient,
 } from "./send-message-result.ts";
+import { readToolText } from "./tool-envelope.ts";
 import { truncate } from "./tool-input.ts";
 import { isTodoWrite, normalizeTool } from "./tool-names.ts";
 
@@ -24,7 +25,7 @@ export function resultSummary(
   if (isError) return truncate(firstLine(content), MAX_ERROR) || "failed";
   if (isTodoWrite(name)) return "";
 
-  const body = stripResultChrome(content);
+  const body = readToolText(content).content;
   const lines = countLines(body);
   switch (normalizeTool(name)) {
     case "edit":
@@ -62,15 +63,6 @@ export function diffStat(details: unknown): string {
 
 /** Short enough to stand in the tool's block itself. */
 export const fitsInline = (body: string): boolean => countLines(body) <= 3 && body.length <= 200;
-
-/** The HQ wraps what its tools give in a little markup for the model. */
-export const stripResultChrome = (content: string): string =>
-  content
-    .replace(/<(path|type)>[\s\S]*?<\/\1>\n?/g, "")
-    .replace(/<\/?(?:entries|content|results)>\n?/g, "")
-    .replace(/^FilePath:.*\n?/m, "")
-    .replace(/^\(\d+ entr(?:y|ies)\)\n?/m, "")
-    .trim();
 
 const countLines = (text: string): number =>
   text.trim() === "" ? 0 : text.trim().split("\n").length;

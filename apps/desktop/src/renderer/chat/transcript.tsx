@@ -42,7 +42,8 @@ function OpenTranscript({ chat, projection }: OpenTranscriptProps) {
   const { ref, key, canAnswer, activeTurnId } = chat;
   const scroller = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
-  const { follow, stopFollowing } = useFollowEnd(scroller, content);
+  const news = `${projection.timeline.length} entries through ${projection.lastAppliedSeq}`;
+  const { follow, stopFollowing } = useFollowEnd(scroller, content, news);
   const isOnline = useChatStore((state) => state.gatewayOnline);
   const questionCards = useQuestionCards(chat, projection);
   const answerAttempts = useChatStore((state) => state.answerAttemptsByConversation[key]);

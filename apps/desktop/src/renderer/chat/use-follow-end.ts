@@ -13,15 +13,16 @@ interface FollowEnd {
 }
 
 /**
- * Keeps the end of a growing content in sight while the reader is there. It opens at the end. A
- * reader who scrolls up is left alone until the movement has ended.
+ * Brings the end of a content into sight whenever `news` changes while the reader is near it. It
+ * opens at the end. What the reader does there, scrolling up or unfolding something, moves nothing.
  */
 export function useFollowEnd(
   scroller: RefObject<HTMLElement | null>,
   content: RefObject<HTMLElement | null>,
+  news: string,
 ): FollowEnd {
-  const isFollowing = useRef(true);
-  const moveToEnd = useRef(() => {});
+  const isNearEnd = useRef(true);
+  const showNews = useRef(() => {});
 
   useLayoutEffect(() => {
     const box = scroller.current;
@@ -29,53 +30,80 @@ export function useFollowEnd(
     let frame = 0;
     let lastTop = 0;
     let isReaderMoving = false;
+    /** From the last news until the reader does something: a picture may take its room late. */
+    let keepsEnd = true;
     const pace = prefersReducedMotion() ? 1 : PACE;
     const distance = () => box.scrollHeight - box.clientHeight - box.scrollTop;
 
     const move = () => {
       frame = 0;
       const rest = distance();
-      if (!isFollowing.current || isReaderMoving || rest < 1) return;
+      if (!keepsEnd || !isNearEnd.current || isReaderMoving || rest < 1) return;
       box.scrollTop += Math.max(1, rest * pace);
       frame = requestAnimationFrame(move);
     };
     // Moving at once, while the page is being laid out, would have it laid out again.
-    moveToEnd.current = () => {
+    const moveSoon = () => {
       frame ||= requestAnimationFrame(move);
+    };
+    showNews.current = () => {
+      keepsEnd = true;
+      moveSoon();
     };
 
     const onScroll = () => {
-      if (box.scrollTop < lastTop && distance() >= 1) isReaderMoving = true;
+      if (box.scrollTop < lastTop && distance() >= 1) {
+        isReaderMoving = true;
+        keepsEnd = false;
+      }
       lastTop = box.scrollTop;
     };
     const onScrollEnd = () => {
-      if (isReaderMoving || distance() < NEAR_END_PX)
-        isFollowing.current = distance() < NEAR_END_PX;
+      const rest = distance();
+      if (isReaderMoving || rest < NEAR_END_PX) isNearEnd.current = rest < NEAR_END_PX;
+      if (rest < 1) keepsEnd = true;
       isReaderMoving = false;
-      moveToEnd.current();
+      moveSoon();
+    };
+    /** What a click has unfolded by the next frame may leave the reader far from the end. */
+    const onClick = () => {
+      const heightBefore = box.scrollHeight;
+      cancelAnimationFrame(frame);
+      frame = requestAnimationFrame(() => {
+        if (box.scrollHeight > heightBefore) {
+          keepsEnd = false;
+          isNearEnd.current &&= distance() < NEAR_END_PX;
+        }
+        move();
+      });
     };
 
     box.scrollTop = box.scrollHeight;
-    const sizes = new ResizeObserver(moveToEnd.current);
+    const sizes = new ResizeObserver(moveSoon);
     sizes.observe(box);
     sizes.observe(content.current);
     box.addEventListener("scroll", onScroll, { passive: true });
     box.addEventListener("scrollend", onScrollEnd, { passive: true });
+    box.addEventListener("click", onClick);
     return () => {
       cancelAnimationFrame(frame);
       sizes.disconnect();
       box.removeEventListener("scroll", onScroll);
       box.removeEventListener("scrollend", onScrollEnd);
+      box.removeEventListener("click", onClick);
     };
   }, [scroller, content]);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: its change is the occasion
+  useLayoutEffect(() => showNews.current(), [news]);
+
   return {
     follow: useCallback(() => {
-      isFollowing.current = true;
-      moveToEnd.current();
+      isNearEnd.current = true;
+      showNews.current();
     }, []),
     stopFollowing: useCallback(() => {
-      isFollowing.current = false;
+      isNearEnd.current = false;
     }, []),
   };
 }

@@ -51,3 +51,7 @@ export function managementErrorMessage(error: unknown): string {
   const record = parseJson(body);
   return isRecord(record) && typeof record.error === "string" ? record.error : message;
 }
+
+/** The same without the bridge's prefix where the HQ sent no sentence. */
+export const plainError = (error: unknown): string =>
+  managementErrorMessage(ipcErrorMessage(error));

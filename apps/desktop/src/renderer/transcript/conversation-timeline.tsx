@@ -4,6 +4,7 @@ import { type TranscriptControls, TranscriptControlsContext } from "./controls.t
 import { InputBubble } from "./messages/input-bubble.tsx";
 import { MessageBubble } from "./messages/message.tsx";
 import { Reply } from "./reply/reply.tsx";
+import { RowBoundary } from "./row-boundary.tsx";
 import { createRowReader, type TimelineRow } from "./timeline-rows.ts";
 import { useReach } from "./use-reach.ts";
 
@@ -43,6 +44,14 @@ export function ConversationTimeline({
 }
 
 const Row = memo(function Row({ row }: { row: TimelineRow }) {
+  return (
+    <RowBoundary shows={row}>
+      <RowContent row={row} />
+    </RowBoundary>
+  );
+});
+
+function RowContent({ row }: { row: TimelineRow }) {
   switch (row.kind) {
     case "input":
       return <InputBubble input={row.input} step={row.step} />;
@@ -51,4 +60,4 @@ const Row = memo(function Row({ row }: { row: TimelineRow }) {
     case "reply":
       return <Reply events={row.events} status={row.status} />;
   }
-});
+}

@@ -106,21 +106,6 @@ export const failing: readonly Scenario[] = [
     ],
   },
   {
-    command: "/goal",
-    about: "a goal, which this HQ refuses with a notice",
-    steps: [
-      {
-        refuse: {
-          code: "validation_failed",
-          error: "This HQ has no goals yet.",
-          retryable: false,
-          details: { goalCommand: true },
-        },
-      },
-      { notice: { kind: "goal", text: "This HQ has no goals yet." } },
-    ],
-  },
-  {
     command: "/lost-connection",
     about: "the connection breaks in the middle of a reply and comes back",
     steps: [

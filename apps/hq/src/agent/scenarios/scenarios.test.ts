@@ -11,7 +11,7 @@ beforeAll(async () => {
 afterAll(() => hq.remove());
 
 const commands = ["/scenarios", ...SCENARIOS.map(({ command }) => command)];
-const refused = ["/refused", "/goal"];
+const refused = ["/refused"];
 const reconnecting = "/lost-connection";
 
 test.concurrent.each(commands.filter((command) => command !== reconnecting))(

@@ -4,6 +4,7 @@ import type { Scenario } from "./scenario.ts";
 const FILES: SubagentTask = {
   name: "Find the dates",
   type: "explorer",
+  model: "openai/gpt-4.1",
   description: "Find every place that formats a date.",
   steps: [
     {
@@ -72,6 +73,36 @@ export const working: readonly Scenario[] = [
         ],
       },
       { say: "The sub-agent got its answer and finished." },
+    ],
+  },
+  {
+    command: "/subagent-background",
+    about: "a sub-agent that goes on after the reply has ended, and reports later",
+    steps: [
+      { subagents: [{ ...FILES, background: true }] },
+      { say: "It works in the background. I tell you when it is back." },
+    ],
+  },
+  {
+    command: "/subagent-nested",
+    about: "a sub-agent with two sub-agents of its own",
+    steps: [
+      {
+        subagents: [
+          {
+            name: "Plan the change",
+            type: "planner",
+            description: "Find out what the new date format takes.",
+            steps: [
+              { say: "I split this in two.\n\n" },
+              { subagents: [FILES, LIBRARIES] },
+              { say: "Two places to change, and no library." },
+            ],
+            report: "The change touches two files and needs no library.",
+          },
+        ],
+      },
+      { say: "The plan stands." },
     ],
   },
   {

@@ -1,6 +1,7 @@
 import type { GatewayConnectionProfile, GatewayConnectionStatus } from "../../../shared/hq.ts";
 import type { DesktopSettings, SettingsPatch } from "../../../shared/settings.ts";
 import { ManagementClient } from "../management/direct-client.ts";
+import type { ManagementAccess } from "../management/hq-headers.ts";
 import { GatewayManagementClient } from "../management/management-client.ts";
 import {
   capabilityHeaders,
@@ -54,6 +55,8 @@ export interface ActiveHq {
   client(): Promise<GatewayManagementClient>;
   /** Starts nothing; none when no HQ runs. */
   runningClient(): Promise<GatewayManagementClient | null>;
+  /** Starts the local HQ too; without its key it fails with the given sentence. */
+  managementAccess(keyMissing: string): Promise<ManagementAccess>;
   directClient(feature: DirectFeature): Promise<ManagementClient>;
   /** Whether agents can work on their own there; assumed until the HQ has said what it can do. */
   hasLongHorizonWork(): Promise<boolean>;
@@ -89,6 +92,15 @@ export function createActiveHq(deps: {
     return (await local.running())?.withHeaders(await localHeaders()) ?? null;
   }
 
+  async function managementAccess(keyMissing: string): Promise<ManagementAccess> {
+    const endpoint = await remote();
+    if (endpoint) return endpoint;
+    const { baseUrl } = await startLocal();
+    const managementToken = await local.managementToken();
+    if (!managementToken) throw new Error(keyMissing);
+    return { managementBaseUrl: baseUrl, managementToken, headers: await localHeaders() };
+  }
+
   return {
     profile,
     remoteEndpoint: remote,
@@ -112,16 +124,11 @@ export function createActiveHq(deps: {
         : (await startLocal()).withHeaders(await localHeaders());
     },
 
+    managementAccess,
+
     async directClient(feature) {
-      const endpoint = await remote();
-      if (endpoint) {
-        const { managementBaseUrl, managementToken, headers } = endpoint;
-        return new ManagementClient(managementBaseUrl, managementToken, headers);
-      }
-      const { baseUrl } = await startLocal();
-      const token = await local.managementToken();
-      if (!token) throw new Error(`The HQ key is missing — ${feature} unavailable`);
-      return new ManagementClient(baseUrl, token, await localHeaders());
+      const access = await managementAccess(`The HQ key is missing — ${feature} unavailable`);
+      return new ManagementClient(access.managementBaseUrl, access.managementToken, access.headers);
     },
 
     hasLongHorizonWork: async () =>

@@ -1,5 +1,12 @@
 type Headers = Readonly<Record<string, string>>;
 
+/** What a request to an HQ's management interface takes. */
+export interface ManagementAccess {
+  readonly managementBaseUrl: string;
+  readonly managementToken: string;
+  readonly headers: Headers;
+}
+
 /** The headers of a request to the HQ; `extra` holds the relay's credential and the capabilities. */
 export const hqHeaders = (token: string, extra: Headers): Headers =>
   sendable({ ...extra, Authorization: `Bearer ${token}` });

@@ -1,5 +1,6 @@
 import type { AcceptedFrame, MobileSequencedFrame } from "../../../shared/chat-frames.ts";
 import type { MessageStatus } from "../../../shared/conversations.ts";
+import type { ConversationProjection } from "../projection/model.ts";
 import type { SubagentMessage } from "./state.ts";
 
 export type Transcript = readonly SubagentMessage[];
@@ -67,6 +68,16 @@ const changeStreaming = (
   change: (row: SubagentMessage) => SubagentMessage,
 ): Transcript =>
   transcript.map((row) => (row.turnId === runId && row.status === "streaming" ? change(row) : row));
+
+/** A reply that was read while it streams may hold words whose frames are yet to come, or lack some. */
+export const inStepWithFrames = (
+  stored: Transcript,
+  projection: ConversationProjection | undefined,
+): Transcript =>
+  stored.map((row) => {
+    const live = row.status === "streaming" && projection?.liveSegments.get(row.id);
+    return live ? { ...row, content: { type: "assistant", events: live.events } } : row;
+  });
 
 /**
  * The HQ's rows with those that only the page has yet: what it sent and the HQ doesn't list, and the

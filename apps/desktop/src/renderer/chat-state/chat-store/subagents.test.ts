@@ -151,3 +151,29 @@ it("forgets a chat's sub-agents when another is selected, late answers included"
   expect(chat.get().conversationOwnersByConversation).toEqual({ "gateway:c2": ["main-chat"] });
   expect(chat.get().selectedConversationRef).not.toEqual(c1);
 });
+
+it("doubles no word of a reply that streams while its transcript is read", async () => {
+  const words = ["one ", "two ", "three"].map(word);
+  const [user, reply] = storedRun("r1", 0);
+  const streaming = { ...reply, status: "streaming" } as const;
+  const upTo = (count: number) => [
+    user,
+    { ...streaming, content: { type: "assistant", events: words.slice(0, count) } } as const,
+  ];
+  const chat = chatHarness({
+    subagentsList: async () => [child()],
+    conversationMessages: async () => ({ items: upTo(3), nextCursor: null }),
+  });
+  await chat.openChat();
+  chat.hq.conversations = [summary({ id: "s1", status: "running", activeTurnId: "r1" })];
+  chat.hq.bootstrap = { ...chat.hq.bootstrap, messages: upTo(1), throughSeq: 2 };
+  chat.get().subscribeSubagent("s1");
+  await settle();
+
+  // One word waits for the next drawing, and the frame of another is slower than the read.
+  void chat.get().applyFrame({ ...event("r1", 3, words[1]), ...inChild });
+  await chat.get().loadSubagentTranscript("s1");
+  void chat.get().applyFrame({ ...event("r1", 4, words[2]), ...inChild });
+  await chat.draw();
+  expect(chat.get().subagentUi.s1?.transcript?.[1]?.content).toMatchObject({ events: words });
+});

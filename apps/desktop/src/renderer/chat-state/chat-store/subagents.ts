@@ -19,6 +19,7 @@ import {
 import {
   appendRow,
   applyChildFrame,
+  inStepWithFrames,
   mergeTranscript,
   pendingRowId,
   type Transcript,
@@ -177,10 +178,13 @@ export function subagents(context: ChatContext): { actions: Actions; inner: Inne
       try {
         const page = await subagentApi().conversationMessages(id);
         if (generation !== started) return;
+        inner.flushFrames();
         const rows = localRowsOf(id);
-        const merged = mergeTranscript(cardOf(id).transcript ?? [], page.items, (row) =>
-          rows.has(row),
-        );
+        const key = conversationKey(hqConversation(id));
+        const stored = isSubscribed(id)
+          ? inStepWithFrames(page.items, get().projections[key])
+          : page.items;
+        const merged = mergeTranscript(cardOf(id).transcript ?? [], stored, (row) => rows.has(row));
         localRows.set(id, new Set(merged.local.map((row) => row.id)));
         change(id, { transcript: merged.transcript, transcriptLoaded: true });
       } catch (error) {

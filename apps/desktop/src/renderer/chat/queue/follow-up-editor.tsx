@@ -29,10 +29,9 @@ export function FollowUpEditor({ draft, position, onSave, onCancel }: FollowUpEd
   return (
     <div className="flex min-w-0 flex-1 flex-col gap-2 py-1">
       <textarea
+        ref={focusAtEnd}
         aria-label={`Edit Follow Up text, ${position}`}
         rows={2}
-        // biome-ignore lint/a11y/noAutofocus: the user has just asked for this field
-        autoFocus
         value={text}
         onChange={({ currentTarget }) => writeText(draft, currentTarget.value)}
         className={`${inputClass} field-sizing-content max-h-40 min-h-16 resize-none py-2`}
@@ -72,4 +71,9 @@ export function FollowUpEditor({ draft, position, onSave, onCancel }: FollowUpEd
       </div>
     </div>
   );
+}
+
+function focusAtEnd(field: HTMLTextAreaElement | null): void {
+  field?.focus();
+  field?.setSelectionRange(field.value.length, field.value.length);
 }

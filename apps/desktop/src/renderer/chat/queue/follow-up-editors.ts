@@ -23,13 +23,19 @@ export function openEditor(conversation: ConversationKey, item: PendingInput): v
 export const closeEditor = (inputId: string): void =>
   useFollowUpEditors.setState((editors) => withoutKey(editors, inputId), true);
 
-/** Where a follow-up has gone out or away, what was changed in it moves to the message box. */
-export function rescueEdits(conversation: ConversationKey, queuedIds: readonly string[]): void {
-  for (const [inputId, editor] of Object.entries(useFollowUpEditors.getState())) {
-    if (editor.conversation !== conversation || queuedIds.includes(inputId)) continue;
+/**
+ * Where a follow-up has gone out or away, what was changed in it moves to the message box. Answers
+ * whether an editor was closed.
+ */
+export function rescueEdits(conversation: ConversationKey, queuedIds: readonly string[]): boolean {
+  const orphans = Object.entries(useFollowUpEditors.getState()).filter(
+    ([inputId, editor]) => editor.conversation === conversation && !queuedIds.includes(inputId),
+  );
+  for (const [inputId, editor] of orphans) {
     if (editor.draft.getState().revision > 0) addDraft(draftFor(conversation), editor.draft);
     closeEditor(inputId);
   }
+  return orphans.length > 0;
 }
 
 onRemoval((removed) => {

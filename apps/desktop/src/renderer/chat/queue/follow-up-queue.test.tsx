@@ -76,13 +76,16 @@ test("what is written while an edit is saved stays open", async () => {
 test("an edit whose follow-up goes out first moves to the message box", async () => {
   await openQueue();
   await click("Edit Follow Up, position 1 of 2");
+  expect(editor().selectionStart).toBe(first.text.length);
   rewrite("with the right date");
   await show(dates);
   await show(plans);
   expect(editor().value).toBe("with the right date");
+  editor().focus();
   await tell("input_updated", 1, { ...first, state: "delivering", revision: 2 });
   expect(screen.getByText("Delivering…")).toBeTruthy();
   expect(messageBox().value).toBe("with the right date");
+  expect(document.activeElement).toBe(messageBox());
 });
 
 test("after a removal the focus goes to the next follow-up, then to the message box", async () => {

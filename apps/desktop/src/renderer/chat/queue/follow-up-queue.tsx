@@ -7,6 +7,7 @@ import { errorMessage } from "../../lib/ipc-error.ts";
 import { Button } from "../../ui/button.tsx";
 import { SectionHeading } from "../../ui/section-heading.tsx";
 import type { SelectedChat } from "../selected-chat.ts";
+import { takeFocus } from "../take-focus.ts";
 import { rescueEdits } from "./follow-up-editors.ts";
 import { FollowUpRow } from "./follow-up-row.tsx";
 
@@ -25,11 +26,9 @@ export function FollowUpQueue({ chat, messageBox }: FollowUpQueueProps) {
 
   useEffect(() => {
     const queued = items.filter(({ state }) => state === "queued");
-    rescueEdits(
-      key,
-      queued.map(({ inputId }) => inputId),
-    );
-  }, [key, items]);
+    const queuedIds = queued.map(({ inputId }) => inputId);
+    if (rescueEdits(key, queuedIds)) takeFocus(messageBox.current);
+  }, [key, items, messageBox]);
 
   const report = (error: unknown) =>
     setFailure(error === null ? null : errorMessage(error) || "Unable to update this Follow Up.");

@@ -1,4 +1,4 @@
-import { memo, type ReactNode, useMemo, useState } from "react";
+import { createContext, memo, type ReactNode, use, useMemo, useState } from "react";
 import { cx } from "../../ui/cx.ts";
 import { type GrowingCode, highlightGrowing } from "./growing-code.ts";
 import type { CodeLine, CodeTone } from "./highlight.ts";
@@ -13,6 +13,9 @@ const tones: Readonly<Record<CodeTone, string | undefined>> = {
   plain: "text-ink",
 };
 
+/** The code within is still being written. */
+export const CodeIsGrowing = createContext(false);
+
 /** Code as it is, in colour where its language is known. */
 export function HighlightedCode({
   code,
@@ -22,7 +25,11 @@ export function HighlightedCode({
   language?: string | undefined;
 }) {
   const [highlight] = useState(createHighlighter);
-  const lines = useMemo(() => highlight(code, language), [highlight, code, language]);
+  const isGrowing = use(CodeIsGrowing);
+  const lines = useMemo(
+    () => highlight(code, language, isGrowing),
+    [highlight, code, language, isGrowing],
+  );
   if (!lines) return code;
   return lines.map((line, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: lines are told apart by their number
@@ -58,8 +65,9 @@ export function CodeTokens({ tokens }: { tokens: CodeLine }) {
 
 function createHighlighter() {
   let last: GrowingCode | undefined;
-  return (code: string, language: string | undefined) => {
-    last = highlightGrowing(code, language, last);
+  return (code: string, language: string | undefined, isGrowing: boolean) => {
+    // Only the whole code tells every colour for sure.
+    last = highlightGrowing(code, language, isGrowing ? last : undefined);
     return last.lines;
   };
 }

@@ -25,3 +25,12 @@ test("code that grows is coloured like the whole, and its upper lines are left a
   expect(grown?.settled.length).toBeGreaterThan(100);
   expect(grown?.lines?.[100]).toBe(before?.lines?.[100]);
 });
+
+test("nothing is settled in the middle of a long string", () => {
+  const code = `text = """\n${"A line of prose\n\n".repeat(200)}"""\n\ndef after():\n    return 1\n`;
+  let grown: GrowingCode | undefined;
+  for (let length = 0; length < code.length + 53; length += 53) {
+    grown = highlightGrowing(code.slice(0, length), "python", grown);
+  }
+  expect(grown?.lines).toEqual(highlight(code, "python"));
+});

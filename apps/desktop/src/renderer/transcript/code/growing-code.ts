@@ -1,3 +1,4 @@
+import { reuse } from "../../lib/reuse.ts";
 import { type CodeLine, highlight } from "./highlight.ts";
 
 /** Code in colour that may go on growing. */
@@ -16,7 +17,7 @@ const MAX_UNSETTLED = 2000;
 
 /**
  * A long file that streams in isn't highlighted from its start for every word. What stands above an
- * unindented line after a blank one is taken as settled.
+ * unindented line after a blank one is taken as settled, unless a string or a comment goes on there.
  */
 export function highlightGrowing(
   code: string,
@@ -33,6 +34,9 @@ export function highlightGrowing(
   const cut = rest.length > MAX_UNSETTLED ? lastStart(rest) : 0;
   if (cut === 0) return { ...known, settled, end };
   const count = rest.slice(0, cut).split("\n").length - 1;
+  const below = lines.slice(count);
+  const standsAlone = reuse(below, highlight(rest.slice(cut), language)) === below;
+  if (!standsAlone) return { ...known, settled, end };
   return { ...known, settled: [...settled, ...lines.slice(0, count)], end: end + cut };
 }
 

@@ -47,21 +47,26 @@ See [docs] and a note[^1].
 const content = ({ blocks }: MarkdownDocument) =>
   blocks.map(({ tokens }) => tokens.map((token) => ({ ...token, map: null })));
 
-test.each([true, false])(
-  "a text that grows (%s) reads like the whole at any length",
-  (isGrowing) => {
-    let grown: MarkdownDocument | undefined;
-    for (let length = 1; length <= TEXT.length; length += 1) {
-      const text = TEXT.slice(0, length);
-      grown = readMarkdown(text, grown, isGrowing);
-      expect(content(grown), text).toEqual(content(readMarkdown(text, undefined, isGrowing)));
-    }
-  },
-);
+test.each([
+  ["all kinds of blocks", TEXT],
+  [
+    "lone carriage returns",
+    "```\n10%\r50%\r100%\n```\n\nOne.\n\nTwo.\r\n\r\nThree.\n\nFour.\n\nEnd.",
+  ],
+  ["what only begins like a definition", "As [1] shows.\n\nMore.\n\n[1]: Smith and others"],
+])("a text with %s reads like the whole while it grows, and at its end", (_, whole) => {
+  let grown: MarkdownDocument | undefined;
+  for (let length = 1; length <= whole.length; length += 1) {
+    const text = whole.slice(0, length);
+    grown = readMarkdown(text, grown, true);
+    expect(content(grown), text).toEqual(content(readMarkdown(text, undefined, true)));
+  }
+  expect(content(readMarkdown(whole, grown))).toEqual(content(readMarkdown(whole)));
+});
 
 test("only the end of a growing text is read anew", () => {
-  const before = readMarkdown("# Title\n\nOne.\n\nTwo.\n\nThr");
-  const after = readMarkdown("# Title\n\nOne.\n\nTwo.\n\nThree.", before);
+  const before = readMarkdown("# Title\n\nOne.\n\nTwo.\n\nThr", undefined, true);
+  const after = readMarkdown("# Title\n\nOne.\n\nTwo.\n\nThree.", before, true);
   const kept = after.blocks.map((block, index) => block === before.blocks[index]);
   expect(kept).toEqual([true, true, true, false]);
 });

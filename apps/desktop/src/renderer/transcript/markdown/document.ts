@@ -30,14 +30,14 @@ const EMPTY: MarkdownDocument = { text: "", blocks: [], hasDefinitions: false };
 
 /**
  * A reply grows word by word, and only its end can still change: its last block, and the one before
- * that a half-written line may turn out to continue.
+ * that a half-written line may turn out to continue. A finished text is read as a whole.
  */
 export function readMarkdown(
   text: string,
   before: MarkdownDocument = EMPTY,
   isGrowing = false,
 ): MarkdownDocument {
-  const isContinued = !before.hasDefinitions && text.startsWith(before.text);
+  const isContinued = isGrowing && !before.hasDefinitions && text.startsWith(before.text);
   const settled = isContinued ? before.blocks.slice(0, -2) : [];
   const rest = parse(text, settled.at(-1)?.end ?? 0, isGrowing);
   const { blocks, hasDefinitions } = rest.hasDefinitions ? parse(text, 0, isGrowing) : rest;
@@ -46,8 +46,11 @@ export function readMarkdown(
     hasDefinitions,
     blocks: (hasDefinitions ? blocks : [...settled, ...blocks]).map((block, index) => {
       const known = before.blocks[index];
-      const dependsOnOthers = hasDefinitions && /\[|^$/.test(block.source);
-      return known && known.source === block.source && !dependsOnOthers ? known : block;
+      // What began as a definition may have turned out to be none.
+      const dependsOnOthers =
+        (hasDefinitions || before.hasDefinitions) && /\[|^$/.test(block.source);
+      const isSame = known?.source === block.source && known.end === block.end;
+      return isSame && !dependsOnOthers ? known : block;
     }),
   };
 }
@@ -79,10 +82,8 @@ function parse(text: string, start: number, isGrowing: boolean): Omit<MarkdownDo
   return { blocks, hasDefinitions: "references" in env || "footnotes" in env };
 }
 
-function lineStarts(text: string): number[] {
-  const starts = [0];
-  for (let end = text.indexOf("\n"); end >= 0; end = text.indexOf("\n", end + 1)) {
-    starts.push(end + 1);
-  }
-  return starts;
-}
+/** The parser ends a line at a lone carriage return too. */
+const lineStarts = (text: string): number[] => [
+  0,
+  ...text.matchAll(/\r\n?|\n/g).map((end) => end.index + end[0].length),
+];

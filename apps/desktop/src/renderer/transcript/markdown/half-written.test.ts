@@ -4,6 +4,9 @@ import { withLastLineClosed } from "./half-written.ts";
 test.each([
   ["**a**\n\nan **important ", "**a**\n\nan **important**"],
   ["an **", "an "],
+  ["2 ** 8 is 256.", "2 ** 8 is 256."],
+  ["2**8 is **big", "2**8 is **big**"],
+  ["**`a`** and **`b` or", "**`a`** and **`b` or**"],
   ["call `run(**args", "call `run(**args`"],
   ["a `b**c` d", "a `b**c` d"],
   ["see [the docs](https://exa", "see the docs"],

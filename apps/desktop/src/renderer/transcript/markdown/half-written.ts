@@ -3,15 +3,25 @@
  * its asterisks until the closing ones arrive.
  */
 export function withLastLineClosed(text: string): string {
-  const start = text.lastIndexOf("\n") + 1;
+  const start = Math.max(text.lastIndexOf("\n"), text.lastIndexOf("\r")) + 1;
   const line = text.slice(start);
   // The first sign of a list's next item would make a heading of the line above it.
   if (/^\s*-{1,2}$/.test(line)) return text.slice(0, start);
-  const withoutCode = line.replace(/`[^`]*`/g, "");
+  const withoutCode = line.replace(/`[^`]*`/g, "'");
   if (withoutCode.includes("`")) return closed(text, "`");
-  if (withoutCode.split("**").length % 2 === 0) return closed(text, "**");
+  if (endsInBold(withoutCode)) return closed(text, "**");
   // Of a link only its words are there yet.
   return text.replace(/!?\[([^\]\n]*)\]\([^)\s]*$/, "$1");
+}
+
+/** Between spaces or within a word the asterisks are a power, as in "2 ** 8". */
+function endsInBold(line: string): boolean {
+  let isBold = false;
+  for (const { index } of line.matchAll(/\*\*/g)) {
+    const [before = " ", after = ""] = [line[index - 1], line[index + 2]];
+    isBold = isBold ? /\s/.test(before) : !/[\w)]/.test(before) && !/\s/.test(after);
+  }
+  return isBold;
 }
 
 const closed = (text: string, mark: string): string =>

@@ -64,3 +64,16 @@ test("a copy tells how it went only while the code is still the one copied", asy
   expect(await screen.findByText("Couldn't copy code. Try again.")).toBeTruthy();
   vi.unstubAllGlobals();
 });
+
+test("code that has streamed in ends in the colours of the whole", () => {
+  // Until its last line has come, nothing tells that this is one string.
+  const text = `\`\`\`ruby\ntext = <<~END\n${"if so\n\n".repeat(400)}END\nputs text\n\`\`\``;
+  const streamed = render(<Markdown isGrowing>{""}</Markdown>);
+  for (let length = 0; length < text.length; length += 300) {
+    streamed.rerender(<Markdown isGrowing>{text.slice(0, length)}</Markdown>);
+  }
+  streamed.rerender(<Markdown>{text}</Markdown>);
+  expect(streamed.container.innerHTML).toBe(
+    render(<Markdown>{text}</Markdown>).container.innerHTML,
+  );
+});

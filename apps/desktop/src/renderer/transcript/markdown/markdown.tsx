@@ -1,5 +1,6 @@
 import { memo, useMemo, useState } from "react";
 import { cx } from "../../ui/cx.ts";
+import { CodeIsGrowing } from "../code/code-text.tsx";
 import { type MarkdownBlock, type MarkdownDocument, readMarkdown } from "./document.ts";
 import { elementsOf } from "./elements.tsx";
 import { useEndFirst } from "./use-end-first.ts";
@@ -33,13 +34,15 @@ export const Markdown = memo(function Markdown({
     >
       {blocks.slice(start).map((block, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a growing text only adds blocks at its end
-        <Block key={start + index} block={block} />
+        <Block key={start + index} block={block} isGrowing={isGrowing && block === blocks.at(-1)} />
       ))}
     </div>
   );
 });
 
-const Block = memo(({ block }: { block: MarkdownBlock }) => elementsOf(block.tokens));
+const Block = memo(({ block, isGrowing }: { block: MarkdownBlock; isGrowing: boolean }) => (
+  <CodeIsGrowing value={isGrowing}>{elementsOf(block.tokens)}</CodeIsGrowing>
+));
 
 function createReader() {
   let last: MarkdownDocument | undefined;

@@ -10,6 +10,7 @@ import { MutedRow } from "../messages/muted-row.tsx";
 import { QuestionBlock } from "../questions/plain-question.tsx";
 import { QuestionCard } from "../questions/question-card.tsx";
 import { PENDING } from "../questions/question-card-states.ts";
+import { RowBoundary } from "../row-boundary.tsx";
 import { RunningStep } from "../tools/running-step.tsx";
 import { ToolBlock } from "../tools/tool-block.tsx";
 import { CompactionDivider } from "./compaction-divider.tsx";
@@ -20,6 +21,14 @@ type Part<Kind extends ReplyPart["kind"]> = Extract<ReplyPart, { kind: Kind }>;
 
 /** One block of a reply. It is drawn again only when it has changed itself. */
 export const ReplyBlockView = memo(function ReplyBlockView({ block }: { block: ReplyBlock }) {
+  return (
+    <RowBoundary shows={block}>
+      <BlockContent block={block} />
+    </RowBoundary>
+  );
+});
+
+function BlockContent({ block }: { block: ReplyBlock }) {
   switch (block.kind) {
     case "text":
       return (
@@ -68,7 +77,7 @@ export const ReplyBlockView = memo(function ReplyBlockView({ block }: { block: R
         </p>
       );
   }
-});
+}
 
 function Step({ part: { toolCallId, name, input, isLive } }: { part: Part<"step"> }) {
   const { onStopStep } = useTranscriptControls();

@@ -1,4 +1,5 @@
 import type { MobileAgentEvent, MobileImage } from "../../../shared/chat-frames.ts";
+import { isRecord } from "../../../shared/records.ts";
 import { ASK_USER_QUESTION_TOOL, parseQuestionCardInput } from "../../chat-state/question-card.ts";
 import {
   clusterAdjacent,
@@ -79,7 +80,7 @@ export function replyBlocks(events: readonly MobileAgentEvent[], isLive: boolean
       result: textOf(event.content),
       isError,
       details: event.details,
-      images: Array.isArray(event.images) ? event.images : NO_IMAGES,
+      images: Array.isArray(event.images) ? event.images.filter(isImage) : [],
     };
     if (started) blocks[start.index] = { key: started.key, kind: "tool", call };
     else add({ kind: "tool", call });
@@ -119,7 +120,8 @@ export function replyBlocks(events: readonly MobileAgentEvent[], isLive: boolean
   return blocks;
 }
 
-const NO_IMAGES: readonly MobileImage[] = [];
+const isImage = (image: unknown): image is MobileImage =>
+  isRecord(image) && typeof image.mediaType === "string" && typeof image.data === "string";
 
 /** A long file may stand in a call's input: it isn't written out anew for every word. */
 const jsonOf = memoByIdentity((input: object) => JSON.stringify(input));

@@ -44,7 +44,7 @@ export function partOf(event: MobileAgentEvent, isHappening: boolean): ReplyPart
         kind: "question",
         id: textOf(event.id),
         question: textOf(event.question),
-        options: Array.isArray(event.options) ? event.options.map(String) : [],
+        options: Array.isArray(event.options) ? event.options.map(wordsOf).filter(Boolean) : [],
       };
     case "context_compacted":
       return { kind: "compaction", overflow: event.overflow === true };
@@ -53,15 +53,15 @@ export function partOf(event: MobileAgentEvent, isHappening: boolean): ReplyPart
       return text === null ? null : { kind: "error", text };
     }
     case "agent_retry": {
-      const words = `${isHappening ? "Retrying" : "Retried"} (attempt ${event.attempt})`;
+      const words = `${isHappening ? "Retrying" : "Retried"} (attempt ${wordsOf(event.attempt)})`;
       const reason = truncate(textOf(event.reason), MAX_RETRY_REASON);
       return { kind: "retry", text: `${words} — ${reason}`, isLive: isHappening };
     }
     case "memory_forgotten":
-      return { kind: "memory", text: `Forgot: ${event.name}` };
+      return { kind: "memory", text: `Forgot: ${textOf(event.name)}` };
     case "memory_saved": {
       const words = event.action === "updated" ? "Updated memory" : "Remembered";
-      return { kind: "memory", text: `${words}: ${event.description}` };
+      return { kind: "memory", text: `${words}: ${textOf(event.description)}` };
     }
     case "mcp_server_error": {
       const { server, error } = event;
@@ -80,3 +80,6 @@ export function partOf(event: MobileAgentEvent, isHappening: boolean): ReplyPart
 }
 
 export const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
+
+const wordsOf = (value: unknown): string =>
+  typeof value === "number" ? `${value}` : textOf(value);

@@ -2,6 +2,7 @@ import { CircleX } from "lucide-react";
 import { useEffect, useId, useState } from "react";
 import type { MobileImage } from "../../../shared/chat-frames.ts";
 import { isRecord } from "../../../shared/records.ts";
+import { readToolText } from "../../chat-state/tool-envelope.ts";
 import {
   formatVisibleDetails,
   parseTodos,
@@ -17,7 +18,6 @@ import {
 import { resultSummary } from "../../chat-state/tool-result.ts";
 import { cx } from "../../ui/cx.ts";
 import { Spinner } from "../../ui/spinner.tsx";
-import { readToolText } from "./result-text.ts";
 import { forgetTool } from "./step-clock.ts";
 import { TodoListBlock } from "./todo-list.tsx";
 import { ToolImage } from "./tool-image.tsx";

@@ -1,12 +1,13 @@
 import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
+import { readToolText } from "../../chat-state/tool-envelope.ts";
 import { normalizeTool } from "../../chat-state/tool-names.ts";
 import { fitsInline } from "../../chat-state/tool-result.ts";
 import { detectLanguage } from "../code/languages.ts";
 import { CodeArea } from "./code-area.tsx";
 import { DiffView } from "./diff-view.tsx";
 import { DirectoryListing } from "./directory-listing.tsx";
-import { isDirectoryListing, isNumberedSource, readToolText } from "./result-text.ts";
+import { isDirectoryListing, isNumberedSource } from "./result-text.ts";
 import { SourceCode } from "./source-code.tsx";
 
 interface ToolResultProps {

@@ -1,0 +1,73 @@
+import type {
+  AccountCommand,
+  AccountCommandAnswer,
+  AccountCommandResult,
+  AccountRefusal,
+  ConnectedAccountsSnapshot,
+  HeldActionAnswer,
+  HeldActionDetail,
+} from "../../../shared/connected-accounts.ts";
+import { parseJson } from "../../../shared/json.ts";
+import { isRecord } from "../../../shared/records.ts";
+import { pathSegment } from "../../lib/path-segment.ts";
+import { hqHeaders, type ManagementAccess } from "./hq-headers.ts";
+
+/** Null from an HQ that knows no accounts. */
+export async function readConnectedAccounts(
+  hq: ManagementAccess,
+): Promise<ConnectedAccountsSnapshot | null> {
+  const answer = await fetch(`${hq.managementBaseUrl}/accounts`, requestInit(hq));
+  if (answer.ok) return (await answer.json()) as ConnectedAccountsSnapshot;
+  await answer.body?.cancel();
+  if (answer.status === 404) return null;
+  throw new Error(`The HQ could not read the accounts (HTTP ${answer.status}).`);
+}
+
+export async function readConnectedAccountAction(
+  hq: ManagementAccess,
+  actionId: string,
+): Promise<HeldActionAnswer> {
+  const address = `${hq.managementBaseUrl}/accounts/actions/${pathSegment(actionId)}`;
+  const answer = await fetch(address, requestInit(hq));
+  if (!answer.ok) return refusalOf(answer);
+  return { ok: true, detail: (await answer.json()) as HeldActionDetail };
+}
+
+/** A command that starts a sign-in also opens its page. */
+export async function sendConnectedAccountCommand(
+  hq: ManagementAccess,
+  command: AccountCommand,
+  openBrowser: (address: string) => Promise<void>,
+): Promise<AccountCommandAnswer> {
+  const answer = await fetch(`${hq.managementBaseUrl}/accounts/commands`, {
+    ...requestInit(hq),
+    method: "POST",
+    body: JSON.stringify(command),
+  });
+  if (!answer.ok) return refusalOf(answer);
+  const result = (await answer.json()) as AccountCommandResult;
+  if (result.signIn) {
+    const { authorizeUrl } = result.signIn;
+    if (!["https:", "http:"].includes(new URL(authorizeUrl).protocol)) {
+      throw new Error("The HQ sent a sign-in address that is not a web page.");
+    }
+    await openBrowser(authorizeUrl);
+  }
+  return { ok: true, result };
+}
+
+const requestInit = ({ managementToken, headers }: ManagementAccess): RequestInit => ({
+  headers: { ...hqHeaders(managementToken, headers), "Content-Type": "application/json" },
+});
+
+async function refusalOf(answer: Response): Promise<AccountRefusal> {
+  const parsed = parseJson(await answer.text());
+  const body = isRecord(parsed) ? parsed : {};
+  const hasReason = isRecord(body.details) && typeof body.details.reason === "string";
+  return {
+    ok: false,
+    status: answer.status,
+    error: hasReason ? (body as AccountRefusal["error"]) : null,
+    message: (typeof body.error === "string" && body.error) || `HQ answered ${answer.status}`,
+  };
+}

@@ -1,0 +1,35 @@
+import { bridge } from "../../shared/bridge-contract.ts";
+import {
+  readConnectedAccountAction,
+  readConnectedAccounts,
+  sendConnectedAccountCommand,
+} from "../hq-connection/management/connected-accounts.ts";
+import { hqErrorSentence } from "../hq-connection/management/hq-error-sentence.ts";
+import type { ManagementAccess } from "../hq-connection/management/hq-headers.ts";
+import type { ChannelRegistry } from "./channel-registry.ts";
+
+/** The user's accounts at outside services. What the HQ refuses is an answer, not a failure. */
+export function registerConnectedAccountChannels(
+  channels: ChannelRegistry,
+  deps: {
+    access(keyMissing: string): Promise<ManagementAccess>;
+    openBrowser(address: string): Promise<void>;
+  },
+): void {
+  async function accountsCall<T>(run: (hq: ManagementAccess) => Promise<T>): Promise<T> {
+    try {
+      return await run(await deps.access("The HQ key is missing. Restart the HQ, then try again."));
+    } catch (error) {
+      throw new Error(hqErrorSentence(error), { cause: error });
+    }
+  }
+
+  channels.handle(bridge.connectedAccountsGet, () => accountsCall(readConnectedAccounts));
+  channels.handle(bridge.connectedAccountsAction, (actionId) => {
+    if (typeof actionId !== "string") throw new Error("Unknown action");
+    return accountsCall((hq) => readConnectedAccountAction(hq, actionId));
+  });
+  channels.handle(bridge.connectedAccountsCommand, (command) =>
+    accountsCall((hq) => sendConnectedAccountCommand(hq, command, deps.openBrowser)),
+  );
+}

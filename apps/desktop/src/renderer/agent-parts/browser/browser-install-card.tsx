@@ -1,0 +1,120 @@
+import { type ReactNode, useEffect, useState } from "react";
+import type { BrowserStatus } from "../../../shared/hq.ts";
+import { useBrowserStore } from "../../hq-state/browser-store.ts";
+import { managementErrorMessage } from "../../lib/ipc-error.ts";
+import { openWebAddress } from "../../lib/web-address.ts";
+import { Button } from "../../ui/button.tsx";
+import { TitledCard } from "../../ui/card.tsx";
+import { Notice } from "../../ui/notice.tsx";
+import { BrowserInstallStatus } from "./browser-install-status.tsx";
+import { browserNotStartingCopy } from "./browser-words.ts";
+
+const CHROME_DOWNLOAD_PAGE = "https://www.google.com/chrome/";
+
+/** Asks before the HQ downloads a browser of its own, and follows the install while it is shown. */
+export function BrowserInstallCard({ onDismiss }: { onDismiss: () => void }) {
+  const status = useBrowserStore((store) => store.status);
+  useEffect(() => {
+    useBrowserStore.getState().watchInstall();
+    return () => useBrowserStore.getState().stopPolling();
+  }, []);
+
+  if (!status) return null;
+  return (
+    <TitledCard title="Your agent needs a browser">
+      <Body status={status} onDismiss={onDismiss} />
+    </TitledCard>
+  );
+}
+
+function Body({ status, onDismiss }: { status: BrowserStatus; onDismiss: () => void }) {
+  const [clicked, setClicked] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const [submitting, setSubmitting] = useState(false);
+  const [checking, setChecking] = useState(false);
+
+  const download = async () => {
+    setClicked(true);
+    setError(null);
+    setSubmitting(true);
+    await useBrowserStore
+      .getState()
+      .install()
+      .catch((failure) => setError(managementErrorMessage(failure)));
+    setSubmitting(false);
+  };
+  const checkAgain = async () => {
+    setChecking(true);
+    setError(null);
+    await useBrowserStore.getState().loadStatus({ refresh: true });
+    setChecking(false);
+  };
+  const installChrome = () => {
+    openWebAddress(CHROME_DOWNLOAD_PAGE);
+    onDismiss();
+  };
+
+  const { source, install, sizes } = status;
+  const showsProgress = clicked && install.state !== "idle";
+  const failure = error && (
+    <Notice tone="bad" role="alert">
+      {error}
+    </Notice>
+  );
+
+  if (showsProgress ? install.state === "done" : source) {
+    const done = (
+      <Button size="small" onClick={onDismiss}>
+        Done
+      </Button>
+    );
+    return (
+      <Notice tone="good" role="status" action={done}>
+        Browser ready.
+      </Notice>
+    );
+  }
+  if (showsProgress) {
+    return (
+      <>
+        {failure}
+        <BrowserInstallStatus install={install} onRetry={download} retryDisabled={submitting} />
+      </>
+    );
+  }
+  if (status.unverifiedPath) {
+    return (
+      <Offer text={browserNotStartingCopy(status)} failure={failure}>
+        <Button disabled={checking || submitting} onClick={checkAgain}>
+          {checking ? "Checking…" : "Check again"}
+        </Button>
+        <Button disabled={submitting} onClick={download}>
+          Download a browser anyway (about {sizes.downloadMb} MB)
+        </Button>
+      </Offer>
+    );
+  }
+  return (
+    <Offer
+      text={`orvanta didn't find Google Chrome or Microsoft Edge on this computer. It can download a browser for your agents — about ${sizes.downloadMb} MB, about ${sizes.diskMb} MB on disk.`}
+      failure={failure}
+    >
+      <Button look="primary" disabled={submitting} onClick={download}>
+        Download browser (about {sizes.downloadMb} MB)
+      </Button>
+      <Button disabled={submitting} onClick={installChrome}>
+        I'll install Chrome myself
+      </Button>
+    </Offer>
+  );
+}
+
+function Offer(props: { text: string; failure: ReactNode; children: ReactNode }) {
+  return (
+    <>
+      <p className="wrap-anywhere text-ink-muted">{props.text}</p>
+      {props.failure}
+      <div className="flex flex-wrap gap-2">{props.children}</div>
+    </>
+  );
+}

@@ -1,0 +1,43 @@
+import type { BrowserInstall } from "../../../shared/hq.ts";
+import { Button } from "../../ui/button.tsx";
+import { Notice } from "../../ui/notice.tsx";
+import { Progress } from "../../ui/progress.tsx";
+
+interface BrowserInstallStatusProps {
+  install: BrowserInstall;
+  onRetry: () => void;
+  retryDisabled?: boolean;
+}
+
+/** How far the managed browser's install has come; nothing before it and after its success. */
+export function BrowserInstallStatus({
+  install: { state, done, total, error },
+  onRetry,
+  retryDisabled = false,
+}: BrowserInstallStatusProps) {
+  if (state === "failed") {
+    const retry = (
+      <Button size="small" disabled={retryDisabled} onClick={() => onRetry()}>
+        Try again
+      </Button>
+    );
+    return (
+      <Notice tone="bad" role="alert" action={retry}>
+        {error}
+      </Notice>
+    );
+  }
+  if (state !== "downloading" && state !== "verifying") return null;
+
+  const share =
+    state === "downloading" && total > 0 ? Math.min(Math.max(done / total, 0), 1) : null;
+  const percent = share === null ? "" : ` ${Math.round(share * 100)}%`;
+  return (
+    <div className="flex flex-col gap-2">
+      <Progress label="Download progress" share={share} />
+      <p className="text-ink-muted tabular-nums">
+        {state === "downloading" ? `Downloading…${percent}` : "Checking that it starts…"}
+      </p>
+    </div>
+  );
+}

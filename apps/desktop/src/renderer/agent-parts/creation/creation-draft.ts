@@ -1,0 +1,78 @@
+import { create } from "zustand";
+import { ALL_TOOL_IDS } from "../tools/tool-table.ts";
+import { accountOfScope } from "./creation-target.ts";
+
+export interface CreationDraft {
+  readonly name: string;
+  readonly model: string;
+  /** These two are for display only. */
+  readonly modelLabel: string;
+  readonly modelProvider: string;
+  readonly fallbackModels: readonly string[];
+  readonly systemPrompt: string;
+  readonly tools: readonly string[];
+  /** Empty: the HQ chooses the folder. */
+  readonly workspace: string;
+}
+
+export interface CreationState {
+  /** The target that the draft was made for, and the sign-in that made it. */
+  readonly scope: string | null;
+  readonly account: string | null;
+  readonly draft: CreationDraft;
+  /** In "chat-…" the agent exists; in "uncertain" it was asked for and no answer came. */
+  readonly phase:
+    | "draft"
+    | "submitting"
+    | "chat-pending"
+    | "chat-ready"
+    | "chat-error"
+    | "uncertain";
+  readonly createdId: string | null;
+  readonly conversationId: string | null;
+  /** Every attempt at the first chat sends the same, so that the HQ makes only one. */
+  readonly conversationRequestId: string | null;
+  /** The user has looked at the list of agents since the outcome became uncertain. */
+  readonly crewletChecked: boolean;
+  readonly previousUncertainDraft: CreationDraft | null;
+  readonly error: string | null;
+  /** The token of the operation that owns the store now. */
+  readonly request: symbol | null;
+}
+
+const emptyDraft: CreationDraft = {
+  name: "",
+  model: "",
+  modelLabel: "",
+  modelProvider: "",
+  fallbackModels: [],
+  systemPrompt: "",
+  tools: ALL_TOOL_IDS,
+  workspace: "",
+};
+
+/** The agent that is being made. It outlives its page, so that no outcome is lost by leaving. */
+export const useCreationDraft = create<CreationState>()(() => ({
+  scope: null,
+  account: null,
+  draft: emptyDraft,
+  phase: "draft",
+  createdId: null,
+  conversationId: null,
+  conversationRequestId: null,
+  crewletChecked: false,
+  previousUncertainDraft: null,
+  error: null,
+  request: null,
+}));
+
+export function updateCreationDraft(patch: Partial<CreationDraft>): void {
+  useCreationDraft.setState(({ draft }) => ({ draft: { ...draft, ...patch }, error: null }));
+}
+
+export function resetCreationDraft(
+  scope: string | null = null,
+  account = accountOfScope(scope),
+): void {
+  useCreationDraft.setState({ ...useCreationDraft.getInitialState(), scope, account });
+}

@@ -1,0 +1,77 @@
+import type {
+  AccountCommandResult,
+  AccountOperation,
+  AccountRefusal,
+  ConnectedAccountsSnapshot,
+} from "../../shared/connected-accounts.ts";
+
+export type SignInOperation = Extract<AccountOperation, { type: "connect" | "reconnect" }>;
+
+export type SignInPhase =
+  | { readonly phase: "sending" }
+  | { readonly phase: "unsent"; readonly message: string }
+  | { readonly phase: "open"; readonly pollUntil: number }
+  | { readonly phase: "ended"; readonly end: string };
+
+export interface SignInRequest {
+  /** The card that started it, and the only one that shows it. */
+  readonly place: string;
+  readonly operation: SignInOperation;
+  /** Kept across retries, so that the HQ starts one attempt only. */
+  readonly requestId: string;
+  readonly attemptId: string | null;
+}
+
+/** The one browser sign-in that the page follows. */
+export type FollowedSignIn = SignInRequest & SignInPhase;
+
+const POLL_GRACE_MS = 60_000;
+
+export const inPhase = (
+  { place, operation, requestId, attemptId }: SignInRequest,
+  phase: SignInPhase,
+): FollowedSignIn => ({ place, operation, requestId, attemptId, ...phase });
+
+/** The deadline is the attempt's remaining life by the HQ's clock, counted from `now` on ours. */
+export function accepted(
+  request: SignInRequest,
+  { snapshot, signIn: ticket }: AccountCommandResult,
+  now: number,
+): FollowedSignIn {
+  if (!ticket) {
+    return inPhase(request, {
+      phase: "ended",
+      end: attemptOf(request, snapshot)?.end ?? "unknown",
+    });
+  }
+  const life = Date.parse(ticket.expiresAt) - Date.parse(snapshot.serverTime);
+  return inPhase(
+    { ...request, attemptId: ticket.attemptId },
+    { phase: "open", pollUntil: now + life + POLL_GRACE_MS },
+  );
+}
+
+/** An open sign-in ends with its attempt, or when that has vanished or outlived its deadline. */
+export function settled(
+  signIn: FollowedSignIn,
+  snapshot: ConnectedAccountsSnapshot | null,
+  now: number,
+): FollowedSignIn {
+  if (signIn.phase !== "open") return signIn;
+  const attempt = snapshot && attemptOf(signIn, snapshot);
+  const isOver = attempt?.phase === "ended" || (snapshot && !attempt) || now > signIn.pollUntil;
+  return isOver ? inPhase(signIn, { phase: "ended", end: attempt?.end ?? "interrupted" }) : signIn;
+}
+
+const attemptOf = ({ attemptId }: SignInRequest, { attempts }: ConnectedAccountsSnapshot) =>
+  attempts.find(({ id }) => id === attemptId);
+
+const REFUSAL_TEXT = new Map([
+  ["label_taken", "Another account of this service has this label. Choose another label."],
+  ["label_invalid", "Use a label of 1 to 40 characters."],
+  ["not_allowed", "The account changed before the HQ got this. Look at its status and try again."],
+  ["redirect_unsupported", "This HQ cannot connect this service from Desktop."],
+]);
+
+export const refusalText = ({ error, message }: AccountRefusal): string =>
+  REFUSAL_TEXT.get(error?.details.reason ?? "") ?? message;

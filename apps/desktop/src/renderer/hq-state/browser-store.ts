@@ -1,0 +1,134 @@
+import type { BrowserInstall, BrowserProfile, BrowserStatus } from "../../shared/hq.ts";
+import { api } from "../lib/bridge.ts";
+import { managementErrorMessage } from "../lib/ipc-error.ts";
+import { reuse } from "../lib/reuse.ts";
+import { createHqStore, onHqSwitch } from "./hq-store.ts";
+
+interface BrowserStore {
+  /** The last one that could be read. */
+  readonly status: BrowserStatus | null;
+  readonly statusError: string | null;
+  /** An agent without an entry hasn't been listed yet. */
+  readonly profilesByAgent: Readonly<Record<string, readonly BrowserProfile[]>>;
+  readonly profilesError: Readonly<Record<string, string | null>>;
+  /** With `refresh` the HQ starts the browsers to check them: only when the user asks for it. */
+  loadStatus(options?: { refresh?: boolean }): Promise<void>;
+  /** Resolves when the HQ has taken the request; the poll brings the progress. */
+  install(): Promise<void>;
+  /** Follows an install that the held status shows under way. */
+  watchInstall(): void;
+  /** The install itself goes on. */
+  stopPolling(): void;
+  loadProfiles(agentId: string): Promise<void>;
+  removeProfile(agentId: string, name: string): Promise<void>;
+}
+
+const POLL_INTERVAL_MS = 1000;
+const MAX_CONSECUTIVE_FAILURES = 5;
+
+let pollGeneration = 0;
+let isPolling = false;
+let pollTimer: ReturnType<typeof setTimeout> | undefined;
+
+function stopPolling(): void {
+  pollGeneration += 1;
+  isPolling = false;
+  clearTimeout(pollTimer);
+}
+onHqSwitch(stopPolling);
+
+const isUnderWay = (install: BrowserInstall | undefined) =>
+  install?.state === "downloading" || install?.state === "verifying";
+
+/** The browser that the HQ runs for its agents, its install, and each agent's saved profiles. */
+export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
+  /** Null when the read failed. */
+  async function fetchStatus(options?: { refresh?: boolean }, isWanted = () => true) {
+    try {
+      const status = await api().browserStatus(options);
+      if (isWanted()) set({ status: reuse(get().status, status), statusError: null });
+      return status;
+    } catch (error) {
+      if (isWanted()) set({ statusError: managementErrorMessage(error) });
+      return null;
+    }
+  }
+
+  function startPoll() {
+    isPolling = true;
+    pollGeneration += 1;
+    const own = pollGeneration;
+    const isOwn = () => own === pollGeneration;
+    let failures = 0;
+
+    const read = async () => {
+      const state = (await fetchStatus(undefined, isOwn))?.install.state;
+      // The answer that says "done" may not name the new browser yet.
+      if (state === "done" && isOwn()) await fetchStatus(undefined, isOwn);
+      if (!isOwn()) return;
+      failures = state ? 0 : failures + 1;
+      const isOver = state === "done" || state === "failed";
+      if (isOver || failures === MAX_CONSECUTIVE_FAILURES) stopPolling();
+      else pollTimer = setTimeout(read, POLL_INTERVAL_MS);
+    };
+    pollTimer = setTimeout(read, POLL_INTERVAL_MS);
+  }
+
+  const setProfiles = (agentId: string, profiles: readonly BrowserProfile[]) =>
+    set(({ profilesByAgent }) => ({
+      profilesByAgent: { ...profilesByAgent, [agentId]: profiles },
+    }));
+  const setProfilesError = (agentId: string, error: string | null) =>
+    set(({ profilesError }) => ({ profilesError: { ...profilesError, [agentId]: error } }));
+  const listProfiles = async (agentId: string) =>
+    setProfiles(agentId, await api().browserProfilesList(agentId));
+
+  return {
+    status: null,
+    statusError: null,
+    profilesByAgent: {},
+    profilesError: {},
+    stopPolling,
+
+    async loadStatus(options) {
+      await fetchStatus(options);
+    },
+    async install() {
+      const before = pollGeneration;
+      try {
+        await api().browserInstall();
+      } catch (error) {
+        if (before === pollGeneration) set({ statusError: managementErrorMessage(error) });
+        throw error;
+      }
+      if (before === pollGeneration && !isPolling) startPoll();
+    },
+    watchInstall() {
+      if (!isPolling && isUnderWay(get().status?.install)) startPoll();
+    },
+
+    async loadProfiles(agentId) {
+      setProfilesError(agentId, null);
+      await listProfiles(agentId).catch((error) =>
+        setProfilesError(agentId, managementErrorMessage(error)),
+      );
+    },
+    async removeProfile(agentId, name) {
+      const previous = get().profilesByAgent[agentId] ?? [];
+      setProfilesError(agentId, null);
+      setProfiles(
+        agentId,
+        previous.filter((profile) => profile.name !== name),
+      );
+      try {
+        await api().browserProfilesDelete(agentId, name);
+      } catch (error) {
+        setProfiles(agentId, previous);
+        setProfilesError(agentId, managementErrorMessage(error));
+        throw error;
+      } finally {
+        await listProfiles(agentId).catch(() => {});
+      }
+    },
+  };
+});

@@ -1,0 +1,229 @@
+import type {
+  AccountCommandAnswer,
+  AccountOperation,
+  AccountRefusal,
+  ConnectedAccountsSnapshot,
+  HeldActionDetail,
+} from "../../shared/connected-accounts.ts";
+import type { GatewayConnectionProfile } from "../../shared/hq.ts";
+import { api } from "../lib/bridge.ts";
+import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import {
+  accepted,
+  type FollowedSignIn,
+  inPhase,
+  refusalText,
+  type SignInOperation,
+  type SignInRequest,
+  settled,
+} from "./account-sign-in.ts";
+import { createHqStore } from "./hq-store.ts";
+
+export type ActionAnswer = Extract<AccountOperation, { type: "confirm_action" | "deny_action" }>;
+
+interface AccountsOfHq {
+  readonly snapshot: ConnectedAccountsSnapshot | null;
+  /** What to add to this computer's clock to get the HQ's. */
+  readonly serverOffset: number;
+  /** The HQ knows no accounts. */
+  readonly missing: boolean;
+  readonly readError: string | null;
+  readonly rowError: { readonly accountId: string; readonly message: string } | null;
+  readonly signIn: FollowedSignIn | null;
+}
+
+interface ConnectedAccountsStore extends AccountsOfHq {
+  /** The account whose command is on its way; one at a time. */
+  readonly busy: string | null;
+  /** Whether a browser sign-in can finish on this computer; null until that is known. */
+  readonly signsInHere: boolean | null;
+  load(): Promise<void>;
+  /** Reads the accounts of this HQ, and first forgets those of another. */
+  follow(profile: GatewayConnectionProfile): Promise<void>;
+  command(accountId: string, operation: AccountOperation): Promise<void>;
+  /** The text of the HQ's refusal, if it gave a reason. */
+  startSignIn(place: string, operation: SignInOperation): Promise<string | null>;
+  retrySignIn(): Promise<void>;
+  clearSignIn(): void;
+  actionDetail(actionId: string): Promise<HeldActionDetail | null>;
+  answer(operation: ActionAnswer): Promise<"done" | "text_changed" | { failed: string }>;
+}
+
+const POLL_MS = 2000;
+
+const EMPTY: AccountsOfHq = {
+  snapshot: null,
+  serverOffset: 0,
+  missing: false,
+  readError: null,
+  rowError: null,
+  signIn: null,
+};
+
+export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((set, get) => {
+  let poll: ReturnType<typeof setTimeout> | undefined;
+  let hq: { readonly address: string; readonly id: string | undefined } | undefined;
+  let hqsLeft = 0;
+
+  /** Taken before a call: what an HQ answers after it was left must not be mistaken for the next one's. */
+  function writer() {
+    const own = hqsLeft;
+    const write = (change: Partial<AccountsOfHq>) => {
+      if (own === hqsLeft) set(change);
+    };
+    const take = (snapshot: ConnectedAccountsSnapshot | null | undefined) => {
+      const held = get().snapshot;
+      if (!snapshot || (held && snapshot.cursor <= held.cursor)) return;
+      write({
+        snapshot,
+        missing: false,
+        serverOffset: Date.parse(snapshot.serverTime) - Date.now(),
+      });
+    };
+    return { write, take };
+  }
+
+  function settlePoll() {
+    clearTimeout(poll);
+    const { signIn: followed, snapshot } = get();
+    const signIn = followed && settled(followed, snapshot, Date.now());
+    if (signIn !== followed) set({ signIn });
+    if (signIn?.phase === "open") poll = setTimeout(() => get().load(), POLL_MS);
+  }
+
+  /** A call that fails counts as a refusal without a reason. */
+  async function send(
+    operation: AccountOperation,
+    requestId: string = crypto.randomUUID(),
+  ): Promise<AccountCommandAnswer> {
+    const { take } = writer();
+    try {
+      const answer = await api().connectedAccountsCommand({ requestId, operation });
+      take(answer.ok ? answer.result.snapshot : answer.error?.details.snapshot);
+      return answer;
+    } catch (failure) {
+      return { ok: false, status: 0, error: null, message: ipcErrorMessage(failure) };
+    }
+  }
+
+  async function sendSignIn(request: SignInRequest): Promise<string | null> {
+    const { operation, requestId } = request;
+    set({ signIn: inPhase(request, { phase: "sending" }), rowError: null });
+    const answer = await send(operation, requestId);
+    if (get().signIn?.requestId !== requestId) return null;
+    if (!answer.ok && answer.error) {
+      const message = refusalText(answer);
+      const isOfRow = operation.type === "reconnect";
+      set({ signIn: null, rowError: isOfRow ? { accountId: operation.accountId, message } : null });
+      return message;
+    }
+    set({
+      signIn: answer.ok
+        ? accepted(request, answer.result, Date.now())
+        : inPhase(request, { phase: "unsent", message: answer.message }),
+    });
+    settlePoll();
+    return null;
+  }
+
+  /** The card of a closed action ends only by a snapshot that says so. */
+  async function catchUp(refusal: AccountRefusal) {
+    if (isClosed(refusal) && !refusal.error?.details.snapshot) await get().load();
+  }
+
+  return {
+    ...EMPTY,
+    busy: null,
+    signsInHere: null,
+
+    async load() {
+      const { write, take } = writer();
+      try {
+        const snapshot = await api().connectedAccountsGet();
+        take(snapshot);
+        write({ missing: snapshot === null, readError: null });
+      } catch (failure) {
+        write({ readError: ipcErrorMessage(failure) });
+      }
+      settlePoll();
+    },
+
+    async follow(profile) {
+      const address = `${profile.mode} ${profile.managementBaseUrl ?? ""}`;
+      const id = profile.gatewayId;
+      const isAnother = hq && (hq.address !== address || (id && hq.id && id !== hq.id));
+      if (isAnother) {
+        hqsLeft += 1;
+        set(EMPTY);
+      }
+      hq = { address, id: id || (isAnother ? undefined : hq?.id) };
+      set({ signsInHere: hqSignsInHere(profile) });
+      await get().load();
+    },
+
+    async command(accountId, operation) {
+      if (get().busy) return;
+      const { write } = writer();
+      set({ busy: accountId, rowError: null });
+      const answer = await send(operation);
+      if (!answer.ok && answer.error?.details.reason !== "account_not_found") {
+        write({ rowError: { accountId, message: refusalText(answer) } });
+      }
+      set({ busy: null });
+      settlePoll();
+    },
+
+    startSignIn: (place, operation) =>
+      sendSignIn({ place, operation, requestId: crypto.randomUUID(), attemptId: null }),
+
+    async retrySignIn() {
+      const { signIn } = get();
+      if (signIn?.phase !== "open" && signIn?.phase !== "unsent") return;
+      const message = await sendSignIn(signIn);
+      // The form that would show the refusal of a first try is closed by now.
+      if (message && signIn.operation.type === "connect") {
+        set({ signIn: inPhase(signIn, { phase: "unsent", message }) });
+      }
+    },
+
+    clearSignIn() {
+      set({ signIn: null });
+      settlePoll();
+    },
+
+    async actionDetail(actionId) {
+      const { take } = writer();
+      const answer = await api()
+        .connectedAccountsAction(actionId)
+        .catch(() => null);
+      if (!answer) return null;
+      if (answer.ok) return answer.detail;
+      take(answer.error?.details.snapshot);
+      await catchUp(answer);
+      return null;
+    },
+
+    async answer(operation) {
+      const answer = await send(operation);
+      if (answer.ok) return "done";
+      await catchUp(answer);
+      if (isClosed(answer)) return "done";
+      const reason = answer.error?.details.reason;
+      if (reason === "digest_mismatch") return "text_changed";
+      return { failed: reason === "not_allowed" ? NO_TOKEN : answer.message };
+    },
+  };
+});
+
+/** One sign-in at a time: no other can be started meanwhile, anywhere on the page. */
+export const useSignInBusy = (): boolean =>
+  useConnectedAccountsStore(
+    ({ signIn }) => signIn?.phase === "sending" || signIn?.phase === "open",
+  );
+
+const NO_TOKEN = "This HQ cannot take a yes, because it has no sign-in token.";
+
+const hqSignsInHere = ({ mode }: GatewayConnectionProfile) => mode === "local";
+
+const isClosed = ({ error }: AccountRefusal) =>
+  error?.details.reason === "action_closed" || error?.details.reason === "action_not_found";

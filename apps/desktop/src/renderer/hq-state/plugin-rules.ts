@@ -1,0 +1,31 @@
+import { BUNDLED_PROVIDERS_PLUGIN, type PluginRecord } from "../../shared/integrations.ts";
+
+/** The kinds of contribution that run code on the HQ's machine. */
+const CODE_KINDS = ["bin", "hooks", "mcp", "providers"];
+
+export const codeComponentsOf = ({ activated, noop }: PluginRecord): string[] =>
+  [...new Set([...activated, ...noop])].filter((kind) => CODE_KINDS.includes(kind));
+
+export const needsTrust = (plugin: PluginRecord): boolean =>
+  plugin.enabled && !plugin.trusted && codeComponentsOf(plugin).length > 0;
+
+export const isBuiltin = ({ builtin, source }: PluginRecord): boolean =>
+  builtin === true || source?.startsWith("bundled://") === true;
+
+export function pluginTitle({ name, displayName }: PluginRecord): string {
+  const title = displayName || name;
+  return name === BUNDLED_PROVIDERS_PLUGIN && title === name ? "AI providers" : title;
+}
+
+/** No agent works without the AI providers, so nothing offers to switch them off. */
+export function pluginControls(
+  plugin: PluginRecord,
+): Record<"toggle" | "trust" | "remove", boolean> {
+  const { enabled, trusted } = plugin;
+  const isVital = plugin.name === BUNDLED_PROVIDERS_PLUGIN;
+  return {
+    toggle: !(isVital && enabled),
+    trust: enabled && codeComponentsOf(plugin).length > 0 && !(isVital && trusted),
+    remove: !isBuiltin(plugin),
+  };
+}

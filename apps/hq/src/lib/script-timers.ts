@@ -1,0 +1,25 @@
+import type { Trials } from "../trials/trial-file.ts";
+
+export type ScriptTimers = ReturnType<typeof createScriptTimers>;
+
+/** Pauses between the runs that agents start themselves, at the script's speed; one for each key. */
+export function createScriptTimers(trials: Trials) {
+  const timers = new Map<string, NodeJS.Timeout>();
+  let isClosed = false;
+  return {
+    after(key: string, milliseconds: number, work: () => void): void {
+      if (isClosed) return;
+      clearTimeout(timers.get(key));
+      const fire = () => {
+        timers.delete(key);
+        work();
+      };
+      timers.set(key, setTimeout(fire, milliseconds / (trials.current().speed ?? 1)).unref());
+    },
+    isClosed: () => isClosed,
+    close(): void {
+      isClosed = true;
+      for (const timer of timers.values()) clearTimeout(timer);
+    },
+  };
+}
