@@ -3,7 +3,11 @@ import {
   OFFICE_SHEETS,
   type OfficeKind,
 } from "../../apps/desktop/src/renderer/office/art/sheets.ts";
-import { CREWLET_KINDS, companionCharacter, type PetKind } from "../../apps/desktop/src/renderer/pets/crewlets.ts";
+import {
+  CREWLET_KINDS,
+  companionCharacter,
+  type PetKind,
+} from "../../apps/desktop/src/renderer/pets/crewlets.ts";
 import { PET_MOODS } from "../../apps/desktop/src/renderer/pets/moods.ts";
 import { drawFurniture, FURNITURE_NAMES } from "./furniture/pieces.ts";
 import { drawFrame, drawSheet } from "./office/poses.ts";
@@ -41,7 +45,15 @@ export const CONTACT_SHEETS: Record<string, () => Canvas> = {
   pets: () => pets(PET_KINDS.slice(0, 15)),
   "pets-in-uniform": () => pets(PET_KINDS.slice(15, 30)),
   "pets-outdoors": () => pets(PET_KINDS.slice(30)),
-  moods: () => onFloor(grid(CREWLET_KINDS.map(companionCharacter).map((kind) => PET_MOODS.flatMap((mood) => drawPet(kind, mood)))), 2),
+  moods: () =>
+    onFloor(
+      grid(
+        CREWLET_KINDS.map(companionCharacter).map((kind) =>
+          PET_MOODS.flatMap((mood) => drawPet(kind, mood)),
+        ),
+      ),
+      2,
+    ),
   furniture: () => onFloor(grid(inRows(FURNITURE_NAMES.map(drawFurniture), 6), 4), 4),
 };
 
@@ -62,7 +74,16 @@ function desks(kinds: readonly OfficeKind[]): Canvas {
 }
 
 function pets(kinds: readonly PetKind[]): Canvas {
-  return onFloor(grid(inRows(kinds.flatMap((kind) => drawPet(kind, "idle").slice(0, 1)), 5), 2), 6);
+  return onFloor(
+    grid(
+      inRows(
+        kinds.flatMap((kind) => drawPet(kind, "idle").slice(0, 1)),
+        5,
+      ),
+      2,
+    ),
+    6,
+  );
 }
 
 function inRows<T>(items: readonly T[], length: number): T[][] {

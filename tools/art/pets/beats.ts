@@ -18,7 +18,8 @@ export interface Beat {
 
 export type Pet = (canvas: Canvas, beat: Beat) => void;
 
-const beats = (count: number, at: (frame: number) => Beat) => Array.from({ length: count }, (_, frame) => at(frame));
+const beats = (count: number, at: (frame: number) => Beat) =>
+  Array.from({ length: count }, (_, frame) => at(frame));
 const sign = (art: string, frame: number) => (canvas: Canvas) => stamp(canvas, art, 1, 1 + frame);
 
 export const BEATS: Record<PetMood, readonly Beat[]> = {
@@ -29,8 +30,36 @@ export const BEATS: Record<PetMood, readonly Beat[]> = {
     eyes: frame === 6 ? "shut" : "open",
     mouth: frame === 2 || frame === 3 ? "open" : "smile",
   })),
-  working: beats(2, (frame) => ({ step: frame * 2, bob: frame, lift: frame * 3, eyes: "open", mouth: "smile", sign: sign(SWEAT, frame) })),
-  needs: beats(2, (frame) => ({ step: 0, bob: 0, lift: frame * 2, eyes: "open", mouth: "open", sign: sign(QUESTION, frame) })),
-  done: beats(2, (frame) => ({ step: frame * 2, bob: frame, lift: 3, eyes: "happy", mouth: "open", sign: sign(TICK, frame) })),
-  error: beats(2, (frame) => ({ step: 0, bob: 1, lift: 0, eyes: "crossed", mouth: "frown", sign: sign(WARNING, frame) })),
+  working: beats(2, (frame) => ({
+    step: frame * 2,
+    bob: frame,
+    lift: frame * 3,
+    eyes: "open",
+    mouth: "smile",
+    sign: sign(SWEAT, frame),
+  })),
+  needs: beats(2, (frame) => ({
+    step: 0,
+    bob: 0,
+    lift: frame * 2,
+    eyes: "open",
+    mouth: "open",
+    sign: sign(QUESTION, frame),
+  })),
+  done: beats(2, (frame) => ({
+    step: frame * 2,
+    bob: frame,
+    lift: 3,
+    eyes: "happy",
+    mouth: "open",
+    sign: sign(TICK, frame),
+  })),
+  error: beats(2, (frame) => ({
+    step: 0,
+    bob: 1,
+    lift: 0,
+    eyes: "crossed",
+    mouth: "frown",
+    sign: sign(WARNING, frame),
+  })),
 };

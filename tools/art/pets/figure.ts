@@ -39,7 +39,9 @@ const SHORT = `
 
 const CUTS = {
   short: SHORT,
-  long: halves(`.....hhhhh ...hhhhhhh ..hhhhhhhh .hhhhhhhhh hhhhhhhhhh hhhhhhhHHh hhhhh..... ${"hhh....... ".repeat(2)} ${"hh........ ".repeat(6)} hhh....... hhhh...... .hh.......`),
+  long: halves(
+    `.....hhhhh ...hhhhhhh ..hhhhhhhh .hhhhhhhhh hhhhhhhhhh hhhhhhhHHh hhhhh..... ${"hhh....... ".repeat(2)} ${"hh........ ".repeat(6)} hhh....... hhhh...... .hh.......`,
+  ),
   bald: halves(`${".......... ".repeat(6)} hh........ hh........ hh........ .h........`),
 };
 
@@ -101,7 +103,10 @@ export function dressed(outfit: Outfit): Pet {
     drawArm(canvas, outfit, [28.5, 29 + beat.bob], right);
     drawArm(canvas, outfit, [15.5, 29 + beat.bob], left);
     drawHead(canvas, outfit, beat, MIDDLE, 12 + beat.bob);
-    for (const [{ art, grip = [0, 0] }, [x, y]] of [[other, left], [tool, right]] as const) {
+    for (const [{ art, grip = [0, 0] }, [x, y]] of [
+      [other, left],
+      [tool, right],
+    ] as const) {
       if (art) place(canvas, { art, at: [x - grip[0], y + grip[1]] }, beat);
     }
     drawHand(canvas, outfit, left);
@@ -123,7 +128,13 @@ export function drawArm(canvas: Canvas, person: Person, shoulder: Point, hand: P
   solid(canvas, stroke(1.5, shoulder, hand), materialOf(person, person.sleeves ?? person.shirt));
 }
 
-export function drawLeg(canvas: Canvas, person: Person, hip: Point, knee: Point, foot: Point): void {
+export function drawLeg(
+  canvas: Canvas,
+  person: Person,
+  hip: Point,
+  knee: Point,
+  foot: Point,
+): void {
   solid(canvas, stroke(1.6, hip, knee, foot), SKINS[person.skin]);
   dye(canvas, stroke(2.2, hip, knee), SKINS[person.skin], materialOf(person, person.trousers));
   solid(canvas, oval(foot[0] + 1, foot[1] + 1, 3, 1.4, 3), WHITE);
@@ -134,7 +145,14 @@ export function drawHand(canvas: Canvas, person: Person, [x, y]: Point): void {
 }
 
 /** With `turn` the face looks to the right. */
-export function drawHead(canvas: Canvas, person: Person, beat: Beat, x: number, top: number, turn = 0): void {
+export function drawHead(
+  canvas: Canvas,
+  person: Person,
+  beat: Beat,
+  x: number,
+  top: number,
+  turn = 0,
+): void {
   const letters = lettersOf(person);
   solid(canvas, oval(x, top + 7, 9, 7, 3), letters.f);
   drawFace(canvas, beat, x + turn, top + 7);

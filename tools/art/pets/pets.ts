@@ -13,9 +13,21 @@ import { VILLAGER } from "./crewlets/villager.ts";
 import { WAIT } from "./crewlets/wait.ts";
 import { PET_SIZE } from "./figure.ts";
 
-const PETS: Record<PetKind, Pet> = { ...KITCHEN, ...OFFICE, ...WAIT, ...SOLDIER, ...POLICE, ...FIRE, ...VILLAGER, ...FARMER, ...GYM };
+const PETS: Record<PetKind, Pet> = {
+  ...KITCHEN,
+  ...OFFICE,
+  ...WAIT,
+  ...SOLDIER,
+  ...POLICE,
+  ...FIRE,
+  ...VILLAGER,
+  ...FARMER,
+  ...GYM,
+};
 
-export const PET_KINDS: readonly PetKind[] = Object.values(CREWLETS).flatMap(({ members }) => members);
+export const PET_KINDS: readonly PetKind[] = Object.values(CREWLETS).flatMap(
+  ({ members }) => members,
+);
 
 export function drawPet(kind: PetKind, mood: PetMood): Canvas[] {
   return BEATS[mood].map((beat) => {
@@ -28,11 +40,14 @@ export function drawPet(kind: PetKind, mood: PetMood): Canvas[] {
 
 /** The source of the module that carries every pet's frames into the pages. */
 export function registryModule(): string {
-  const descriptor = (kind: string) => `${kind.replace(/-(.)/g, (_, first: string) => first.toUpperCase())}Animated`;
+  const descriptor = (kind: string) =>
+    `${kind.replace(/-(.)/g, (_, first: string) => first.toUpperCase())}Animated`;
   const pets = PET_KINDS.map((kind) => {
     const table = `${kind.replaceAll("-", "_").toUpperCase()}_FRAMES`;
     const moods = PET_MOODS.map((mood) => {
-      const frames = drawPet(kind, mood).map((frame) => `"data:image/png;base64,${frame.png().toString("base64")}"`);
+      const frames = drawPet(kind, mood).map(
+        (frame) => `"data:image/png;base64,${frame.png().toString("base64")}"`,
+      );
       return `  ${mood}: [${frames.join(", ")}],`;
     });
     return `const ${table} = {\n${moods.join("\n")}\n};\nconst ${descriptor(kind)} = petSprite("${kind}", ${table});\n`;

@@ -63,11 +63,15 @@ export function stampCentred(
 
 /** A whole stamp from its left half. */
 export function halves(left: string): string {
-  return linesOf(left).map((line) => line + mirrored(line)).join(" ");
+  return linesOf(left)
+    .map((line) => line + mirrored(line))
+    .join(" ");
 }
 
 export function mirrored(art: string): string {
-  return linesOf(art).map((line) => [...line].reverse().join("")).join(" ");
+  return linesOf(art)
+    .map((line) => [...line].reverse().join(""))
+    .join(" ");
 }
 
 function widthOf(art: string): number {

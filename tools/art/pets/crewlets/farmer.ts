@@ -58,7 +58,10 @@ const scarecrow: Pet = (canvas, beat) => {
     x,
     7,
   );
-  const crow = ["..kkk.. yyk*k.. ..kkkk. ..kkkkk ...kkkk ...y...", "..kkk.k yyk*kkk ..kkkkk ..kkkk. ...kkk. ...y..."] as const;
+  const crow = [
+    "..kkk.. yyk*k.. ..kkkk. ..kkkkk ...kkkk ...y...",
+    "..kkk.k yyk*kkk ..kkkkk ..kkkk. ...kkk. ...y...",
+  ] as const;
   place(canvas, { art: crow, at: [35, 26 - (beat.lift >> 1)] }, beat);
 };
 
@@ -71,8 +74,16 @@ export const FARMER = {
     trousers: "b",
     legs: boots("e"),
     body: DUNGAREES,
-    tool: { at: [38, 32], grip: [3, 9], art: `${"s..s..s ".repeat(5)} sssssss ..sss.. ${"...d... ".repeat(18)}` },
-    other: { at: [8, 32], grip: [2, 8], art: "g.g.g .ggg. ..g.. ..g.. ..g.. ooooo oOooo ooooo .ooO. .ooo. .ooo. ..o.." },
+    tool: {
+      at: [38, 32],
+      grip: [3, 9],
+      art: `${"s..s..s ".repeat(5)} sssssss ..sss.. ${"...d... ".repeat(18)}`,
+    },
+    other: {
+      at: [8, 32],
+      grip: [2, 8],
+      art: "g.g.g .ggg. ..g.. ..g.. ..g.. ooooo oOooo ooooo .ooO. .ooo. .ooo. ..o..",
+    },
   }),
 
   "dairy-farmer": dressed({
@@ -85,7 +96,11 @@ export const FARMER = {
     trousers: "g",
     legs: boots("k"),
     body: DUNGAREES,
-    tool: { at: [33, 33], grip: [-1, 7], art: "..sssss.. ...SSS... s..sss..s .sssssss. s*sssssss bbbbbbbbb bwwwwwwwb bbbbbbbbb s*sssssss s*sssssss sssssssss SSSSSSSSS" },
+    tool: {
+      at: [33, 33],
+      grip: [-1, 7],
+      art: "..sssss.. ...SSS... s..sss..s .sssssss. s*sssssss bbbbbbbbb bwwwwwwwb bbbbbbbbb s*sssssss s*sssssss sssssssss SSSSSSSSS",
+    },
     other: { at: [14, 32] },
     beside: { at: [1, 41], art: [cow("kkwwwwkkkkkk"), cow(".kwwwwkkkkk.")] },
   }),
@@ -94,18 +109,30 @@ export const FARMER = {
     skin: "brown",
     hair: "black",
     cut: "long",
-    hat: halves("........ttttt .......tttttt ......ttttttt ......ggggggg ..ttttttttttt ttttttttttttt"),
+    hat: halves(
+      "........ttttt .......tttttt ......ttttttt ......ggggggg ..ttttttttttt ttttttttttttt",
+    ),
     shirt: "y",
     trousers: "b",
     body: apron("g"),
-    tool: { at: [37, 30], grip: [3, -2], art: "...egg. ...e... .rrrrr. r*rrrrr rrrrrrr rrrrrrr .rr.rr." },
-    other: { at: [8, 30], grip: [7, 11], art: "....ddddd.... ...d.....d... ..d...g...d.. ..d.rrr.g.d.. .rrrr*rlllrr. r*rrrrRl*lr*r rrrRrrRlllrrr ddddddddddddd .dDdDdDdDdDd. .DdDdDdDdDdD. ..dDdDdDdDd.." },
+    tool: {
+      at: [37, 30],
+      grip: [3, -2],
+      art: "...egg. ...e... .rrrrr. r*rrrrr rrrrrrr rrrrrrr .rr.rr.",
+    },
+    other: {
+      at: [8, 30],
+      grip: [7, 11],
+      art: "....ddddd.... ...d.....d... ..d...g...d.. ..d.rrr.g.d.. .rrrr*rlllrr. r*rrrrRl*lr*r rrrRrrRlllrrr ddddddddddddd .dDdDdDdDdDd. .DdDdDdDdDdD. ..dDdDdDdDd..",
+    },
   }),
 
   beekeeper: dressed({
     skin: "tan",
     hair: "brown",
-    hat: halves(".......wwwww ......wwwwww .....wwwwwww .....yyyyyyy wwwwwwwwwwww .SsSsSsSsSsS .sS......... .Ss......... .sS......... .Ss......... .sS......... .Ss......... .sS......... .Ss......... .sSs........ ..sSsS...... ...wwwwwwwww"),
+    hat: halves(
+      ".......wwwww ......wwwwww .....wwwwwww .....yyyyyyy wwwwwwwwwwww .SsSsSsSsSsS .sS......... .Ss......... .sS......... .Ss......... .sS......... .Ss......... .sS......... .Ss......... .sSs........ ..sSsS...... ...wwwwwwwww",
+    ),
     brim: 26,
     shirt: "w",
     trousers: "w",
@@ -113,9 +140,15 @@ export const FARMER = {
     body: halves(".mmmmS mmmmmS mMMMmS mmmmmS mmmmmS mmmmmS yyyyyk mmmmmm mmmmmm"),
     tool: {
       grip: [0, 0],
-      art: [`...${BEE.replaceAll(" ", " ...")} ........ ........ ........ dddddddd dyoyoyod doyoyoyd dyoyoyod doyoyoyd dddddddd`, `${BEE} ........ ........ ........ ........ ........ dddddddd dyoyoyod doyoyoyd dyoyoyod doyoyoyd dddddddd`],
+      art: [
+        `...${BEE.replaceAll(" ", " ...")} ........ ........ ........ dddddddd dyoyoyod doyoyoyd dyoyoyod doyoyoyd dddddddd`,
+        `${BEE} ........ ........ ........ ........ ........ dddddddd dyoyoyod doyoyoyd dyoyoyod doyoyoyd dddddddd`,
+      ],
     },
-    beside: { at: [1, 41], art: [`${BEE} ${". ".repeat(4)} ${HIVE}`, `${BEE} ${". ".repeat(6)} ${HIVE}`] },
+    beside: {
+      at: [1, 41],
+      art: [`${BEE} ${". ".repeat(4)} ${HIVE}`, `${BEE} ${". ".repeat(6)} ${HIVE}`],
+    },
   }),
 
   scarecrow,

@@ -6,12 +6,25 @@ import type { Pet } from "../beats.ts";
 import { drawFace, dressed, type Outfit } from "../figure.ts";
 import { boots, fireHelmet, MOUSTACHE, TURNOUT_COAT } from "../wardrobe.ts";
 
-const GEAR = { shirt: "n", trousers: "n", body: TURNOUT_COAT, legs: boots("k"), hat: fireHelmet("r"), brim: 17 } satisfies Partial<Outfit>;
-const HOSE = "...yy.... ..yyy.... ..yyy.... ..ss..... ..tt..... ..tt..... ..tt..... ..tt..... ...tt.... ....ttttt";
+const GEAR = {
+  shirt: "n",
+  trousers: "n",
+  body: TURNOUT_COAT,
+  legs: boots("k"),
+  hat: fireHelmet("r"),
+  brim: 17,
+} satisfies Partial<Outfit>;
+const HOSE =
+  "...yy.... ..yyy.... ..yyy.... ..ss..... ..tt..... ..tt..... ..tt..... ..tt..... ...tt.... ....ttttt";
 const BUCKET = "sccccccs rrrrrrrr rrwwwwrr .rrrrrr. .rrrrrr.";
 
 const SPOTS: readonly (readonly [...Point, size: number])[] = [
-  [17, 34, 1.6], [27, 32, 1.3], [13, 38, 1.5], [30, 37, 1.7], [25, 38, 1.1], [19, 39, 1.1],
+  [17, 34, 1.6],
+  [27, 32, 1.3],
+  [13, 38, 1.5],
+  [30, 37, 1.7],
+  [25, 38, 1.1],
+  [19, 39, 1.1],
 ];
 
 const dalmatian: Pet = (canvas, beat) => {
@@ -21,7 +34,8 @@ const dalmatian: Pet = (canvas, beat) => {
   dye(canvas, oval(...tip, 2, 2), WHITE, CHARCOAL);
   solid(canvas, union(oval(14, 38, 4.5, 4), oval(30, 38, 4.5, 4)), WHITE);
   solid(canvas, oval(22, 34, 7, 8, 3), WHITE);
-  for (const x of [19, 25]) solid(canvas, union(stroke(1.6, [x, 36], [x, 40]), oval(x, 41, 2.5, 1.2)), WHITE);
+  for (const x of [19, 25])
+    solid(canvas, union(stroke(1.6, [x, 36], [x, 40]), oval(x, 41, 2.5, 1.2)), WHITE);
   canvas.rect(16, 33, 12, 2, WHITE.base);
   for (const [x, y, size] of SPOTS) dye(canvas, oval(x, y, size, size), WHITE, CHARCOAL);
   stampCentred(canvas, halves("rrrrrrr rrrrrrr .....yy .....yy"), 22, 28 + bob);
@@ -59,14 +73,22 @@ export const FIRE = {
     face: MOUSTACHE,
     hat: fireHelmet("w"),
     shirt: "r",
-    tool: { at: [36, 33], grip: [3, 5], art: `.......r* ..rrr.rr* rrrrrrrr* rrrrrrrr* ..rrr.rr* ...dd..r* ${"...dd.... ".repeat(14)}` },
+    tool: {
+      at: [36, 33],
+      grip: [3, 5],
+      art: `.......r* ..rrr.rr* rrrrrrrr* rrrrrrrr* ..rrr.rr* ...dd..r* ${"...dd.... ".repeat(14)}`,
+    },
   }),
 
   "ladder-firefighter": dressed({
     ...GEAR,
     skin: "brown",
     hair: "black",
-    tool: { at: [33, 32], grip: [-1, 9], art: `${"ss.....ss sssssssss ss.....ss ss.....ss ss.....ss ".repeat(7)} ss.....ss` },
+    tool: {
+      at: [33, 32],
+      grip: [-1, 9],
+      art: `${"ss.....ss sssssssss ss.....ss ss.....ss ss.....ss ".repeat(7)} ss.....ss`,
+    },
   }),
 
   "rookie-firefighter": dressed({
@@ -76,8 +98,16 @@ export const FIRE = {
     hat: fireHelmet("y"),
     brim: 18,
     shirt: "o",
-    tool: { at: [36, 29], grip: [1, 11], art: "kkkkkk.. ..ss..k. ..ss...k .rrrr..k rrrrrr.k r*rrrr.k rwwwwr.k rwoowrkk rwwwwrkk rrrrrr.. rrrrrr.. rrrrrr.." },
-    other: { at: [8, 33], grip: [4, 7], art: [`..ssss.. .s....s. s..cc..s ${BUCKET}`, `..ssss.. .s....s. sc....cs ${BUCKET}`] },
+    tool: {
+      at: [36, 29],
+      grip: [1, 11],
+      art: "kkkkkk.. ..ss..k. ..ss...k .rrrr..k rrrrrr.k r*rrrr.k rwwwwr.k rwoowrkk rwwwwrkk rrrrrr.. rrrrrr.. rrrrrr..",
+    },
+    other: {
+      at: [8, 33],
+      grip: [4, 7],
+      art: [`..ssss.. .s....s. s..cc..s ${BUCKET}`, `..ssss.. .s....s. sc....cs ${BUCKET}`],
+    },
   }),
 
   "fire-dalmatian": dalmatian,

@@ -4,14 +4,17 @@ import { apron, boots, MOUSTACHE } from "../wardrobe.ts";
 
 const PAN = "...kssssssk eeekkkkkkkk ....kkkkkk.";
 const AIR = "........... ";
-const PLATE = "...wwww... .wwbbbbww. .wbwwwwbw. wbww*wwwbw wbw*wwwwbw wbwwwwwwbw .wbwwwwbw. .wwbbbbww. ...wwww...";
+const PLATE =
+  "...wwww... .wwbbbbww. .wbwwwwbw. wbww*wwwbw wbw*wwwwbw wbwwwwwwbw .wbwwwwbw. .wwbbbbww. ...wwww...";
 
 export const KITCHEN = {
   "sous-chef": dressed({
     skin: "fair",
     hair: "brown",
     face: MOUSTACHE,
-    hat: halves("....www.ww ..wwwwwwww .wwwwwwwww .wwwwwwwww .wwwwwwwww ..wwWwwWww ...wWwwWww ...wWwwWww ...wWwwWww ..WWWWWWWW ..wwwwwwww ..wwwwwwww"),
+    hat: halves(
+      "....www.ww ..wwwwwwww .wwwwwwwww .wwwwwwwww .wwwwwwwww ..wwWwwWww ...wWwwWww ...wWwwWww ...wWwwWww ..WWWWWWWW ..wwwwwwww ..wwwwwwww",
+    ),
     shirt: "w",
     trousers: "k",
     body: halves(".mrrrr mmmmrr mmmmmr mmmkmm mmmmmm mmmkmm mmmmmm mmmkmm mmmmmm"),
@@ -31,7 +34,9 @@ export const KITCHEN = {
     skin: "tan",
     hair: "red",
     cut: "long",
-    hat: halves("......wwwww ...wwwwwwww .wwwwwwwwww wwwwwwwwwww wwwwwwwwwww .wwwWwwwWww ...WWWWWWWW ...pppppppp ...pppppppp"),
+    hat: halves(
+      "......wwwww ...wwwwwwww .wwwwwwwwww wwwwwwwwwww wwwwwwwwwww .wwwWwwwWww ...WWWWWWWW ...pppppppp ...pppppppp",
+    ),
     shirt: "w",
     trousers: "p",
     body: apron("p"),
@@ -40,7 +45,11 @@ export const KITCHEN = {
       grip: [5, -2],
       art: ".....r..... ....rrr.... ...wwwww... ..pwpwpwp.. ..ppppppp.. ..ppppppp.. .wwwwwwwww. .ewewewewe. .eeeeeeeee. .eeeeeeeee. sssssssssss",
     },
-    other: { at: [8, 33], grip: [2, 1], art: ".sss. s.s.s s.s.s s.s.s s.s.s .sss. ..s.. ..d.. ..d.. ..d.. ..d.." },
+    other: {
+      at: [8, 33],
+      grip: [2, 1],
+      art: ".sss. s.s.s s.s.s s.s.s s.s.s .sss. ..s.. ..d.. ..d.. ..d.. ..d..",
+    },
   }),
 
   "sushi-chef": dressed({
@@ -56,7 +65,11 @@ export const KITCHEN = {
       grip: [4, -2],
       art: "..oookooo.. .otookotoo. ooootkootoo .wwwwkwwww. .wwwwkwwww. ..wwwkwww.. ddddddddddd .dd.....dd.",
     },
-    other: { at: [8, 34], grip: [5, -2], art: "..kkkkk.. .kwwwwwk. kwwrrgwwk kwwrrywwk .kwwwwwk. kkkkkkkkk kkkkkkkkk .kkkkkkk." },
+    other: {
+      at: [8, 34],
+      grip: [5, -2],
+      art: "..kkkkk.. .kwwwwwk. kwwrrgwwk kwwrrywwk .kwwwwwk. kkkkkkkkk kkkkkkkkk .kkkkkkk.",
+    },
   }),
 
   butcher: dressed({
@@ -70,8 +83,15 @@ export const KITCHEN = {
     sleeves: "f",
     trousers: "k",
     body: ".mrmmmmmmrm. mmrmmmmmmrmm mmrrwrrwrrmm mmrrwrrwrrmm mmrrwrrwrrmm RRRRRRRRRRRR .wrrwrrwrrw. .wrrwrrwrrw. .wrrwrrwrrw. .wrrwrrwrrw.",
-    tool: { grip: [0, 2], art: "sssssss* s#sssss* sssssss* sssssss* sssssss* sssssss* sssssss* sssssss* ee...... ee...... ee...... ee...... ee...... ee...... ee......" },
-    other: { at: [8, 29], grip: [4, 11], art: "...ww... ...ww... ...tt... ...rr... ..rrrr.. .rrrrrr. rrrrrrrr rrpppprr rpptwppr rppwtppr .pppppp. ..pppp.." },
+    tool: {
+      grip: [0, 2],
+      art: "sssssss* s#sssss* sssssss* sssssss* sssssss* sssssss* sssssss* sssssss* ee...... ee...... ee...... ee...... ee...... ee...... ee......",
+    },
+    other: {
+      at: [8, 29],
+      grip: [4, 11],
+      art: "...ww... ...ww... ...tt... ...rr... ..rrrr.. .rrrrrr. rrrrrrrr rrpppprr rpptwppr rppwtppr .pppppp. ..pppp..",
+    },
   }),
 
   dishwasher: dressed({
@@ -86,9 +106,19 @@ export const KITCHEN = {
     body: apron("q"),
     tool: {
       grip: [1, 0],
-      art: [`......cc.. .....c*cc. .....cccc. .cc...cc.. .cc....... .......... ${PLATE}`, `..cc...... .c*cc..... .cccc..... ..cc...cc. .......cc. .......... .......... ${PLATE}`],
+      art: [
+        `......cc.. .....c*cc. .....cccc. .cc...cc.. .cc....... .......... ${PLATE}`,
+        `..cc...... .c*cc..... .cccc..... ..cc...cc. .......cc. .......... .......... ${PLATE}`,
+      ],
     },
-    other: { at: [9, 31], grip: [4, -1], art: ".ww.*w.. wwwwwww. gggggggg yyyYyyyy yYyyyyYy yyyyYyyy" },
-    beside: { at: [1, 41], art: "wwwwwwwwwww .BBBBBBBBB. wwwwwwwwwww .BBBBBBBBB. wwwwwwwwwww ..WWWWWWW.." },
+    other: {
+      at: [9, 31],
+      grip: [4, -1],
+      art: ".ww.*w.. wwwwwww. gggggggg yyyYyyyy yYyyyyYy yyyyYyyy",
+    },
+    beside: {
+      at: [1, 41],
+      art: "wwwwwwwwwww .BBBBBBBBB. wwwwwwwwwww .BBBBBBBBB. wwwwwwwwwww ..WWWWWWW..",
+    },
   }),
 };

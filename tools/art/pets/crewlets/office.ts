@@ -3,7 +3,8 @@ import { dressed } from "../figure.ts";
 import { GLASSES, MOUSTACHE, steaming, suit } from "../wardrobe.ts";
 
 const laptop = (screen: string) => `.kkkkkkkkk. ${screen} .kkkkkkkkk. sssssssssss sSsSsSsSsSs`;
-const calculator = (digits: string) => `kkkkkkkkk k${digits}k k${digits}k kkkkkkkkk kwkwkwkok kkkkkkkkk kwkwkwkok kkkkkkkkk kwkwkwkrk kkkkkkkkk`;
+const calculator = (digits: string) =>
+  `kkkkkkkkk k${digits}k k${digits}k kkkkkkkkk kwkwkwkok kkkkkkkkk kwkwkwkok kkkkkkkkk kwkwkwkrk kkkkkkkkk`;
 
 export const OFFICE = {
   boss: dressed({
@@ -13,8 +14,16 @@ export const OFFICE = {
     shirt: "n",
     trousers: "n",
     body: suit("r"),
-    tool: { grip: [-1, 1], at: [33, 32], art: steaming("wwwwwww. wwrwrwww wrrrrr.w wwrwrwww wrrrrrw. wwrwrww.") },
-    other: { at: [8, 33], grip: [6, 8], art: "....eeee.... ...e....e... dddddddddddd dddddddddddd DDyDDDDDDyDD ddyddddddydd dddddddddddd dddddddddddd" },
+    tool: {
+      grip: [-1, 1],
+      at: [33, 32],
+      art: steaming("wwwwwww. wwrwrwww wrrrrr.w wwrwrwww wrrrrrw. wwrwrww."),
+    },
+    other: {
+      at: [8, 33],
+      grip: [6, 8],
+      art: "....eeee.... ...e....e... dddddddddddd dddddddddddd DDyDDDDDDyDD ddyddddddydd dddddddddddd dddddddddddd",
+    },
   }),
 
   accountant: dressed({
@@ -45,7 +54,9 @@ export const OFFICE = {
     tool: {
       at: [37, 35],
       grip: [5, -2],
-      art: steaming("...eeeee... ...wwwww... ...ggggg... ....www.... eeeee.eeeee wwwww.wwwww ggggg.ggggg .www...www. ddddddddddd"),
+      art: steaming(
+        "...eeeee... ...wwwww... ...ggggg... ....www.... eeeee.eeeee wwwww.wwwww ggggg.ggggg .www...www. ddddddddddd",
+      ),
     },
     other: {
       at: [8, 36],
@@ -87,7 +98,11 @@ export const OFFICE = {
         laptop(".k#######k. .k#l#####k. .k##l####k. .k#l#####k. .k#######k."),
       ],
     },
-    other: { at: [8, 34], grip: [3, 2], art: "ss..ss ss..ss ssssss .ssss. ..ss.. ..ss.. ..ss.. ..ss.. ..ss.. ..ss.. ..ss.." },
+    other: {
+      at: [8, 34],
+      grip: [3, 2],
+      art: "ss..ss ss..ss ssssss .ssss. ..ss.. ..ss.. ..ss.. ..ss.. ..ss.. ..ss.. ..ss..",
+    },
   }),
 
   receptionist: dressed({
@@ -99,7 +114,11 @@ export const OFFICE = {
     shirt: "v",
     trousers: "k",
     body: suit("w"),
-    tool: { at: [34, 24], grip: [3, 5], art: "rrrr. rrrrr rrrrr ...rr ...rr ...rr ...rr ...rr rrrrr rrrrr rrrr." },
+    tool: {
+      at: [34, 24],
+      grip: [3, 5],
+      art: "rrrr. rrrrr rrrrr ...rr ...rr ...rr ...rr ...rr rrrrr rrrrr rrrr.",
+    },
     beside: {
       at: [3, 41],
       art: `

@@ -27,7 +27,9 @@ const RIDER: Person = {
   skin: "tan",
   hair: "brown",
   face: SHADES,
-  hat: halves(".....wwwww ...wwwwwww ..wwwwwwwy .wwwwwwwyy .wwwwwwwwy nnnnnnnnnn wwkkkkkkkk ww........ ww........ ww........"),
+  hat: halves(
+    ".....wwwww ...wwwwwww ..wwwwwwwy .wwwwwwwyy .wwwwwwwwy nnnnnnnnnn wwkkkkkkkk ww........ ww........ ww........",
+  ),
   brim: 19,
   shirt: "b",
   trousers: "n",
@@ -56,7 +58,12 @@ const motorcycleCop: Pet = (canvas, beat) => {
   }
   drawBody(canvas, RIDER, 18, 22 + shake);
   stamp(canvas, MOTORCYCLE, 4, 25 + shake);
-  stamp(canvas, cycle([".rr. r*rr rrrr .ss. .ss.", ".bb. b*bb bbbb .ss. .ss."], beat.step >> 1), 4, 23 + shake);
+  stamp(
+    canvas,
+    cycle([".rr. r*rr rrrr .ss. .ss.", ".bb. b*bb bbbb .ss. .ss."], beat.step >> 1),
+    4,
+    23 + shake,
+  );
   stamp(canvas, "nnnnnnn nnnnnnn ....nnn ....kkk ....kkk ....kkkkk", 15, 30 + shake);
   drawArm(canvas, RIDER, [21, 24 + shake], [28, 27 + shake]);
   drawHand(canvas, RIDER, [29, 27 + shake]);
@@ -72,18 +79,28 @@ export const POLICE = {
     shirt: "b",
     trousers: "n",
     body: POLICE_SHIRT,
-    tool: { at: [37, 34], grip: [4, 1], art: "..rrrrr.. .rrrrrrr. rrrrrrrrr r*******r r*******r rrrrrrrrr .rrrrrrr. ..rrrrr.. ....s.... ....s.... ....s.... ....s.... ....s.... ....s...." },
+    tool: {
+      at: [37, 34],
+      grip: [4, 1],
+      art: "..rrrrr.. .rrrrrrr. rrrrrrrrr r*******r r*******r rrrrrrrrr .rrrrrrr. ..rrrrr.. ....s.... ....s.... ....s.... ....s.... ....s.... ....s....",
+    },
   }),
 
   detective: dressed({
     skin: "fair",
     hair: "brown",
     face: MOUSTACHE,
-    hat: halves("......eeee.. .....eeeeeEE .....eeeeeee .....eeeeeee .....kkkkkkk ee...kkkkkkk eeeeeeeeeeee ..eeeeeeeeee"),
+    hat: halves(
+      "......eeee.. .....eeeeeEE .....eeeeeee .....eeeeeee .....kkkkkkk ee...kkkkkkk eeeeeeeeeeee ..eeeeeeeeee",
+    ),
     shirt: "d",
     trousers: "k",
     body: halves("ttmmwk mttmwk mmttmk mmmttm mmemmM mmmmmM eeeeey mmemmM mmmmmM mmmmmM mmmmm."),
-    tool: { at: [35, 34], grip: [2, 1], art: "...yyyy... ..yccccy.. .yc**cccy. .yc*ccccy. .yccccccy. .yccccccy. ..yccccy.. ...yyyy... ...ee..... ..ee...... ..ee...... .ee....... .ee......." },
+    tool: {
+      at: [35, 34],
+      grip: [2, 1],
+      art: "...yyyy... ..yccccy.. .yc**cccy. .yc*ccccy. .yccccccy. .yccccccy. ..yccccy.. ...yyyy... ...ee..... ..ee...... ..ee...... .ee....... .ee.......",
+    },
   }),
 
   "k9-handler": dressed({
@@ -95,7 +112,11 @@ export const POLICE = {
     trousers: "n",
     body: POLICE_SHIRT,
     tool: { at: [32, 31] },
-    other: { at: [8, 32], grip: [2, 4], art: "ww.ww wwwww .www. .www. .www. .www. .www. wwwww ww.ww" },
+    other: {
+      at: [8, 32],
+      grip: [2, 4],
+      art: "ww.ww wwwww .www. .www. .www. .www. .www. wwwww ww.ww",
+    },
     beside: { at: [31, 41], art: [dog("kk", "k."), dog("pp", ".k")] },
   }),
 
@@ -103,7 +124,9 @@ export const POLICE = {
     skin: "tan",
     hair: "black",
     face: halves("ccc...... cccc..ccc cccc..ccc cccc..ccc kkkkkkkkk kkkkkkkkk .kkkkkKKK ..kkkkkkk"),
-    hat: halves("......kkkkk ....kkkkkkk ...kkkkkkss ..kkkkkkkss .kkkkkkkkkk .kkkkkkkkkk .kkkkkkkkkk kkknnnnnnnn kkk........ kkk........ kkk........ kkk........"),
+    hat: halves(
+      "......kkkkk ....kkkkkkk ...kkkkkkss ..kkkkkkkss .kkkkkkkkkk .kkkkkkkkkk .kkkkkkkkkk kkknnnnnnnn kkk........ kkk........ kkk........ kkk........",
+    ),
     brim: 21,
     shirt: "n",
     trousers: "n",

@@ -2,9 +2,18 @@ import { halves } from "../../pixels/stamp.ts";
 import { dressed, type Outfit } from "../figure.ts";
 import { boots, FATIGUES, helmet, MOUSTACHE, SHADES } from "../wardrobe.ts";
 
-const UNIFORM = { shirt: "a", trousers: "a", body: FATIGUES, legs: boots("e"), hat: helmet("a"), brim: 16 } satisfies Partial<Outfit>;
-const LOUDHAILER = "......ww. ....wwww. rrwwwwww. rrwwwwww. rrwwwwww. .k..wwww. .k....ww. .k.......";
-const binoculars = (glint: string) => `.kk...kk. .kk...kk. kkkkskkkk kkkkskkkk kkkk.kkkk kkkk.kkkk ${glint} cccc.cccc .cc...cc.`;
+const UNIFORM = {
+  shirt: "a",
+  trousers: "a",
+  body: FATIGUES,
+  legs: boots("e"),
+  hat: helmet("a"),
+  brim: 16,
+} satisfies Partial<Outfit>;
+const LOUDHAILER =
+  "......ww. ....wwww. rrwwwwww. rrwwwwww. rrwwwwww. .k..wwww. .k....ww. .k.......";
+const binoculars = (glint: string) =>
+  `.kk...kk. .kk...kk. kkkkskkkk kkkkskkkk kkkk.kkkk kkkk.kkkk ${glint} cccc.cccc .cc...cc.`;
 
 export const SOLDIER = {
   sergeant: dressed({
@@ -12,7 +21,9 @@ export const SOLDIER = {
     skin: "brown",
     hair: "black",
     face: MOUSTACHE,
-    hat: halves("...........ddd ..........dddD .........ddDdd ........dddddd ........dddddy ........eeeeey dddddddddddddd .DDDDDDDDDDDDD"),
+    hat: halves(
+      "...........ddd ..........dddD .........ddDdd ........dddddd ........dddddy ........eeeeey dddddddddddddd .DDDDDDDDDDDDD",
+    ),
     brim: 15,
     body: halves(".mmmMy mmmmyy mmmyym mmyymy mmymyy mmmyym mmyymm eeeeey mmmmmm"),
     tool: { at: [35, 31], grip: [2, 0], art: LOUDHAILER },
@@ -34,7 +45,11 @@ export const SOLDIER = {
     brim: 15,
     body: halves(".yyyyy mmmyyy mMMmyY mmmmmy mmmmmy emmmmm eeeees mmmmmm mMmmem"),
     tool: { at: [33, 31], grip: [-1, 3], art: [binoculars("c*cc.c*cc"), binoculars("cc*c.cc*c")] },
-    other: { at: [11, 34], grip: [10, 1], art: "tttTttTttt tgtTtrTrtt ggtTttrttt tttTtrTrtt tetetTTttt tttTtcTtgt ettTcccTgg" },
+    other: {
+      at: [11, 34],
+      grip: [10, 1],
+      art: "tttTttTttt tgtTtrTrtt ggtTttrttt tttTtrTrtt tetetTTttt tttTtcTtgt ettTcccTgg",
+    },
   }),
 
   "combat-medic": dressed({
@@ -42,9 +57,19 @@ export const SOLDIER = {
     skin: "fair",
     hair: "fair",
     cut: "long",
-    hat: halves("......aaaaa ....aaaawww ...aaaawwwg ..aaaaawggg .aaaaaawggg .aaaaaawwwg .AAAAAAAwww aaaaaaaaaaa"),
-    tool: { at: [37, 32], grip: [5, 9], art: "...kkkk... ...k..k... rrrrrrrrrr rrrr**rrrr rrrr**rrrr rr******rr rr******rr rrrr**rrrr rrrr**rrrr rrrrrrrrrr" },
-    other: { at: [8, 33], grip: [2, 2], art: "..s.. ..s.. ..s.. .www. .ccw. .ccc. .ccw. .ccc. wwwww ..w.. ..w.. .www." },
+    hat: halves(
+      "......aaaaa ....aaaawww ...aaaawwwg ..aaaaawggg .aaaaaawggg .aaaaaawwwg .AAAAAAAwww aaaaaaaaaaa",
+    ),
+    tool: {
+      at: [37, 32],
+      grip: [5, 9],
+      art: "...kkkk... ...k..k... rrrrrrrrrr rrrr**rrrr rrrr**rrrr rr******rr rr******rr rrrr**rrrr rrrr**rrrr rrrrrrrrrr",
+    },
+    other: {
+      at: [8, 33],
+      grip: [2, 2],
+      art: "..s.. ..s.. ..s.. .www. .ccw. .ccc. .ccw. .ccc. wwwww ..w.. ..w.. .www.",
+    },
   }),
 
   rifleman: dressed({

@@ -13,7 +13,9 @@ export const WAIT = {
     tool: {
       at: [37, 30],
       grip: [5, -2],
-      art: steaming(".....y..... ...sssss... ..s*sssss.. .s*ssssssS. .sssssssSS. .SSSSSSSSS. wwwwwwwwwww"),
+      art: steaming(
+        ".....y..... ...sssss... ..s*sssss.. .s*ssssssS. .sssssssSS. .SSSSSSSSS. wwwwwwwwwww",
+      ),
     },
     other: { at: [9, 32], grip: [-1, 7], art: "wwww wwwW wwwW wwwW wwwW wwwW rrrr wwwW rrrr" },
   }),
@@ -27,8 +29,18 @@ export const WAIT = {
     shirt: "t",
     trousers: "k",
     body: apron("e"),
-    tool: { at: [36, 35], grip: [4, -2], art: steaming("weeteeew... weeeeeew... wwwwwwwwww. wwwwwwww.w. wwwwwwwwww. .wwwwww.... bbbbbbbbb..") },
-    other: { at: [10, 32], grip: [9, 4], art: "....k... ..sssss. sssssssk .sssss.k ..sss..k ..kkk..k ..sss... .sssss.. .sssss.." },
+    tool: {
+      at: [36, 35],
+      grip: [4, -2],
+      art: steaming(
+        "weeteeew... weeeeeew... wwwwwwwwww. wwwwwwww.w. wwwwwwwwww. .wwwwww.... bbbbbbbbb..",
+      ),
+    },
+    other: {
+      at: [10, 32],
+      grip: [9, 4],
+      art: "....k... ..sssss. sssssssk .sssss.k ..sss..k ..kkk..k ..sss... .sssss.. .sssss..",
+    },
   }),
 
   sommelier: dressed({
@@ -46,7 +58,11 @@ export const WAIT = {
         "wcccccw wcccccw wcccRRw wRRRRRw wRRRRRw .wRRRw. ..www.. ...w... ...w... ...w... ...w... .wwwww.",
       ],
     },
-    other: { at: [10, 35], grip: [6, 2], art: "..rr.. ..rr.. ..GG.. ..GG.. ..GG.. .gGGG. gGGGGG gGGGGG tttttt tvvttt ttvttt tttttt gGGGGG GGGGGG" },
+    other: {
+      at: [10, 35],
+      grip: [6, 2],
+      art: "..rr.. ..rr.. ..GG.. ..GG.. ..GG.. .gGGG. gGGGGG gGGGGG tttttt tvvttt ttvttt tttttt gGGGGG GGGGGG",
+    },
   }),
 
   bartender: dressed({
@@ -64,7 +80,11 @@ export const WAIT = {
         "....ss. ....ss. ..ssss. .s*ssss .SSSSSS .s*ssss s*ssss. s*ssss. ssss... ssss... ssss...",
       ],
     },
-    other: { at: [7, 35], grip: [5, 2], art: "..........r ........gr. wwwwwwwggww .wqqqqqqqw. ..wqqqqqw.. ...wqqqw... ....www.... .....w..... .....w..... .....w..... .....w..... ...wwwww..." },
+    other: {
+      at: [7, 35],
+      grip: [5, 2],
+      art: "..........r ........gr. wwwwwwwggww .wqqqqqqqw. ..wqqqqqw.. ...wqqqw... ....www.... .....w..... .....w..... .....w..... .....w..... ...wwwww...",
+    },
   }),
 
   "bubble-tea-maker": dressed({
