@@ -74,7 +74,13 @@ export class BrowserWindow extends EventEmitter implements Members {
     this.#title = title;
     this.#visible = options.show ?? true;
     this.#alwaysOnTop = options.alwaysOnTop ?? false;
-    this.#page = openPage({ title, background, bounds: { x, y, width, height } });
+    const focusedBefore = BrowserWindow.getFocusedWindow();
+    this.#page = openPage({
+      title,
+      background,
+      bounds: { x, y, width, height },
+      show: this.#visible,
+    });
     this.webContents = new WebContents(this.#page, options.webPreferences ?? {}, () =>
       this.#mayClose(),
     );
@@ -82,6 +88,11 @@ export class BrowserWindow extends EventEmitter implements Members {
     this.webContents.on("unresponsive", () => this.emit("unresponsive"));
     this.webContents.on("responsive", () => this.emit("responsive"));
     this.#command((page) => this.#prepare(page, options));
+    // Chromium shows every new window for a moment, and gives it the keyboard.
+    if (!this.#visible)
+      this.#command(
+        () => focusedBefore?.isVisible() && !focusedBefore.isMinimized() && focusedBefore.focus(),
+      );
     openWindows.add(this);
     app.emit("browser-window-created", {}, this);
   }
@@ -100,15 +111,12 @@ export class BrowserWindow extends EventEmitter implements Members {
   getSize = () => [this.#bounds.width, this.#bounds.height];
 
   show() {
-    this.showInactive();
+    this.#show(false);
     this.focus();
   }
 
   showInactive() {
-    if (this.#visible && !this.#minimized) return;
-    this.#command(({ window }) => window.show());
-    this.#visible = true;
-    this.emit("show");
+    this.#show(true);
   }
 
   hide() {
@@ -155,9 +163,11 @@ export class BrowserWindow extends EventEmitter implements Members {
   setSize = (width: number, height: number) => this.setBounds({ width, height });
 
   setBounds(change: Partial<Rectangle>) {
-    this.#bounds = { ...this.#bounds, ...change };
+    const old = this.#bounds;
+    this.#bounds = { ...old, ...change };
     const { x: left, y: top, width, height } = this.#bounds;
     this.#command((page) => page.setBounds({ left, top, width, height }));
+    if (left !== old.x || top !== old.y) this.emit("move");
   }
 
   /** Asks first: a listener of "close" may keep the window open. */
@@ -168,6 +178,13 @@ export class BrowserWindow extends EventEmitter implements Members {
   destroy() {
     this.#command((page) => page.close());
     this.#markClosed();
+  }
+
+  #show(inactive: boolean) {
+    if (this.#visible && !this.#minimized) return;
+    this.#command(({ window }) => window.show({ inactive }));
+    this.#visible = true;
+    this.emit("show");
   }
 
   async #prepare(page: PageTarget, options: BrowserWindowConstructorOptions) {
@@ -207,10 +224,8 @@ export class BrowserWindow extends EventEmitter implements Members {
     const { x, y, width, height } = bounds;
     const old = this.#bounds;
     this.#bounds = bounds;
-    if (x !== old.x || y !== old.y) {
-      this.emit("move");
-      this.emit("moved");
-    }
+    // Electron has no "moved" on Linux.
+    if (x !== old.x || y !== old.y) this.emit("move");
     if (width !== old.width || height !== old.height) {
       this.emit("resize");
       this.emit("resized");

@@ -7,17 +7,26 @@ import {
 } from "../../shared/shortcuts.ts";
 import { APP_NAME } from "../launch/app-title.ts";
 
+const COMPANION_MENU_ITEM_ID = "companion-visible";
+
 /** Only macOS has a menu for the whole application. */
 export function installAppMenu(
   platform: NodeJS.Platform,
+  onCompanionToggle: (visible: boolean) => void,
   onShortcut: (command: ShortcutCommand) => void,
 ): void {
   if (platform !== "darwin") return;
-  Menu.setApplicationMenu(Menu.buildFromTemplate(appMenuTemplate(onShortcut)));
+  Menu.setApplicationMenu(Menu.buildFromTemplate(appMenuTemplate(onCompanionToggle, onShortcut)));
   app.setAboutPanelOptions({ applicationName: APP_NAME });
 }
 
+export function setCompanionMenuChecked(menu: Menu | null, visible: boolean): void {
+  const item = menu?.getMenuItemById(COMPANION_MENU_ITEM_ID);
+  if (item) item.checked = visible;
+}
+
 function appMenuTemplate(
+  onCompanionToggle: (visible: boolean) => void,
   onShortcut: (command: ShortcutCommand) => void,
 ): MenuItemConstructorOptions[] {
   const shortcuts = (menu: Shortcut["menu"], group?: Shortcut["group"]) =>
@@ -65,6 +74,12 @@ function appMenuTemplate(
         { role: "togglefullscreen" },
         separator,
         ...shortcuts("view"),
+        {
+          id: COMPANION_MENU_ITEM_ID,
+          type: "checkbox",
+          label: "Show desktop companion",
+          click: ({ checked }) => onCompanionToggle(checked),
+        },
       ],
     },
     {
