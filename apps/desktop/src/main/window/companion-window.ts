@@ -1,8 +1,8 @@
 import type { BrowserWindow, BrowserWindowConstructorOptions, Point, Screen } from "electron";
 import { COMPANION_WINDOW_ARG } from "../../shared/app.ts";
 import { bridge } from "../../shared/bridge-contract.ts";
+import type { DesktopSettings } from "../../shared/settings.ts";
 import { withTestLabel } from "../../shared/test-label.ts";
-import type { SettingsStore } from "../hq-lifecycle/settings/settings-store.ts";
 import { inBackground } from "../lib/in-background.ts";
 import { createPushToPage } from "../lib/push-to-page.ts";
 import { quietTimeout } from "../lib/timers.ts";
@@ -13,7 +13,7 @@ import type { PageAddresses } from "./page-addresses.ts";
 
 /** The pet's window. The main window's page decides whether it is wanted and what it shows. */
 export interface Companion {
-  setCompanionVisible(visible: boolean, settings: SettingsStore): void;
+  setCompanionVisible(visible: boolean, settings: PositionSettings): void;
   /** The main window is back: so is the companion, if it is wanted. */
   restoreCompanion(): void;
   /** Closes the window; the page's wish stays. */
@@ -22,6 +22,13 @@ export interface Companion {
   forwardPet(selection: unknown): void;
   sendCompanionCommand(command: "show" | "hide"): void;
   toggleCompanionFromMenu(visible: boolean): Promise<void>;
+}
+
+type StoredPosition = Pick<DesktopSettings, "companionWindowPos">;
+
+interface PositionSettings {
+  get(): Promise<StoredPosition>;
+  set(patch: StoredPosition): Promise<void>;
 }
 
 export interface CompanionDeps {
@@ -44,7 +51,7 @@ export function createCompanion(deps: CompanionDeps): Companion {
   const { mainWindow, screen } = deps;
   let current: BrowserWindow | undefined;
   /** The page's last "show", with the settings that hold the position. It outlasts a stay in the tray. */
-  let wanted: SettingsStore | undefined;
+  let wanted: PositionSettings | undefined;
   let desired = false;
   /** Known before the settings file has it. */
   let movedTo: Point | undefined;
@@ -76,7 +83,7 @@ export function createCompanion(deps: CompanionDeps): Companion {
     current = undefined;
   }
 
-  async function createCompanionWindow(settings: SettingsStore): Promise<void> {
+  async function createCompanionWindow(settings: PositionSettings): Promise<void> {
     const { companionWindowPos } = await settings.get();
     if (live() || !desired) return;
 
