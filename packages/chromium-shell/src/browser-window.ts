@@ -56,6 +56,8 @@ export class BrowserWindow extends EventEmitter implements Members {
   #visible: boolean;
   #minimized = false;
   #focused = false;
+  /** The focus was asked for, and the desktop hasn't answered yet. */
+  #awaitsFocus = false;
   #destroyed = false;
   #alwaysOnTop: boolean;
 
@@ -74,7 +76,7 @@ export class BrowserWindow extends EventEmitter implements Members {
     this.#title = title;
     this.#visible = options.show ?? true;
     this.#alwaysOnTop = options.alwaysOnTop ?? false;
-    const focusedBefore = BrowserWindow.getFocusedWindow();
+    const focusedBefore = [...openWindows].find((other) => other.#focused || other.#awaitsFocus);
     this.#page = openPage({
       title,
       background,
@@ -127,6 +129,7 @@ export class BrowserWindow extends EventEmitter implements Members {
   }
 
   focus() {
+    this.#awaitsFocus = true;
     this.#command(({ window, session }) => {
       window.focus();
       return session.send("Page.bringToFront");
@@ -237,6 +240,7 @@ export class BrowserWindow extends EventEmitter implements Members {
   }
 
   #setFocused(focused: boolean) {
+    this.#awaitsFocus = false;
     if (this.#focused === focused) return;
     this.#focused = focused;
     this.emit(focused ? "focus" : "blur");
