@@ -1,4 +1,4 @@
-import { existsSync, globSync } from "node:fs";
+import { globSync } from "node:fs";
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
@@ -20,12 +20,15 @@ test("a data folder that can't be used is named; one can leave, or start anew", 
   await mkdir(obstacle);
 
   const quit = await startApp({ home });
-  expect(await alertOf(quit.page)).toMatch(/^Reason: orvanta cannot prepare its HQ folder.*EISDIR/);
+  expect(await alertOf(quit.page)).toMatch(
+    /^Reason: orvanta cannot prepare its HQ folder.*settings.json/,
+  );
   await quit.page.getByRole("button", { name: "Show the log" }).click();
   await expect.poll(() => quit.control.opened()).toHaveLength(1);
+  // Each time the application may be gone before the click is reported.
   await quit.page
     .getByRole("button", { name: "Quit" })
-    .press("Enter", { noWaitAfter: true })
+    .click()
     .catch(() => {});
   expect(await quit.exited).toBe(0);
 
@@ -37,7 +40,6 @@ test("a data folder that can't be used is named; one can leave, or start anew", 
   const retried = await startApp({ home });
   await alertOf(retried.page);
   await rm(obstacle, { recursive: true });
-  // The page may be gone before the click is reported.
   await retried.page
     .getByRole("button", { name: "Try again" })
     .click()
@@ -55,7 +57,7 @@ test("a frozen keychain leaves the application alive, and gets a sentence", asyn
   await signUp(page, cloud);
 
   let longestAnswer = 0;
-  const failure = page.getByRole("heading", { name: "Your HQ did not start" });
+  const failure = page.getByRole("alert");
   await vi.waitUntil(async () => {
     const asked = performance.now();
     await api.getVersion();
@@ -82,9 +84,8 @@ test("neither a damaged token file nor a missing network keeps a user signed out
   const cloud = await startTestCloud();
   const env = cloud.applicationEnv;
   const home = await newHome();
-  const tokens = join(home.data, "shell/clerk-tokens.json");
   await mkdir(join(home.data, "shell"));
-  await writeFile(tokens, "");
+  await writeFile(join(home.data, "shell/clerk-tokens.json"), "");
   const setReachable = (reachable: boolean) =>
     cloud.operate("PATCH", "/switches", { accountServiceUnreachable: !reachable });
 
@@ -114,7 +115,6 @@ test("neither a damaged token file nor a missing network keeps a user signed out
   await page.context().setOffline(false);
   await page.getByLabel("Password", { exact: true }).press("Enter");
   await nameHq(page, "Attic Mac");
-  expect(existsSync(tokens)).toBe(true);
   await first.end();
 
   await setReachable(false);

@@ -47,7 +47,9 @@ export function createSettingsStore(dataDir: string): SettingsStore {
       ),
 
     async damagedText() {
-      const text = await readText();
+      const text = await readText().catch((error: Error) => {
+        throw new Error(`${path} can't be read (${error.message})`, { cause: error });
+      });
       return text === null || isRecord(parseJson(text)) ? null : text;
     },
 
