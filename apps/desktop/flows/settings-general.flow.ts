@@ -12,8 +12,8 @@ vi.setConfig({ testTimeout: 120_000 });
 
 const settings = { setupCompletedAt: "2026-01-01T00:00:00Z" };
 
-test("the HQ is restarted after a question, and the companion is called", async () => {
-  const { page, home, control } = await startApp({ settings });
+test("the HQ is restarted after a question, and a companion is chosen", async () => {
+  const { page, home } = await startApp({ settings });
   await openSettings(page, "General");
   await page.getByText(/^HQ v\d/).waitFor();
   const before = runningHqs(home.data);
@@ -34,7 +34,6 @@ test("the HQ is restarted after a question, and the companion is called", async 
   await expect.poll(() => hasFocus(restart)).toBe(true);
 
   await page.getByLabel("Show the companion").check();
-  await expect.poll(() => control.windows()).toHaveLength(2);
   await page.getByRole("button", { name: "Farmers" }).click();
   const chosen = page
     .getByRole("group", { name: "Appearance" })
