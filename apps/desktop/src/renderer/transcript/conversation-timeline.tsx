@@ -1,14 +1,22 @@
 import { memo, type RefObject, useMemo, useState } from "react";
+import { conversationKey } from "../chat-state/conversation-keys.ts";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
-import { type TranscriptControls, TranscriptControlsContext } from "./controls.ts";
+import {
+  type RecoveryControls,
+  type TranscriptControls,
+  TranscriptControlsContext,
+} from "./controls.ts";
 import { InputBubble } from "./messages/input-bubble.tsx";
 import { MessageBubble } from "./messages/message.tsx";
 import { Reply } from "./reply/reply.tsx";
 import { RowBoundary } from "./row-boundary.tsx";
+import { CardPlaceContext } from "./subagents/card-place.ts";
+import { ThreadStateAfter } from "./threads/thread-state-row.tsx";
 import { createRowReader, type TimelineRow } from "./timeline-rows.ts";
 import { useReach } from "./use-reach.ts";
 
-interface ConversationTimelineProps extends TranscriptControls {
+interface ConversationTimelineProps extends Omit<TranscriptControls, keyof RecoveryControls> {
+  recovery?: RecoveryControls;
   projection: ConversationProjection;
   /** The element that scrolls around the transcript. */
   scrollContainerRef: RefObject<HTMLElement | null>;
@@ -22,23 +30,28 @@ export function ConversationTimeline({
   onAnswerQuestion,
   answerAttempts,
   onStopStep,
+  recovery,
 }: ConversationTimelineProps) {
   const [readRows] = useState(createRowReader);
   const [start, edge] = useReach(projection, scrollContainerRef);
   const rows = useMemo(() => readRows(projection, start), [readRows, projection, start]);
   const controls = useMemo(
-    () => ({ questionCards, onAnswerQuestion, answerAttempts, onStopStep }),
-    [questionCards, onAnswerQuestion, answerAttempts, onStopStep],
+    () => ({ questionCards, onAnswerQuestion, answerAttempts, onStopStep, ...recovery }),
+    [questionCards, onAnswerQuestion, answerAttempts, onStopStep, recovery],
   );
+  const key = conversationKey(projection.conversation);
+  const place = useMemo(() => ({ conversationKey: key, depth: 0 }), [key]);
 
   return (
     <TranscriptControlsContext value={controls}>
-      <div className="space-y-5">
-        <div ref={edge} className="m-0" />
-        {rows.map((row) => (
-          <Row key={row.key} row={row} />
-        ))}
-      </div>
+      <CardPlaceContext value={place}>
+        <div className="space-y-5">
+          <div ref={edge} className="m-0" />
+          {rows.map((row) => (
+            <Row key={row.key} row={row} />
+          ))}
+        </div>
+      </CardPlaceContext>
     </TranscriptControlsContext>
   );
 }
@@ -57,7 +70,9 @@ function RowContent({ row }: { row: TimelineRow }) {
       return <InputBubble input={row.input} step={row.step} />;
     case "message":
       return <MessageBubble message={row.message} isQuiet={row.isQuiet} />;
+    case "thread":
+      return <ThreadStateAfter threadId={row.threadId} />;
     case "reply":
-      return <Reply events={row.events} status={row.status} />;
+      return <Reply events={row.events} status={row.status} runId={row.runId} />;
   }
 }
