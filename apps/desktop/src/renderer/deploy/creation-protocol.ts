@@ -39,7 +39,8 @@ export const MODEL_UNAVAILABLE =
 const UNCERTAIN =
   "We could not confirm agent creation. The previous request may have created an agent. Check the crewlet before you start a new draft.";
 const CHAT_NOT_OPENED = "Agent created. Open chat to continue.";
-const TELLS_WHAT_TO_DO = /account or HQ changed|HQ is offline|Reconnect this HQ|Chat status is Unknown/i;
+const TELLS_WHAT_TO_DO =
+  /account or HQ changed|HQ is offline|Reconnect this HQ|Chat status is Unknown/i;
 
 const { getState, setState } = useCreationDraft;
 

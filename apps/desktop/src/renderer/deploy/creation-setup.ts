@@ -1,5 +1,8 @@
 import type { CatalogModel } from "../../shared/models.ts";
-import { type CreationTarget, readCreationTarget } from "../agent-parts/creation/creation-target.ts";
+import {
+  type CreationTarget,
+  readCreationTarget,
+} from "../agent-parts/creation/creation-target.ts";
 import type { ScopedDefaults } from "../agent-parts/creation/scoped-defaults.ts";
 import { api } from "../lib/bridge.ts";
 import { firstModelWithKey } from "../providers/model-chain.ts";
@@ -38,8 +41,12 @@ export async function readCreationSetup(account: string, refresh = false): Promi
   const before = await readCreationTarget(account);
   const [catalog, keys, runtime] = await Promise.all([
     (refresh ? api().modelsRefresh() : api().modelsList()).catch(() => null),
-    api().credentialsList().catch(() => null),
-    api().plugins.runtime().catch(() => null),
+    api()
+      .credentialsList()
+      .catch(() => null),
+    api()
+      .plugins.runtime()
+      .catch(() => null),
   ]);
   const target = await readCreationTarget(account);
   if (target.scope !== before.scope) throw new Error(TARGET_CHANGED);

@@ -17,7 +17,11 @@ interface AgentConfigTabProps {
 }
 
 /** One card for each side of an agent. At most one is open, and each saves only its own fields. */
-export function AgentConfigTab({ agent, messagingSupported, onBrowserToolEnabled }: AgentConfigTabProps) {
+export function AgentConfigTab({
+  agent,
+  messagingSupported,
+  onBrowserToolEnabled,
+}: AgentConfigTabProps) {
   const [openCard, setOpenCard] = useState<string | null>(null);
   const providers = useAssignments(agent, "providers");
 

@@ -36,7 +36,12 @@ export function ConfigCard({ place, summary, error, ...content }: ConfigCardProp
   );
   return (
     <div ref={card}>
-      <FoldingCard open={open} onOpenChange={onOpenChange} summary={missed || summary} {...content} />
+      <FoldingCard
+        open={open}
+        onOpenChange={onOpenChange}
+        summary={missed || summary}
+        {...content}
+      />
     </div>
   );
 }

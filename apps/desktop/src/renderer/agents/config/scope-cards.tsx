@@ -40,7 +40,9 @@ export function ConnectorsCard({ place }: { place: CardPlace }) {
       pool={{ options, loaded, error, load }}
       placeholder="Add connector..."
       nothingToOffer={
-        !count && <GetSomeFirst text="No connectors available." link="Add connectors" page="connectors" />
+        !count && (
+          <GetSomeFirst text="No connectors available." link="Add connectors" page="connectors" />
+        )
       }
     />
   );
@@ -76,7 +78,9 @@ export function PluginsCard({ place }: { place: CardPlace }) {
       pool={{ options, loaded, error, load }}
       placeholder="Add plugin..."
       nothingToOffer={
-        records.length === 0 && <GetSomeFirst text="No plugins installed." link="Manage plugins" page="plugins" />
+        records.length === 0 && (
+          <GetSomeFirst text="No plugins installed." link="Manage plugins" page="plugins" />
+        )
       }
     />
   );
@@ -102,7 +106,8 @@ export function ProvidersCard({ place, assigned }: { place: CardPlace; assigned:
         isBlocked ? (
           <p className="text-bad">
             No providers (agent blocked). This agent's allow-list is empty (set via the API), so it
-            cannot use any provider and no model will resolve. Select a provider below to unblock it.
+            cannot use any provider and no model will resolve. Select a provider below to unblock
+            it.
           </p>
         ) : (
           <p className="text-ink-muted">
@@ -114,7 +119,9 @@ export function ProvidersCard({ place, assigned }: { place: CardPlace; assigned:
       pool={{ options, loaded: !loading && error === null, error, load }}
       placeholder="Add provider..."
       nothingToOffer={
-        options.length === 0 && <GetSomeFirst text="No providers available." link="Add providers" page="ai-providers" />
+        options.length === 0 && (
+          <GetSomeFirst text="No providers available." link="Add providers" page="ai-providers" />
+        )
       }
     />
   );

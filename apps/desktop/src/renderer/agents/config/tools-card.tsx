@@ -1,6 +1,11 @@
 import { useState } from "react";
 import { ToolPicker } from "../../agent-parts/tools/tool-picker.tsx";
-import { ALL_TOOL_IDS, BROWSER_TOOL, holdsTools, TOOL_GROUPS } from "../../agent-parts/tools/tool-table.ts";
+import {
+  ALL_TOOL_IDS,
+  BROWSER_TOOL,
+  holdsTools,
+  TOOL_GROUPS,
+} from "../../agent-parts/tools/tool-table.ts";
 import { Checkbox } from "../../ui/checkbox.tsx";
 import { Notice } from "../../ui/notice.tsx";
 import type { CardPlace } from "./card-place.ts";
@@ -34,7 +39,10 @@ export function ToolsCard({ place, onBrowserToolEnabled }: ToolsCardProps) {
     >
       {wasSaved && <Notice tone="warn">Tools updated — restart the agent to apply changes.</Notice>}
       <div className="border-line border-b pb-3">
-        <Checkbox checked={holdsAll} onChange={() => card.edit(holdsAll === true ? [] : ALL_TOOL_IDS)}>
+        <Checkbox
+          checked={holdsAll}
+          onChange={() => card.edit(holdsAll === true ? [] : ALL_TOOL_IDS)}
+        >
           Select all
         </Checkbox>
       </div>

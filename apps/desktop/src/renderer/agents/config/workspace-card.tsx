@@ -15,11 +15,20 @@ export function WorkspaceCard({ place }: { place: CardPlace }) {
   const canOpen = useIsLocalHq() && chosen !== "";
 
   const browse = async () => {
-    const folder = await api().dialogOpenDirectory().catch(() => null);
+    const folder = await api()
+      .dialogOpenDirectory()
+      .catch(() => null);
     if (folder) card.edit(folder);
   };
   const openFolder = canOpen && (
-    <IconButton label="Open in Finder" onClick={() => api().openPath(chosen).catch(() => {})}>
+    <IconButton
+      label="Open in Finder"
+      onClick={() =>
+        api()
+          .openPath(chosen)
+          .catch(() => {})
+      }
+    >
       <FolderOpen />
     </IconButton>
   );

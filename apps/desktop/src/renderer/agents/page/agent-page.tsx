@@ -24,7 +24,7 @@ interface AgentPageProps {
 export function AgentPage({ agent, onRemove }: AgentPageProps) {
   const search = useSearch({ from: "/agents/$id" });
   const action = useAgentAction();
-  const browserOffer = useBrowserOffer(search.newBrowserTool);
+  const browserOffer = useBrowserOffer();
   const messagingSupported = useHqCapability("long-horizon-v1");
 
   // A link to the work tab waits for the HQ's answer; one to the browser tab counts only now.
@@ -68,7 +68,8 @@ export function AgentPage({ agent, onRemove }: AgentPageProps) {
 }
 
 /** Offers a download when an agent has got the browser tool and the HQ finds no browser. */
-function useBrowserOffer(isAskedByAddress: true | undefined) {
+function useBrowserOffer() {
+  const { tab, edit, newBrowserTool } = useSearch({ from: "/agents/$id" });
   const navigate = useNavigate({ from: "/agents/$id" });
   const [isShown, setShown] = useState(false);
   const check = useCallback(async () => {
@@ -77,10 +78,10 @@ function useBrowserOffer(isAskedByAddress: true | undefined) {
   }, []);
 
   useEffect(() => {
-    if (!isAskedByAddress) return;
+    if (!newBrowserTool) return;
     check();
-    navigate({ search: (search) => ({ ...search, newBrowserTool: undefined }), replace: true });
-  }, [isAskedByAddress, check, navigate]);
+    navigate({ search: { tab, edit }, replace: true });
+  }, [newBrowserTool, tab, edit, check, navigate]);
 
   return { isShown, check, dismiss: () => setShown(false) };
 }

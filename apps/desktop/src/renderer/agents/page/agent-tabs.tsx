@@ -27,6 +27,10 @@ interface AgentTab {
 /** In the order of the row. */
 export const AGENT_TABS: readonly AgentTab[] = [
   { key: "overview", label: "Overview", draw: ({ agent }) => <OverviewTab agent={agent} /> },
-  { key: "configuration", label: "Configuration", draw: (context) => <AgentConfigTab {...context} /> },
+  {
+    key: "configuration",
+    label: "Configuration",
+    draw: (context) => <AgentConfigTab {...context} />,
+  },
   { key: "channels", label: "Channels", draw: ({ agent }) => <ChannelsTab agentId={agent.id} /> },
 ];

@@ -1,5 +1,9 @@
 import type { AgentRecord } from "../../../shared/agents.ts";
-import { groupEnabledTools, toolDescription, toolLabel } from "../../agent-parts/tools/tool-table.ts";
+import {
+  groupEnabledTools,
+  toolDescription,
+  toolLabel,
+} from "../../agent-parts/tools/tool-table.ts";
 import { modelLabel } from "../../providers/model-chain.ts";
 import { useKnownModels } from "../../providers/use-available-models.ts";
 import { Badge } from "../../ui/badge.tsx";
@@ -72,4 +76,8 @@ function ToolsCard({ tools }: { tools: readonly string[] }) {
 }
 
 const dayInWords = (instant: string) =>
-  new Date(instant).toLocaleDateString("en-GB", { day: "numeric", month: "short", year: "numeric" });
+  new Date(instant).toLocaleDateString("en-GB", {
+    day: "numeric",
+    month: "short",
+    year: "numeric",
+  });
