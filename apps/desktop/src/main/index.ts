@@ -18,6 +18,7 @@ import { bridge } from "../shared/bridge-contract.ts";
 import { parseTestLabel } from "../shared/test-label.ts";
 import { createDesktopClerkBridge } from "./account/auth-bridge.ts";
 import { accountHostOf, readControlPlaneConfig } from "./account/control-plane-config.ts";
+import { answerFailedStart } from "./compose/failed-start.ts";
 import { registerIpcHandlers } from "./compose/root.ts";
 import { getAppTitle } from "./launch/app-title.ts";
 import { DESKTOP_ENVIRONMENT, RENDERER_CHANNEL } from "./launch/build-identity.ts";
@@ -27,7 +28,7 @@ import { claimSingleInstance } from "./launch/single-instance.ts";
 import { trustSystemCertificates } from "./launch/system-certificates.ts";
 import { applyDevAppName, applyUserDataDir } from "./launch/user-data.ts";
 import { inBackground } from "./lib/in-background.ts";
-import { surviveClosedOutput } from "./log/km-log.ts";
+import { mirrorConsole, surviveClosedOutput } from "./log/km-log.ts";
 import { installAppMenu, setCompanionMenuChecked } from "./menu/app-menu.ts";
 import { type Companion, createCompanion } from "./window/companion-window.ts";
 import { buildCsp, installCspHeader } from "./window/content-security-policy.ts";
@@ -44,6 +45,7 @@ const pageFolder = join(scriptFolder, "../renderer");
 const devServerUrl = packaged ? undefined : env.ELECTRON_RENDERER_URL;
 
 surviveClosedOutput();
+mirrorConsole();
 Object.assign(env, environmentDefaults(DESKTOP_ENVIRONMENT, env, homedir()));
 applyUserDataDir(app, env);
 applyDevAppName(app, env);
@@ -64,6 +66,7 @@ trustSystemCertificates();
 let services: DesktopServices = inertServices(() => app.quit());
 
 const testLabel = parseTestLabel(env.ORVANTA_TEST_LABEL);
+const icon = nativeImage.createFromPath(join(scriptFolder, "../../build/icon.png"));
 const windowParts = {
   newWindow: (options: BrowserWindowConstructorOptions) => new BrowserWindow(options),
   openInBrowser: (url: string) => inBackground(shell.openExternal(url), "[km] no browser opened:"),
@@ -78,6 +81,7 @@ const mainWindow = createMainWindow({
   services: () => services,
   onShown: () => companion.restoreCompanion(),
   onGone: () => companion.destroyCompanionWindow(),
+  icon,
   title: getAppTitle(packaged, env),
   accountKey: readControlPlaneConfig(env, { packaged }).clerkPublishableKey,
 });
@@ -129,6 +133,7 @@ async function start(windowOpened: () => void): Promise<void> {
     services = await registerIpcHandlers({ mainWindow, companion, scriptFolder });
   } catch (error) {
     console.error("[km] could not register IPC handlers:", error);
+    answerFailedStart(error);
   }
   for (const warning of productionTargetWarnings(DESKTOP_ENVIRONMENT, env, homedir())) {
     console.warn(warning);
@@ -154,7 +159,6 @@ async function start(windowOpened: () => void): Promise<void> {
 
 function dressDock(dock: Dock): void {
   // A package brings its own icon.
-  const icon = nativeImage.createFromPath(join(scriptFolder, "../../build/icon.png"));
   if (!packaged && !icon.isEmpty()) dock.setIcon(icon);
   if (testLabel) dock.setBadge("TEST");
 }

@@ -15,7 +15,11 @@ export function installAppMenu(
   onCompanionToggle: (visible: boolean) => void,
   onShortcut: (command: ShortcutCommand) => void,
 ): void {
-  if (platform !== "darwin") return;
+  if (platform !== "darwin") {
+    // Without a word each window would get Electron's own menu bar.
+    Menu.setApplicationMenu(null);
+    return;
+  }
   Menu.setApplicationMenu(Menu.buildFromTemplate(appMenuTemplate(onCompanionToggle, onShortcut)));
   app.setAboutPanelOptions({ applicationName: APP_NAME });
 }

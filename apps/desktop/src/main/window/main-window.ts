@@ -4,6 +4,7 @@ import type {
   BrowserWindowConstructorOptions,
   Dialog,
   MessageBoxOptions,
+  NativeImage,
 } from "electron";
 import { ACCOUNT_KEY_ARG } from "../../shared/app.ts";
 import { testLabelArgs, withTestLabel } from "../../shared/test-label.ts";
@@ -36,6 +37,8 @@ export interface MainWindowDeps {
   readonly onGone: () => void;
   readonly pages: PageAddresses;
   readonly bridgeScript: string;
+  /** For Windows and Linux, where each window has its own. */
+  readonly icon: NativeImage;
   readonly title: string;
   readonly testLabel: string | null;
   readonly accountKey: string;
@@ -74,7 +77,10 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
     });
     installWindowRecovery(window, {
       ask,
-      quit: () => inBackground(services().quitHqFromTray(), "[quit] could not quit:"),
+      quit: () =>
+        services()
+          .quitHqFromTray()
+          .catch((error) => console.error("[quit] could not quit:", error)),
       isQuitting: () => services().isQuitting(),
     });
     window.on("close", (event) => {
@@ -128,6 +134,7 @@ const mainWindowOptions = (deps: MainWindowDeps): BrowserWindowConstructorOption
   minWidth: 800,
   minHeight: 600,
   title: withTestLabel(deps.title, deps.testLabel),
+  ...(deps.icon.isEmpty() ? {} : { icon: deps.icon }),
   show: false,
   backgroundColor: "#0a0a0a",
   webPreferences: {
