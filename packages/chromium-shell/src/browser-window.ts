@@ -130,9 +130,10 @@ export class BrowserWindow extends EventEmitter implements Members {
 
   focus() {
     this.#awaitsFocus = true;
-    this.#command(({ window, session }) => {
+    this.#command(async ({ window, session }) => {
       window.focus();
-      return session.send("Page.bringToFront");
+      await session.send("Page.bringToFront");
+      for (const other of openWindows) if (other.#alwaysOnTop) other.setAlwaysOnTop(true);
     });
   }
 
@@ -186,6 +187,7 @@ export class BrowserWindow extends EventEmitter implements Members {
   #show(inactive: boolean) {
     if (this.#visible && !this.#minimized) return;
     this.#command(({ window }) => window.show({ inactive }));
+    if (this.#alwaysOnTop) this.setAlwaysOnTop(true);
     this.#visible = true;
     this.emit("show");
   }

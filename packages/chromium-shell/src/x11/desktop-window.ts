@@ -22,6 +22,7 @@ export interface DesktopWindow {
   /** Shows this title, whatever the page calls itself. */
   keepTitle(title: string): void;
   removeFrame(): void;
+  /** Without a window manager it holds only until another window is raised. */
   keepAbove(above: boolean): void;
   hideFromTaskbar(): void;
   showOnEveryWorkspace(): void;
@@ -34,6 +35,7 @@ const request = {
   changeWindowAttributes: 2,
   mapWindow: 8,
   unmapWindow: 10,
+  configureWindow: 12,
   sendEvent: 25,
   setInputFocus: 42,
   getInputFocus: 43,
@@ -51,6 +53,8 @@ const TO_THE_MANAGER = (1 << 19) | (1 << 20);
 const EVENT_MASK = 0x800;
 const REVERT_TO_PARENT = 2;
 const NOW = 0;
+const STACK_MODE = 0x40;
+const ON_TOP = 0;
 const ICONIC = 3;
 const QUERY_EXTENSION = 98;
 const SHAPE_RECTANGLES = 1;
@@ -116,7 +120,10 @@ export function openDesktopWindow(
     },
     removeFrame: () =>
       writeNumbers(window, atoms._MOTIF_WM_HINTS, atoms._MOTIF_WM_HINTS, [2, 0, 0, 0, 0]),
-    keepAbove: (above) => changeState(atoms._NET_WM_STATE_ABOVE, above),
+    keepAbove(above) {
+      changeState(atoms._NET_WM_STATE_ABOVE, above);
+      if (above && !managed) x.send(request.configureWindow, 0, window, STACK_MODE, ON_TOP);
+    },
     hideFromTaskbar: () => changeState(atoms._NET_WM_STATE_SKIP_TASKBAR, true),
     showOnEveryWorkspace: () => changeState(atoms._NET_WM_STATE_STICKY, true),
     async setShape(parts) {
