@@ -1,8 +1,7 @@
-import { useUser } from "@clerk/electron/react";
 import { useEffect, useRef } from "react";
 import { api } from "../lib/bridge.ts";
 import { clearSkipped } from "./skipped-setup.ts";
-import { useAccountAuth } from "./use-account-auth.ts";
+import { useAccountAuth, useAccountEmail } from "./use-account-auth.ts";
 import { clearUserSignOut, isUserSignOutPending } from "./user-sign-out.ts";
 
 /**
@@ -11,7 +10,7 @@ import { clearUserSignOut, isUserSignOutPending } from "./user-sign-out.ts";
  */
 export function AccountSessionReporter() {
   const { isSignedIn, userId, sessionId, orgId } = useAccountAuth();
-  const email = useUser().user?.primaryEmailAddress?.emailAddress;
+  const email = useAccountEmail();
   const reportedUser = useRef<string | null>(null);
 
   useEffect(() => {

@@ -1,9 +1,9 @@
-import { useAuth } from "@clerk/electron/react";
+import { useAuth, useUser } from "@clerk/electron/react";
 import { api } from "../lib/bridge.ts";
 
 export type AccountAuth = Pick<
   ReturnType<typeof useAuth>,
-  "isLoaded" | "isSignedIn" | "userId" | "sessionId" | "orgId" | "getToken"
+  "isLoaded" | "isSignedIn" | "userId" | "sessionId" | "orgId" | "getToken" | "signOut"
 >;
 
 /** The account's state in the page, and the way to its bearer. */
@@ -13,8 +13,15 @@ export function useAccountAuth(): AccountAuth {
   return useAuthOfThisPage();
 }
 
+/** The primary address of the user who is signed in. */
+export function useAccountEmail(): string | undefined {
+  const useUserOfThisPage = api().accountKey ? useUser : useNoUser;
+  return useUserOfThisPage().user?.primaryEmailAddress?.emailAddress;
+}
+
 /** Without an account service there is no provider either. */
 const useNoAccount = (): AccountAuth => signedOut;
+const useNoUser = () => ({ user: null });
 
 const signedOut: AccountAuth = {
   isLoaded: true,
@@ -23,4 +30,5 @@ const signedOut: AccountAuth = {
   sessionId: null,
   orgId: null,
   getToken: async () => null,
+  signOut: async () => {},
 };

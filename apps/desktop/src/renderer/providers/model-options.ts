@@ -30,3 +30,12 @@ export function toModelOption(
     keyless,
   };
 }
+
+export const NO_KEY_NOTE = "no key";
+
+/** Providers in the order in which they first occur. */
+export const groupModelsByProvider = (
+  models: readonly ModelOption[],
+): (readonly [provider: string, models: readonly ModelOption[]])[] => [
+  ...Map.groupBy(models, ({ provider }) => provider),
+];

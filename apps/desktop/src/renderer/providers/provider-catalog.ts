@@ -1,8 +1,13 @@
 import type { RuntimeProvider, SignInResult } from "../../shared/models.ts";
 import { api } from "../lib/bridge.ts";
 
+/** The plugin that every HQ comes with; its providers need no word on where they are from. */
+export const BUNDLED_PROVIDERS_PLUGIN = "zelk-core-providers";
+
 export interface OAuthConfig {
   readonly service: string;
+  /** Marks a key that came from this sign-in. */
+  readonly badgeLabel: string;
   readonly cardTitle: string;
   readonly guidance: string;
   readonly button: string;
@@ -19,6 +24,7 @@ const OAUTH_CONFIG = new Map<string, OAuthConfig>([
     "anthropic",
     {
       service: "Claude",
+      badgeLabel: "Claude",
       cardTitle: "Use your Claude subscription",
       guidance: "For Claude Pro or Max. Your browser opens. You paste one code back here.",
       button: "Sign in with Claude",
@@ -28,6 +34,7 @@ const OAUTH_CONFIG = new Map<string, OAuthConfig>([
     "openai",
     {
       service: "ChatGPT",
+      badgeLabel: "Codex",
       cardTitle: "Use your ChatGPT subscription",
       guidance: "For ChatGPT Plus or Pro. Your browser opens. You sign in there.",
       button: "Sign in with ChatGPT",
@@ -41,6 +48,7 @@ const OAUTH_CONFIG = new Map<string, OAuthConfig>([
     "openrouter",
     {
       service: "OpenRouter",
+      badgeLabel: "OpenRouter",
       cardTitle: "Use your OpenRouter account",
       guidance: "Your browser opens. You sign in there. OpenRouter makes a key for orvanta.",
       button: "Sign in with OpenRouter",

@@ -46,7 +46,7 @@ test("a key is saved without the blanks around it, under a name that the HQ take
   fireEvent.change(screen.getByLabelText("API key"), { target: { value: " secret " } });
   await press("Save the key");
   expect(screen.getByRole("alert").textContent).toContain("only letters, numbers, and hyphens");
-  expect(bridge.calls).toEqual([]);
+  expect(called("credentialsSet")).toEqual([]);
   cleanup();
 
   open("google", " work ");

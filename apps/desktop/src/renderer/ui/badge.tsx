@@ -18,7 +18,7 @@ export function Badge({
   children,
 }: {
   tone?: keyof typeof tones;
-  title?: string;
+  title?: string | undefined;
   children: ReactNode;
 }) {
   return (

@@ -64,6 +64,8 @@ export interface ChatState {
   readonly mainChatSelectionGeneration: number;
   /** The selected conversation's own sub-agents, in the HQ's order. */
   readonly subagents: readonly SubagentEntry[];
+  /** How the last read of that list ended; null until one has. */
+  readonly subagentsRead: { readonly error: string | null } | null;
   readonly subagentUi: Readonly<Record<string, SubagentUiState>>;
 }
 
@@ -120,6 +122,7 @@ export type SubagentMessage = Pick<
   | "ordinal"
   | "role"
   | "status"
+  | "origin"
   | "content"
   | "createdAt"
   | "updatedAt"
@@ -251,5 +254,6 @@ export const initialChatState: ChatState = {
   mainChatSurfaceActive: false,
   mainChatSelectionGeneration: 0,
   subagents: [],
+  subagentsRead: null,
   subagentUi: {},
 };

@@ -73,10 +73,38 @@ const routeTree = root.addChildren([
         "GeneralSettings",
       ),
     }),
-    createRoute({ ...underSettings, path: "agent-defaults", ...later }),
-    createRoute({ ...underSettings, path: "ai-providers", ...later }),
-    createRoute({ ...underSettings, path: "browser", ...later }),
-    createRoute({ ...underSettings, path: "chat", ...later }),
+    createRoute({
+      ...underSettings,
+      path: "agent-defaults",
+      component: lazyRouteComponent(
+        () => import("../../settings/defaults/agent-defaults-settings.tsx"),
+        "AgentDefaultsSettings",
+      ),
+    }),
+    createRoute({
+      ...underSettings,
+      path: "ai-providers",
+      component: lazyRouteComponent(
+        () => import("../../settings/providers/ai-providers.tsx"),
+        "AiProviders",
+      ),
+    }),
+    createRoute({
+      ...underSettings,
+      path: "browser",
+      component: lazyRouteComponent(
+        () => import("../../settings/browser/browser-settings-page.tsx"),
+        "BrowserSettingsPage",
+      ),
+    }),
+    createRoute({
+      ...underSettings,
+      path: "chat",
+      component: lazyRouteComponent(
+        () => import("../../settings/chat/chat-settings.tsx"),
+        "ChatSettings",
+      ),
+    }),
     createRoute({ ...underSettings, path: "connectors", ...later }),
     createRoute({ ...underSettings, path: "devices", ...later }),
     createRoute({ ...underSettings, path: "plugins", ...later }),
@@ -85,5 +113,12 @@ const routeTree = root.addChildren([
     createRoute({ ...underSettings, path: "messaging-apps/new-telegram", ...later }),
     createRoute({ ...underSettings, path: "messaging-apps/new-whatsapp", ...later }),
   ]),
-  createRoute({ ...underRoot, path: "/under-the-hood", ...later }),
+  createRoute({
+    ...underRoot,
+    path: "/under-the-hood",
+    component: lazyRouteComponent(
+      () => import("../../settings/under-the-hood/under-the-hood.tsx"),
+      "UnderTheHood",
+    ),
+  }),
 ]);

@@ -1,21 +1,17 @@
-import { Check, Circle } from "lucide-react";
 import { useState } from "react";
 import type { AccountHqSummary } from "../../../shared/account.ts";
-import { HqApprovalCard } from "../../connection/approval-card.tsx";
 import { hintFor, recoveryFor } from "../../connection/creation-failure.ts";
-import type { CreationStage, StageState } from "../../connection/hq-creation.ts";
+import { CreationApproval, CreationStages } from "../../connection/creation-progress.tsx";
+import { KeychainExplanation } from "../../connection/keychain-explanation.tsx";
 import { type HqCreate, useHqCreate } from "../../connection/use-hq-create.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { useNow } from "../../lib/use-now.ts";
-import { cx } from "../../ui/cx.ts";
 import { HqAtNight } from "../../ui/pixel-scenes.tsx";
 import { Screen, ScreenHeading, Waiting } from "../../ui/screen.tsx";
-import { Spinner } from "../../ui/spinner.tsx";
 import { HqStartFailure } from "../hq-start-failure.tsx";
 import type { SetupEvent } from "../setup-steps.ts";
 import { Explanation } from "./explanation.tsx";
 import { HqReady } from "./hq-ready.tsx";
-import { KeychainExplanation } from "./keychain-explanation.tsx";
 
 interface HqStepProps {
   /** The HQ on this Mac belongs to someone else. */
@@ -93,16 +89,10 @@ function AccountHqs({ hqs }: { hqs: readonly AccountHqSummary[] }) {
   );
 }
 
-const STAGES: readonly (readonly [CreationStage, string])[] = [
-  ["start", "Start the HQ on this Mac"],
-  ["register", "Register your HQ"],
-  ["relay", "Connect your HQ to the orvanta relay"],
-];
-
 function Creating({ create: { progress, approval, startedAt } }: { create: HqCreate }) {
   const now = useNow();
   const seconds = Math.max(0, Math.floor((now - startedAt) / 1000));
-  const done = STAGES.filter(([stage]) => progress[stage] === "done").length;
+  const done = Object.values(progress).filter((state) => state === "done").length;
   return (
     <Screen wide>
       {!approval && <HqAtNight floorsLit={done} />}
@@ -111,26 +101,9 @@ function Creating({ create: { progress, approval, startedAt } }: { create: HqCre
           ? "Keep this window open while you approve on your phone."
           : "This takes less than one minute. Keep this window open."}
       </ScreenHeading>
-      <ul className="mx-auto flex flex-col gap-1.5 text-body">
-        {STAGES.map(([stage, label]) => (
-          <li
-            key={stage}
-            className={cx(
-              "flex items-center gap-3",
-              progress[stage] === "pending" && "text-ink-faint",
-            )}
-          >
-            <StageIcon state={progress[stage]} />
-            {label}
-          </li>
-        ))}
-      </ul>
+      <CreationStages progress={progress} className="mx-auto text-body" />
       {approval ? (
-        <HqApprovalCard
-          approval={approval}
-          title="Approve this HQ on your phone"
-          text="Your account has a trusted phone, so a new HQ needs its approval. Setup goes on by itself after you approve."
-        />
+        <CreationApproval approval={approval} />
       ) : (
         <p className="text-center text-ink-faint text-small tabular-nums">
           {seconds} {seconds === 1 ? "second" : "seconds"}
@@ -138,18 +111,6 @@ function Creating({ create: { progress, approval, startedAt } }: { create: HqCre
       )}
     </Screen>
   );
-}
-
-function StageIcon({ state }: { state: StageState }) {
-  if (state === "done") return <Check role="img" aria-label="Done" className="size-4 text-good" />;
-  if (state === "running") {
-    return (
-      <span role="img" aria-label="Running" className="flex size-4 items-center justify-center">
-        <Spinner className="text-accent" />
-      </span>
-    );
-  }
-  return <Circle role="img" aria-label="Waiting" className="size-4 text-line-strong" />;
 }
 
 function Failed({ create }: { create: HqCreate }) {

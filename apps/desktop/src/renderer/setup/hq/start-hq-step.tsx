@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from "react";
+import { KeychainExplanation } from "../../connection/keychain-explanation.tsx";
 import { api } from "../../lib/bridge.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { HqAtNight } from "../../ui/pixel-scenes.tsx";
@@ -6,7 +7,6 @@ import { Screen, ScreenHeading } from "../../ui/screen.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { HqStartFailure } from "../hq-start-failure.tsx";
 import { Explanation } from "./explanation.tsx";
-import { KeychainExplanation } from "./keychain-explanation.tsx";
 
 /** The later steps talk to an HQ that exists already, so it has to run first. */
 export function StartHqStep({ onStarted }: { onStarted: () => void }) {

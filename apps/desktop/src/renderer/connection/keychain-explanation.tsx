@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
-import { OrvantaMark } from "../../ui/brand-mark.tsx";
-import { cx } from "../../ui/cx.ts";
+import { OrvantaMark } from "../ui/brand-mark.tsx";
+import { cx } from "../ui/cx.ts";
 
 /** Prepares the user for the system's question about the keychain. */
 export function KeychainExplanation() {

@@ -1,0 +1,64 @@
+import { Link } from "@tanstack/react-router";
+import { useRef } from "react";
+import { useAccountAuth, useAccountEmail } from "../../account/use-account-auth.ts";
+import { clearUserSignOut, markUserSignOut } from "../../account/user-sign-out.ts";
+import { api } from "../../lib/bridge.ts";
+import { Button, buttonClass } from "../../ui/button.tsx";
+import { TitledCard } from "../../ui/card.tsx";
+import { Reading } from "../../ui/read-state.tsx";
+import { FailureLine } from "../card-parts.tsx";
+import { useWrite } from "../use-write.ts";
+
+export function AccountCard() {
+  const auth = useAccountAuth();
+  const email = useAccountEmail();
+  const latest = useRef(auth);
+  latest.current = auth;
+  const signingOut = useWrite("We could not sign you out. Try again.");
+
+  const signOut = async () => {
+    const { sessionId } = auth;
+    markUserSignOut();
+    try {
+      await api().accountSignedOut();
+      // With a callback the SDK leaves the user on this page.
+      await auth.signOut(() => {});
+    } catch (failure) {
+      clearUserSignOut();
+      const { orgId } = latest.current;
+      // The session lives on, and the main process may have let go of it already.
+      if (email && sessionId && orgId && latest.current.sessionId === sessionId) {
+        api()
+          .accountSignedIn(email, false, { sessionId, organizationId: orgId })
+          .catch(() => {});
+      }
+      throw failure;
+    }
+  };
+
+  // While a sign-out runs, the SDK knows of nobody for a moment.
+  const showsUser = auth.isSignedIn || signingOut.busy;
+  return (
+    <TitledCard level={3} title="Account">
+      <div className="flex min-h-8 items-center justify-between gap-4">
+        {showsUser && (
+          <>
+            <p className="wrap-anywhere min-w-0">Signed in as {email}</p>
+            <Button busy={signingOut.busy} onClick={() => signingOut.run(signOut)}>
+              Sign out
+            </Button>
+          </>
+        )}
+        {!showsUser && (
+          <>
+            {auth.isLoaded ? <p>Not signed in</p> : <Reading>Checking your account…</Reading>}
+            <Link to="/account" className={buttonClass("primary")}>
+              Sign in
+            </Link>
+          </>
+        )}
+      </div>
+      <FailureLine>{signingOut.failure}</FailureLine>
+    </TitledCard>
+  );
+}

@@ -1,0 +1,86 @@
+import { useState } from "react";
+import type { AccountHqSummary } from "../../../../shared/account.ts";
+import { api } from "../../../lib/bridge.ts";
+import { Button } from "../../../ui/button.tsx";
+import { ReadFailure, Reading } from "../../../ui/read-state.tsx";
+import { SectionHeading } from "../../../ui/section-heading.tsx";
+import { CardPart, FailureLine } from "../../card-parts.tsx";
+import { useRead } from "../../use-read.ts";
+import { useWrite } from "../../use-write.ts";
+
+const TITLE = "Other HQs on your account";
+
+async function readOtherHqs(): Promise<AccountHqSummary[]> {
+  const hqs = (await api().hqAccountGateways({ strict: true })) ?? [];
+  return hqs.filter(({ thisMac, status }) => !thisMac && status === "active");
+}
+
+export function AccountHqList() {
+  const { value: hqs, failure, reload } = useRead(readOtherHqs);
+  const [note, setNote] = useState<string | null>(null);
+
+  const remove = async (gatewayId: string) => {
+    setNote(null);
+    // False where the user said no to the main process's question.
+    if (!(await api().hqRemoveFromAccount(gatewayId))) return;
+    setNote("HQ removed from your account.");
+    await reload();
+  };
+
+  return (
+    <CardPart label={TITLE}>
+      <div className="flex flex-col gap-0.5">
+        <SectionHeading as="h4">{TITLE}</SectionHeading>
+        <p className="text-ink-muted">
+          Remove an old HQ to revoke its remote access through your account. Local files are kept.
+        </p>
+        <p role="status" className="text-good">
+          {note}
+        </p>
+      </div>
+      {failure !== null ? (
+        <ReadFailure retryLabel="Retry HQ list" onRetry={reload}>
+          {failure}
+        </ReadFailure>
+      ) : (
+        <OtherHqs hqs={hqs} onRemove={remove} />
+      )}
+    </CardPart>
+  );
+}
+
+interface OtherHqsProps {
+  hqs: readonly AccountHqSummary[] | undefined;
+  onRemove: (gatewayId: string) => Promise<void>;
+}
+
+function OtherHqs({ hqs, onRemove }: OtherHqsProps) {
+  if (!hqs) return <Reading>Loading your account HQs…</Reading>;
+  if (hqs.length === 0) return <p className="text-ink-faint">No other HQs on your account.</p>;
+  return (
+    <ul className="flex flex-col gap-3">
+      {hqs.map((hq) => (
+        <OtherHq key={hq.gatewayId} hq={hq} onRemove={() => onRemove(hq.gatewayId)} />
+      ))}
+    </ul>
+  );
+}
+
+function OtherHq({ hq, onRemove }: { hq: AccountHqSummary; onRemove: () => Promise<void> }) {
+  const { busy, failure, run } = useWrite();
+  const idleLabel = failure === null ? "Remove from account" : "Try again";
+  return (
+    <li className="flex flex-col gap-1">
+      <div className="flex items-center justify-between gap-4">
+        <div className="min-w-0">
+          <div className="truncate font-medium">{hq.displayName?.trim() || "Unnamed HQ"}</div>
+          <p className="wrap-anywhere font-mono text-ink-faint text-small">{hq.gatewayId}</p>
+        </div>
+        <Button size="small" busy={busy} onClick={() => run(onRemove)}>
+          {busy ? "Removing…" : idleLabel}
+        </Button>
+      </div>
+      <FailureLine>{failure}</FailureLine>
+    </li>
+  );
+}

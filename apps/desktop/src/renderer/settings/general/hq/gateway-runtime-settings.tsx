@@ -1,0 +1,63 @@
+import { Cloud, Server } from "lucide-react";
+import { useEffect } from "react";
+import type { GatewayConnectionStatus } from "../../../../shared/hq.ts";
+import { api } from "../../../lib/bridge.ts";
+import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
+import { Button } from "../../../ui/button.tsx";
+import { ReadFailure } from "../../../ui/read-state.tsx";
+import { CardPart, FailureLine } from "../../card-parts.tsx";
+import { useRead } from "../../use-read.ts";
+import { useWrite } from "../../use-write.ts";
+
+const ISSUE_WORDS: Readonly<Record<string, string>> = {
+  repair_required: "reconnect required",
+  update_required: "update required",
+  rate_limited: "rate limited",
+};
+
+const SWITCH_FAILED = "HQ update failed";
+
+const readConnection = () => api().gatewayConnectionGet();
+
+/** Which HQ the application works with. `onSwitched` follows every choice of another one. */
+export function GatewayRuntimeSettings({ onSwitched }: { onSwitched: () => void }) {
+  const { value: status, failure, reload, put } = useRead(readConnection);
+  const switching = useWrite((error) => ipcErrorMessage(error, SWITCH_FAILED) || SWITCH_FAILED);
+  useEffect(() => api().gatewayOnStatus(reload), [reload]);
+
+  const connected = (next: GatewayConnectionStatus) => {
+    put(next);
+    onSwitched();
+  };
+  const switchToLocal = () =>
+    switching.run(() => api().gatewayConnectionUseLocal().then(connected));
+
+  const remote = status?.profile.mode === "relay" ? status.profile : null;
+  const Icon = remote ? Cloud : Server;
+  return (
+    <CardPart label="HQ connection">
+      <div className="flex flex-wrap items-center gap-3">
+        <Icon className="size-5 shrink-0 text-ink-faint" />
+        <div className="wrap-anywhere min-w-0 grow basis-40">
+          <p className="font-medium">{status ? statusText(status) : "Checking..."}</p>
+          <p className="text-ink-faint text-small">
+            {remote ? remote.managementBaseUrl || "Remote HQ" : "127.0.0.1"}
+          </p>
+          {status?.issue && <p className="text-small text-warn">{status.issue.message}</p>}
+        </div>
+        {remote && (
+          <Button busy={switching.busy} onClick={switchToLocal}>
+            Use this computer
+          </Button>
+        )}
+      </div>
+      {failure !== null && <ReadFailure onRetry={reload}>{failure}</ReadFailure>}
+      <FailureLine>{switching.failure}</FailureLine>
+    </CardPart>
+  );
+}
+
+function statusText({ profile, health, issue }: GatewayConnectionStatus): string {
+  const label = profile.mode === "local" ? "This computer" : profile.name || "Existing HQ";
+  return `${label} - ${(issue && ISSUE_WORDS[issue.kind]) ?? health}`;
+}

@@ -1,0 +1,71 @@
+import { type ReactNode, useCallback, useState } from "react";
+import { useAccountAuth } from "../../../account/use-account-auth.ts";
+import { api } from "../../../lib/bridge.ts";
+import { Button } from "../../../ui/button.tsx";
+import { TitledCard } from "../../../ui/card.tsx";
+import { Notice } from "../../../ui/notice.tsx";
+import { ReadFailure } from "../../../ui/read-state.tsx";
+import { CardPart } from "../../card-parts.tsx";
+import { useRead } from "../../use-read.ts";
+import { AccountHqList } from "./account-hq-list.tsx";
+import { HqDetails } from "./hq-details.tsx";
+import { HqName } from "./hq-name.tsx";
+import { HqSetup } from "./hq-setup.tsx";
+import { ResetHq } from "./reset-hq.tsx";
+
+const readStatus = () => api().controlPlaneStatus();
+const readRemoved = () => api().hqRemovedFromAccount();
+const readLabel = () => api().hqLabel();
+
+/** The HQ on this Mac and its place in the account. `children` are more `CardPart`s. */
+export function HqCard({ children }: { children?: ReactNode }) {
+  const { userId } = useAccountAuth();
+  const { value: status, failure, reload: reloadStatus } = useRead(readStatus);
+  const { value: removedFromAccount, reload: reloadRemoved } = useRead(readRemoved);
+  const { value: label = "", reload: reloadLabel, put: setLabel } = useRead(readLabel);
+  const [settingUp, setSettingUp] = useState(false);
+
+  const finishSetup = useCallback(async () => {
+    await Promise.all([reloadStatus(), reloadRemoved(), reloadLabel()]);
+    setSettingUp(false);
+  }, [reloadStatus, reloadRemoved, reloadLabel]);
+
+  return (
+    <TitledCard
+      level={3}
+      title="HQ"
+      description="Your phone and your web browser show this name. The HQ runs your crewlet on this Mac."
+    >
+      <HqName saved={label} canRename={status?.enrolled === true} onRenamed={setLabel} />
+      {failure !== null && <ReadFailure onRetry={reloadStatus}>{failure}</ReadFailure>}
+      <HqDetails account={status} />
+      {removedFromAccount && (
+        <CardPart>
+          <Notice tone="bad" role="alert">
+            This HQ was removed from your account.
+          </Notice>
+          <ResetHq>
+            Your phone and web browser cannot reach it. Reset HQ makes a new HQ on this Mac and runs
+            setup again. Your agents and conversations stay in the old HQ folder.
+          </ResetHq>
+        </CardPart>
+      )}
+      {status && !status.enrolled && (
+        <CardPart>
+          <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-2">
+            <p>This Mac's HQ is not set up for remote access yet.</p>
+            {!settingUp && <Button onClick={() => setSettingUp(true)}>Set up remote access</Button>}
+          </div>
+          {settingUp && <HqSetup onDone={finishSetup} />}
+        </CardPart>
+      )}
+      <AccountHqList key={userId ?? ""} />
+      {children}
+      <CardPart>
+        <ResetHq>
+          Makes a new HQ on this Mac and runs setup again. Your old agents stay in the old folder.
+        </ResetHq>
+      </CardPart>
+    </TitledCard>
+  );
+}

@@ -1,0 +1,91 @@
+import { useState } from "react";
+import type { ControlPlaneStatus } from "../../../../shared/account.ts";
+import type { GatewayStatus, RelayConnection } from "../../../../shared/hq.ts";
+import { api } from "../../../lib/bridge.ts";
+import { buildLabel } from "../../../ui/app-version.tsx";
+import { LinkButton } from "../../../ui/link-button.tsx";
+import { Fact, Facts, FailureLine } from "../../card-parts.tsx";
+import { useRead } from "../../use-read.ts";
+import { useWrite } from "../../use-write.ts";
+import { useHqPulse } from "./use-hq-pulse.ts";
+
+const STATUS_LABEL: Record<GatewayStatus, string> = {
+  starting: "Starting",
+  healthy: "Running",
+  unhealthy: "Not running",
+};
+
+const RELAY_LABEL: Record<RelayConnection, string> = {
+  connected: "Connected",
+  connecting: "Connecting",
+  disconnected: "Not connected",
+  stopped: "Stopped",
+  disabled: "Not set up",
+};
+
+const readPaths = () => api().logsPaths();
+const readBuild = () => api().getBuildInfo();
+
+/** `account` is the HQ's place in the account, once that is known. */
+export function HqDetails({ account }: { account: ControlPlaneStatus | undefined }) {
+  const { status, context } = useHqPulse();
+  const dataDir = useRead(readPaths).value?.dataDir;
+  const build = useRead(readBuild).value;
+  const version = context?.version?.runningVersion;
+  const since = status === "healthy" && runningSince(context?.startedAt);
+  const hqId = account?.enrolled ? account.hqId : null;
+
+  return (
+    <Facts>
+      <Fact term="HQ version">{version ? `HQ v${version}` : "Unknown"}</Fact>
+      <Fact term="Status">
+        {STATUS_LABEL[status]}
+        {since && ` since ${since}`}
+      </Fact>
+      <Fact term="Relay">{context?.relay ? RELAY_LABEL[context.relay] : "Unknown"}</Fact>
+      <Fact term="Relay host">{account && (account.relayHost ?? "Not connected")}</Fact>
+      <Fact term="HQ id" action={hqId && <CopyId hqId={hqId} />}>
+        {account && (hqId ?? "Not set up yet")}
+      </Fact>
+      <Fact term="Desktop">{build && buildLabel(build)}</Fact>
+      <Fact term="Data folder" action={dataDir && <ShowFolder path={dataDir} />}>
+        {dataDir}
+      </Fact>
+    </Facts>
+  );
+}
+
+function CopyId({ hqId }: { hqId: string }) {
+  const [outcome, setOutcome] = useState("");
+  const copy = () =>
+    navigator.clipboard.writeText(hqId).then(
+      () => setOutcome("Copied."),
+      () => setOutcome("Could not copy."),
+    );
+  return (
+    <>
+      <LinkButton aria-label="Copy HQ id" onClick={copy}>
+        Copy
+      </LinkButton>
+      <span role="status" className="text-ink-faint text-small">
+        {outcome}
+      </span>
+    </>
+  );
+}
+
+function ShowFolder({ path }: { path: string }) {
+  const { failure, run } = useWrite();
+  return (
+    <>
+      <LinkButton onClick={() => run(() => api().openPath(path))}>Show in Finder</LinkButton>
+      <FailureLine>{failure}</FailureLine>
+    </>
+  );
+}
+
+function runningSince(startedAt: string | null | undefined): string | null {
+  const start = new Date(startedAt ?? "");
+  if (Number.isNaN(start.getTime())) return null;
+  return start.toLocaleString([], { dateStyle: "medium", timeStyle: "short" });
+}

@@ -1,0 +1,60 @@
+import { type FormEvent, useState } from "react";
+import { api } from "../../../lib/bridge.ts";
+import { Button } from "../../../ui/button.tsx";
+import { TextField } from "../../../ui/field.tsx";
+import { FailureLine } from "../../card-parts.tsx";
+import { useWrite } from "../../use-write.ts";
+
+interface HqNameProps {
+  saved: string;
+  /** The name belongs to the HQ's registration. */
+  canRename: boolean;
+  onRenamed: (name: string) => void;
+}
+
+export function HqName({ saved, canRename, onRenamed }: HqNameProps) {
+  // Kept apart from the saved name, so that a late answer doesn't replace what was typed.
+  const [draft, setDraft] = useState<string | null>(null);
+  const [wasSaved, setWasSaved] = useState(false);
+  const { busy, failure, run } = useWrite();
+  const name = (draft ?? saved).trim();
+  const canSave = canRename && name !== "" && name !== saved;
+
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (!canSave) return;
+    run(async () => {
+      await api().hqRename(name);
+      onRenamed(name);
+      setDraft(null);
+      setWasSaved(true);
+    });
+  };
+
+  return (
+    <form onSubmit={submit} className="mb-1 flex flex-col gap-2">
+      <div className="flex items-center gap-2">
+        <TextField
+          compact
+          label="Name of this HQ"
+          labelHidden
+          className="min-w-0 basis-72"
+          value={draft ?? saved}
+          disabled={busy}
+          onChange={(event) => {
+            setDraft(event.target.value);
+            setWasSaved(false);
+          }}
+          onBlur={() => name === "" && setDraft(null)}
+        />
+        <Button type="submit" disabled={!canSave} busy={busy}>
+          Save
+        </Button>
+        <span role="status" className="text-good text-small">
+          {wasSaved && "Saved."}
+        </span>
+      </div>
+      <FailureLine>{failure}</FailureLine>
+    </form>
+  );
+}

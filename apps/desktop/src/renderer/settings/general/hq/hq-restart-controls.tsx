@@ -1,0 +1,115 @@
+import { RefreshCw } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { useStore } from "zustand";
+import type { HqVersionContext, HqVersionStatus } from "../../../../shared/hq.ts";
+import { api } from "../../../lib/bridge.ts";
+import { Button } from "../../../ui/button.tsx";
+import { Dialog } from "../../../ui/dialog.tsx";
+import { LinkButton } from "../../../ui/link-button.tsx";
+import { Notice } from "../../../ui/notice.tsx";
+import { ReadFailure } from "../../../ui/read-state.tsx";
+import { CardPart, FailureLine } from "../../card-parts.tsx";
+import { createHqRestart } from "./hq-restart.ts";
+
+const WARNINGS: Partial<Record<HqVersionStatus["relation"], string>> = {
+  older: "This HQ is older than the HQ included with this Desktop app.",
+  unknown: "HQ version could not be verified.",
+};
+
+export function HqRestartControls() {
+  const [store] = useState(createHqRestart);
+  const { context, readError, confirmation, restarting, result, read, ask, cancel, restart } =
+    useStore(store);
+  const button = useRef<HTMLButtonElement>(null);
+  const focusButton = () => button.current?.focus();
+
+  useEffect(() => {
+    read();
+    const stopStatus = api().gatewayOnStatus(read);
+    window.addEventListener("focus", read);
+    return () => {
+      stopStatus();
+      window.removeEventListener("focus", read);
+    };
+  }, [read]);
+
+  // The dialog closes while the button is off, so the focus can come back only at the end.
+  const wasRestarting = useRef(false);
+  useEffect(() => {
+    const hasEnded = wasRestarting.current && !restarting;
+    wasRestarting.current = restarting;
+    if (hasEnded && document.activeElement === document.body) button.current?.focus();
+  }, [restarting]);
+
+  const warning = context?.canRestart && context.version && WARNINGS[context.version.relation];
+  return (
+    <CardPart>
+      {warning && (
+        <Notice tone="warn" role="status">
+          <strong className="block font-semibold">{context.displayName}</strong>
+          {warning} <LinkButton onClick={focusButton}>Restart HQ</LinkButton> to load the version
+          included with this Desktop app.
+        </Notice>
+      )}
+      <div className="flex flex-wrap items-center gap-x-3 gap-y-2">
+        <Button
+          ref={button}
+          disabled={!context?.canRestart || restarting || confirmation !== null}
+          onClick={ask}
+        >
+          <RefreshCw className={restarting ? "motion-safe:animate-spin" : undefined} />
+          {restarting ? "Restarting..." : "Restart HQ"}
+        </Button>
+        <FailureLine>{result === "error" ? "Could not restart HQ. Try again." : null}</FailureLine>
+        <span role="status" className="text-good text-small">
+          {result === "success" && "HQ restarted."}
+        </span>
+      </div>
+      {context && !context.canRestart && (
+        <p className="text-ink-muted">
+          Restart from Desktop is only available for the selected local HQ.
+        </p>
+      )}
+      {readError && (
+        <ReadFailure retryLabel="Check again" onRetry={read}>
+          Could not check HQ version. Try again.
+        </ReadFailure>
+      )}
+      {confirmation && (
+        <RestartQuestion
+          hq={confirmation}
+          onCancel={cancel}
+          onRestart={restart}
+          onGone={focusButton}
+        />
+      )}
+    </CardPart>
+  );
+}
+
+interface RestartQuestionProps {
+  hq: HqVersionContext;
+  onCancel: () => void;
+  onRestart: () => void;
+  onGone: () => void;
+}
+
+function RestartQuestion({ hq, onCancel, onRestart, onGone }: RestartQuestionProps) {
+  return (
+    <Dialog
+      open
+      onOpenChange={onCancel}
+      onCloseAutoFocus={onGone}
+      title={`Restart ${hq.displayName || "HQ"}?`}
+      description={`This will interrupt work on ${hq.displayName || "this HQ"} and load the HQ version included with this Desktop app. It may not be an upgrade.`}
+      actions={
+        <>
+          <Button onClick={onCancel}>Cancel</Button>
+          <Button look="primary" onClick={onRestart}>
+            Restart HQ
+          </Button>
+        </>
+      }
+    />
+  );
+}

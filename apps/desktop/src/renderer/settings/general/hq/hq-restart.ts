@@ -1,0 +1,78 @@
+import { createStore, type StoreApi } from "zustand/vanilla";
+import type { HqVersionContext } from "../../../../shared/hq.ts";
+import { api } from "../../../lib/bridge.ts";
+
+interface HqRestartState {
+  readonly context: HqVersionContext | null;
+  readonly readError: boolean;
+  /** The HQ that the open question is about. */
+  readonly confirmation: HqVersionContext | null;
+  readonly restarting: boolean;
+  readonly result: "idle" | "success" | "error";
+  read(): Promise<void>;
+  ask(): void;
+  cancel(): void;
+  restart(): Promise<void>;
+}
+
+/** Restarts the local HQ, and never another one than the user was asked about. */
+export function createHqRestart(): StoreApi<HqRestartState> {
+  let newestRead = 0;
+
+  return createStore<HqRestartState>((set, get) => ({
+    context: null,
+    readError: false,
+    confirmation: null,
+    restarting: false,
+    result: "idle",
+
+    async read() {
+      newestRead += 1;
+      const own = newestRead;
+      const answer = await api()
+        .gatewayGetHqVersion()
+        .catch(() => null);
+      if (own !== newestRead) return;
+      set(answer?.hqId ? afterAnswer(get(), answer) : { readError: true });
+    },
+
+    ask() {
+      const { context } = get();
+      if (context?.canRestart) set({ confirmation: context });
+    },
+
+    cancel: () => set({ confirmation: null }),
+
+    async restart() {
+      const { confirmation, context, restarting, read } = get();
+      if (restarting || !confirmation || !mayRestart(context, confirmation)) return;
+      set({ confirmation: null, restarting: true, result: "idle" });
+      try {
+        await api().gatewayRestart(confirmation.hqId);
+        await read();
+        if (mayRestart(get().context, confirmation)) set({ result: "success" });
+      } catch {
+        if (get().context?.hqId === confirmation.hqId) set({ result: "error" });
+      }
+      set({ restarting: false });
+    },
+  }));
+}
+
+function afterAnswer(
+  { context: last, confirmation, result }: HqRestartState,
+  answer: HqVersionContext,
+): Partial<HqRestartState> {
+  const isSameHq = last?.hqId === answer.hqId;
+  // An answer without a version has verified nothing either: the warning stays.
+  const staysUnverified = isSameHq && !answer.version && last.version?.relation === "unknown";
+  return {
+    context: staysUnverified ? { ...answer, version: last.version } : answer,
+    readError: false,
+    result: isSameHq && last.canRestart === answer.canRestart ? result : "idle",
+    confirmation: confirmation && mayRestart(answer, confirmation) ? confirmation : null,
+  };
+}
+
+const mayRestart = (context: HqVersionContext | null, confirmed: HqVersionContext): boolean =>
+  context?.canRestart === true && context.hqId === confirmed.hqId;

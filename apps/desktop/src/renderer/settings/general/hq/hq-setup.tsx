@@ -1,0 +1,74 @@
+import { useEffect } from "react";
+import { HQ_CREATION_FAILURE } from "../../../../shared/hq-creation-failure.ts";
+import { CreationApproval, CreationStages } from "../../../connection/creation-progress.tsx";
+import { KeychainPromptPreview } from "../../../connection/keychain-explanation.tsx";
+import { type HqCreate, useHqCreate } from "../../../connection/use-hq-create.ts";
+import { Button } from "../../../ui/button.tsx";
+import { Notice } from "../../../ui/notice.tsx";
+import { Reading } from "../../../ui/read-state.tsx";
+import { ResetHq } from "./reset-hq.tsx";
+
+/** Registers an HQ that was set up without the account. */
+export function HqSetup({ onDone }: { onDone: () => void }) {
+  const create = useHqCreate();
+  const { phase, progress, approval, error, start } = create;
+
+  useEffect(() => {
+    if (phase === "ready") onDone();
+  }, [phase, onDone]);
+
+  switch (phase) {
+    case "checking":
+    case "ready":
+      return <Reading>Checking your account…</Reading>;
+    case "creating":
+      return (
+        <>
+          <p className="text-ink-muted">Setting up your HQ. Keep this window open.</p>
+          <CreationStages progress={progress} />
+          {approval && <CreationApproval approval={approval} />}
+        </>
+      );
+    case "failed": {
+      const retry = (
+        <Button className="self-start" onClick={start}>
+          Try again
+        </Button>
+      );
+      return (
+        <>
+          <Notice tone="bad" role="alert">
+            {error || "Unknown reason."}
+          </Notice>
+          {error === HQ_CREATION_FAILURE.idTaken ? <ResetHq>{retry}</ResetHq> : retry}
+        </>
+      );
+    }
+    case "explain":
+    case "explain-reuse":
+    case "has-hqs":
+      return <Explanation {...create} />;
+  }
+}
+
+function Explanation({ phase, gateways, itemExists, start }: HqCreate) {
+  return (
+    <div className="flex flex-col gap-3 text-ink-muted">
+      <p>
+        {phase === "has-hqs"
+          ? `Your account already has ${gateways.length === 1 ? "an HQ" : "HQs"}. This Mac becomes a new HQ. Your other HQs stay on your account.`
+          : "We set up the HQ on this Mac now."}
+      </p>
+      {itemExists && (
+        <>
+          <p>Your Mac can show a window like this one:</p>
+          <KeychainPromptPreview />
+          <p>Click Always Allow. Then your Mac does not ask again.</p>
+        </>
+      )}
+      <Button autoFocus look="primary" className="self-start" onClick={start}>
+        Set up my HQ
+      </Button>
+    </div>
+  );
+}

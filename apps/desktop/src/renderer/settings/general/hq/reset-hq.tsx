@@ -1,0 +1,25 @@
+import type { ReactNode } from "react";
+import { api } from "../../../lib/bridge.ts";
+import { Button } from "../../../ui/button.tsx";
+import { FailureLine } from "../../card-parts.tsx";
+import { useWrite } from "../../use-write.ts";
+
+/** The button after what it does. The main process asks first, and then starts the application anew. */
+export function ResetHq({ children }: { children: ReactNode }) {
+  const reset = useWrite();
+  return (
+    <>
+      <div className="flex items-center justify-between gap-4">
+        <div className="text-ink-muted">{children}</div>
+        <Button
+          look="danger"
+          disabled={reset.busy}
+          onClick={() => reset.run(() => api().hqReset())}
+        >
+          Reset HQ…
+        </Button>
+      </div>
+      <FailureLine>{reset.failure}</FailureLine>
+    </>
+  );
+}

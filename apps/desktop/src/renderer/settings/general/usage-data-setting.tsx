@@ -1,0 +1,46 @@
+import type { AnalyticsPreference } from "../../../shared/account.ts";
+import { api } from "../../lib/bridge.ts";
+import { TitledCard } from "../../ui/card.tsx";
+import { Checkbox } from "../../ui/checkbox.tsx";
+import { ReadFailure } from "../../ui/read-state.tsx";
+import { FailureLine } from "../card-parts.tsx";
+import { useRead } from "../use-read.ts";
+import { SAVE_FAILED, useWrite } from "../use-write.ts";
+
+/** The preference is the account's: without one there is none. */
+async function readPreference(): Promise<AnalyticsPreference | null> {
+  const status = await api()
+    .controlPlaneStatus()
+    .catch(() => null);
+  return status?.signedIn ? api().analyticsGetPreference() : null;
+}
+
+export function UsageDataSetting() {
+  const { value: preference, failure, reload, put } = useRead(readPreference);
+  const saving = useWrite(SAVE_FAILED);
+  if (failure === null && !preference?.available) return null;
+
+  const save = (next: boolean) =>
+    saving.run(async () =>
+      put({ available: true, enabled: await api().analyticsSetEnabled(next) }),
+    );
+  const stored = preference?.enabled === true;
+
+  return (
+    <TitledCard
+      level={3}
+      title="Usage data"
+      description="Helps us see which features are used. Never includes your messages, files or keys. Applies to all your devices."
+    >
+      <Checkbox
+        checked={saving.busy ? !stored : stored}
+        disabled={!preference || saving.busy}
+        onChange={save}
+      >
+        Share usage data
+      </Checkbox>
+      {failure !== null && <ReadFailure onRetry={reload}>Could not load this setting.</ReadFailure>}
+      <FailureLine>{saving.failure}</FailureLine>
+    </TitledCard>
+  );
+}

@@ -1,0 +1,111 @@
+import { useState } from "react";
+import type { RuntimeProvider } from "../../../shared/models.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { sortProviders } from "../../providers/provider-catalog.ts";
+import { ProviderConnectModal } from "../../providers/provider-connect-modal.tsx";
+import { useRuntimeProviders } from "../../providers/use-runtime-providers.ts";
+import { Button } from "../../ui/button.tsx";
+import { Card } from "../../ui/card.tsx";
+import { EmptyState } from "../../ui/empty-state.tsx";
+import { Notice } from "../../ui/notice.tsx";
+import { Page } from "../../ui/page.tsx";
+import { ReadFailure, Reading } from "../../ui/read-state.tsx";
+import { useWrite } from "../use-write.ts";
+import { KeyRow } from "./key-row.tsx";
+import { type Connecting, ProviderCard } from "./provider-card.tsx";
+import { checkSlot } from "./provider-keys.ts";
+import { ReturnToCreationDraft } from "./return-to-creation-draft.tsx";
+import { useProviderKeys } from "./use-provider-keys.ts";
+
+export function AiProviders() {
+  const { providers, loading, error, refetch } = useRuntimeProviders();
+  const keys = useProviderKeys(providers);
+  const [modal, setModal] = useState<(Connecting & { provider: RuntimeProvider }) | null>(null);
+  const [slotToRemove, setSlotToRemove] = useState<string | null>(null);
+  const removal = useWrite((failure) =>
+    ipcErrorMessage(failure, "The key was not removed. Try again."),
+  );
+
+  const remove = (provider: string, name: string) =>
+    removal.run(async () => {
+      await keys.remove(provider, name);
+      setSlotToRemove((slot) => (slot === checkSlot(provider, name) ? null : slot));
+    });
+
+  return (
+    <Page
+      level={2}
+      title="AI Providers"
+      description="Configure API keys for LLM providers"
+      actions={<ReturnToCreationDraft />}
+    >
+      {removal.failure && (
+        // It stays in sight from a key far down the page.
+        <div className="sticky top-2 z-10 rounded-control bg-canvas">
+          <Notice tone="bad" role="alert">
+            {removal.failure}
+          </Notice>
+        </div>
+      )}
+      {providers.length === 0 && loading && <Reading>Loading…</Reading>}
+      {providers.length === 0 && !loading && (
+        <NoProviders error={error} onRetry={() => Promise.all([refetch(), keys.reload()])} />
+      )}
+      {providers.length > 0 && keys.failure !== null && (
+        <ReadFailure onRetry={keys.reload}>Could not read your keys. {keys.failure}</ReadFailure>
+      )}
+      {sortProviders(providers).map((provider) => {
+        const { id } = provider;
+        const own = keys.of(id);
+        const connect = (connecting: Connecting) => setModal({ ...connecting, provider });
+        return (
+          <ProviderCard
+            key={id}
+            provider={provider}
+            keys={own}
+            isStale={keys.failure !== null}
+            onConnect={connect}
+          >
+            {own?.map((key) => (
+              <KeyRow
+                key={key.name}
+                provider={provider}
+                entry={key}
+                isAsking={slotToRemove === checkSlot(id, key.name)}
+                isRemoving={removal.busy}
+                onCheck={() => keys.runCheck(id, key.name)}
+                onConnect={connect}
+                onAsk={(asks) => setSlotToRemove(asks ? checkSlot(id, key.name) : null)}
+                onRemove={() => remove(id, key.name)}
+              />
+            ))}
+          </ProviderCard>
+        );
+      })}
+      {modal && (
+        <ProviderConnectModal
+          {...modal}
+          onClose={() => setModal(null)}
+          onSaved={(keyName) => {
+            setModal((shown) => (shown === modal ? null : shown));
+            keys.saved(modal.provider.id, keyName);
+          }}
+        />
+      )}
+    </Page>
+  );
+}
+
+function NoProviders({ error, onRetry }: { error: string | null; onRetry: () => void }) {
+  return (
+    <Card>
+      <EmptyState
+        title="No AI providers available"
+        action={<Button onClick={onRetry}>Retry</Button>}
+      >
+        {error ??
+          "Your HQ sent no providers. Turn on the AI providers plugin in Settings > Plugins, or install a provider plugin."}
+      </EmptyState>
+    </Card>
+  );
+}

@@ -1,0 +1,101 @@
+import { useRef } from "react";
+import { flushSync } from "react-dom";
+import type { RuntimeProvider } from "../../../shared/models.ts";
+import type { KeyCheck } from "../../providers/key-checks.ts";
+import { oauthConfig } from "../../providers/provider-catalog.ts";
+import { Badge } from "../../ui/badge.tsx";
+import { Button } from "../../ui/button.tsx";
+import { cx } from "../../ui/cx.ts";
+import type { Connecting } from "./provider-card.tsx";
+import { keyCheckLine } from "./provider-keys.ts";
+import type { CheckedKey } from "./use-provider-keys.ts";
+
+interface KeyRowProps {
+  provider: RuntimeProvider;
+  entry: CheckedKey;
+  /** Whether it shall really be removed. */
+  isAsking: boolean;
+  isRemoving: boolean;
+  onCheck: () => void;
+  onConnect: (connecting: Connecting) => void;
+  onAsk: (asks: boolean) => void;
+  onRemove: () => void;
+}
+
+const ROW_BUTTON = { look: "quiet", size: "small" } as const;
+
+export function KeyRow({ provider, entry, isAsking, isRemoving, ...on }: KeyRowProps) {
+  const { name, isOAuth, check } = entry;
+  const signIn = isOAuth ? oauthConfig(provider.id) : undefined;
+  const removeButton = useRef<HTMLButtonElement>(null);
+
+  const keep = () => {
+    flushSync(() => on.onAsk(false));
+    removeButton.current?.focus();
+  };
+
+  return (
+    <li className="flex flex-wrap items-center gap-x-3 gap-y-1 py-2 pr-2 pl-4">
+      <div className="flex min-w-0 grow basis-40 flex-col">
+        <div className="flex items-center gap-2">
+          <span className="truncate font-medium">{name}</span>
+          {signIn && <Badge tone="accent">{signIn.badgeLabel}</Badge>}
+          <span aria-hidden className="text-ink-faint">
+            ••••••••
+          </span>
+        </div>
+        <KeyCheckStatus check={check} />
+      </div>
+      {isAsking ? (
+        <div key="question" className="flex items-center gap-2">
+          Remove key?
+          <Button look="danger" size="small" busy={isRemoving} onClick={on.onRemove}>
+            Yes, remove
+          </Button>
+          <Button {...ROW_BUTTON} autoFocus disabled={isRemoving} onClick={keep}>
+            Cancel
+          </Button>
+        </div>
+      ) : (
+        <div key="actions" className="flex items-center">
+          {!provider.keyless && (
+            <Button
+              {...ROW_BUTTON}
+              aria-label={`Check again: key ${name} of ${provider.label}`}
+              disabled={check === "checking"}
+              onClick={on.onCheck}
+            >
+              Check again
+            </Button>
+          )}
+          <Button
+            {...ROW_BUTTON}
+            onClick={() => on.onConnect({ keyName: name, methods: signIn ? "oauth" : "key" })}
+          >
+            {signIn ? "Re-login" : "Update"}
+          </Button>
+          <Button
+            {...ROW_BUTTON}
+            ref={removeButton}
+            aria-label={`Remove key ${name} from ${provider.label}`}
+            onClick={() => on.onAsk(true)}
+          >
+            Remove
+          </Button>
+        </div>
+      )}
+    </li>
+  );
+}
+
+function KeyCheckStatus({ check }: { check: KeyCheck | undefined }) {
+  const line = check && keyCheckLine(check);
+  return (
+    <span
+      role="status"
+      className={cx("min-h-4.5 text-small", line?.tone === "bad" ? "text-bad" : "text-ink-faint")}
+    >
+      {line?.text}
+    </span>
+  );
+}

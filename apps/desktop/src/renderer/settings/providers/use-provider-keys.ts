@@ -1,0 +1,70 @@
+import { useEffect } from "react";
+import type { RuntimeProvider } from "../../../shared/models.ts";
+import { providerSecretKey } from "../../../shared/provider-credentials.ts";
+import { api } from "../../lib/bridge.ts";
+import { type KeyCheck, providerKeyNames, useKeyChecks } from "../../providers/key-checks.ts";
+import { refreshModels } from "../../providers/use-available-models.ts";
+import { useRead } from "../use-read.ts";
+import { checkSlot, keysOf, type ProviderKeyEntry } from "./provider-keys.ts";
+
+export interface CheckedKey extends ProviderKeyEntry {
+  /** None until the HQ has told what it remembers. */
+  readonly check: KeyCheck | undefined;
+}
+
+interface ProviderKeys {
+  /** Null until a list was read. */
+  of(provider: string): readonly CheckedKey[] | null;
+  readonly failure: string | null;
+  reload(): Promise<void>;
+  runCheck(provider: string, name: string): void;
+  /** A key was stored: every key of its provider is checked anew. */
+  saved(provider: string, name: string): void;
+  remove(provider: string, name: string): Promise<void>;
+}
+
+const readCredentials = () => api().credentialsList();
+
+/** The names of the HQ's provider keys, and whether the providers accepted them. */
+export function useProviderKeys(providers: readonly RuntimeProvider[]): ProviderKeys {
+  const { value: credentials, failure, reload, put } = useRead(readCredentials);
+  const { checks, startCheck, readStoredCheck } = useKeyChecks();
+
+  useEffect(() => {
+    for (const { id } of providers) {
+      for (const name of providerKeyNames(credentials ?? [], id)) {
+        readStoredCheck(checkSlot(id, name), id, name);
+      }
+    }
+  }, [providers, credentials, readStoredCheck]);
+
+  const runCheck = (provider: string, name: string) =>
+    void startCheck(checkSlot(provider, name), provider, name);
+
+  return {
+    failure,
+    reload,
+    runCheck,
+    of: (provider) =>
+      credentials
+        ? keysOf(credentials, provider).map((key) => ({
+            ...key,
+            check: checks.get(checkSlot(provider, key.name)),
+          }))
+        : null,
+    saved(provider, name) {
+      const names = new Set([...providerKeyNames(credentials ?? [], provider), name]);
+      for (const each of names) runCheck(provider, each);
+      reload();
+      refreshModels();
+    },
+    async remove(provider, name) {
+      const removed = providerSecretKey(provider, name);
+      await api().credentialsRemove(removed);
+      // It is gone even if the list can't be read now.
+      if (credentials) put(credentials.filter((credential) => credential !== removed));
+      reload();
+      refreshModels();
+    },
+  };
+}
