@@ -4,6 +4,7 @@ import type { ConversationProjection } from "../chat-state/projection/model.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { CANCEL_STEP_CAPABILITY } from "../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../hq-state/use-hq-capability.ts";
+import { HeldActionsContext, useHeldActions } from "../integrations/account-call.tsx";
 import { ChatHistory } from "../transcript/chat-history.tsx";
 import { ConversationTimeline } from "../transcript/conversation-timeline.tsx";
 import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
@@ -17,7 +18,14 @@ import { useQuestionCards } from "./use-question-cards.ts";
 export function Transcript({ chat }: { chat: SelectedChat }) {
   const projection = useChatStore((state) => state.projections[chat.key]);
   const openError = useChatStore((state) => state.openErrorByConversation[chat.key]);
-  if (projection) return <OpenTranscript key={chat.key} chat={chat} projection={projection} />;
+  const heldActions = useHeldActions(chat.ref.id);
+  if (projection) {
+    return (
+      <HeldActionsContext value={heldActions}>
+        <OpenTranscript key={chat.key} chat={chat} projection={projection} />
+      </HeldActionsContext>
+    );
+  }
   return (
     <p
       key={chat.key}

@@ -36,7 +36,9 @@ export function AccountCall({ call, row }: { call: Call; row: ReactNode }) {
   const action = use(HeldActionsContext)?.get(call.toolCallId);
   if (action) return <ConfirmCard key={action.id} action={action} place="chat" />;
   if (call.name !== CONNECT_ACCOUNT_TOOL || call.isError) return row;
-  return <ConnectAccountCall toolCallId={call.toolCallId} input={parseJson(call.input)} row={row} />;
+  return (
+    <ConnectAccountCall toolCallId={call.toolCallId} input={parseJson(call.input)} row={row} />
+  );
 }
 
 const CHAT_CARD_NOTE =

@@ -1,10 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { ConnectedAccount } from "../../shared/connected-accounts.ts";
-import {
-  useConnectedAccountsStore,
-  useSignInBusy,
-} from "../hq-state/connected-accounts-store.ts";
+import { useConnectedAccountsStore, useSignInBusy } from "../hq-state/connected-accounts-store.ts";
 import { Button } from "../ui/button.tsx";
 import { Notice } from "../ui/notice.tsx";
 import { StatusDot } from "../ui/status-dot.tsx";

@@ -72,7 +72,11 @@ export const ACTION_TEXT: Record<RowAction, string> = {
   remove: "Remove",
 };
 
-export function rowActions(account: ConnectedAccount, offer: Offer, isInChat: boolean): RowAction[] {
+export function rowActions(
+  account: ConnectedAccount,
+  offer: Offer,
+  isInChat: boolean,
+): RowAction[] {
   if (!STATUSES.has(account.status)) return [];
   const shown: readonly RowAction[] = isInChat ? CHAT_ROW_ACTIONS : ROW_ACTIONS;
   return shown.filter(

@@ -1,9 +1,6 @@
 import { type FormEvent, useRef, useState } from "react";
 import type { AccountService } from "../../shared/connected-accounts.ts";
-import {
-  useConnectedAccountsStore,
-  useSignInBusy,
-} from "../hq-state/connected-accounts-store.ts";
+import { useConnectedAccountsStore, useSignInBusy } from "../hq-state/connected-accounts-store.ts";
 import { isComposing } from "../lib/is-composing.ts";
 import { Button } from "../ui/button.tsx";
 import { TextField } from "../ui/field.tsx";
@@ -47,7 +44,7 @@ export function ConnectForm({ service, place, usedLabels, onDone }: ConnectFormP
       className="flex flex-col gap-3 rounded-control bg-raised p-3"
       onSubmit={submit}
       onKeyDown={(event) => {
-        if (event.key !== "Escape" || isComposing(event)) return;
+        if (event.key !== "Escape" || isComposing(event.nativeEvent)) return;
         // In a chat the same key would stop the reply.
         event.stopPropagation();
         onDone(false);

@@ -3,10 +3,7 @@ import { useId, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { compareText } from "../../shared/compare.ts";
 import type { AccountService, ConnectedAccount } from "../../shared/connected-accounts.ts";
-import {
-  useConnectedAccountsStore,
-  useSignInBusy,
-} from "../hq-state/connected-accounts-store.ts";
+import { useConnectedAccountsStore, useSignInBusy } from "../hq-state/connected-accounts-store.ts";
 import { Button } from "../ui/button.tsx";
 import { Card } from "../ui/card.tsx";
 import { SECTION_HEADING_CLASS } from "../ui/section-heading.tsx";
@@ -39,7 +36,9 @@ export function ServiceCard({ service, accounts, chat }: ServiceCardProps) {
     ({ snapshot }) => snapshot?.capabilities.find(({ id }) => id === capabilityId)?.title,
   );
   const signsInHere = useConnectedAccountsStore((state) => state.signsInHere);
-  const signIn = useConnectedAccountsStore(({ signIn }) => (signIn?.place === place ? signIn : null));
+  const signIn = useConnectedAccountsStore(({ signIn }) =>
+    signIn?.place === place ? signIn : null,
+  );
   const isSignInBusy = useSignInBusy();
   const [isFormOpen, setFormOpen] = useState(false);
   const titleId = useId();
@@ -117,7 +116,13 @@ export function ServiceCard({ service, accounts, chat }: ServiceCardProps) {
   );
 }
 
-function HeldActions({ title, accounts }: { title: string; accounts: readonly ConnectedAccount[] }) {
+function HeldActions({
+  title,
+  accounts,
+}: {
+  title: string;
+  accounts: readonly ConnectedAccount[];
+}) {
   const actions = useConnectedAccountsStore(({ snapshot }) => snapshot?.actions)
     ?.filter(({ accountId }) => accounts.some(({ id }) => id === accountId))
     .sort((a, b) => compareText(b.createdAt, a.createdAt));

@@ -15,7 +15,11 @@ export interface Account extends Pick<ConnectedAccount, "id" | "serviceId" | "la
   /** What it is while no sign-in runs for it; "signing_in" before its first has succeeded. */
   readonly status: string;
   /** The agent that found its sign-in expired. */
-  readonly noticed?: { readonly agentId: string; readonly conversationId: string; readonly at: string };
+  readonly noticed?: {
+    readonly agentId: string;
+    readonly conversationId: string;
+    readonly at: string;
+  };
 }
 
 export interface Attempt extends SignInAttempt {
@@ -49,7 +53,10 @@ export type AccountBook = ReturnType<typeof openAccountBook>;
 export function openAccountBook({ database, settings, events }: HqCore) {
   const cursor = () => settings.get("accountsCursor", 0);
 
-  function table<Item extends { readonly id: string }>(kind: string, chatOf?: (item: Item) => string | undefined) {
+  function table<Item extends { readonly id: string }>(
+    kind: string,
+    chatOf?: (item: Item) => string | undefined,
+  ) {
     const records = openRecords<Item>(database, kind);
     const changed = (item: Item) => {
       settings.set("accountsCursor", cursor() + 1);
@@ -88,7 +95,9 @@ export function openAccountBook({ database, settings, events }: HqCore) {
     services: SERVICES,
     capabilities: CAPABILITIES,
     accounts: accounts.all().map(shown),
-    attempts: attempts.all().map(({ id, accountId, phase, end }) => ({ id, accountId, phase, end })),
+    attempts: attempts
+      .all()
+      .map(({ id, accountId, phase, end }) => ({ id, accountId, phase, end })),
     actions: actions
       .all()
       .map(({ fields: _fields, rewrite: _rewrite, agentId: _agentId, ...action }) => action),

@@ -2,9 +2,17 @@ import { randomUUID } from "node:crypto";
 import type { Scene, Step } from "../../agent/steps.ts";
 import type { Area, HqCore } from "../area.ts";
 import { openTitledChat } from "../titled-chat.ts";
-import { type Account, type AccountBook, type Action, addressFor, inMinutes } from "./account-book.ts";
+import {
+  type Account,
+  type AccountBook,
+  type Action,
+  addressFor,
+  inMinutes,
+} from "./account-book.ts";
 
-type Wish = Pick<Action, "title" | "effect" | "fields" | "rewrite"> & { readonly serviceId: string };
+type Wish = Pick<Action, "title" | "effect" | "fields" | "rewrite"> & {
+  readonly serviceId: string;
+};
 
 const mail = (day: string) => [
   { label: "To", value: "ada@example.com" },
@@ -79,7 +87,10 @@ export function accountScenarios(
     act: ({ agentId, conversationId }) => {
       const noticed = { agentId, conversationId, at: new Date().toISOString() };
       const { id, label } = accounts.put({ ...choose(), status: "needs_reauth", noticed });
-      return [{ say: `The sign-in of “${label}” has expired.\n\n` }, askToConnect({ accountId: id })];
+      return [
+        { say: `The sign-in of “${label}” has expired.\n\n` },
+        askToConnect({ accountId: id }),
+      ];
     },
   });
 
@@ -102,7 +113,11 @@ export function accountScenarios(
         about: "the same, but its text changes just before your first yes",
         steps: [hold({ ...SEND, rewrite: mail("Thursday") })],
       },
-      { command: "/held-delete", about: "a deletion that waits for your yes", steps: [hold(DELETE)] },
+      {
+        command: "/held-delete",
+        about: "a deletion that waits for your yes",
+        steps: [hold(DELETE)],
+      },
       {
         command: "/account-expired",
         about: "an account that needs a new sign-in",
@@ -118,7 +133,11 @@ export function accountScenarios(
       const ask = (title: string, text: string, step: Step) =>
         core.startRun(openTitledChat(core, juno.id, title), { text }, [step]);
       ask("A date with Ada", "Ask Ada for a date next week.", hold(SEND));
-      ask("The family calendar", "What is on this weekend?", expire(() => accountAt("daybook", "Family")));
+      ask(
+        "The family calendar",
+        "What is on this weekend?",
+        expire(() => accountAt("daybook", "Family")),
+      );
     },
   };
 }

@@ -85,7 +85,15 @@ export function openAccounts(core: HqCore): Area {
       .all()
       .filter(({ status }) => status === "pending")
       .map(
-        ({ id, agentId, agentName, conversationId, toolCallId, title, createdAt }): NeedsYouItem => ({
+        ({
+          id,
+          agentId,
+          agentName,
+          conversationId,
+          toolCallId,
+          title,
+          createdAt,
+        }): NeedsYouItem => ({
           id: `action:${id}`,
           kind: "confirm_action",
           agentId,

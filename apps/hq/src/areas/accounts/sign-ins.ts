@@ -47,7 +47,9 @@ export function createSignIns(book: AccountBook) {
       if (!label || label.length > 40) throw refusal("label_invalid", "The label doesn't fit.");
       const isTaken = accounts
         .all()
-        .some((one) => one.serviceId === serviceId && one.label.toLowerCase() === label.toLowerCase());
+        .some(
+          (one) => one.serviceId === serviceId && one.label.toLowerCase() === label.toLowerCase(),
+        );
       if (isTaken) throw refusal("label_taken", "The label is taken.");
       return begin(accounts.put({ id: randomUUID(), serviceId, label, status: "signing_in" }).id);
     },
@@ -87,7 +89,8 @@ export function createSignIns(book: AccountBook) {
     },
 
     expire() {
-      for (const attempt of book.running()) if (isPast(attempt.expiresAt)) end(attempt, "timed_out");
+      for (const attempt of book.running())
+        if (isPast(attempt.expiresAt)) end(attempt, "timed_out");
     },
   };
 }

@@ -49,7 +49,8 @@ export function openConnectors(core: HqCore, plugins: Plugins): Area {
   const recordOf = ({ ticket, ...connector }: Connector): ConnectorRecord => ({
     ...connector,
     authUrl: ticket && page.address(ticket),
-    tools: connector.status === "connected" ? TOOLS.map((tool) => `${connector.name}__${tool}`) : [],
+    tools:
+      connector.status === "connected" ? TOOLS.map((tool) => `${connector.name}__${tool}`) : [],
   });
 
   function named({ params: [wanted] }: Call): Connector {
@@ -82,7 +83,13 @@ export function openConnectors(core: HqCore, plugins: Plugins): Area {
 
   function giveTo(agentId: string, name: string, status: Connector["status"]) {
     const transport = { type: "streamable-http", url: `https://${name}.example.com/mcp` } as const;
-    save(inState(own.get(name) ?? { name, transport }, status, status === "error" ? NO_ANSWER : undefined));
+    save(
+      inState(
+        own.get(name) ?? { name, transport },
+        status,
+        status === "error" ? NO_ANSWER : undefined,
+      ),
+    );
     const { mcpServers = [] } = agents.get(agentId).config;
     agents.update(agentId, { mcpServers: [...new Set([...mcpServers, name])] });
     events.send("mcp:server-added", { name });

@@ -50,7 +50,9 @@ function manifestIn(folder: string): Manifest {
     displayName: text(read.displayName),
     version: text(read.version),
     description: text(read.description),
-    contributes: Object.fromEntries(kinds.map(([kind, names]) => [kind, [names].flat().map(String)])),
+    contributes: Object.fromEntries(
+      kinds.map(([kind, names]) => [kind, [names].flat().map(String)]),
+    ),
   };
 }
 
