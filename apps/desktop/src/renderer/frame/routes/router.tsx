@@ -105,9 +105,23 @@ const routeTree = root.addChildren([
         "ChatSettings",
       ),
     }),
-    createRoute({ ...underSettings, path: "connectors", ...later }),
+    createRoute({
+      ...underSettings,
+      path: "connectors",
+      component: lazyRouteComponent(
+        () => import("../../settings/connectors/connectors-page.tsx"),
+        "ConnectorsPage",
+      ),
+    }),
     createRoute({ ...underSettings, path: "devices", ...later }),
-    createRoute({ ...underSettings, path: "plugins", ...later }),
+    createRoute({
+      ...underSettings,
+      path: "plugins",
+      component: lazyRouteComponent(
+        () => import("../../settings/plugins/plugins-screen.tsx"),
+        "PluginsScreen",
+      ),
+    }),
     createRoute({ ...underSettings, path: "messaging-apps/", ...later }),
     createRoute({ ...underSettings, path: "messaging-apps/$id", ...later }),
     createRoute({ ...underSettings, path: "messaging-apps/new-telegram", ...later }),
