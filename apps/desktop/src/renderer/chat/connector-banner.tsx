@@ -41,7 +41,7 @@ export function ConnectorBanner({ agentId }: { agentId: string }) {
     );
     setRepairing(false);
     if (repaired?.status === "awaiting_authorization" && shownFor.current === agentId) {
-      navigate({ to: "/settings/connectors" });
+      navigate({ to: "/settings/connectors", state: { authorizeConnector: name } });
     }
   };
   return (

@@ -1,4 +1,4 @@
-import { Fragment, type Ref, useEffect, useRef, useState } from "react";
+import { Fragment, type MouseEvent, type Ref, useEffect, useRef, useState } from "react";
 import type { HeldAction, HeldActionDetail } from "../../shared/connected-accounts.ts";
 import {
   type ActionAnswer,
@@ -47,6 +47,11 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
     if (outcome === "text_changed") reload();
   }
 
+  function confirm({ detail: clicks }: MouseEvent) {
+    // Between the two clicks of a double click the fields may have been replaced.
+    if (digest !== null && clicks < 2) answer({ type: "confirm_action", actionId, digest });
+  }
+
   return (
     <>
       <div ref={entryRef} tabIndex={-1} className="rounded-small">
@@ -62,7 +67,7 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
           aria-label={`${yes}: ${title}`}
           busy={sending === "confirm_action"}
           disabled={digest === null || sending !== null}
-          onClick={() => digest !== null && answer({ type: "confirm_action", actionId, digest })}
+          onClick={confirm}
         >
           {yes}
         </Button>

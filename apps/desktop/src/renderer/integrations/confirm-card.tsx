@@ -45,7 +45,7 @@ export function ConfirmCard({ action, place, entryRef }: ConfirmCardProps) {
     <section
       aria-labelledby={hasHeader ? titleId : undefined}
       className={cx(
-        "flex gap-3",
+        "relative flex gap-3",
         place === "chat" && "rounded-card bg-panel p-4 ring-1 ring-inset",
         place === "chat" && (card.asking ? "ring-accent/50" : "ring-line"),
       )}
@@ -105,7 +105,7 @@ function useActionCard(action: HeldAction, accountLabel: string | undefined): Ac
 function TimeLeft({ ms }: { ms: number }) {
   const [shown, spoken] = [timeLeft(ms, false), timeLeft(ms, true)];
   return (
-    <p className="relative flex items-center gap-1.5 text-ink-faint text-small">
+    <p className="flex items-center gap-1.5 text-ink-faint text-small">
       <Clock aria-hidden="true" className="size-3.5" />
       <span aria-hidden={shown !== spoken}>{shown}</span>
       {shown !== spoken && <span className="sr-only">{spoken}</span>}

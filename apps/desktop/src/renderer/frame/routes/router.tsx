@@ -20,6 +20,10 @@ declare module "@tanstack/react-router" {
   interface Register {
     router: AppRouter;
   }
+  interface HistoryState {
+    /** The connector whose sign-in the page of connectors is to show at once. */
+    authorizeConnector?: string;
+  }
 }
 
 /** The page comes from a private scheme, so every navigation stays in the address's fragment. */

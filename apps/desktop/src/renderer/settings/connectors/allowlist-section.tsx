@@ -48,7 +48,8 @@ export function AllowlistSection() {
                     label={`Remove ${entry}`}
                     tooltip={null}
                     disabled={savingAllowlist}
-                    onClick={() => write(allowlist.toSpliced(index, 1))}
+                    // The rows move under the pointer: a double click would take out another.
+                    onClick={({ detail }) => detail < 2 && write(allowlist.toSpliced(index, 1))}
                   >
                     <Trash2 />
                   </IconButton>

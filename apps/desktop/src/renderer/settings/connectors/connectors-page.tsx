@@ -1,5 +1,6 @@
+import { useLocation } from "@tanstack/react-router";
 import { Cable, Plus } from "lucide-react";
-import { useEffect } from "react";
+import { useEffect, useRef } from "react";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
 import { ACCOUNTS_CAPABILITY } from "../../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
@@ -12,7 +13,7 @@ import { AddConnectorModal } from "./add-connector-modal.tsx";
 import { AllowlistSection } from "./allowlist-section.tsx";
 import { ConnectedAccountsSection } from "./connected-accounts-section.tsx";
 import { ConnectorCard } from "./connector-card.tsx";
-import { useConnectorFlows } from "./use-connector-flows.ts";
+import { type ConnectorFlows, useConnectorFlows } from "./use-connector-flows.ts";
 
 export function ConnectorsPage() {
   const store = useConnectorsStore();
@@ -21,6 +22,7 @@ export function ConnectorsPage() {
   const flows = useConnectorFlows();
   const failure = flows.actionError ?? store.error ?? store.allowlistError;
 
+  useAuthorizationOnArrival(flows);
   useEffect(initConnectorListeners, [initConnectorListeners]);
   useEffect(() => {
     loadConnectors();
@@ -81,4 +83,18 @@ export function ConnectorsPage() {
       {flows.dialog && <AddConnectorModal flows={flows} />}
     </Page>
   );
+}
+
+/** A sign-in that was started in a chat goes on here at once. */
+function useAuthorizationOnArrival({ resume }: ConnectorFlows) {
+  const wanted = useLocation({ select: ({ state }) => state.authorizeConnector });
+  const connector = useConnectorsStore(({ connectors }) =>
+    connectors.find(({ name, authUrl }) => name === wanted && authUrl),
+  );
+  const wasShown = useRef(false);
+  useEffect(() => {
+    if (!connector || wasShown.current) return;
+    wasShown.current = true;
+    resume(connector);
+  }, [connector, resume]);
 }
