@@ -30,7 +30,7 @@ let deleted: string[];
 const found = (id: string): Answer => {
   if (id === broken) return { status: 500 };
   const row = rows.find((each) => each.id === id);
-  return row ? { body: row } : { status: 404 };
+  return row ? { body: row } : { status: 404, body: { code: "not_found", error: "Gone.", retryable: false } };
 };
 
 function setUp(online = true) {
@@ -149,6 +149,14 @@ describe("conversations that were deleted elsewhere", () => {
     broken = undefined;
     await controller.list();
     expect(deleted).toEqual(["c", "b"]);
+  });
+
+  it("are not told by a relay's 404, which only says that the HQ is away", async () => {
+    const controller = setUp();
+    await controller.list();
+    trouble = { status: 404, type: "text/html", body: "<h1>No such tunnel</h1>" };
+    expect(await controller.find(ref("a"))).toMatchObject({ id: "a", offline: true });
+    expect(deleted).toEqual([]);
   });
 
   it("are gone when asked for", async () => {

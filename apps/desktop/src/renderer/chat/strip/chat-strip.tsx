@@ -2,6 +2,7 @@ import { Pencil, Trash2 } from "lucide-react";
 import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { MobileEffort } from "../../../shared/conversations.ts";
+import { deleteFailure } from "../../chat-state/chat-errors.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { Button } from "../../ui/button.tsx";
@@ -9,7 +10,7 @@ import { IconButton } from "../../ui/icon-button.tsx";
 import { type SelectedChat, useSelectedChat } from "../selected-chat.ts";
 import { takeFocus } from "../take-focus.ts";
 import { TitleField } from "../title-field.tsx";
-import { showToast } from "../toasts.tsx";
+import { showFailure, showToast } from "../toasts.tsx";
 import { ContextChip } from "./context-chip.tsx";
 import { computeContextStatus, latestUsageFromConversation } from "./context-usage.ts";
 import { ChatEffortPicker, effortLabel } from "./effort-picker.tsx";
@@ -65,11 +66,10 @@ function ChatTitleActions({ chat }: { chat: SelectedChat }) {
   };
   const remove = () => {
     close();
-    // A chat that has begun to work meanwhile stays, and the list shows it.
     useChatStore
       .getState()
       .deleteConversation(chat.ref)
-      .catch(() => {});
+      .catch((error) => showFailure(deleteFailure(error)));
   };
 
   if (open === "rename" && chat.row) {
@@ -77,7 +77,6 @@ function ChatTitleActions({ chat }: { chat: SelectedChat }) {
       <TitleField
         chat={chat.row}
         label="Conversation name"
-        isLocked={chat.isLocked}
         onClose={close}
         className="ml-auto w-56"
       />
