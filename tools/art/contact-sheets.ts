@@ -3,8 +3,15 @@ import {
   OFFICE_SHEETS,
   type OfficeKind,
 } from "../../apps/desktop/src/renderer/office/art/sheets.ts";
+import {
+  CREWLET_KINDS,
+  companionCharacter,
+  type PetKind,
+} from "../../apps/desktop/src/renderer/pets/crewlets.ts";
+import { PET_MOODS } from "../../apps/desktop/src/renderer/pets/moods.ts";
 import { drawFurniture, FURNITURE_NAMES } from "./furniture/pieces.ts";
 import { drawFrame, drawSheet } from "./office/poses.ts";
+import { drawPet, PET_KINDS } from "./pets/pets.ts";
 import { Canvas, grid } from "./pixels/canvas.ts";
 
 /** Enlarged overviews by name, to judge a change of the drawings by. */
@@ -35,6 +42,18 @@ export const CONTACT_SHEETS: Record<string, () => Canvas> = {
       sheet.paste(drawSheet("cat-lavender-flower", pose), 0, row * 64);
     return onFloor(sheet, 3);
   },
+  pets: () => pets(PET_KINDS.slice(0, 15)),
+  "pets-in-uniform": () => pets(PET_KINDS.slice(15, 30)),
+  "pets-outdoors": () => pets(PET_KINDS.slice(30)),
+  moods: () =>
+    onFloor(
+      grid(
+        CREWLET_KINDS.map(companionCharacter).map((kind) =>
+          PET_MOODS.flatMap((mood) => drawPet(kind, mood)),
+        ),
+      ),
+      2,
+    ),
   furniture: () => onFloor(grid(inRows(FURNITURE_NAMES.map(drawFurniture), 6), 4), 4),
 };
 
@@ -52,6 +71,19 @@ function desks(kinds: readonly OfficeKind[]): Canvas {
     }),
   );
   return onFloor(grid(inRows(cells, 12)), 2);
+}
+
+function pets(kinds: readonly PetKind[]): Canvas {
+  return onFloor(
+    grid(
+      inRows(
+        kinds.flatMap((kind) => drawPet(kind, "idle").slice(0, 1)),
+        5,
+      ),
+      2,
+    ),
+    6,
+  );
 }
 
 function inRows<T>(items: readonly T[], length: number): T[][] {

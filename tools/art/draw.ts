@@ -6,6 +6,7 @@ import { root } from "../lib/commands.ts";
 import { CONTACT_SHEETS } from "./contact-sheets.ts";
 import { drawFurniture, FURNITURE_NAMES } from "./furniture/pieces.ts";
 import { drawSheet, SHEET_POSES } from "./office/poses.ts";
+import { registryModule } from "./pets/pets.ts";
 
 const renderer = join(root, "apps/desktop/src/renderer");
 const { values, positionals } = parseArgs({
@@ -17,6 +18,7 @@ if (values.look) await writeContactSheets(values.look, positionals);
 else await writePictures();
 
 async function writePictures(): Promise<void> {
+  await save(join(renderer, "pets/registry.generated.ts"), registryModule());
   const assets = join(renderer, "office/art/assets");
   for (const kind of OFFICE_KINDS) {
     for (const pose of SHEET_POSES)

@@ -1,4 +1,5 @@
 import { oval, solid } from "../pixels/masks.ts";
+import { mirrored } from "../pixels/stamp.ts";
 import { box, type Drawing, ENAMEL, METAL, OAK, paint, SLATE, thing, WALNUT } from "./materials.ts";
 
 export const WORKPLACE = {
@@ -150,7 +151,3 @@ const CHAIR = `
   e....e.
   e....e.
   e....e.`;
-
-function mirrored(art: string): string {
-  return art.replace(/\S+/g, (line) => [...line].reverse().join(""));
-}

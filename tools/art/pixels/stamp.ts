@@ -22,7 +22,8 @@ export function stamp(
   top: number,
   options: StampOptions = {},
 ): void {
-  const lines = linesOf(art).map((line) => (options.mirrored ? [...line].reverse() : [...line]));
+  const lines = linesOf(options.mirrored ? mirrored(art) : art);
+  const width = widthOf(art);
   const letters = { ...MATERIALS, ...options.letters };
   const materialAt = (x: number, y: number) => {
     const letter = lines[y]?.[x] ?? ".";
@@ -32,7 +33,7 @@ export function stamp(
   };
 
   for (let y = -1; y <= lines.length; y++) {
-    for (let x = -1; x <= widthOf(art); x++) {
+    for (let x = -1; x <= width; x++) {
       const material = materialAt(x, y);
       const [above, before] = [materialAt(x, y - 1), materialAt(x - 1, y)];
       const [below, after] = [materialAt(x, y + 1), materialAt(x + 1, y)];
@@ -60,7 +61,20 @@ export function stampCentred(
   stamp(canvas, art, Math.round(x - widthOf(art) / 2), top, options);
 }
 
-export function widthOf(art: string): number {
+/** A whole stamp from its left half. */
+export function halves(left: string): string {
+  return linesOf(left)
+    .map((line) => line + mirrored(line))
+    .join(" ");
+}
+
+export function mirrored(art: string): string {
+  return linesOf(art)
+    .map((line) => [...line].reverse().join(""))
+    .join(" ");
+}
+
+function widthOf(art: string): number {
   return Math.max(...linesOf(art).map((line) => line.length));
 }
 

@@ -18,6 +18,8 @@ export interface GoalStore {
   /** The goal whose band the user has put away. */
   readonly dismissed: PerConversation<string>;
   load(conversationId: string): Promise<void>;
+  /** Takes the error away and reads again; a refused command isn't repeated. */
+  retry(conversationId: string): Promise<void>;
   command(conversationId: string, operation: GoalOperation): Promise<void>;
   refreshForConversation(conversationId: string): void;
   refreshAll(): void;
@@ -71,6 +73,11 @@ export const createGoalStore = () =>
           }
         }),
 
+      retry(id) {
+        setError(id, null);
+        return get().load(id);
+      },
+
       async command(id, operation) {
         if (!get().snapshots[id]) await get().load(id);
         if (get().pending[id]) return;
@@ -110,7 +117,10 @@ export const createGoalStore = () =>
       },
 
       refreshForConversation(id) {
-        if (get().snapshots[id]) void get().load(id);
+        if (!get().snapshots[id]) return;
+        // A read that is under way may have been answered before the change.
+        reads.supersede(id);
+        void get().load(id);
       },
       refreshAll() {
         for (const id of Object.keys(get().snapshots)) void get().load(id);

@@ -32,6 +32,11 @@ export function sendMessageRecipient(input: string | undefined): string {
   return typeof to === "string" ? to.replace(/^agent:/, "") : "";
 }
 
+export function sendMessageText(input: string): string {
+  const message = parseRecord(input)?.message;
+  return typeof message === "string" ? message : "";
+}
+
 export function sendMessageOutcome(result: SendMessageResult | null, to: string): string {
   if (!result) return "";
   const { status, deliveredTo, reason } = result;

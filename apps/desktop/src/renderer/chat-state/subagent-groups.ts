@@ -61,6 +61,10 @@ export const resolveSubagentQuestion = (
 ): string | undefined =>
   isTerminalSubagentStatus(resolveSubagentStatus(group, entry)) ? undefined : group.question;
 
+/** A one-shot sub-agent takes an answer, but no other message. */
+export const isOneShotBlocked = (entry?: SubagentEntry): boolean =>
+  entry?.oneShot === true && entry.status !== "waiting_input";
+
 /** What the events so far have told about one sub-agent. */
 interface Fold {
   readonly subagentId: string;
@@ -209,7 +213,7 @@ export function clusterAdjacent(groups: readonly SubagentGroup[]): SubagentGroup
 
 type EventList = readonly MobileAgentEvent[] | null;
 
-const subagentEventsIn = memoByIdentity((events: readonly MobileAgentEvent[]) =>
+export const subagentEventsIn = memoByIdentity((events: readonly MobileAgentEvent[]) =>
   events.filter(subagentIdOf),
 );
 
@@ -254,10 +258,15 @@ export interface SwarmStripSummary {
 export function summarizeSwarmStrip(
   events: readonly MobileAgentEvent[],
   isStreaming: boolean,
+  entries: readonly SubagentEntry[] = [],
 ): SwarmStripSummary | null {
   const workers = groupSubagentEvents(events, isStreaming)
     .filter(({ orphan }) => !orphan)
-    .map(({ subagentId, type, status }) => ({ subagentId, type, status }));
+    .map((group) => {
+      const { subagentId, type } = group;
+      const entry = entries.find(({ id }) => id === subagentId);
+      return { subagentId, type, status: resolveSubagentStatus(group, entry) };
+    });
   const running = workers.filter(({ status }) => status === "running").length;
   const waiting = workers.filter(({ status }) => status === "waiting").length;
   return running + waiting > 0 ? { total: workers.length, running, waiting, workers } : null;

@@ -1,3 +1,4 @@
+import { isRecord } from "../../shared/records.ts";
 import type { SubagentGroup, SubagentStatus } from "./subagent-groups.ts";
 
 export const SUBAGENT_STATUS_LABEL: Readonly<Record<SubagentStatus, string>> = {
@@ -13,8 +14,11 @@ export const SUBAGENT_STATUS_LABEL: Readonly<Record<SubagentStatus, string>> = {
 const STATUS_ORDER = Object.keys(SUBAGENT_STATUS_LABEL) as SubagentStatus[];
 
 /** "3 agents · 2 running · 1 done" */
-export function formatClusterSummary(groups: readonly Pick<SubagentGroup, "status">[]): string {
-  const counts = STATUS_ORDER.map((status) => {
+export function formatClusterSummary(
+  groups: readonly Pick<SubagentGroup, "status">[],
+  counted: readonly SubagentStatus[] = STATUS_ORDER,
+): string {
+  const counts = counted.map((status) => {
     const count = groups.filter((group) => group.status === status).length;
     return count > 0 && `${count} ${status.replace("_", " ")}`;
   });
@@ -63,3 +67,23 @@ export function formatElapsed(ms: number): string {
 const twoDigits = (n: number): string => String(n).padStart(2, "0");
 
 export const formatToolCount = (n: number): string => (n === 1 ? "1 tool use" : `${n} tool uses`);
+
+export const subagentTitle = ({ type, name }: Pick<SubagentGroup, "type" | "name">): string =>
+  type || name || "sub-agent";
+
+/** A model's id without its provider. */
+export const formatModelName = (model: string): string => model.slice(model.indexOf("/") + 1);
+
+/** "12.3k in · 678 out" */
+export function formatUsage(usage: unknown): string | null {
+  const { inputTokens, outputTokens } = isRecord(usage) ? usage : {};
+  if (typeof inputTokens !== "number" || typeof outputTokens !== "number") return null;
+  return `${inThousands(inputTokens)} in · ${inThousands(outputTokens)} out`;
+}
+
+/** "999", "1.5k", "2.5M" */
+export const formatTokens = (count: number): string =>
+  count < 1_000_000 ? inThousands(count) : `${(count / 1_000_000).toFixed(1)}M`;
+
+const inThousands = (count: number): string =>
+  count < 1000 ? String(count) : `${(count / 1000).toFixed(1)}k`;

@@ -97,6 +97,8 @@ export const createThreadStore = () =>
           if (
             thread.participants.some((participant) => participant.conversationId === conversationId)
           ) {
+            // A read that is under way may have been answered before the change.
+            reads.supersede(id);
             void get().load(id);
           }
         }

@@ -1,7 +1,24 @@
 import type { AgentRecord } from "../../shared/agents.ts";
-import type { ThreadRecord } from "../../shared/work.ts";
+import type { ThreadMessageRecord, ThreadRecord } from "../../shared/work.ts";
 
 type Agents = readonly Pick<AgentRecord, "id" | "name">[];
+
+export const THREAD_CLOSED_SENTENCE = "Closed by you. A new message starts a new thread.";
+
+export const shownAgentName = (
+  id: string,
+  name: string,
+  agentNames: ReadonlyMap<string, string>,
+) => (agentNames.has(id) ? name : `${name} (removed)`);
+
+/** Where a thread's message arrived, or else where it came from. */
+export function chatTitleFor(
+  { toConversationId, fromConversationId }: ThreadMessageRecord,
+  chats: readonly { readonly id: string; readonly title: string }[],
+): string {
+  const id = toConversationId ?? fromConversationId;
+  return id ? chats.find((chat) => chat.id === id)?.title || "a chat" : "a messaging app";
+}
 
 /** Why a thread is paused, and between whom it runs. */
 export function threadSentence(
@@ -9,7 +26,7 @@ export function threadSentence(
   agentNames: ReadonlyMap<string, string>,
 ): string {
   const [first, second] = participants.map(({ agentId, agentName }) =>
-    agentNames.has(agentId) ? agentName : `${agentName} (removed)`,
+    shownAgentName(agentId, agentName, agentNames),
   );
   const pair = first && second ? `between ${first} and ${second}` : "between the agents";
   switch (pausedReason) {

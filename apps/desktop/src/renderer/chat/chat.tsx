@@ -8,6 +8,7 @@ import { AgentSelectionModal } from "./dialogs/agent-picker.tsx";
 import { ConversationBrowser } from "./dialogs/conversation-browser.tsx";
 import { EmptyChatState } from "./empty-chat.tsx";
 import { MessageBox } from "./message-box.tsx";
+import { PinnedWork } from "./pinned/pinned-work.tsx";
 import { FollowUpQueue } from "./queue/follow-up-queue.tsx";
 import { useSelectedChat } from "./selected-chat.ts";
 import { ChatStrip } from "./strip/chat-strip.tsx";
@@ -17,6 +18,7 @@ import { Transcript } from "./transcript.tsx";
 import { useChatKeys } from "./use-chat-keys.ts";
 import { useChatLink } from "./use-chat-link.ts";
 import { useCompactionToast } from "./use-compaction-toast.ts";
+import { WorkPanels } from "./work-panels/work-panels.tsx";
 
 /** Where the user talks to the HQ's agents. */
 export function Chat() {
@@ -24,6 +26,7 @@ export function Chat() {
   const agents = useAgentsStore((state) => state.agents).filter(isActiveAgent);
   const [dialog, setDialog] = useState<"agents" | "chats" | null>(null);
   const messageBox = useRef<HTMLTextAreaElement>(null);
+  const pane = useRef<HTMLDivElement>(null);
   const closeDialog = () => setDialog(null);
 
   const pickAgent = () => {
@@ -61,7 +64,7 @@ export function Chat() {
       />
       {/* The chat, and at its right the side panels. */}
       <div className="relative flex min-h-0 flex-1">
-        <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
+        <div ref={pane} className="relative flex min-h-0 min-w-0 flex-1 flex-col">
           <Toasts />
           <ChatStrip key={chat?.key} />
           <Banners messageBox={messageBox} />
@@ -69,12 +72,21 @@ export function Chat() {
           {/* The transcript has room for its scroll bar on both sides. */}
           <div className="relative flex min-h-0 flex-col px-[calc(1rem+var(--spacing-scrollbar))] pb-4 before:pointer-events-none before:absolute before:right-3 before:bottom-full before:left-0 before:h-6 before:bg-linear-to-t before:from-canvas">
             <div className={`${CHAT_COLUMN_CLASS} flex min-h-0 flex-col gap-2`}>
+              {chat && (
+                <PinnedWork
+                  key={`work ${chat.key}`}
+                  chat={chat}
+                  pane={pane}
+                  messageBox={messageBox}
+                />
+              )}
               {chat && <ConnectorBanner agentId={chat.agentId} />}
               {chat?.isOpen && <FollowUpQueue key={chat.key} chat={chat} messageBox={messageBox} />}
               <MessageBox fieldRef={messageBox} />
             </div>
           </div>
         </div>
+        {chat && <WorkPanels chat={chat} />}
       </div>
       {dialog === "agents" && (
         <AgentSelectionModal

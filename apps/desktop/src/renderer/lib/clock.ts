@@ -18,3 +18,11 @@ export const localClock = (instant: unknown): string | null =>
   typeof instant === "string" && !Number.isNaN(Date.parse(instant))
     ? clockInWords(instant, localTimeZone())
     : null;
+
+/** The time of day as the user's locale writes it, or null for what isn't an instant. */
+export function formatClock(instant: string): string | null {
+  const time = new Date(instant);
+  return Number.isNaN(time.getTime())
+    ? null
+    : time.toLocaleTimeString([], { hour: "2-digit", minute: "2-digit" });
+}

@@ -1,10 +1,13 @@
 import { memo, type RefObject, useMemo, useState } from "react";
+import { conversationKey } from "../chat-state/conversation-keys.ts";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
 import { type TranscriptControls, TranscriptControlsContext } from "./controls.ts";
 import { InputBubble } from "./messages/input-bubble.tsx";
 import { MessageBubble } from "./messages/message.tsx";
 import { Reply } from "./reply/reply.tsx";
 import { RowBoundary } from "./row-boundary.tsx";
+import { CardPlaceContext } from "./subagents/card-place.ts";
+import { ThreadStateAfter } from "./threads/thread-state-row.tsx";
 import { createRowReader, type TimelineRow } from "./timeline-rows.ts";
 import { useReach } from "./use-reach.ts";
 
@@ -30,15 +33,19 @@ export function ConversationTimeline({
     () => ({ questionCards, onAnswerQuestion, answerAttempts, onStopStep }),
     [questionCards, onAnswerQuestion, answerAttempts, onStopStep],
   );
+  const key = conversationKey(projection.conversation);
+  const place = useMemo(() => ({ conversationKey: key, depth: 0 }), [key]);
 
   return (
     <TranscriptControlsContext value={controls}>
-      <div className="space-y-5">
-        <div ref={edge} className="m-0" />
-        {rows.map((row) => (
-          <Row key={row.key} row={row} />
-        ))}
-      </div>
+      <CardPlaceContext value={place}>
+        <div className="space-y-5">
+          <div ref={edge} className="m-0" />
+          {rows.map((row) => (
+            <Row key={row.key} row={row} />
+          ))}
+        </div>
+      </CardPlaceContext>
     </TranscriptControlsContext>
   );
 }
@@ -57,6 +64,8 @@ function RowContent({ row }: { row: TimelineRow }) {
       return <InputBubble input={row.input} step={row.step} />;
     case "message":
       return <MessageBubble message={row.message} isQuiet={row.isQuiet} />;
+    case "thread":
+      return <ThreadStateAfter threadId={row.threadId} />;
     case "reply":
       return <Reply events={row.events} status={row.status} />;
   }

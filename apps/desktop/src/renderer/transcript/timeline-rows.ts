@@ -4,12 +4,14 @@ import { isPendingSteer } from "../chat-state/delivery.ts";
 import type { ConversationProjection, LiveSegment } from "../chat-state/projection/model.ts";
 import { mergeSubagentEventLists } from "../chat-state/subagent-groups.ts";
 import { currentStep, type ToolStep } from "../chat-state/tool-step.ts";
+import { agentOriginDetail } from "./messages/origin-detail.ts";
 import { extractTextFromEvents } from "./reply/reply-text.ts";
 
 /** What the transcript draws, from top to bottom. */
 export type TimelineRow = { readonly key: string } & (
   | { readonly kind: "input"; readonly input: PendingInput; readonly step: ToolStep | null }
   | { readonly kind: "message"; readonly message: ConversationMessage; readonly isQuiet: boolean }
+  | { readonly kind: "thread"; readonly threadId: string }
   | {
       readonly kind: "reply";
       readonly events: readonly MobileAgentEvent[];
@@ -50,7 +52,7 @@ export function timelineRows(projection: ConversationProjection, start = 0): Tim
     return reply !== undefined && reply.status !== "streaming" && isQuietReply(reply.events);
   };
 
-  return timeline.slice(start).flatMap((entry, offset): TimelineRow[] => {
+  const rows = timeline.slice(start).flatMap((entry, offset): TimelineRow[] => {
     const index = start + offset;
     if (entry.kind === "input") {
       const input = inputs.get(entry.inputId);
@@ -69,7 +71,23 @@ export function timelineRows(projection: ConversationProjection, start = 0): Tim
       ? [{ key: `message:${id}`, kind: "message", message, isQuiet: isQuietRun(index) }]
       : [];
   });
+  return withThreadStates(rows);
 }
+
+/** A thread's state stands after its last message. */
+function withThreadStates(rows: TimelineRow[]): TimelineRow[] {
+  const lastRows = new Map(rows.map((row) => [threadOf(row), row]));
+  return rows.flatMap((row): TimelineRow[] => {
+    const threadId = threadOf(row);
+    const isLast = threadId && lastRows.get(threadId) === row;
+    return isLast ? [row, { key: `thread:${threadId}`, kind: "thread", threadId }] : [row];
+  });
+}
+
+const threadOf = (row: TimelineRow): string | undefined =>
+  row.kind === "message" && row.message.origin === "agent"
+    ? agentOriginDetail(row.message.originDetail)?.threadId
+    : undefined;
 
 const isQuietReply = (events: readonly MobileAgentEvent[]): boolean =>
   /^no update\.?$/i.test(extractTextFromEvents(events).trim());
@@ -78,6 +96,7 @@ const runningStep = (replies: readonly (LiveSegment | undefined)[]): ToolStep | 
   currentStep(replies.flatMap((reply) => (reply?.status === "streaming" ? reply.events : [])));
 
 function isSameRow(a: TimelineRow, b: TimelineRow): boolean {
+  if (a.kind === "thread") return b.kind === "thread";
   if (a.kind === "input")
     return b.kind === "input" && a.input === b.input && a.step?.id === b.step?.id;
   if (a.kind === "message") {

@@ -50,7 +50,11 @@ const timeout = new DOMException("The operation timed out", "TimeoutError");
 
 it.each<[string, unknown, object]>([
   ["a wrong bearer", refused(401), { kind: "repair_required", retryable: false }],
-  ["a network's sign-in page", new GatewayHttpError(403, "health", "<html>"), { kind: "gateway_offline" }],
+  [
+    "a network's sign-in page",
+    new GatewayHttpError(403, "health", "<html>"),
+    { kind: "gateway_offline" },
+  ],
   ["a relay's page", new GatewayHttpError(404, "health", "<html>"), { kind: "gateway_offline" }],
   ["a rate limit", refused(429), { kind: "rate_limited", retryable: true }],
   [
@@ -72,7 +76,7 @@ it.each<[string, unknown, object]>([
   [
     "another refusal",
     refused(403),
-    { kind: "update_required", message: "Update orvanta: HQ getIdentity failed: 403 \"no\"" },
+    { kind: "update_required", message: 'Update orvanta: HQ getIdentity failed: 403 "no"' },
   ],
   [
     "a mistake of our own",

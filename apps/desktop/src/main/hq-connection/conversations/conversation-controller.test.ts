@@ -30,7 +30,9 @@ let deleted: string[];
 const found = (id: string): Answer => {
   if (id === broken) return { status: 500 };
   const row = rows.find((each) => each.id === id);
-  return row ? { body: row } : { status: 404, body: { code: "not_found", error: "Gone.", retryable: false } };
+  return row
+    ? { body: row }
+    : { status: 404, body: { code: "not_found", error: "Gone.", retryable: false } };
 };
 
 function setUp(online = true) {

@@ -17,27 +17,30 @@ async function openChats() {
 }
 
 describe("one answer from the cache", () => {
-  it.each(["list", "summary"])("for a %s is offline only until the HQ is asked again", async (read) => {
-    const chat = await openChats();
-    chat.bridge.chatGetConversation = async () => cached;
-    chat.bridge.chatListConversations = async () => ({
-      items: [cached],
-      nextCursor: null,
-      authority: "gateway",
-      gatewayOnline: false,
-    });
-    if (read === "list") await chat.get().loadConversations();
-    else await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
-    expect(chat.get().gatewayOnline).toBe(false);
+  it.each(["list", "summary"])(
+    "for a %s is offline only until the HQ is asked again",
+    async (read) => {
+      const chat = await openChats();
+      chat.bridge.chatGetConversation = async () => cached;
+      chat.bridge.chatListConversations = async () => ({
+        items: [cached],
+        nextCursor: null,
+        authority: "gateway",
+        gatewayOnline: false,
+      });
+      if (read === "list") await chat.get().loadConversations();
+      else await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+      expect(chat.get().gatewayOnline).toBe(false);
 
-    Object.assign(chat.bridge, chat.sound);
-    const subscriptions = chat.callsOf("chatSubscribeConversation").length;
-    await chat.advance(1000);
-    expect(chat.get().gatewayOnline).toBe(true);
-    expect(chat.get().conversations.some(({ readOnly }) => readOnly)).toBe(false);
-    expect(chat.callsOf("chatSubscribeConversation")).toHaveLength(subscriptions + 1);
-    expect(chat.nextWait()).toBeNull();
-  });
+      Object.assign(chat.bridge, chat.sound);
+      const subscriptions = chat.callsOf("chatSubscribeConversation").length;
+      await chat.advance(1000);
+      expect(chat.get().gatewayOnline).toBe(true);
+      expect(chat.get().conversations.some(({ readOnly }) => readOnly)).toBe(false);
+      expect(chat.callsOf("chatSubscribeConversation")).toHaveLength(subscriptions + 1);
+      expect(chat.nextWait()).toBeNull();
+    },
+  );
 });
 
 describe("going back to a chat that can't be read", () => {
@@ -110,5 +113,10 @@ it("begins anew with another HQ, and nothing that was under way for the last one
   await chat.advance(60_000);
   expect(chat.calls).toEqual([]);
   const { conversations, projections, conversationOwnersByConversation, openTabKeys } = chat.get();
-  expect([conversations, projections, conversationOwnersByConversation, openTabKeys]).toEqual([[], {}, {}, []]);
+  expect([conversations, projections, conversationOwnersByConversation, openTabKeys]).toEqual([
+    [],
+    {},
+    {},
+    [],
+  ]);
 });

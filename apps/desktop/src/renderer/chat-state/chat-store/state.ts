@@ -66,6 +66,8 @@ export interface ChatState {
   readonly mainChatSelectionGeneration: number;
   /** The selected conversation's own sub-agents, in the HQ's order. */
   readonly subagents: readonly SubagentEntry[];
+  /** How the last read of that list ended; null until one has. */
+  readonly subagentsRead: { readonly error: string | null } | null;
   readonly subagentUi: Readonly<Record<string, SubagentUiState>>;
 }
 
@@ -122,6 +124,7 @@ export type SubagentMessage = Pick<
   | "ordinal"
   | "role"
   | "status"
+  | "origin"
   | "content"
   | "createdAt"
   | "updatedAt"
@@ -255,5 +258,6 @@ export const initialChatState: ChatState = {
   mainChatSurfaceActive: false,
   mainChatSelectionGeneration: 0,
   subagents: [],
+  subagentsRead: null,
   subagentUi: {},
 };

@@ -1,6 +1,6 @@
 import type { AcceptedFrame, MobileSequencedFrame } from "../../../shared/chat-frames.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
-import { reuseList } from "../../lib/reuse.ts";
+import { reuse, reuseList } from "../../lib/reuse.ts";
 import {
   conversationKey,
   hqConversation,
@@ -120,13 +120,16 @@ export function subagents(context: ChatContext): { actions: Actions; inner: Inne
       }
       lastRead += 1;
       const read = lastRead;
+      const isNews = () =>
+        keyOrNull(get().selectedConversationRef) === conversationKey(selected) && read > shownRead;
+      const ended = (error: string | null) => reuse(get().subagentsRead, { error });
       try {
         const list = await subagentApi().subagentsList(selected.id);
-        const isSelected = keyOrNull(get().selectedConversationRef) === conversationKey(selected);
-        if (!isSelected || read <= shownRead) return;
+        if (!isNews()) return;
         shownRead = read;
-        set({ subagents: reuseList(get().subagents, list) });
+        set({ subagents: reuseList(get().subagents, list), subagentsRead: ended(null) });
       } catch (error) {
+        if (isNews()) set({ subagentsRead: ended(ipcErrorMessage(error)) });
         inner.handleApiError(error);
       }
     },
@@ -273,7 +276,8 @@ export function subagents(context: ChatContext): { actions: Actions; inner: Inne
         known.clear();
         localRows.clear();
         held.forEach(close);
-        set({ subagents: initialChatState.subagents, subagentUi: initialChatState.subagentUi });
+        const { subagents, subagentsRead, subagentUi } = initialChatState;
+        set({ subagents, subagentsRead, subagentUi });
       },
 
       isKnownSubagent: (id) => known.has(id),

@@ -11,6 +11,7 @@ import { type SelectedChat, useSelectedChat } from "../selected-chat.ts";
 import { takeFocus } from "../take-focus.ts";
 import { TitleField } from "../title-field.tsx";
 import { showFailure, showToast } from "../toasts.tsx";
+import { SwarmToggle } from "../work-panels/work-panels.tsx";
 import { ContextChip } from "./context-chip.tsx";
 import { computeContextStatus, latestUsageFromConversation } from "./context-usage.ts";
 import { ChatEffortPicker, effortLabel } from "./effort-picker.tsx";
@@ -41,7 +42,10 @@ export function ChatStrip() {
         />
       )}
       {usage && <ContextChip {...computeContextStatus(usage, agent?.config.model)} />}
-      <ChatTitleActions chat={chat} />
+      <div className="ml-auto flex shrink-0 items-center">
+        <SwarmToggle chat={chat} />
+        <ChatTitleActions chat={chat} />
+      </div>
     </div>
   );
 }

@@ -73,7 +73,14 @@ const routeTree = root.addChildren([
         "GeneralSettings",
       ),
     }),
-    createRoute({ ...underSettings, path: "agent-defaults", ...later }),
+    createRoute({
+      ...underSettings,
+      path: "agent-defaults",
+      component: lazyRouteComponent(
+        () => import("../../settings/defaults/agent-defaults-settings.tsx"),
+        "AgentDefaultsSettings",
+      ),
+    }),
     createRoute({
       ...underSettings,
       path: "ai-providers",
@@ -82,7 +89,14 @@ const routeTree = root.addChildren([
         "AiProviders",
       ),
     }),
-    createRoute({ ...underSettings, path: "browser", ...later }),
+    createRoute({
+      ...underSettings,
+      path: "browser",
+      component: lazyRouteComponent(
+        () => import("../../settings/browser/browser-settings-page.tsx"),
+        "BrowserSettingsPage",
+      ),
+    }),
     createRoute({
       ...underSettings,
       path: "chat",

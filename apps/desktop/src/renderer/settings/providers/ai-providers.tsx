@@ -14,6 +14,7 @@ import { useWrite } from "../use-write.ts";
 import { KeyRow } from "./key-row.tsx";
 import { type Connecting, ProviderCard } from "./provider-card.tsx";
 import { checkSlot } from "./provider-keys.ts";
+import { ReturnToCreationDraft } from "./return-to-creation-draft.tsx";
 import { useProviderKeys } from "./use-provider-keys.ts";
 
 export function AiProviders() {
@@ -32,7 +33,12 @@ export function AiProviders() {
     });
 
   return (
-    <Page level={2} title="AI Providers" description="Configure API keys for LLM providers">
+    <Page
+      level={2}
+      title="AI Providers"
+      description="Configure API keys for LLM providers"
+      actions={<ReturnToCreationDraft />}
+    >
       {removal.failure && (
         // It stays in sight from a key far down the page.
         <div className="sticky top-2 z-10 rounded-control bg-canvas">

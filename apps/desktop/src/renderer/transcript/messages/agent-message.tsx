@@ -1,8 +1,11 @@
+import { Link } from "@tanstack/react-router";
 import { CornerDownRight } from "lucide-react";
 import { useState } from "react";
 import type { OriginDetail } from "../../../shared/conversations.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { formatClock } from "../../lib/clock.ts";
 import { Markdown } from "../markdown/markdown.tsx";
+import { ThreadLink } from "../threads/thread-link.tsx";
 import { agentOriginDetail } from "./origin-detail.ts";
 import { agentMessageBody } from "./origin-text.ts";
 
@@ -34,29 +37,38 @@ export function AgentMessageTurn({ detail, text, at }: AgentMessageProps) {
     <section aria-label={title} className="space-y-1.5 border-line-strong border-l-2 pl-3.5">
       <header className="flex items-center gap-2 text-ink-muted text-small">
         <CornerDownRight className="size-3.5 shrink-0" aria-hidden="true" />
-        <span className="min-w-0 truncate">{title}</span>
+        <span className="min-w-0 truncate">
+          Message from{" "}
+          {origin && !isRemoved ? (
+            <Link
+              to="/agents/$id"
+              params={{ id: origin.fromAgentId }}
+              className="font-medium text-ink -outline-offset-2 hover:underline"
+            >
+              {sender}
+            </Link>
+          ) : (
+            sender
+          )}
+        </span>
         <time dateTime={at} className="ml-auto shrink-0 text-ink-faint">
           {formatClock(at)}
         </time>
       </header>
       <Markdown className={isLong && !isOpen ? "line-clamp-6" : ""}>{body}</Markdown>
-      {isLong && (
-        <button
-          type="button"
-          aria-expanded={isOpen}
-          onClick={() => setOpen(!isOpen)}
-          className="text-ink-faint text-small hover:text-ink"
-        >
-          {isOpen ? "Show less" : "Show more"}
-        </button>
-      )}
+      <footer className="flex gap-4 text-ink-faint text-small empty:hidden">
+        {isLong && (
+          <button
+            type="button"
+            aria-expanded={isOpen}
+            onClick={() => setOpen(!isOpen)}
+            className="rounded-small hover:text-ink"
+          >
+            {isOpen ? "Show less" : "Show more"}
+          </button>
+        )}
+        {origin && <ThreadLink threadId={origin.threadId} />}
+      </footer>
     </section>
   );
-}
-
-function formatClock(at: string): string | null {
-  const time = new Date(at);
-  return Number.isNaN(time.getTime())
-    ? null
-    : time.toLocaleTimeString([], { hour: "2-digit", minute: "2-digit" });
 }

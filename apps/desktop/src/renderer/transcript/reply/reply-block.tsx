@@ -1,6 +1,5 @@
-import { Bot, Brain, RotateCw, Unplug } from "lucide-react";
+import { Brain, RotateCw, Unplug } from "lucide-react";
 import { memo } from "react";
-import { formatClusterSummary } from "../../chat-state/subagent-words.ts";
 import { Notice } from "../../ui/notice.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { useTranscriptControls } from "../controls.ts";
@@ -11,6 +10,8 @@ import { QuestionBlock } from "../questions/plain-question.tsx";
 import { QuestionCard } from "../questions/question-card.tsx";
 import { PENDING } from "../questions/question-card-states.ts";
 import { RowBoundary } from "../row-boundary.tsx";
+import { SubagentCluster } from "../subagents/subagent-cluster.tsx";
+import { SendMessageGroup } from "../threads/send-message-group.tsx";
 import { RunningStep } from "../tools/running-step.tsx";
 import { ToolBlock } from "../tools/tool-block.tsx";
 import { CompactionDivider } from "./compaction-divider.tsx";
@@ -47,7 +48,9 @@ function BlockContent({ block }: { block: ReplyBlock }) {
     case "question":
       return <Question part={block} />;
     case "subagents":
-      return <MutedRow icon={Bot}>{formatClusterSummary(block.groups)}</MutedRow>;
+      return <SubagentCluster groups={block.groups} isStreaming={block.isStreaming} />;
+    case "sends":
+      return <SendMessageGroup calls={block.calls} />;
     case "compaction":
       return <CompactionDivider overflow={block.overflow} />;
     case "error":

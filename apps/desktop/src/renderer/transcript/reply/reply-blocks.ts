@@ -7,6 +7,7 @@ import {
   isSubagentEvent,
 } from "../../chat-state/subagent-groups.ts";
 import { memoByIdentity } from "../../lib/memo.ts";
+import { groupCrewletSends } from "../threads/crewlet-sends.ts";
 import { partOf, type ReplyPart, textOf } from "./reply-part.ts";
 
 /** Its key stays the same while the reply grows. */
@@ -101,7 +102,11 @@ export function replyBlocks(events: readonly MobileAgentEvent[], isLive: boolean
     else if (type === "tool_result") endCall(event);
     else if (isSubagentEvent(type)) {
       const groups = clusters.get(index);
-      if (groups) add({ kind: "subagents", groups }, `subagents-${groups[0]?.subagentId}`);
+      if (groups)
+        add(
+          { kind: "subagents", groups, isStreaming: isLive },
+          `subagents-${groups[0]?.subagentId}`,
+        );
     } else {
       if (type === "agent_retry") dropRetriedError();
       const part = partOf(event, isLive && index === events.length - 1);
@@ -117,7 +122,7 @@ export function replyBlocks(events: readonly MobileAgentEvent[], isLive: boolean
       blocks[index] = { key: block.key, kind: "step", toolCallId, name, input, isLive };
     }
   }
-  return blocks;
+  return groupCrewletSends(blocks);
 }
 
 const isImage = (image: unknown): image is MobileImage =>

@@ -28,7 +28,12 @@ export type ReplyPart =
       readonly question: string;
       readonly options: readonly string[];
     }
-  | { readonly kind: "subagents"; readonly groups: readonly SubagentGroup[] }
+  | {
+      readonly kind: "subagents";
+      readonly groups: readonly SubagentGroup[];
+      readonly isStreaming: boolean;
+    }
+  | { readonly kind: "sends"; readonly calls: readonly ToolCall[] }
   | { readonly kind: "compaction"; readonly overflow: boolean }
   | { readonly kind: "error" | "memory" | "connector"; readonly text: string }
   | { readonly kind: "retry"; readonly text: string; readonly isLive: boolean }

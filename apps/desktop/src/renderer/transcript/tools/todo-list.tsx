@@ -16,19 +16,7 @@ export function TodoListBlock({ todos, input }: { todos: readonly TodoItem[]; in
       <p className="text-ink-muted text-small">
         {completed}/{todos.length} completed
       </p>
-      <ul className="space-y-1">
-        {todos.map(({ id, content, status = "pending" }) => {
-          const { mark, look } = marks[status] ?? marks.pending;
-          return (
-            <li key={id ?? content} className="flex gap-2">
-              <span className={look}>{mark}</span>
-              <span className={cx(status === "completed" && "text-ink-faint line-through")}>
-                {content}
-              </span>
-            </li>
-          );
-        })}
-      </ul>
+      <TodoItems todos={todos} />
       <button
         type="button"
         aria-expanded={showsRaw}
@@ -41,5 +29,29 @@ export function TodoListBlock({ todos, input }: { todos: readonly TodoItem[]; in
         <pre className="wrap-anywhere whitespace-pre-wrap font-mono text-small">{input}</pre>
       )}
     </>
+  );
+}
+
+export function TodoItems({ todos }: { todos: readonly TodoItem[] }) {
+  return (
+    <ul className="space-y-1">
+      {todos.map(({ id, content, status = "pending" }) => {
+        const { mark, look } = marks[status] ?? marks.pending;
+        return (
+          <li key={id ?? content} className="flex gap-2">
+            <span className={cx("w-3.5 shrink-0 text-center", look)}>{mark}</span>
+            <span
+              className={cx(
+                "wrap-anywhere",
+                status === "completed" && "text-ink-faint line-through",
+                status === "in_progress" && "text-accent",
+              )}
+            >
+              {content}
+            </span>
+          </li>
+        );
+      })}
+    </ul>
   );
 }

@@ -1,0 +1,30 @@
+import type { ChatState, SubagentMessage } from "./chat-store/state.ts";
+import { conversationKey, hqConversation } from "./conversation-keys.ts";
+import type { LiveSegment } from "./projection/model.ts";
+
+type State = Pick<ChatState, "projections" | "subscribedConversations" | "subagentUi">;
+
+/**
+ * A running reply of a sub-agent as its open conversation has it. The transcript's own copy is read
+ * while frames arrive, so it can lack words or hold them twice; the projection counts every frame.
+ */
+export function liveReplyOf(
+  { projections, subscribedConversations }: State,
+  subagentId: string,
+  row: SubagentMessage,
+): LiveSegment | undefined {
+  const key = conversationKey(hqConversation(subagentId));
+  if (row.status !== "streaming" || !(key in subscribedConversations)) return undefined;
+  return projections[key]?.liveSegments.get(row.id);
+}
+
+/** The last thing that a sub-agent asked in its latest reply. */
+export function openQuestionOf(state: State, subagentId: string): string | undefined {
+  const row = state.subagentUi[subagentId]?.transcript?.findLast(
+    ({ role }) => role === "assistant",
+  );
+  if (row?.content.type !== "assistant") return undefined;
+  const { events } = liveReplyOf(state, subagentId, row) ?? row.content;
+  const question = events.findLast(({ type }) => type === "question")?.question;
+  return typeof question === "string" && question !== "" ? question : undefined;
+}

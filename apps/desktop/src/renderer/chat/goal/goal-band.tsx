@@ -1,0 +1,156 @@
+import { Link } from "@tanstack/react-router";
+import { ChevronUp, X } from "lucide-react";
+import { type RefObject, useEffect, useId, useRef } from "react";
+import type { GoalSummary } from "../../../shared/conversations.ts";
+import { useGoalStore } from "../../chat-state/goal-store.ts";
+import { goalMetaLine, goalStateLabel } from "../../chat-state/goal-words.ts";
+import type { SwarmStripSummary } from "../../chat-state/subagent-groups.ts";
+import { SubagentDots } from "../../transcript/subagents/subagent-status.tsx";
+import { Button, buttonClass } from "../../ui/button.tsx";
+import { cx } from "../../ui/cx.ts";
+import { IconButton } from "../../ui/icon-button.tsx";
+import { LinkButton } from "../../ui/link-button.tsx";
+import { takeFocus } from "../take-focus.ts";
+import { commandWord, goalCommands } from "./goal-commands.ts";
+import { GoalControls } from "./goal-controls.tsx";
+import { GoalDetails } from "./goal-details.tsx";
+import { StateGlyph } from "./state-glyph.tsx";
+import { useCompact } from "./use-compact.ts";
+
+interface GoalBandProps {
+  conversationId: string;
+  goal: GoalSummary;
+  agentName: string;
+  workers: SwarmStripSummary | null;
+  dismissible: boolean;
+  pane: RefObject<HTMLElement | null>;
+  messageBox: RefObject<HTMLElement | null>;
+}
+
+/** One goal of one chat. It is made anew for any other, so that no open edit can hit that one. */
+export function GoalBand(props: GoalBandProps) {
+  const { conversationId: id, goal, agentName, workers, dismissible, pane, messageBox } = props;
+  const record = useGoalStore(({ snapshots }) => {
+    const read = snapshots[id]?.goal;
+    return read?.id === goal.id ? read : null;
+  });
+  const pending = useGoalStore((state) => state.pending[id]);
+  const error = useGoalStore(({ errors }) => errors[id]);
+  const isExpanded = useGoalStore(({ expanded }) => expanded[id] === true) && record !== null;
+  const isMissing = useGoalStore(({ missing }) => id in missing);
+  const { load, retry, command, toggleExpanded, dismiss } = useGoalStore.getState();
+  const compact = useCompact(pane);
+  const detailsId = useId();
+  const mainButton = useRef<HTMLButtonElement>(null);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the summary tells that there is news
+  useEffect(() => void load(id), [load, id, goal.updatedAt]);
+  // A button loses the focus while its command runs.
+  useEffect(() => {
+    if (pending) return () => takeFocus(mainButton.current ?? messageBox.current);
+  }, [pending, messageBox]);
+
+  const { status, activity, objective } = record ?? goal;
+  const { code, wakeAt } = record?.reason ?? {};
+  const { label, glyph } = goalStateLabel(status, activity, code, wakeAt);
+  const { main, editable, clearable } = goalCommands(status, code);
+
+  return (
+    <section
+      aria-label={`Goal: ${label}`}
+      className="relative flex min-h-10 flex-col rounded-card bg-panel ring-1 ring-line ring-inset"
+    >
+      <header className="flex min-h-10 shrink-0 items-center gap-2 py-1.5 pr-2 pl-3.5">
+        <StateGlyph glyph={glyph} />
+        <div className={cx("flex min-w-0 flex-1 gap-x-2", compact ? "items-baseline" : "flex-col")}>
+          <p className="flex min-w-0 flex-1 gap-2">
+            <span title={label} className="max-w-full shrink-0 truncate font-medium">
+              {label}
+            </span>
+            <span title={objective} className="truncate text-ink-muted">
+              {objective}
+            </span>
+          </p>
+          {glyph !== "unknown" && (
+            <p className="shrink-0 text-ink-faint text-small tabular-nums">
+              {goalMetaLine(goal, record, { compact })}
+            </p>
+          )}
+        </div>
+        {workers && (
+          <>
+            <span className="sr-only">
+              {workers.total} {workers.total === 1 ? "agent" : "agents"} working
+            </span>
+            <SubagentDots workers={workers.workers} />
+          </>
+        )}
+        {(main === "pause" || main === "resume") && (
+          <Button
+            ref={mainButton}
+            size="small"
+            disabled={pending !== undefined}
+            onClick={() => command(id, { type: main })}
+          >
+            {commandWord(main === "pause" ? "Pause" : "Resume", main, pending)}
+          </Button>
+        )}
+        {main === "raise" && record && (
+          <Link
+            to="/agents/$id"
+            params={{ id: record.agentId }}
+            search={{ tab: "work", edit: "limit" }}
+            className={buttonClass("secondary", "small")}
+          >
+            Raise limit
+          </Link>
+        )}
+        <IconButton
+          label="Show goal details"
+          tooltip={isMissing ? "Details need a newer HQ" : "Show goal details"}
+          size="small"
+          aria-expanded={isExpanded}
+          aria-controls={isExpanded ? detailsId : undefined}
+          aria-disabled={!record}
+          onClick={() => record && toggleExpanded(id)}
+        >
+          <ChevronUp className={cx("transition-transform", isExpanded && "rotate-180")} />
+        </IconButton>
+        {dismissible && (
+          <IconButton
+            label="Dismiss goal"
+            size="small"
+            onClick={() => {
+              dismiss(id, goal.id);
+              messageBox.current?.focus();
+            }}
+          >
+            <X />
+          </IconButton>
+        )}
+      </header>
+      {error && (
+        <p role="alert" className="shrink-0 px-3.5 pb-2 text-bad text-small">
+          {error} <LinkButton onClick={() => retry(id)}>Try again</LinkButton>
+        </p>
+      )}
+      {isExpanded && record && (
+        <div
+          id={detailsId}
+          className="flex max-h-[min(26rem,45vh)] min-h-0 flex-col border-line border-t"
+        >
+          <GoalDetails record={record} agentName={agentName} />
+          {clearable && (
+            <GoalControls
+              objective={record.objective}
+              editable={editable}
+              pending={pending}
+              onEdit={(text) => command(id, { type: "edit", objective: text })}
+              onClear={() => command(id, { type: "clear" })}
+            />
+          )}
+        </div>
+      )}
+    </section>
+  );
+}

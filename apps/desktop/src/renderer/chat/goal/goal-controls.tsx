@@ -1,0 +1,105 @@
+import { useRef, useState } from "react";
+import { flushSync } from "react-dom";
+import { Button } from "../../ui/button.tsx";
+import { TextArea } from "../../ui/field.tsx";
+import { takeFocus } from "../take-focus.ts";
+import { commandWord } from "./goal-commands.ts";
+
+interface GoalControlsProps {
+  objective: string;
+  editable: boolean;
+  pending: string | undefined;
+  onEdit: (objective: string) => void;
+  onClear: () => void;
+}
+
+type Mode =
+  | { readonly kind: "idle" | "clearing" }
+  | { readonly kind: "editing"; readonly draft: string; readonly saved?: string };
+
+const ROW =
+  "flex shrink-0 flex-wrap items-center justify-end gap-2 border-line border-t px-3.5 py-2";
+
+/** Edit and Clear, under a goal's details. */
+export function GoalControls({ objective, editable, pending, onEdit, onClear }: GoalControlsProps) {
+  const [mode, setMode] = useState<Mode>({ kind: "idle" });
+  const editButton = useRef<HTMLButtonElement>(null);
+  const clearButton = useRef<HTMLButtonElement>(null);
+  const isBusy = pending !== undefined;
+  const leave = () => {
+    flushSync(() => setMode({ kind: "idle" }));
+    takeFocus((mode.kind === "editing" ? editButton : clearButton).current);
+  };
+  // The editor stays, with what was typed, until the HQ has the new objective.
+  if (mode.kind === "editing" && mode.saved === objective) setMode({ kind: "idle" });
+
+  if (mode.kind === "editing") {
+    const text = mode.draft.trim();
+    const save = () => {
+      setMode({ ...mode, saved: text });
+      onEdit(text);
+    };
+    return (
+      <div key="editing" className={ROW}>
+        <TextArea
+          label="Objective"
+          rows={3}
+          autoFocus
+          className="w-full"
+          value={mode.draft}
+          readOnly={isBusy}
+          onChange={({ target }) => setMode({ kind: "editing", draft: target.value })}
+        />
+        <p className="flex-1 text-ink-faint text-small">
+          Saving pauses the goal so you can resume it.
+        </p>
+        <Button look="quiet" size="small" disabled={isBusy} onClick={leave}>
+          Cancel
+        </Button>
+        <Button
+          look="primary"
+          size="small"
+          disabled={isBusy || text === "" || text === objective}
+          onClick={save}
+        >
+          {commandWord("Save", "edit", pending)}
+        </Button>
+      </div>
+    );
+  }
+  if (mode.kind === "clearing") {
+    return (
+      <div key="clearing" className={ROW}>
+        <p className="flex-1">Clear this goal? The agent stops working on it.</p>
+        <Button look="quiet" size="small" autoFocus disabled={isBusy} onClick={leave}>
+          Keep
+        </Button>
+        <Button look="danger" size="small" disabled={isBusy} onClick={onClear}>
+          {commandWord("Clear", "clear", pending)}
+        </Button>
+      </div>
+    );
+  }
+  return (
+    <div className={ROW}>
+      {editable && (
+        <Button
+          ref={editButton}
+          size="small"
+          disabled={isBusy}
+          onClick={() => setMode({ kind: "editing", draft: objective })}
+        >
+          Edit
+        </Button>
+      )}
+      <Button
+        ref={clearButton}
+        size="small"
+        disabled={isBusy}
+        onClick={() => setMode({ kind: "clearing" })}
+      >
+        Clear
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,98 @@
+import { Users } from "lucide-react";
+import type { RefObject } from "react";
+import { create } from "zustand";
+import { useShallow } from "zustand/react/shallow";
+import { conversationSourceFor } from "../../chat-state/chat-store/summaries.ts";
+import { useGoalStore } from "../../chat-state/goal-store.ts";
+import { goalBandMode } from "../../chat-state/goal-words.ts";
+import {
+  type SwarmStripSummary,
+  subagentEventsIn,
+  summarizeSwarmStrip,
+} from "../../chat-state/subagent-groups.ts";
+import { formatClusterSummary } from "../../chat-state/subagent-words.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { SubagentDots } from "../../transcript/subagents/subagent-status.tsx";
+import { GoalBand } from "../goal/goal-band.tsx";
+import type { SelectedChat } from "../selected-chat.ts";
+import { extractLatestTodos } from "./latest-todos.ts";
+import { PinnedTodoPanel } from "./pinned-todo-panel.tsx";
+
+/** For each conversation, the call whose finished list the user has put away. */
+const useDismissedTodos = create<Readonly<Record<string, string>>>(() => ({}));
+
+interface PinnedWorkProps {
+  chat: SelectedChat;
+  /** The chat's whole width, by which the goal band says more or less. */
+  pane: RefObject<HTMLElement | null>;
+  messageBox: RefObject<HTMLElement | null>;
+}
+
+/** What the agent works on, above the composer. An unfinished goal speaks for all of it. */
+export function PinnedWork({ chat, pane, messageBox }: PinnedWorkProps) {
+  const { ref, key } = chat;
+  const goal = useChatStore(useShallow((state) => conversationSourceFor(state, ref)?.summary.goal));
+  const mode = useGoalStore(({ dismissed }) => goalBandMode(goal, dismissed[ref.id]));
+  const swarm = useSwarm(chat);
+  const list = useChatStore(({ projections }) => {
+    const projection = projections[key];
+    return projection && extractLatestTodos(projection);
+  });
+  const isDismissed = useDismissedTodos((dismissed) => dismissed[key] === list?.callId);
+  const isAbsorbed = mode === "absorb";
+
+  return (
+    <>
+      {goal && mode !== "none" && (
+        <GoalBand
+          key={goal.id}
+          conversationId={ref.id}
+          goal={goal}
+          agentName={chat.row?.agentName ?? ""}
+          workers={isAbsorbed ? swarm : null}
+          dismissible={mode === "above"}
+          pane={pane}
+          messageBox={messageBox}
+        />
+      )}
+      {!isAbsorbed && swarm && <PinnedSwarmStrip swarm={swarm} />}
+      {!isAbsorbed && list && list.todos.length > 0 && !isDismissed && (
+        <PinnedTodoPanel
+          todos={list.todos}
+          onDismiss={() => {
+            useDismissedTodos.setState({ [key]: list.callId });
+            messageBox.current?.focus();
+          }}
+        />
+      )}
+    </>
+  );
+}
+
+/** The sub-agents of the running reply; its words don't draw them again. */
+function useSwarm({ key, activeTurnId }: SelectedChat): SwarmStripSummary | null {
+  const entries = useChatStore((state) => state.subagents);
+  const events = useChatStore(
+    useShallow(({ projections }) => {
+      const projection = projections[key];
+      const last = projection?.timeline.findLast((entry) => entry.kind === "assistant_segment");
+      const reply = last && projection?.liveSegments.get(last.assistantMessageId);
+      const isRunning = reply?.status === "streaming" && reply.runId === activeTurnId;
+      return isRunning ? subagentEventsIn(reply.events) : [];
+    }),
+  );
+  return summarizeSwarmStrip(events, true, entries);
+}
+
+function PinnedSwarmStrip({ swarm: { workers } }: { swarm: SwarmStripSummary }) {
+  return (
+    <section
+      aria-label="Sub-agents at work"
+      className="flex min-h-9 shrink-0 items-center gap-2 rounded-card bg-panel px-3.5 text-ink-muted ring-1 ring-line ring-inset"
+    >
+      <Users aria-hidden="true" className="size-4 shrink-0" />
+      <span className="shrink-0">{formatClusterSummary(workers, ["running", "waiting"])}</span>
+      <SubagentDots workers={workers} />
+    </section>
+  );
+}

@@ -1,0 +1,133 @@
+import { useEffect, useRef } from "react";
+import type { ThreadAction, ThreadMessageRecord } from "../../../shared/work.ts";
+import { refusalReason } from "../../chat-state/send-message-result.ts";
+import { useThreadStore } from "../../chat-state/thread-store.ts";
+import {
+  chatTitleFor,
+  shownAgentName,
+  THREAD_CLOSED_SENTENCE,
+  threadSentence,
+} from "../../chat-state/thread-words.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { formatClock } from "../../lib/clock.ts";
+import { Markdown } from "../../transcript/markdown/markdown.tsx";
+import { ThreadButtons } from "../../transcript/threads/thread-buttons.tsx";
+import { useThread } from "../../transcript/threads/use-thread.ts";
+import { Badge } from "../../ui/badge.tsx";
+import { ReadFailure, Reading } from "../../ui/read-state.tsx";
+import { useFollowEnd } from "../use-follow-end.ts";
+import { WorkPanel } from "./work-panel.tsx";
+
+type AgentNames = ReadonlyMap<string, string>;
+
+const STATE_WORD = {
+  open: { word: "Open", tone: "good" },
+  paused: { word: "Paused", tone: "warn" },
+  closed: { word: "Closed", tone: "neutral" },
+} as const;
+
+/** Everything that two agents wrote to each other. */
+export function ThreadPanel({ threadId, onClose }: { threadId: string; onClose: () => void }) {
+  const panel = useRef<HTMLElement>(null);
+  const { detail, agentNames, isMissing, error, pending } = useThread(threadId);
+  const load = useThreadStore((state) => state.load);
+  useEffect(() => void load(threadId), [load, threadId]);
+
+  const thread = detail?.thread;
+  const names = thread?.participants.map(({ agentId, agentName }) =>
+    shownAgentName(agentId, agentName, agentNames),
+  );
+  const title = names?.join(" and ") || "Thread";
+  const state = thread && STATE_WORD[thread.state];
+  const act = (action: ThreadAction) => {
+    // A button that is disabled would take the keyboard with it.
+    panel.current?.focus();
+    void useThreadStore.getState().act(threadId, action);
+  };
+
+  return (
+    <WorkPanel
+      ref={panel}
+      label={`Thread with ${title}${state ? `, ${state.word.toLowerCase()}` : ""}`}
+      title={title}
+      actions={state && <Badge tone={state.tone}>{state.word}</Badge>}
+      closeLabel="Close thread panel"
+      onClose={onClose}
+    >
+      <div className="p-4 pb-0 empty:hidden">
+        {error ? (
+          <ReadFailure onRetry={() => load(threadId)}>{error}</ReadFailure>
+        ) : isMissing ? (
+          <p className="text-ink-muted">This thread is not on this HQ any more.</p>
+        ) : (
+          !detail && <Reading>Loading thread…</Reading>
+        )}
+      </div>
+      {detail && <Messages messages={detail.messages} agentNames={agentNames} />}
+      {thread && (
+        <footer className="shrink-0 space-y-2.5 border-line border-t p-4 text-ink-muted">
+          {thread.state === "paused" && <p>{threadSentence(thread, agentNames)}</p>}
+          {thread.state === "closed" ? (
+            <p>{THREAD_CLOSED_SENTENCE}</p>
+          ) : (
+            <div className="flex gap-2">
+              <ThreadButtons thread={thread} pending={pending} onAct={act} />
+            </div>
+          )}
+        </footer>
+      )}
+    </WorkPanel>
+  );
+}
+
+function Messages({
+  messages,
+  agentNames,
+}: {
+  messages: readonly ThreadMessageRecord[];
+  agentNames: AgentNames;
+}) {
+  const scroller = useRef<HTMLDivElement>(null);
+  const list = useRef<HTMLOListElement>(null);
+  useFollowEnd(scroller, list, String(messages.length));
+  return (
+    <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto -outline-offset-2">
+      <ol ref={list} className="space-y-4 p-4">
+        {messages.map((message) => (
+          <ThreadMessage key={message.id} message={message} agentNames={agentNames} />
+        ))}
+      </ol>
+    </div>
+  );
+}
+
+function ThreadMessage({
+  message,
+  agentNames,
+}: {
+  message: ThreadMessageRecord;
+  agentNames: AgentNames;
+}) {
+  const { body, status, reason, createdAt, toAgentName } = message;
+  const chatTitle = useChatStore(({ conversations }) => chatTitleFor(message, conversations));
+  const from = shownAgentName(message.fromAgentId, message.fromAgentName, agentNames);
+  const to = shownAgentName(message.toAgentId, toAgentName, agentNames);
+  const why = reason && refusalReason(reason, to);
+  return (
+    <li className="space-y-0.5">
+      <p className="truncate text-ink-faint text-small">
+        <span className="font-medium text-ink-muted">
+          {from} → {to}
+        </span>{" "}
+        · {formatClock(createdAt)} · {chatTitle}
+      </p>
+      <Markdown>{body}</Markdown>
+      {status === "refused" && (
+        <p className="text-small text-warn">{why ? `Not sent: ${why}` : "Not sent"}</p>
+      )}
+      {status === "queued" && (
+        <p className="text-ink-faint text-small">Queued until {toAgentName} finishes</p>
+      )}
+    </li>
+  );
+}

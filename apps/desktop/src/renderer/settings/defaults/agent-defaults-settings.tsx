@@ -1,0 +1,97 @@
+import { useRef, useState } from "react";
+import { useAccountText } from "../../account/use-account-text.ts";
+import type { ScopedDefaults } from "../../agent-parts/creation/scoped-defaults.ts";
+import { ModelChainEditor } from "../../providers/model-chain-editor.tsx";
+import type { ModelOption } from "../../providers/model-options.ts";
+import { useAvailableModels } from "../../providers/use-available-models.ts";
+import { TitledCard } from "../../ui/card.tsx";
+import { Page } from "../../ui/page.tsx";
+import { ReadFailure, Reading } from "../../ui/read-state.tsx";
+import { useRead } from "../use-read.ts";
+import { SAVE_FAILED } from "../use-write.ts";
+import { readDefaults, saveDefaultChain } from "./default-chain.ts";
+import { WebSearchSettings } from "./web-search-settings.tsx";
+
+export function AgentDefaultsSettings() {
+  return (
+    <Page
+      level={2}
+      title="Agent defaults"
+      description="Defaults applied when creating and running agents."
+    >
+      <DefaultChain />
+      <WebSearchSettings />
+    </Page>
+  );
+}
+
+function DefaultChain() {
+  const { value: settings, failure, reload } = useRead(readDefaults);
+  const { models, status, refreshing, load, refresh } = useAvailableModels();
+  const { edit, save } = useChainEdits();
+  const chain = edit?.chain ?? {
+    model: settings?.defaultModel ?? firstModelWithKey(models),
+    fallbackModels: settings?.defaultFallbackModels ?? [],
+  };
+
+  return (
+    <TitledCard
+      level={3}
+      title="Default model chain"
+      description={
+        <>
+          Pre-populates the model selection when creating a new agent.{" "}
+          <span role="status" className="text-ink-faint">
+            {edit?.state === "saving" && "Saving..."}
+          </span>
+        </>
+      }
+    >
+      {failure !== null && <ReadFailure onRetry={reload}>{failure}</ReadFailure>}
+      {status === "failed" && (
+        <ReadFailure onRetry={load}>Could not load the models from your HQ.</ReadFailure>
+      )}
+      {(status === "loading" || (!settings && failure === null)) && <Reading>Loading…</Reading>}
+      {settings && status === "ready" && (
+        <ModelChainEditor
+          {...chain}
+          availableModels={models}
+          onChange={(model, fallbackModels) => save({ model, fallbackModels })}
+          onRefresh={refresh}
+          refreshing={refreshing}
+        />
+      )}
+      {edit?.state === "failed" && (
+        <ReadFailure retryLabel="Retry" onRetry={() => save(chain)}>
+          {SAVE_FAILED}
+        </ReadFailure>
+      )}
+    </TitledCard>
+  );
+}
+
+interface ChainEdit {
+  readonly chain: ScopedDefaults;
+  readonly state: "saving" | "saved" | "failed";
+}
+
+/** The newest edit. Each holds the whole chain, so what became of an older one doesn't matter. */
+function useChainEdits() {
+  const [edit, setEdit] = useState<ChainEdit | null>(null);
+  const account = useRef("");
+  account.current = useAccountText();
+
+  const save = (chain: ScopedDefaults) => {
+    const own: ChainEdit = { chain, state: "saving" };
+    const end = (state: ChainEdit["state"]) => () =>
+      setEdit((newest) => (newest === own ? { chain, state } : newest));
+    setEdit(own);
+    saveDefaultChain(chain, () => account.current).then(end("saved"), end("failed"));
+  };
+  return { edit, save };
+}
+
+function firstModelWithKey(models: readonly ModelOption[]): string {
+  const usable = models.filter(({ available }) => available);
+  return (usable.find(({ keyless }) => !keyless) ?? usable[0])?.value ?? "";
+}

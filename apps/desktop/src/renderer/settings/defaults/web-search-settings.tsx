@@ -1,0 +1,90 @@
+import { type FormEvent, useState } from "react";
+import { providerSecretKey } from "../../../shared/provider-credentials.ts";
+import { api } from "../../lib/bridge.ts";
+import { openWebAddress } from "../../lib/web-address.ts";
+import { Button } from "../../ui/button.tsx";
+import { TitledCard } from "../../ui/card.tsx";
+import { TextField } from "../../ui/field.tsx";
+import { LinkButton } from "../../ui/link-button.tsx";
+import { ReadFailure, Reading } from "../../ui/read-state.tsx";
+import { FailureLine } from "../card-parts.tsx";
+import { useRead } from "../use-read.ts";
+import { SAVE_FAILED, useWrite } from "../use-write.ts";
+
+const CREDENTIAL = providerSecretKey("brave");
+const KEY_PAGE = "brave.com/search/api";
+const STORED_KEY = "••••••••••••••••";
+
+/** What stands for the stored key, or null when there is none. */
+const readMaskedKey = async (): Promise<string | null> =>
+  (await api().credentialsList()).includes(CREDENTIAL) ? STORED_KEY : null;
+
+/** The two ends of a short key would be most of it. */
+const mask = (key: string): string =>
+  key.length < 20 ? STORED_KEY : `${key.slice(0, 6)}••••••${key.slice(-4)}`;
+
+export function WebSearchSettings() {
+  const { value: masked, failure, reload, put } = useRead(readMaskedKey);
+  const [typed, setTyped] = useState("");
+  const writing = useWrite(SAVE_FAILED);
+  const key = typed.trim();
+
+  const write = (change: () => Promise<void>, shown: string | null) =>
+    writing.run(async () => {
+      await change();
+      put(shown);
+      setTyped("");
+      reload();
+    });
+  const save = (event: FormEvent) => {
+    event.preventDefault();
+    if (key) write(() => api().credentialsSet(CREDENTIAL, key), mask(key));
+  };
+  const remove = () => write(() => api().credentialsRemove(CREDENTIAL), null);
+
+  return (
+    <TitledCard
+      level={3}
+      title="Web search"
+      description={
+        <>
+          Agents with the <code className="font-mono text-ink text-small">web_search</code> tool
+          enabled will use this Brave Search API key. Get one at{" "}
+          <LinkButton onClick={() => openWebAddress(`https://${KEY_PAGE}/`)}>{KEY_PAGE}</LinkButton>
+          .
+        </>
+      }
+    >
+      {failure !== null && <ReadFailure onRetry={reload}>{failure}</ReadFailure>}
+      {masked === undefined && failure === null && <Reading>Loading…</Reading>}
+      {masked === null && (
+        <form onSubmit={save} className="flex gap-2">
+          <TextField
+            compact
+            label="Brave Search API key"
+            labelHidden
+            className="min-w-0 flex-1"
+            type="password"
+            autoComplete="off"
+            placeholder="BSA-xxxxxxxxxxxxxxxx"
+            value={typed}
+            readOnly={writing.busy}
+            onChange={(event) => setTyped(event.target.value)}
+          />
+          <Button type="submit" disabled={!key} busy={writing.busy}>
+            {writing.busy ? "Saving..." : "Save"}
+          </Button>
+        </form>
+      )}
+      {masked && (
+        <div className="flex items-center justify-between gap-2">
+          <span className="font-mono text-ink-muted">{masked}</span>
+          <Button busy={writing.busy} onClick={remove}>
+            Remove
+          </Button>
+        </div>
+      )}
+      <FailureLine>{writing.failure}</FailureLine>
+    </TitledCard>
+  );
+}

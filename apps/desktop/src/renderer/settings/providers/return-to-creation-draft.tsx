@@ -1,0 +1,28 @@
+import { Link } from "@tanstack/react-router";
+import { ArrowLeft } from "lucide-react";
+import { useCallback } from "react";
+import { useAccountText } from "../../account/use-account-text.ts";
+import { useCreationDraft } from "../../agent-parts/creation/creation-draft.ts";
+import { accountOfScope, readCreationTarget } from "../../agent-parts/creation/creation-target.ts";
+import { buttonClass } from "../../ui/button.tsx";
+import { useRead } from "../use-read.ts";
+
+/** The way back for someone who came from a new agent, if that draft is for this account and HQ. */
+export function ReturnToCreationDraft() {
+  const account = useAccountText();
+  const scope = useCreationDraft((draft) => draft.scope);
+  const isOwn = accountOfScope(scope) === account;
+  const readTarget = useCallback(
+    async () => (scope && isOwn ? readCreationTarget(account) : null),
+    [scope, isOwn, account],
+  );
+  const target = useRead(readTarget).value;
+
+  if (!isOwn || target?.scope !== scope) return null;
+  return (
+    <Link to="/deploy" className={buttonClass()}>
+      <ArrowLeft />
+      Return to agent draft
+    </Link>
+  );
+}

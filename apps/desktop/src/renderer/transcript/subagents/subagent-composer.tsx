@@ -1,0 +1,54 @@
+import { Send } from "lucide-react";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { Button } from "../../ui/button.tsx";
+import { TextArea } from "../../ui/field.tsx";
+
+interface SubagentComposerProps {
+  subagentId: string;
+  placeholder: string;
+  disabled?: boolean;
+  autoFocus?: boolean;
+  onSend: (text: string) => void;
+}
+
+/** The draft belongs to the sub-agent: its card and its row in the panel show the same text. */
+export function SubagentComposer({
+  subagentId,
+  placeholder,
+  disabled = false,
+  autoFocus = false,
+  onSend,
+}: SubagentComposerProps) {
+  const draft = useChatStore(({ subagentUi }) => subagentUi[subagentId]?.draft ?? "");
+  const sending = useChatStore(({ subagentUi }) => subagentUi[subagentId]?.sending ?? false);
+  const canSend = !disabled && !sending && draft.trim() !== "";
+  const send = () => {
+    if (canSend) onSend(draft.trim());
+  };
+  return (
+    <div className="flex items-end gap-2">
+      <TextArea
+        label={placeholder.replace("…", "")}
+        labelHidden
+        rows={2}
+        className="relative min-w-0 flex-1"
+        placeholder={placeholder}
+        value={draft}
+        disabled={disabled}
+        autoFocus={autoFocus}
+        onChange={({ target }) =>
+          useChatStore.getState().setSubagentDraft(subagentId, target.value)
+        }
+        onKeyDown={(event) => {
+          if (event.key !== "Enter" || !(event.metaKey || event.ctrlKey)) return;
+          event.preventDefault();
+          send();
+        }}
+      />
+      <Button size="small" disabled={!canSend} onClick={send}>
+        <Send aria-hidden="true" />
+        {sending ? "Sending…" : "Send"}
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,60 @@
+import { ChevronRight, Send } from "lucide-react";
+import { useState } from "react";
+import {
+  parseSendMessageResult,
+  sendMessageOutcome,
+  sendMessageRecipient,
+  sendMessageText,
+} from "../../chat-state/send-message-result.ts";
+import { cx } from "../../ui/cx.ts";
+import type { ToolCall } from "../tools/tool-block.tsx";
+
+/** Messages to other agents that were sent one after the other, in one line. */
+export function SendMessageGroup({ calls }: { calls: readonly ToolCall[] }) {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <section
+      data-tool
+      className={cx("rounded-control text-ui", isOpen && "bg-panel ring-1 ring-line ring-inset")}
+    >
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        onClick={() => setOpen(!isOpen)}
+        className="flex w-full items-center gap-2 rounded-control px-2 py-1.5 hover:bg-hover [&_svg]:size-3.5 [&_svg]:text-ink-faint"
+      >
+        <Send aria-hidden="true" />
+        Sent {calls.length} messages
+        <ChevronRight
+          aria-hidden="true"
+          className={cx("transition-transform", isOpen && "rotate-90")}
+        />
+      </button>
+      {isOpen && (
+        <ul data-selectable className="space-y-2 pr-2.5 pb-2.5 pl-7.5">
+          {calls.map((call, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: the list only grows at its end
+            <Sent key={index} call={call} />
+          ))}
+        </ul>
+      )}
+    </section>
+  );
+}
+
+function Sent({ call: { input, result, isError } }: { call: ToolCall }) {
+  const to = sendMessageRecipient(input);
+  const sent = parseSendMessageResult(result);
+  const tone = isError ? "text-bad" : sent?.status === "refused" ? "text-warn" : "text-ink-faint";
+  return (
+    <li>
+      <p className="flex flex-wrap items-baseline justify-between gap-x-3">
+        <span>Sent to {to || "an agent"}</span>
+        <span className={cx("text-small", tone)}>
+          {isError ? "failed" : sendMessageOutcome(sent, to)}
+        </span>
+      </p>
+      <p className="truncate text-ink-muted text-small">{sendMessageText(input)}</p>
+    </li>
+  );
+}
