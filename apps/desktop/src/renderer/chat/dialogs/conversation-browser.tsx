@@ -105,7 +105,7 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
       focusAfterChoice={messageBox}
     >
       {failure && (
-        <p role="alert" className="sticky bottom-0 bg-overlay px-3 py-2 text-bad text-small">
+        <p role="alert" className="sticky -bottom-2 bg-raised px-3 py-2 text-bad text-small">
           {failure}
         </p>
       )}
