@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
 import type { Step, SubagentTask } from "../../hq/src/agent/steps.ts";
 import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
+import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
 const longStep: Step = {
@@ -82,7 +83,7 @@ test("two sub-agents are counted, watched, answered after a reload, and stopped"
 });
 
 test("a goal is paused, edited, resumed and cleared, and a conflict says so", async () => {
-  const app = await startChat(2);
+  const app = await startChat(1);
   const { page, api, home } = app;
   await send(app, "/goal Tidy the dates");
   const band = page.getByRole("region", { name: /^Goal: / });
@@ -97,7 +98,7 @@ test("a goal is paused, edited, resumed and cleared, and a conflict says so", as
   await band.getByLabel("Objective").fill("Tidy the times");
 
   // Another device changes the goal, and the page doesn't get to read that.
-  playTrial(home.data, { speed: 2, http: [{ route: "GET /conversations/*/goal", status: 503 }] });
+  playTrial(home.data, { http: [{ route: "GET /conversations/*/goal", status: 503 }] });
   const [chat] = (await api.chatListConversations()).items;
   const [goal] = (await api.goalsList(chat?.agentId ?? ""))?.items ?? [];
   if (!goal) throw new Error("The HQ lists no goal.");
@@ -113,7 +114,7 @@ test("a goal is paused, edited, resumed and cleared, and a conflict says so", as
   await band.getByText("The goal changed. Try again.").waitFor();
   expect(await band.getByLabel("Objective").inputValue()).toBe("Tidy the times");
 
-  playTrial(home.data, { speed: 2 });
+  playTrial(home.data, {});
   await press("Save");
   await band.getByLabel("Objective").waitFor({ state: "detached" });
   await band.getByTitle("Tidy the times").waitFor();
@@ -156,6 +157,7 @@ test("a thread opens in its panel and is resumed, paused and closed", async () =
   const panel = (state: string) =>
     page.getByRole("complementary", { name: `Thread with Robin and Robin's colleague, ${state}` });
   await panel("paused").getByText("Not sent: the thread is paused").waitFor();
+  expect(hqRequests(home.data, /^POST .*\/resume$/)).toEqual([]);
 
   await panel("paused").getByRole("button", { name: "Resume" }).click();
   await paused.waitFor({ state: "detached" });

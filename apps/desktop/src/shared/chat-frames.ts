@@ -210,7 +210,8 @@ export type BrowserViewInput =
       readonly x: number;
       readonly y: number;
       readonly phase: "down" | "up" | "move";
-      readonly button: "left" | "middle" | "right";
+      /** None for a move, and for a button without a name. */
+      readonly button?: "left" | "middle" | "right";
     }
   | {
       readonly kind: "scroll";

@@ -1,7 +1,7 @@
 import { encode } from "jpeg-js";
 
-export const PICTURE_WIDTH = 640;
-export const PICTURE_HEIGHT = 400;
+export const PICTURE_WIDTH = 1280;
+export const PICTURE_HEIGHT = 800;
 
 /** Opaque colours as the bytes of a pixel lie in memory: alpha, blue, green, red. */
 const PAGE = 0xfff9f7f6;
@@ -28,15 +28,15 @@ export function drawPage({ tick, pointer, typedLength }: PictureState): string {
     }
   };
 
-  fill(0, 0, PICTURE_WIDTH, 40, BAR);
-  fill(16, 12, 300, 16, LINE);
+  fill(0, 0, PICTURE_WIDTH, 80, BAR);
+  fill(32, 24, 600, 32, LINE);
   for (let line = 0; line < 8; line += 1) {
-    fill(40, 80 + line * 24, 360 + ((line * 67) % 180), 10, LINE);
+    fill(80, 160 + line * 48, 720 + ((line * 134) % 360), 20, LINE);
   }
-  fill(40, 300, 320, 28, LINE);
-  fill(44, 306, Math.min(312, typedLength * 8), 16, ACCENT);
-  fill(40, 360, ((tick * 16) % 560) + 8, 8, ACCENT);
-  if (pointer) fill(pointer.x - 5, pointer.y - 5, 10, 10, POINTER);
+  fill(80, 600, 640, 56, LINE);
+  fill(88, 612, Math.min(624, typedLength * 16), 32, ACCENT);
+  fill(80, 720, ((tick * 32) % 1120) + 16, 16, ACCENT);
+  if (pointer) fill(pointer.x - 10, pointer.y - 10, 20, 20, POINTER);
 
   const data = Buffer.from(pixels.buffer);
   const picture = encode({ data, width: PICTURE_WIDTH, height: PICTURE_HEIGHT }, 70);

@@ -1,7 +1,7 @@
 import { api } from "../lib/bridge.ts";
 
 /** The folder that the user chose for an agent; none where it works in the one that the HQ made. */
-export function customWorkspace(path: string | undefined, agentId: string): string | null {
+export function customWorkspace(path: string | null | undefined, agentId: string): string | null {
   const parts = path?.split(/[/\\]+/).filter((part) => part.trim() !== "") ?? [];
   const isGenerated = parts.at(-1) === agentId && parts.at(-2) === "workspaces";
   return path && parts.length > 0 && !isGenerated ? path : null;

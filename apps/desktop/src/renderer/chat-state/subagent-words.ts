@@ -85,5 +85,5 @@ export function formatUsage(usage: unknown): string | null {
 export const formatTokens = (count: number): string =>
   count < 1_000_000 ? inThousands(count) : `${(count / 1_000_000).toFixed(1)}M`;
 
-const inThousands = (count: number): string =>
+export const inThousands = (count: number): string =>
   count < 1000 ? String(count) : `${(count / 1000).toFixed(1)}k`;

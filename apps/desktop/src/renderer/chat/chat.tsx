@@ -1,8 +1,11 @@
 import { useEffect, useRef, useState } from "react";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { isActiveAgent, useAgentsStore } from "../hq-state/agents-store.ts";
+import { ProviderRepairDialog } from "../providers/provider-repair-dialog.tsx";
 import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
 import { Banners } from "./banners.tsx";
+import { BrowserToggle, useBrowserPanel } from "./browser-view/browser-toggle.tsx";
+import { BrowserViewPanel } from "./browser-view/browser-view-panel.tsx";
 import { ConnectorBanner } from "./connector-banner.tsx";
 import { AgentSelectionModal } from "./dialogs/agent-picker.tsx";
 import { ConversationBrowser } from "./dialogs/conversation-browser.tsx";
@@ -18,6 +21,7 @@ import { Transcript } from "./transcript.tsx";
 import { useChatKeys } from "./use-chat-keys.ts";
 import { useChatLink } from "./use-chat-link.ts";
 import { useCompactionToast } from "./use-compaction-toast.ts";
+import { useProviderRecovery } from "./use-provider-recovery.ts";
 import { WorkPanels } from "./work-panels/work-panels.tsx";
 
 /** Where the user talks to the HQ's agents. */
@@ -26,6 +30,8 @@ export function Chat() {
   const agents = useAgentsStore((state) => state.agents).filter(isActiveAgent);
   const [dialog, setDialog] = useState<"agents" | "chats" | null>(null);
   const messageBox = useRef<HTMLTextAreaElement>(null);
+  const recovery = useProviderRecovery(chat, messageBox);
+  const browserPanel = useBrowserPanel(chat?.key);
   const pane = useRef<HTMLDivElement>(null);
   const closeDialog = () => setDialog(null);
 
@@ -66,9 +72,15 @@ export function Chat() {
       <div className="relative flex min-h-0 flex-1">
         <div ref={pane} className="relative flex min-h-0 min-w-0 flex-1 flex-col">
           <Toasts />
-          <ChatStrip key={chat?.key} />
+          <ChatStrip key={chat?.key}>
+            {chat && <BrowserToggle chatKey={chat.key} panel={browserPanel} />}
+          </ChatStrip>
           <Banners messageBox={messageBox} />
-          {chat ? <Transcript chat={chat} /> : <EmptyChatState agents={agents} onStart={start} />}
+          {chat ? (
+            <Transcript chat={chat} recovery={recovery.controls} />
+          ) : (
+            <EmptyChatState agents={agents} onStart={start} />
+          )}
           {/* The transcript has room for its scroll bar on both sides. */}
           <div className="relative flex min-h-0 flex-col px-[calc(1rem+var(--spacing-scrollbar))] pb-4 before:pointer-events-none before:absolute before:right-3 before:bottom-full before:left-0 before:h-6 before:bg-linear-to-t before:from-canvas">
             <div className={`${CHAT_COLUMN_CLASS} flex min-h-0 flex-col gap-2`}>
@@ -86,8 +98,12 @@ export function Chat() {
             </div>
           </div>
         </div>
+        {chat && browserPanel.isOpen && (
+          <BrowserViewPanel conversationRef={chat.ref} onClose={browserPanel.close} />
+        )}
         {chat && <WorkPanels chat={chat} />}
       </div>
+      {recovery.dialog && <ProviderRepairDialog {...recovery.dialog} />}
       {dialog === "agents" && (
         <AgentSelectionModal
           agents={agents}

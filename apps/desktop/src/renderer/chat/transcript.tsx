@@ -5,6 +5,7 @@ import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { CANCEL_STEP_CAPABILITY } from "../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../hq-state/use-hq-capability.ts";
 import { ChatHistory } from "../transcript/chat-history.tsx";
+import type { RecoveryControls } from "../transcript/controls.ts";
 import { ConversationTimeline } from "../transcript/conversation-timeline.tsx";
 import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
 import { Spinner } from "../ui/spinner.tsx";
@@ -13,11 +14,16 @@ import type { SelectedChat } from "./selected-chat.ts";
 import { useFollowEnd } from "./use-follow-end.ts";
 import { useQuestionCards } from "./use-question-cards.ts";
 
+interface TranscriptProps {
+  chat: SelectedChat;
+  recovery: RecoveryControls;
+}
+
 /** The conversation on show, or why there is nothing of it yet. */
-export function Transcript({ chat }: { chat: SelectedChat }) {
+export function Transcript({ chat, recovery }: TranscriptProps) {
   const projection = useChatStore((state) => state.projections[chat.key]);
   const openError = useChatStore((state) => state.openErrorByConversation[chat.key]);
-  if (projection) return <OpenTranscript key={chat.key} chat={chat} projection={projection} />;
+  if (projection) return <OpenTranscript key={chat.key} {...{ chat, projection, recovery }} />;
   return (
     <p
       key={chat.key}
@@ -33,12 +39,11 @@ export function Transcript({ chat }: { chat: SelectedChat }) {
   );
 }
 
-interface OpenTranscriptProps {
-  chat: SelectedChat;
+interface OpenTranscriptProps extends TranscriptProps {
   projection: ConversationProjection;
 }
 
-function OpenTranscript({ chat, projection }: OpenTranscriptProps) {
+function OpenTranscript({ chat, projection, recovery }: OpenTranscriptProps) {
   const { ref, key, canAnswer, activeTurnId } = chat;
   const scroller = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
@@ -92,6 +97,7 @@ function OpenTranscript({ chat, projection }: OpenTranscriptProps) {
               questionCards={questionCards}
               onAnswerQuestion={canAnswer && activeTurnId ? answer : undefined}
               answerAttempts={answerAttempts}
+              recovery={recovery}
               onStopStep={canStopStep ? stopStep : undefined}
             />
           </ChatHistory>

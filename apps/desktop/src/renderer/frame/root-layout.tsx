@@ -1,9 +1,9 @@
 import { useNavigate } from "@tanstack/react-router";
 import type { StoreLockReason } from "../../shared/setup.ts";
+import { type Update, useUpdate } from "../lib/use-update.ts";
 import { GatewayFailedScreen } from "../setup/gateway-failed-screen.tsx";
 import { SetupWizard } from "../setup/setup-wizard.tsx";
 import { TestWindowBanner } from "./banners/test-window-banner.tsx";
-import { type Update, useUpdate } from "./banners/use-update.ts";
 import { CloseSheet } from "./close-sheet.tsx";
 import { LaunchStatus } from "./launch/launch-status.tsx";
 import { type Launch, useLaunch } from "./launch/use-launch.ts";

@@ -1,8 +1,8 @@
 import { Outlet } from "@tanstack/react-router";
 import { useState } from "react";
+import type { Update } from "../lib/use-update.ts";
 import { ChatTokenNotice } from "./banners/chat-token-notice.tsx";
 import { UpdateBanner } from "./banners/update-banner.tsx";
-import type { Update } from "./banners/use-update.ts";
 import { ShortcutsSheet } from "./shortcuts/shortcuts-sheet.tsx";
 import { useShortcuts } from "./shortcuts/use-shortcuts.ts";
 import { Sidebar } from "./sidebar/sidebar.tsx";

@@ -1,5 +1,5 @@
 import type { CatalogModel } from "../../shared/models.ts";
-import type { ModelOption } from "./model-options.ts";
+import { type ModelOption, NO_KEY_NOTE } from "./model-options.ts";
 
 /** The label of a model, or its id without the provider where the list lacks it. */
 export const modelLabel = (options: readonly CatalogModel[], id: string): string =>
@@ -32,7 +32,7 @@ export function chainChoices(
   const isUsed = ({ value }: ModelOption) => chain.includes(value);
   const withNotes = (option: ModelOption) => ({
     ...option,
-    label: `${option.label}${isAllowed(option) ? "" : " (not allowed)"}${option.available ? "" : " (no key)"}`,
+    label: `${option.label}${isAllowed(option) ? "" : " (not allowed)"}${option.available ? "" : ` (${NO_KEY_NOTE})`}`,
   });
   const visible = options.filter((option) => isAllowed(option) || isUsed(option)).map(withNotes);
   return {

@@ -1,7 +1,11 @@
 import { memo, type RefObject, useMemo, useState } from "react";
 import { conversationKey } from "../chat-state/conversation-keys.ts";
 import type { ConversationProjection } from "../chat-state/projection/model.ts";
-import { type TranscriptControls, TranscriptControlsContext } from "./controls.ts";
+import {
+  type RecoveryControls,
+  type TranscriptControls,
+  TranscriptControlsContext,
+} from "./controls.ts";
 import { InputBubble } from "./messages/input-bubble.tsx";
 import { MessageBubble } from "./messages/message.tsx";
 import { Reply } from "./reply/reply.tsx";
@@ -11,7 +15,8 @@ import { ThreadStateAfter } from "./threads/thread-state-row.tsx";
 import { createRowReader, type TimelineRow } from "./timeline-rows.ts";
 import { useReach } from "./use-reach.ts";
 
-interface ConversationTimelineProps extends TranscriptControls {
+interface ConversationTimelineProps extends Omit<TranscriptControls, keyof RecoveryControls> {
+  recovery?: RecoveryControls;
   projection: ConversationProjection;
   /** The element that scrolls around the transcript. */
   scrollContainerRef: RefObject<HTMLElement | null>;
@@ -25,13 +30,14 @@ export function ConversationTimeline({
   onAnswerQuestion,
   answerAttempts,
   onStopStep,
+  recovery,
 }: ConversationTimelineProps) {
   const [readRows] = useState(createRowReader);
   const [start, edge] = useReach(projection, scrollContainerRef);
   const rows = useMemo(() => readRows(projection, start), [readRows, projection, start]);
   const controls = useMemo(
-    () => ({ questionCards, onAnswerQuestion, answerAttempts, onStopStep }),
-    [questionCards, onAnswerQuestion, answerAttempts, onStopStep],
+    () => ({ questionCards, onAnswerQuestion, answerAttempts, onStopStep, ...recovery }),
+    [questionCards, onAnswerQuestion, answerAttempts, onStopStep, recovery],
   );
   const key = conversationKey(projection.conversation);
   const place = useMemo(() => ({ conversationKey: key, depth: 0 }), [key]);
@@ -67,6 +73,6 @@ function RowContent({ row }: { row: TimelineRow }) {
     case "thread":
       return <ThreadStateAfter threadId={row.threadId} />;
     case "reply":
-      return <Reply events={row.events} status={row.status} />;
+      return <Reply events={row.events} status={row.status} runId={row.runId} />;
   }
 }

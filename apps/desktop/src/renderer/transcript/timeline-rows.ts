@@ -14,6 +14,7 @@ export type TimelineRow = { readonly key: string } & (
   | { readonly kind: "thread"; readonly threadId: string }
   | {
       readonly kind: "reply";
+      readonly runId: string;
       readonly events: readonly MobileAgentEvent[];
       readonly status: LiveSegment["status"];
     }
@@ -64,7 +65,8 @@ export function timelineRows(projection: ConversationProjection, start = 0): Tim
     const message = messages.get(id);
     const reply = replies[index];
     if (reply && message?.content.type !== "notice") {
-      const row = { kind: "reply", events: events[index] ?? [], status: reply.status } as const;
+      const { runId, status } = reply;
+      const row = { kind: "reply", runId, events: events[index] ?? [], status } as const;
       return isQuietRun(index - 1) ? [] : [{ key: `segment:${id}`, ...row }];
     }
     return message

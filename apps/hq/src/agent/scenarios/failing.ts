@@ -11,6 +11,38 @@ const FAILURE: ProviderFailure = {
   toolEffects: "none",
 };
 
+/** A run that ends at once with a failure of its provider. */
+const failure = (
+  command: string,
+  about: string,
+  error: string,
+  record: Partial<ProviderFailure>,
+): Scenario => ({
+  command,
+  about,
+  steps: [
+    {
+      fail: {
+        error,
+        code: "provider",
+        retryable: true,
+        providerFailure: { ...FAILURE, ...record },
+      },
+    },
+  ],
+});
+
+const expiredSignIn = (
+  command: string,
+  about: string,
+  state?: NonNullable<ProviderFailure["refresh"]>["state"],
+): Scenario =>
+  failure(command, about, "The OAuth token has expired.", {
+    category: "oauth_expired",
+    authMethod: "oauth",
+    ...(state && { refresh: { state, at: "2026-01-15T10:00:00.000Z" } }),
+  });
+
 export const failing: readonly Scenario[] = [
   {
     command: "/provider-failure",
@@ -27,20 +59,35 @@ export const failing: readonly Scenario[] = [
       },
     ],
   },
-  {
-    command: "/signed-out",
-    about: "the sign-in at the provider has expired",
-    steps: [
-      {
-        fail: {
-          error: "The OAuth token has expired.",
-          code: "provider",
-          retryable: true,
-          providerFailure: { ...FAILURE, category: "oauth_expired", authMethod: "oauth" },
-        },
-      },
-    ],
-  },
+  failure(
+    "/which-key",
+    "a key is rejected, and the HQ can't tell which",
+    '401 {"error":{"message":"invalid x-api-key"}}',
+    { category: "invalid_key", credentialSlot: null },
+  ),
+  failure("/no-key", "the model's provider has no key", "No API key for openai", {
+    category: "missing_credential",
+    provider: "openai",
+    model: "openai/gpt-5",
+    credentialSlot: null,
+    authMethod: null,
+    credentialRevision: null,
+  }),
+  failure(
+    "/outdated",
+    "the provider wants a newer application",
+    "400 Version 9.0.0 or newer is required.",
+    { category: "client_outdated", authMethod: "oauth" },
+  ),
+  expiredSignIn("/signed-out", "the sign-in at the provider has expired"),
+  expiredSignIn("/renewing", "an expired sign-in that the HQ is renewing", "renewing"),
+  expiredSignIn("/renewed", "an expired sign-in that the HQ has renewed", "renewed"),
+  expiredSignIn(
+    "/renewal-failed",
+    "an expired sign-in that can't be renewed just now",
+    "failed_temporary",
+  ),
+  expiredSignIn("/revoked", "a sign-in that the provider has revoked", "revoked"),
   {
     command: "/unsafe-retry",
     about: "a failure after a tool has changed something: sending it again is refused",
@@ -90,6 +137,21 @@ export const failing: readonly Scenario[] = [
       },
       { waitMs: 2500 },
       { say: "The second attempt worked." },
+    ],
+  },
+  {
+    command: "/fallback",
+    about: "a key is rejected, and the agent goes on with its next model",
+    steps: [
+      {
+        event: {
+          type: "agent_retry",
+          attempt: 1,
+          reason: "The key was rejected, so the next model takes over.",
+          providerFailure: { ...FAILURE, category: "invalid_key" },
+        },
+      },
+      { say: "The next model answers." },
     ],
   },
   {

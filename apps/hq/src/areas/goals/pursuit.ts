@@ -56,10 +56,10 @@ const WORK: Readonly<Record<number, { steps: readonly Step[]; found: string; nex
 export type Pursuit = ReturnType<typeof createPursuit>;
 
 /** Runs an active goal's iterations whenever its chat is free; each verifies one check. */
-export function createPursuit({ startRun, runner, agents, trials }: HqCore, book: GoalBook) {
+export function createPursuit({ startRun, runner, agents, store, trials }: HqCore, book: GoalBook) {
   const timers = createScriptTimers(trials);
-  /** The conversations in which an iteration runs. */
-  const working = new Set<string>();
+  /** The run of each conversation's iteration. */
+  const working = new Map<string, string>();
 
   const pursue = (conversationId: string) =>
     timers.after(conversationId, REST_MS, () => iterate(conversationId));
@@ -96,7 +96,7 @@ export function createPursuit({ startRun, runner, agents, trials }: HqCore, book
       pursue(conversationId);
       return;
     }
-    working.add(conversationId);
+    working.set(conversationId, store.summary(conversationId)?.activeTurnId ?? "");
     void run.then((end) => {
       working.delete(conversationId);
       if (timers.isClosed()) return;
@@ -114,7 +114,10 @@ export function createPursuit({ startRun, runner, agents, trials }: HqCore, book
       const { conversationId } = goal;
       book.put(goal);
       if (goal.status === "active") pursue(conversationId);
-      else if (working.has(conversationId)) runner.stopConversation(conversationId);
+      // A follow-up of the user's that came after the iteration goes on.
+      else if (working.get(conversationId) === store.summary(conversationId)?.activeTurnId) {
+        runner.stopConversation(conversationId);
+      }
     },
     close: timers.close,
   };

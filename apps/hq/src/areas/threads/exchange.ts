@@ -68,7 +68,11 @@ export function openExchange({ database, events, store, agents, startRun, trials
         : { status: "refused", reason: `thread_${thread.state}` };
     put({ thread, messages: [...messages, { ...message, ...outcome }], hops: hops + 1 });
     const input = { to: `agent:${message.toAgentName}`, message: message.body };
-    return [{ tool: { name: "send_message", input, result: JSON.stringify(outcome) } }];
+    const chat = store.summary(message.toConversationId);
+    const deliveredTo = { agent: message.toAgentName, chat: chat?.title };
+    const isFree = thread.state === "open" && chat?.status === "idle";
+    const result = JSON.stringify(isFree ? { status: "delivered", deliveredTo } : outcome);
+    return [{ tool: { name: "send_message", input, result } }];
   }
 
   const deliverSoon = (id: string) => timers.after(id, DELIVERY_MS, () => deliver(id));

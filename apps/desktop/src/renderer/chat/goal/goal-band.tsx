@@ -130,14 +130,20 @@ export function GoalBand(props: GoalBandProps) {
         )}
       </header>
       {error && (
-        <p role="alert" className="shrink-0 px-3.5 pb-2 text-bad text-small">
-          {error} <LinkButton onClick={() => retry(id)}>Try again</LinkButton>
+        <p
+          role="alert"
+          className="flex shrink-0 items-baseline justify-between gap-4 px-3.5 pb-2.5 text-bad text-small"
+        >
+          <span className="wrap-anywhere">{error}</span>
+          <LinkButton className="shrink-0" onClick={() => retry(id)}>
+            Try again
+          </LinkButton>
         </p>
       )}
       {isExpanded && record && (
         <div
           id={detailsId}
-          className="flex max-h-[min(26rem,45vh)] min-h-0 flex-col border-line border-t"
+          className="flex max-h-[min(26rem,45vh)] min-h-0 flex-col overflow-y-auto border-line border-t"
         >
           <GoalDetails record={record} agentName={agentName} />
           {clearable && (

@@ -1,10 +1,11 @@
 import { Pencil, Trash2 } from "lucide-react";
-import { useRef, useState } from "react";
+import { type ReactNode, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { MobileEffort } from "../../../shared/conversations.ts";
 import { deleteFailure } from "../../chat-state/chat-errors.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import type { ModelOption } from "../../providers/model-options.ts";
 import { Button } from "../../ui/button.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { type SelectedChat, useSelectedChat } from "../selected-chat.ts";
@@ -15,9 +16,11 @@ import { SwarmToggle } from "../work-panels/work-panels.tsx";
 import { ContextChip } from "./context-chip.tsx";
 import { computeContextStatus, latestUsageFromConversation } from "./context-usage.ts";
 import { ChatEffortPicker, effortLabel } from "./effort-picker.tsx";
+import { ChatModelPicker } from "./model-picker.tsx";
+import { ChatWorkspacePicker } from "./workspace-picker.tsx";
 
-/** Who the user talks to, and how. */
-export function ChatStrip() {
+/** Who the user talks to, and how. Its children are the toggles of the side panels. */
+export function ChatStrip({ children }: { children: ReactNode }) {
   const chat = useSelectedChat();
   const agent = useAgentsStore(({ agents }) => agents.find(({ id }) => id === chat?.agentId));
   const usage = useChatStore(({ projections }) => {
@@ -27,11 +30,17 @@ export function ChatStrip() {
   if (!chat || !(chat.row || agent?.config.model)) return null;
 
   return (
-    <div className="@container flex h-10 shrink-0 items-center gap-2 border-line border-b pr-2 pl-4">
+    <div className="@container flex h-10 shrink-0 items-center gap-1 border-line border-b pr-2 pl-4">
       {agent && (
-        <span title={agent.name} className="min-w-0 truncate font-medium">
+        <span title={agent.name} className="mr-1 min-w-8 truncate font-medium">
           {agent.name}
         </span>
+      )}
+      {agent?.config.model && (
+        <ChatModelPicker
+          value={agent.config.model}
+          onChange={(model) => changeModel(agent.id, model)}
+        />
       )}
       {agent && chat.row && agent.effortLevels.length > 0 && (
         <ChatEffortPicker
@@ -42,12 +51,24 @@ export function ChatStrip() {
         />
       )}
       {usage && <ContextChip {...computeContextStatus(usage, agent?.config.model)} />}
+      {agent && <ChatWorkspacePicker agent={agent} />}
       <div className="ml-auto flex shrink-0 items-center">
+        {children}
         <SwarmToggle chat={chat} />
         <ChatTitleActions chat={chat} />
       </div>
     </div>
   );
+}
+
+async function changeModel(agentId: string, { value, label }: ModelOption): Promise<void> {
+  try {
+    await useAgentsStore.getState().updateAgent(agentId, { model: value });
+    showToast("change", { text: `Model changed to ${label}` });
+  } catch (failure) {
+    console.error("[Chat] Failed to update agent model:", failure);
+    showToast("change", { text: "Could not change the model. Try again.", isFailure: true });
+  }
 }
 
 async function changeEffort({ ref }: SelectedChat, effort: MobileEffort | null): Promise<void> {
@@ -82,13 +103,13 @@ function ChatTitleActions({ chat }: { chat: SelectedChat }) {
         chat={chat.row}
         label="Conversation name"
         onClose={close}
-        className="ml-auto w-56"
+        className="ml-1 w-56"
       />
     );
   }
   if (open === "delete") {
     return (
-      <div className="ml-auto flex shrink-0 items-center gap-1.5">
+      <div className="ml-1 flex items-center gap-1.5">
         <span className="text-ink-muted">Delete?</span>
         <Button look="danger" size="small" onClick={remove}>
           Yes
@@ -100,7 +121,7 @@ function ChatTitleActions({ chat }: { chat: SelectedChat }) {
     );
   }
   return (
-    <div className="ml-auto flex shrink-0 items-center">
+    <div className="flex items-center">
       <IconButton
         ref={renameButton}
         label="Rename conversation"

@@ -8,7 +8,9 @@ test.each([
   ["provider/Model-X[1M]", 983_616],
   ["anthropic/claude-sonnet-4.5", 183_616],
   ["openai/gpt-4o-mini", 111_616],
-  ["openai/gpt-4.1", 1],
+  ["openai/gpt-4.1", 111_616],
+  ["openai/gpt-4", 8_192],
+  ["openai/gpt-4-0613", 8_192],
   ["openai/gpt-5", 111_616],
 ])("a conversation with %s is condensed after %d tokens", (model, threshold) => {
   expect(computeContextStatus({}, model).threshold).toBe(threshold);

@@ -35,7 +35,7 @@ const WINDOWS: readonly (readonly [pattern: RegExp, tokens: number])[] = [
   [/claude/, 200_000],
   [/gemini/, 1_000_000],
   [/o1|gpt-4o|gpt-4-turbo/, 128_000],
-  [/gpt-4/, 8_192],
+  [/gpt-4(-|$)/, 8_192],
 ];
 const USUAL_WINDOW = 128_000;
 
@@ -43,7 +43,8 @@ const contextWindow = (model: string): number =>
   WINDOWS.find(([pattern]) => pattern.test(model.toLowerCase()))?.[1] ?? USUAL_WINDOW;
 
 export function computeContextStatus(usage: TokenUsage, model = ""): ContextStatus {
-  const threshold = Math.max(1, contextWindow(model) - DEFAULT_RESERVE_TOKENS);
+  const tokens = contextWindow(model);
+  const threshold = tokens > DEFAULT_RESERVE_TOKENS ? tokens - DEFAULT_RESERVE_TOKENS : tokens;
   const tokensUsed = totalContextTokens(usage);
   const percent = Math.min(100, Math.max(0, Math.round((tokensUsed / threshold) * 100)));
   return { tokensUsed, threshold, percent };

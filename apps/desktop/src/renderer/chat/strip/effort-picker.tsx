@@ -1,13 +1,13 @@
-import { Check, ChevronDown, Gauge } from "lucide-react";
+import { ChevronDown, Gauge } from "lucide-react";
 import { Popover } from "radix-ui";
-import { type KeyboardEvent, useState } from "react";
+import { useState } from "react";
 import type { MobileEffort } from "../../../shared/conversations.ts";
 import {
   clampEffortForDisplay,
   DEFAULT_EFFORT_HINT,
   MOBILE_EFFORT_LABELS,
 } from "../../chat-state/effort.ts";
-import { cx } from "../../ui/cx.ts";
+import { STRIP_TRIGGER_CLASS, StripList, StripOption } from "./strip-list.tsx";
 
 type Effort = MobileEffort | null;
 
@@ -43,48 +43,22 @@ export function ChatEffortPicker({ value, levels, disabled, onChange }: EffortPi
         aria-haspopup="listbox"
         title={isSaving ? "Saving…" : effortTitle(value, shown)}
         disabled={disabled || isSaving || levels.length === 0}
-        className="flex h-7 shrink-0 items-center gap-1.5 rounded-control px-2 text-ink-muted text-small transition-colors hover:bg-hover hover:text-ink disabled:pointer-events-none disabled:opacity-45 aria-expanded:bg-pressed aria-expanded:text-ink"
+        className={`${STRIP_TRIGGER_CLASS} shrink-0`}
       >
         <Gauge className="size-3.5" />
         <span className="@max-[32rem]:hidden">{effortLabel(shown)}</span>
         <ChevronDown className="size-3" />
       </Popover.Trigger>
-      <Popover.Portal>
-        <Popover.Content
-          role="listbox"
-          aria-label="Effort"
-          align="start"
-          sideOffset={4}
-          collisionPadding={8}
-          onKeyDown={moveFocus}
-          onOpenAutoFocus={(event) => {
-            event.preventDefault();
-            if (event.currentTarget instanceof Element) {
-              event.currentTarget.querySelector<HTMLElement>("[aria-selected=true]")?.focus();
-            }
-          }}
-          className="z-50 flex w-52 animate-appear flex-col rounded-control bg-overlay p-1 shadow-popover outline-none"
-        >
-          {[null, ...levels].map((effort) => (
-            <button
-              key={effort}
-              type="button"
-              role="option"
-              aria-selected={effort === shown}
-              onClick={() => choose(effort)}
-              className="flex min-h-8 items-center gap-2 rounded-small px-2 py-1 text-left outline-none hover:bg-hover focus-visible:bg-hover"
-            >
-              <span className="min-w-0 flex-1">
-                {effortLabel(effort)}
-                {effort === null && (
-                  <span className="block text-ink-faint text-small">{DEFAULT_EFFORT_HINT}</span>
-                )}
-              </span>
-              <Check className={cx("size-4 text-accent", effort !== shown && "invisible")} />
-            </button>
-          ))}
-        </Popover.Content>
-      </Popover.Portal>
+      <StripList label="Effort" className="w-52">
+        {[null, ...levels].map((effort) => (
+          <StripOption key={effort} isSelected={effort === shown} onChoose={() => choose(effort)}>
+            {effortLabel(effort)}
+            {effort === null && (
+              <span className="block text-ink-faint text-small">{DEFAULT_EFFORT_HINT}</span>
+            )}
+          </StripOption>
+        ))}
+      </StripList>
     </Popover.Root>
   );
 }
@@ -94,13 +68,4 @@ export function effortTitle(stored: Effort, shown: Effort): string {
   return stored === shown
     ? "Change effort for this conversation"
     : `Saved: ${effortLabel(stored)}; this model uses ${effortLabel(shown)}`;
-}
-
-function moveFocus(event: KeyboardEvent<HTMLElement>): void {
-  const step = event.key === "ArrowDown" ? 1 : event.key === "ArrowUp" ? -1 : undefined;
-  if (!step) return;
-  event.preventDefault();
-  const options = [...event.currentTarget.querySelectorAll<HTMLElement>("[role=option]")];
-  const place = options.findIndex((option) => option.matches(":focus"));
-  options.at((place + step) % options.length)?.focus();
 }

@@ -6,7 +6,6 @@ import {
   isOneShotBlocked,
   isTerminalSubagentStatus,
   rowStatusOf,
-  type SubagentStatus,
 } from "../../chat-state/subagent-groups.ts";
 import {
   formatTokens,
@@ -18,21 +17,14 @@ import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { SubagentComposer } from "../../transcript/subagents/subagent-composer.tsx";
 import { SubagentMeta } from "../../transcript/subagents/subagent-meta.tsx";
 import { SubagentNotice } from "../../transcript/subagents/subagent-notice.tsx";
+import { SUBAGENT_DOT_COLOR } from "../../transcript/subagents/subagent-status.tsx";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { takeFocus } from "../take-focus.ts";
 import { WorkPanel } from "./work-panel.tsx";
 
-const STATUS_DOT: Readonly<Record<SubagentStatus, string>> = {
-  running: "animate-breathe bg-good",
-  waiting: "bg-warn",
-  done: "bg-good",
-  failed: "bg-bad",
-  cancelled: "bg-ink-faint",
-  interrupted: "bg-ink-faint",
-  max_turns: "bg-bad",
-};
+const STATUS_DOT = { ...SUBAGENT_DOT_COLOR, running: "animate-breathe bg-good" };
 
 /** The selected chat's sub-agents as the HQ lists them, wherever their cards stand. */
 export function SwarmPanel({ onClose }: { onClose: () => void }) {

@@ -54,7 +54,7 @@ export function ThreadPanel({ threadId, onClose }: { threadId: string; onClose: 
       closeLabel="Close thread panel"
       onClose={onClose}
     >
-      <div className="p-4 pb-0 empty:hidden">
+      <div className="p-4 pb-2 empty:hidden">
         {error ? (
           <ReadFailure onRetry={() => load(threadId)}>{error}</ReadFailure>
         ) : isMissing ? (

@@ -1,7 +1,6 @@
 import { type ComponentProps, type RefObject, useEffect } from "react";
 import { isComposing } from "../../lib/is-composing.ts";
 import { SidePanel } from "../../ui/side-panel.tsx";
-import { OVERLAY_PANEL_CLASS } from "../side-panels.ts";
 
 type WorkPanelProps = Omit<ComponentProps<typeof SidePanel>, "ref"> & {
   ref: RefObject<HTMLElement | null>;
@@ -14,7 +13,7 @@ export function WorkPanel({ ref, onClose, ...rest }: WorkPanelProps) {
     <SidePanel
       ref={ref}
       tabIndex={-1}
-      className={OVERLAY_PANEL_CLASS}
+      className="flex-1 not-first:flex-2 not-first:border-t"
       onClose={onClose}
       onKeyDown={(event) => {
         if (event.key !== "Escape" || isComposing(event.nativeEvent)) return;

@@ -1,8 +1,8 @@
 import { Download } from "lucide-react";
 import { api } from "../../lib/bridge.ts";
+import type { Update } from "../../lib/use-update.ts";
 import { Banner } from "../../ui/banner.tsx";
 import { Button } from "../../ui/button.tsx";
-import type { Update } from "./use-update.ts";
 
 export function UpdateBanner({ version, ready }: Update) {
   const restart = () => {

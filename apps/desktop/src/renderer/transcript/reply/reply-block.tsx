@@ -1,6 +1,5 @@
 import { Brain, RotateCw, Unplug } from "lucide-react";
 import { memo } from "react";
-import { Notice } from "../../ui/notice.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { useTranscriptControls } from "../controls.ts";
 import { Disclosure } from "../disclosure.tsx";
@@ -9,6 +8,8 @@ import { MutedRow } from "../messages/muted-row.tsx";
 import { QuestionBlock } from "../questions/plain-question.tsx";
 import { QuestionCard } from "../questions/question-card.tsx";
 import { PENDING } from "../questions/question-card-states.ts";
+import { FallbackRepair } from "../recovery/fallback-repair.tsx";
+import { ProviderRecoveryCard } from "../recovery/recovery-card.tsx";
 import { RowBoundary } from "../row-boundary.tsx";
 import { SubagentCluster } from "../subagents/subagent-cluster.tsx";
 import { SendMessageGroup } from "../threads/send-message-group.tsx";
@@ -20,16 +21,21 @@ import type { ReplyPart } from "./reply-part.ts";
 
 type Part<Kind extends ReplyPart["kind"]> = Extract<ReplyPart, { kind: Kind }>;
 
+interface BlockProps {
+  block: ReplyBlock;
+  failedRunId?: string | undefined;
+}
+
 /** One block of a reply. It is drawn again only when it has changed itself. */
-export const ReplyBlockView = memo(function ReplyBlockView({ block }: { block: ReplyBlock }) {
+export const ReplyBlockView = memo(function ReplyBlockView({ block, failedRunId }: BlockProps) {
   return (
     <RowBoundary shows={block}>
-      <BlockContent block={block} />
+      <BlockContent block={block} failedRunId={failedRunId} />
     </RowBoundary>
   );
 });
 
-function BlockContent({ block }: { block: ReplyBlock }) {
+function BlockContent({ block, failedRunId }: BlockProps) {
   switch (block.kind) {
     case "text":
       return (
@@ -55,14 +61,18 @@ function BlockContent({ block }: { block: ReplyBlock }) {
       return <CompactionDivider overflow={block.overflow} />;
     case "error":
       return (
-        <Notice tone="bad" role="alert">
-          {block.text}
-        </Notice>
+        <ProviderRecoveryCard
+          errorText={block.text}
+          failure={block.failure}
+          timestamp={block.timestamp}
+          failedRunId={failedRunId}
+        />
       );
     case "retry":
       return (
         <MutedRow icon={RotateCw}>
-          {block.text} {block.isLive && <Spinner />}
+          {block.text} {block.failure && <FallbackRepair failure={block.failure} />}{" "}
+          {block.isLive && <Spinner />}
         </MutedRow>
       );
     case "memory":

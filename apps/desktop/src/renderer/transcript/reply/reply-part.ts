@@ -1,4 +1,5 @@
-import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
+import type { MobileAgentEvent, ProviderFailure } from "../../../shared/chat-frames.ts";
+import { providerFailure } from "../../../shared/wire/records.ts";
 import { meaningfulErrorMessage } from "../../chat-state/chat-errors.ts";
 import type { QuestionCardQuestion } from "../../chat-state/question-card.ts";
 import type { SubagentGroup } from "../../chat-state/subagent-groups.ts";
@@ -35,8 +36,19 @@ export type ReplyPart =
     }
   | { readonly kind: "sends"; readonly calls: readonly ToolCall[] }
   | { readonly kind: "compaction"; readonly overflow: boolean }
-  | { readonly kind: "error" | "memory" | "connector"; readonly text: string }
-  | { readonly kind: "retry"; readonly text: string; readonly isLive: boolean }
+  | { readonly kind: "memory" | "connector"; readonly text: string }
+  | {
+      readonly kind: "error";
+      readonly text: string;
+      readonly failure: ProviderFailure | undefined;
+      readonly timestamp: string | undefined;
+    }
+  | {
+      readonly kind: "retry";
+      readonly text: string;
+      readonly isLive: boolean;
+      readonly failure: ProviderFailure | undefined;
+    }
   | { readonly kind: "unknown" };
 
 const MAX_RETRY_REASON = 160;
@@ -55,12 +67,18 @@ export function partOf(event: MobileAgentEvent, isHappening: boolean): ReplyPart
       return { kind: "compaction", overflow: event.overflow === true };
     case "error": {
       const text = meaningfulErrorMessage(event.error);
-      return text === null ? null : { kind: "error", text };
+      const timestamp = textOf(event.timestamp) || undefined;
+      return text === null ? null : { kind: "error", text, failure: failureOf(event), timestamp };
     }
     case "agent_retry": {
       const words = `${isHappening ? "Retrying" : "Retried"} (attempt ${wordsOf(event.attempt)})`;
       const reason = truncate(textOf(event.reason), MAX_RETRY_REASON);
-      return { kind: "retry", text: `${words} — ${reason}`, isLive: isHappening };
+      return {
+        kind: "retry",
+        text: `${words} — ${reason}`,
+        isLive: isHappening,
+        failure: failureOf(event),
+      };
     }
     case "memory_forgotten":
       return { kind: "memory", text: `Forgot: ${textOf(event.name)}` };
@@ -83,6 +101,10 @@ export function partOf(event: MobileAgentEvent, isHappening: boolean): ReplyPart
       return { kind: "unknown" };
   }
 }
+
+/** An event's fields arrive unchecked. */
+const failureOf = ({ providerFailure: sent }: MobileAgentEvent): ProviderFailure | undefined =>
+  providerFailure(sent) ? (sent as ProviderFailure) : undefined;
 
 export const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
 

@@ -1,5 +1,6 @@
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
 import { isRecord } from "../../../shared/records.ts";
+import { inThousands } from "../../chat-state/subagent-words.ts";
 import { textOf } from "./reply-part.ts";
 
 /** A reply's text for the clipboard: the agent's final word, or else all that it wrote. */
@@ -22,5 +23,5 @@ export function tokenCounts(events: readonly MobileAgentEvent[]): string | null 
 
 function formatCount(count: unknown, direction: string): string | null {
   if (typeof count !== "number") return null;
-  return `${count < 1000 ? count : `${(count / 1000).toFixed(1)}k`} ${direction}`;
+  return `${inThousands(count)} ${direction}`;
 }

@@ -13,10 +13,12 @@ import { extractTextFromEvents, tokenCounts } from "./reply-text.ts";
 interface ReplyProps {
   events: readonly MobileAgentEvent[];
   status: string;
+  /** Without it, a failed reply can't be tried again. */
+  runId?: string;
 }
 
 /** What an agent did and wrote in one go, while it does and afterwards. */
-export function Reply({ events, status }: ReplyProps) {
+export function Reply({ events, status, runId }: ReplyProps) {
   const isLive = status === "streaming";
   const [read] = useState(createBlockReader);
   const blocks = useMemo(() => read(events, isLive), [read, events, isLive]);
@@ -28,7 +30,11 @@ export function Reply({ events, status }: ReplyProps) {
   return (
     <div className="group [&>*+*]:mt-3 [&>[data-tool]+[data-tool]]:mt-0.5">
       {blocks.map((block) => (
-        <ReplyBlockView key={block.key} block={block} />
+        <ReplyBlockView
+          key={block.key}
+          block={block}
+          failedRunId={status === "failed" ? runId : undefined}
+        />
       ))}
       {failsSilently && (
         <Notice tone="bad" role="alert">

@@ -1,4 +1,5 @@
 import { Send } from "lucide-react";
+import { useRef } from "react";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextArea } from "../../ui/field.tsx";
@@ -19,19 +20,24 @@ export function SubagentComposer({
   autoFocus = false,
   onSend,
 }: SubagentComposerProps) {
+  const field = useRef<HTMLTextAreaElement>(null);
   const draft = useChatStore(({ subagentUi }) => subagentUi[subagentId]?.draft ?? "");
   const sending = useChatStore(({ subagentUi }) => subagentUi[subagentId]?.sending ?? false);
   const canSend = !disabled && !sending && draft.trim() !== "";
   const send = () => {
-    if (canSend) onSend(draft.trim());
+    if (!canSend) return;
+    // The button is disabled from here on, and would take the keyboard with it.
+    field.current?.focus();
+    onSend(draft.trim());
   };
   return (
-    <div className="flex items-end gap-2">
+    <div className="flex flex-wrap items-end justify-end gap-2">
       <TextArea
+        ref={field}
         label={placeholder.replace("…", "")}
         labelHidden
         rows={2}
-        className="relative min-w-0 flex-1"
+        className="relative min-w-0 flex-1 basis-72"
         placeholder={placeholder}
         value={draft}
         disabled={disabled}

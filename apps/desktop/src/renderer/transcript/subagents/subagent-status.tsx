@@ -2,7 +2,7 @@ import { Ban, Check, CirclePause, CircleX, Hourglass, LoaderCircle } from "lucid
 import type { SubagentGroup, SubagentStatus } from "../../chat-state/subagent-groups.ts";
 import { cx } from "../../ui/cx.ts";
 
-const SUBAGENT_DOT_COLOR: Readonly<Record<SubagentStatus, string>> = {
+export const SUBAGENT_DOT_COLOR: Readonly<Record<SubagentStatus, string>> = {
   running: "bg-accent",
   waiting: "bg-warn",
   done: "bg-good",

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { api } from "../../lib/bridge.ts";
+import { api } from "./bridge.ts";
 
 export interface Update {
   readonly version: string;

@@ -1,0 +1,144 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import type { Locator } from "playwright-core";
+import { expect, test } from "vitest";
+import { conversation, endOfReply, messageBox, send, startChat } from "./support/chat.ts";
+import { hqFrames, hqRequests } from "./support/hq-requests.ts";
+import { playTrial } from "./support/hq-trial.ts";
+
+const hasFocus = (control: Locator) => control.evaluate((element) => element.matches(":focus"));
+
+test("a rejected key is replaced from its card, checked, and the message is sent again", async () => {
+  const app = await startChat();
+  const { page, api, home } = app;
+  await api.credentialsSet("anthropic-api-key:default", "one");
+  await api.credentialsSet("anthropic-api-key:team_2.b", "two");
+  await send(app, "/which-key");
+  await conversation(app).getByText("Anthropic rejected this API key.").waitFor();
+  const replace = page.getByRole("button", { name: "Replace API key" });
+  const dialog = page.getByRole("dialog", { name: "Connect to Anthropic" });
+
+  playTrial(home.data, { speed: 20, http: [{ route: "GET /credentials", status: 503 }] });
+  await replace.click();
+  await dialog.getByText("Your saved keys could not be read.").waitFor();
+  playTrial(home.data, { speed: 20 });
+  await dialog.getByRole("button", { name: "Try again" }).click();
+  await dialog.getByRole("radiogroup", { name: "Which Anthropic key failed?" }).waitFor();
+  await page.keyboard.press("Escape");
+  await expect.poll(() => hasFocus(replace)).toBe(true);
+
+  const saveKey = async (key: string) => {
+    await page.keyboard.press("Enter");
+    await dialog.getByLabel("API key").fill(key);
+    expect(await dialog.getByRole("button", { name: "Save the key" }).isDisabled()).toBe(true);
+    await dialog.getByRole("radio", { name: "team_2.b" }).click();
+    await dialog.getByRole("button", { name: "Save the key" }).click();
+  };
+  await saveKey("an invalid one");
+  await conversation(app).getByText("Anthropic did not accept the new key.").waitFor();
+  await expect.poll(() => hasFocus(replace)).toBe(true);
+  await saveKey("a good one");
+  await conversation(app).getByText("Anthropic accepted the key.").waitFor();
+  const key = "/credentials/provider/anthropic/team_2.b";
+  const changes = hqRequests(home.data, /^(PUT|POST) \/credentials/).map(({ path }) => path);
+  expect(changes.slice(2)).toEqual([key, `${key}/check`, key, `${key}/check`]);
+
+  const retry = page.getByRole("button", { name: "Retry message" });
+  await expect.poll(() => hasFocus(retry)).toBe(true);
+  await page.keyboard.press("Enter");
+  await conversation(app).getByText("This time it worked").waitFor();
+  const [failed, again] = hqFrames(home.data, "message");
+  expect(again).toMatchObject({ text: "/which-key", retryOf: failed?.id });
+  expect(await retry.count()).toBe(0);
+  expect(await hasFocus(messageBox(app))).toBe(true);
+});
+
+test("the model and the folder are changed from the strip, and a refusal is told", async () => {
+  const app = await startChat();
+  const { page, api, control, home } = app;
+  const config = async () => (await api.agentsList())[0]?.config;
+  await api.credentialsSet("anthropic-api-key:default", "one");
+
+  await page.getByTitle(/^Change model/).click();
+  const opus = page.getByRole("option", { name: "Claude Opus 4.5", exact: true });
+  await opus.waitFor();
+  expect(await page.getByRole("option", { name: "GPT-5 no key" }).isDisabled()).toBe(true);
+  await page.getByRole("link", { name: "Add a key in AI Providers" }).waitFor();
+  await opus.click();
+  await page.getByText("Model changed to Claude Opus 4.5").waitFor();
+  expect((await config())?.model).toBe("anthropic/claude-opus-4.5");
+
+  const folder = join(home.folder, "projects", "site");
+  const choose = async (trigger: string | RegExp, item: string) => {
+    await page.getByTitle(trigger).click();
+    await page.getByRole("menuitem", { name: item }).click();
+  };
+  await choose("Set working directory", "Change directory…");
+  await expect.poll(() => control.boxes()).toHaveLength(1);
+  await control.chooseFolder(folder);
+  await choose(`Working Directory: ${folder}`, "Open in Finder");
+  await expect.poll(() => existsSync(folder)).toBe(true);
+  expect((await config())?.workspace).toBe(folder);
+
+  playTrial(home.data, { http: [{ route: "* /agents/*", status: 500 }] });
+  await page.getByTitle("Change model (Claude Opus 4.5)").click();
+  await page.getByRole("option", { name: "Llama 3.3 70B" }).click();
+  await page.getByRole("alert").getByText("Could not change the model. Try again.").waitFor();
+  await choose(/^Working Directory/, "Reset to auto-generated");
+  await page.getByRole("alert").getByText("Could not change the folder. Try again.").waitFor();
+  playTrial(home.data, {});
+  await choose(/^Working Directory/, "Reset to auto-generated");
+  await page.getByTitle("Set working directory").waitFor();
+  await page.getByTitle("Change model (Claude Opus 4.5)").waitFor();
+});
+
+test("the live browser shows its pictures, takes input only with control, and stops", async () => {
+  const app = await startChat();
+  const { page, home } = app;
+  playTrial(home.data, {
+    scenarios: { look: [{ browser: "agent" }], yours: [{ browser: "user" }] },
+  });
+  const inputs = (kind: string) =>
+    hqFrames(home.data, "browser_view_input")
+      .map(({ input }) => input as Record<string, unknown>)
+      .filter((input) => input.kind === kind && input.phase !== "move");
+  const toggle = page.getByRole("button", { name: "View browser" });
+  const panel = page.getByRole("complementary", { name: "Browser" });
+  const canvas = panel.getByLabel("Live browser view");
+  const picture = () => canvas.evaluate((shown: HTMLCanvasElement) => shown.toDataURL());
+
+  expect(await toggle.count()).toBe(0);
+  await send(app, "look");
+  await toggle.click();
+  await panel.getByText("Agent is driving").waitFor();
+  await expect.poll(() => canvas.getAttribute("width")).toBe("1280");
+  const first = await picture();
+  await expect.poll(picture).not.toBe(first);
+  await canvas.click({ force: true, position: { x: 10, y: 10 } });
+
+  await endOfReply(app);
+  await send(app, "yours");
+  await panel.getByText("You have control").waitFor();
+  await canvas.click();
+  await page.keyboard.type("hi");
+  await page.keyboard.press("Shift+Escape");
+  await expect
+    .poll(() => inputs("key").map(({ key, phase }) => `${key} ${phase}`))
+    .toEqual(["Shift down", "Shift up"]);
+  expect(inputs("text").map(({ text }) => text)).toEqual(["h", "i"]);
+  const middle = { x: expect.closeTo(640, -1), y: expect.closeTo(400, -1), button: "left" };
+  expect(inputs("pointer")).toMatchObject([
+    { ...middle, phase: "down" },
+    { ...middle, phase: "up" },
+  ]);
+
+  // The keyboard is at the panel's close button now.
+  await page.keyboard.press("Enter");
+  await expect.poll(() => hqFrames(home.data, "browser_view_stop")).toHaveLength(1);
+  expect(await hasFocus(toggle)).toBe(true);
+
+  await toggle.click();
+  await panel.getByText("You have control").waitFor();
+  await send(app, "/browser-close");
+  await panel.getByText("Live view ended. (the browser closed)").waitFor();
+});

@@ -1,0 +1,116 @@
+import { Globe, MonitorOff } from "lucide-react";
+import { useMemo, useRef } from "react";
+import type { ConversationRef } from "../../../shared/conversations.ts";
+import { Badge } from "../../ui/badge.tsx";
+import { Button } from "../../ui/button.tsx";
+import { cx } from "../../ui/cx.ts";
+import { Kbd } from "../../ui/kbd.tsx";
+import { Notice } from "../../ui/notice.tsx";
+import { Reading } from "../../ui/read-state.tsx";
+import { SidePanel } from "../../ui/side-panel.tsx";
+import { canvasInput } from "./canvas-input.ts";
+import { useBrowserView } from "./use-browser-view.ts";
+import { hasControl, type ViewerState } from "./viewer-controller.ts";
+
+const STOP_REASON = {
+  client: "(you closed it)",
+  replaced: "(opened somewhere else)",
+  session_closed: "(the browser closed)",
+  socket_closed: "(connection lost)",
+};
+
+interface BrowserViewPanelProps {
+  conversationRef: ConversationRef;
+  onClose: () => void;
+}
+
+/** The agent's browser as it is right now. The user drives it when the agent hands it over. */
+export function BrowserViewPanel({ conversationRef, onClose }: BrowserViewPanelProps) {
+  const panel = useRef<HTMLElement>(null);
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const { state, controller } = useBrowserView(conversationRef, canvas);
+  const { phase, url, title, dialog, width, height } = state;
+  const isDriving = hasControl(state);
+  const input = useMemo(
+    () =>
+      controller && canvasInput(controller, () => panel.current?.querySelector("button")?.focus()),
+    [controller],
+  );
+
+  return (
+    <SidePanel
+      ref={panel}
+      label="Browser"
+      title={
+        <>
+          Browser <span className="ml-1 font-normal text-ink-muted">{title}</span>
+        </>
+      }
+      actions={
+        phase === "live" && (
+          <span role="status" className="flex">
+            <Badge tone={isDriving ? "good" : "neutral"}>
+              {isDriving ? "You have control" : "Agent is driving"}
+            </Badge>
+          </span>
+        )
+      }
+      closeLabel="Close browser view"
+      onClose={onClose}
+      className="w-120 narrow-panels:absolute narrow-panels:inset-y-0 narrow-panels:right-0 narrow-panels:z-30 narrow-panels:max-w-full narrow-panels:shadow-dialog"
+    >
+      <div className="flex min-h-0 flex-1 flex-col gap-3 overflow-y-auto p-4">
+        {url && (
+          <p
+            title={url}
+            className="flex h-7 shrink-0 items-center gap-2 rounded-control bg-canvas px-2.5 text-ink-muted text-small ring-1 ring-line ring-inset"
+          >
+            <Globe className="size-3.5 shrink-0 text-ink-faint" />
+            <span className="truncate">{url}</span>
+          </p>
+        )}
+        {phase === "starting" && (
+          <div className="m-auto">
+            <Reading>Connecting to the browser…</Reading>
+          </div>
+        )}
+        {phase === "live" && dialog !== undefined && (
+          <Notice tone="warn" role="status" className="wrap-anywhere">
+            The page is showing a dialog: "{dialog}"
+          </Notice>
+        )}
+        {/* Always there: a page that stands still sends one picture, and that may come at once. */}
+        <canvas
+          ref={canvas}
+          hidden={phase !== "live"}
+          aria-label="Live browser view"
+          aria-disabled={!isDriving}
+          tabIndex={0}
+          style={{ aspectRatio: `${width} / ${height}` }}
+          className={cx(
+            "w-full shrink-0 touch-none rounded-control bg-canvas ring-1 ring-line",
+            !isDriving && "cursor-not-allowed",
+          )}
+          {...(isDriving && input)}
+        />
+        {isDriving && (
+          <p className="text-center text-ink-faint text-small">
+            Click the page to type in it. <Kbd>⇧ Esc</Kbd> gives the keyboard back.
+          </p>
+        )}
+        {(phase === "stopped" || phase === "error") && (
+          <div className="m-auto flex flex-col items-center gap-3 text-center">
+            <MonitorOff className="size-6 text-ink-faint" />
+            <p role="status" className="wrap-anywhere text-ink-muted">
+              {endOf(state)}
+            </p>
+            <Button onClick={onClose}>Close</Button>
+          </div>
+        )}
+      </div>
+    </SidePanel>
+  );
+}
+
+const endOf = ({ phase, error, reason }: ViewerState): string | undefined =>
+  phase === "error" ? error : `Live view ended. ${reason ? STOP_REASON[reason] : ""}`.trim();

@@ -1,0 +1,70 @@
+import type { ComponentProps, KeyboardEvent, MouseEvent, PointerEvent } from "react";
+import type { KeyPress, ViewerController } from "./viewer-controller.ts";
+
+const MOVE_INTERVAL_MS = 33;
+const BUTTONS = ["left", "middle", "right"] as const;
+
+/** The canvas's handlers while the user has control. It keeps every key but the one that leaves it. */
+export function canvasInput(
+  viewer: ViewerController,
+  onLeave: () => void,
+): ComponentProps<"canvas"> {
+  let lastMove = Number.NEGATIVE_INFINITY;
+
+  function press(event: PointerEvent, phase: "down" | "up"): void {
+    event.preventDefault();
+    const [point, box] = locate(event);
+    const button = BUTTONS[event.button];
+    viewer.pointer({ ...point, phase, ...(button && { button }) }, box);
+  }
+
+  function key(event: KeyboardEvent, phase: "down" | "up"): void {
+    event.stopPropagation();
+    if (isPasteShortcut(event)) return;
+    event.preventDefault();
+    if (event.key === "Escape" && event.shiftKey) onLeave();
+    else viewer.key(event, phase);
+  }
+
+  return {
+    onPointerDown(event) {
+      event.currentTarget.focus();
+      try {
+        event.currentTarget.setPointerCapture(event.pointerId);
+      } catch {
+        // Only a drag beyond the edge is lost.
+      }
+      press(event, "down");
+    },
+    onPointerUp: (event) => press(event, "up"),
+    onPointerMove(event) {
+      if (event.timeStamp - lastMove < MOVE_INTERVAL_MS) return;
+      lastMove = event.timeStamp;
+      const [point, box] = locate(event);
+      viewer.pointer({ ...point, phase: "move" }, box);
+    },
+    onWheel(event) {
+      const [point, box] = locate(event);
+      viewer.scroll({ ...point, dx: event.deltaX, dy: event.deltaY }, box);
+    },
+    onKeyDown: (event) => key(event, "down"),
+    onKeyUp: (event) => key(event, "up"),
+    onBlur: viewer.releaseKeys,
+    onPaste(event) {
+      event.preventDefault();
+      event.stopPropagation();
+      viewer.text(event.clipboardData.getData("text/plain"));
+    },
+  };
+}
+
+const isPasteShortcut = ({ key, ctrlKey, metaKey, altKey }: KeyPress): boolean =>
+  (ctrlKey || metaKey) && !altKey && key.toLowerCase() === "v";
+
+function locate({ currentTarget, clientX, clientY }: MouseEvent) {
+  const box = currentTarget.getBoundingClientRect();
+  const within = (value: number, most: number) => Math.min(most, Math.max(0, value));
+  const x = within(clientX - box.left, box.width);
+  const y = within(clientY - box.top, box.height);
+  return [{ x, y }, box] as const;
+}

@@ -1,0 +1,84 @@
+import { type RefObject, useEffect, useState } from "react";
+import type { ConversationRef } from "../../../shared/conversations.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { api } from "../../lib/bridge.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import {
+  createViewerController,
+  INITIAL_STATE,
+  type Picture,
+  type ViewerController,
+  type ViewerState,
+} from "./viewer-controller.ts";
+
+/** Shows a conversation's browser on the canvas for as long as the caller is mounted. */
+export function useBrowserView(
+  { id: conversationId, origin }: ConversationRef,
+  canvas: RefObject<HTMLCanvasElement | null>,
+): { state: ViewerState; controller: ViewerController | null } {
+  const [state, setState] = useState(INITIAL_STATE);
+  const [controller, setController] = useState<ViewerController | null>(null);
+
+  useEffect(() => {
+    const ref = { id: conversationId, origin };
+    const id = crypto.randomUUID();
+    const painter = createPainter(canvas);
+    let isCurrent = true;
+    const viewer = createViewerController({
+      id,
+      send: (frame) => api().browserViewSend(frame),
+      paint: painter.paint,
+      onChange: setState,
+    });
+    const stopListening = api().onBrowserViewFrame((frame) => {
+      if (frame.id === id && frame.type === "browser_view_error" && frame.code === "no_session") {
+        useChatStore.getState().markBrowserSessionClosed(ref);
+      }
+      viewer.handleServerFrame(frame);
+    });
+    setController(viewer);
+    api()
+      .browserViewStart(ref, id)
+      .catch((failure) => {
+        if (!isCurrent) return;
+        const error = ipcErrorMessage(failure);
+        viewer.handleServerFrame({ type: "browser_view_error", id, code: "unavailable", error });
+      });
+    return () => {
+      isCurrent = false;
+      painter.stop();
+      stopListening();
+      api()
+        .browserViewStop()
+        .catch(() => {});
+    };
+  }, [conversationId, origin, canvas]);
+
+  return { state, controller };
+}
+
+/** Pictures are decoded side by side, and one that is late must not cover a newer one. */
+function createPainter(target: RefObject<HTMLCanvasElement | null>) {
+  let received = 0;
+  let painted = 0;
+  return {
+    paint({ data, width, height }: Picture): void {
+      received += 1;
+      const own = received;
+      const image = new Image();
+      image.onload = () => {
+        const canvas = target.current;
+        if (!canvas || own < painted) return;
+        painted = own;
+        // Setting a size, even the same one, empties the canvas.
+        if (canvas.width !== width) canvas.width = width;
+        if (canvas.height !== height) canvas.height = height;
+        canvas.getContext("2d")?.drawImage(image, 0, 0, width, height);
+      };
+      image.src = `data:image/jpeg;base64,${data}`;
+    },
+    stop(): void {
+      painted = Number.POSITIVE_INFINITY;
+    },
+  };
+}

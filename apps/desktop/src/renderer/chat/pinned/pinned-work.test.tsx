@@ -1,0 +1,124 @@
+// @vitest-environment happy-dom
+import { cleanup, fireEvent, screen, within } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
+import type { ConversationSummary } from "../../../shared/conversations.ts";
+import type { GoalRecord } from "../../../shared/work.ts";
+import { bootstrap, storedRun } from "../../chat-state/testing/fixtures.ts";
+import { dates, openChat, plans, show } from "../../testing/open-chat.tsx";
+import { after } from "../../testing/open-window.tsx";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+const click = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+
+const todoCall = (id: string, statuses: string[], isError = false): MobileAgentEvent[] => {
+  const todos = statuses.map((status, index) => ({ content: `Step ${index}`, status }));
+  return [
+    { type: "tool_use_start", id, name: "todowrite", input: { todos } },
+    { type: "tool_result", id, name: "todowrite", content: "", isError },
+  ];
+};
+
+const withReply = (chat: ConversationSummary, events: MobileAgentEvent[]) => {
+  const messages = storedRun("run", 0).map((message) =>
+    message.role === "assistant"
+      ? { ...message, content: { type: "assistant", events } as const }
+      : message,
+  );
+  return bootstrap({ messages }, chat);
+};
+
+const tasks = () => screen.queryByRole("region", { name: "Tasks" })?.querySelector("header");
+const FIRST = todoCall("first", ["completed", "in_progress", "pending"]);
+const FIRST_SHOWN = "Tasks: 1/3 completed · 1 in progress";
+
+test.each([
+  ["a later list", todoCall("later", ["pending"]), "Tasks: 0/1 completed"],
+  ["a failed call", todoCall("later", ["pending"], true), FIRST_SHOWN],
+  ["a call that never ended", todoCall("later", ["pending"]).slice(0, 1), FIRST_SHOWN],
+  ["an empty list", todoCall("later", []), undefined],
+])("the pinned to-dos after %s", async (_, later, shown) => {
+  const { hq } = await openChat();
+  hq.c2 = withReply(dates, [...FIRST, ...later]);
+  await show(dates);
+  expect(tasks()?.textContent).toBe(shown);
+});
+
+test("a finished list stays dismissed in its own chat only", async () => {
+  const { hq } = await openChat();
+  hq.c1 = withReply(plans, todoCall("call", ["completed"]));
+  hq.c2 = withReply(dates, todoCall("call", ["completed"]));
+  await show(dates);
+  click("Dismiss task list");
+  await show(plans);
+  expect(tasks()).toBeTruthy();
+  await show(dates);
+  expect(tasks()).toBeUndefined();
+});
+
+let cursor = 0;
+
+/** Both chats have a goal in this state, and the second is on show. */
+async function openGoals(state: Pick<GoalRecord, "status" | "reason">) {
+  const goalOf = (conversationId: string): GoalRecord => ({
+    id: `goal-${conversationId}`,
+    agentId: "a1",
+    conversationId,
+    controlRevision: 1,
+    objective: `Finish ${conversationId}`,
+    criteria: [],
+    scopeRevision: 1,
+    evidence: [],
+    limits: { maxIterations: 1, maxDurationMs: 1, maxProviderRequests: 1, maxTokens: null },
+    createdBy: "user",
+    pursuingDurationMs: 0,
+    usage: { usdEstimate: null },
+    updatedAt: "2026-01-01T00:00:00Z",
+    ...state,
+  });
+  const { hq } = await openChat({
+    goalGet: async (id) => ({ cursor: cursor++, agentId: "a1", goal: goalOf(id) }),
+  });
+  for (const chat of [plans, dates]) {
+    const goal = { ...goalOf(chat.id), checksVerified: 0, checksTotal: 0, iteration: 1 };
+    hq[chat.id] = withReply({ ...chat, goal, revision: chat.revision + 1 }, FIRST);
+  }
+  await show(dates);
+  await after(20);
+}
+
+test.each([
+  ["active", undefined, "Working", ["Pause"]],
+  ["waiting", "retry_delay", "Waiting to retry", ["Pause"]],
+  ["waiting", "daily_limit", "Waiting · daily limit reached", ["Raise limit"]],
+  ["waiting", undefined, "Waiting for input", ["Resume"]],
+  ["limit_reached", undefined, "Limit reached", ["Resume"]],
+  ["completed", undefined, "Completed", []],
+  ["dreaming", undefined, "Goal", []],
+])("a goal that is %s (%s) reads “%s” and offers %j", async (status, code, label, offered) => {
+  await openGoals({ status: status as GoalRecord["status"], ...(code && { reason: { code } }) });
+  const band = within(screen.getByRole("region", { name: `Goal: ${label}` }));
+  const commands = band.queryAllByText(/^(Pause|Resume|Raise limit)$/);
+  expect(commands.map(({ textContent }) => textContent)).toEqual(offered);
+  // A goal that can still be steered takes the place of the to-dos.
+  expect(tasks() === undefined).toBe(offered.length > 0);
+});
+
+test("an open edit or question doesn't follow to the goal of another chat", async () => {
+  await openGoals({ status: "paused" });
+  click("Show goal details");
+  await show(plans);
+  click("Show goal details");
+  click("Edit");
+  await show(dates);
+  expect(screen.queryByLabelText("Objective")).toBeNull();
+  click("Clear");
+  await show(plans);
+  expect(screen.queryByText(/Clear this goal\?/)).toBeNull();
+  expect(screen.getByRole("button", { name: "Edit" })).toBeTruthy();
+});

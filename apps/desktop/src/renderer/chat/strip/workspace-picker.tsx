@@ -1,0 +1,83 @@
+import { ChevronDown, Folder, FolderOpen, FolderPen, RotateCcw } from "lucide-react";
+import { useState } from "react";
+import type { AgentRecord } from "../../../shared/agents.ts";
+import { customWorkspace, openWorkspace, splitWorkspacePath } from "../../agent-parts/workspace.ts";
+import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { api } from "../../lib/bridge.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { DropdownMenu, type MenuEntry } from "../../ui/menu.tsx";
+import { showToast } from "../toasts.tsx";
+import { STRIP_TRIGGER_CLASS } from "./strip-list.tsx";
+
+/** The folder that the agent works in, in all its chats. */
+export function ChatWorkspacePicker({ agent }: { agent: AgentRecord }) {
+  const [isPending, setPending] = useState(false);
+  const folder = customWorkspace(agent.config.workspace, agent.id);
+
+  /** The empty path stands for the HQ's own folder, none for a choice that was given up. */
+  async function change(choose: () => Promise<string | null>): Promise<void> {
+    setPending(true);
+    try {
+      const workspace = await choose();
+      if (workspace !== null) await useAgentsStore.getState().updateAgent(agent.id, { workspace });
+    } catch (failure) {
+      console.error("[Chat] Failed to update agent workspace:", failure);
+      showToast("change", { text: "Could not change the folder. Try again.", isFailure: true });
+    }
+    setPending(false);
+  }
+
+  const entries: MenuEntry[] = [
+    {
+      label: "Change directory…",
+      icon: <FolderPen />,
+      disabled: isPending,
+      onSelect: () => change(async () => (await api().dialogOpenDirectory()) || null),
+    },
+  ];
+  if (folder) {
+    entries.push(
+      { label: "Open in Finder", icon: <FolderOpen />, onSelect: () => open(folder) },
+      {
+        label: "Reset to auto-generated",
+        icon: <RotateCcw />,
+        disabled: isPending,
+        onSelect: () => change(async () => ""),
+      },
+    );
+  }
+
+  return (
+    <DropdownMenu entries={entries} align="start">
+      <button
+        type="button"
+        title={folder ? `Working Directory: ${folder}` : "Set working directory"}
+        className={`${STRIP_TRIGGER_CLASS} shrink-1000`}
+      >
+        <Folder className="size-3.5" />
+        {folder ? (
+          <Path {...splitWorkspacePath(folder)} />
+        ) : (
+          <span className="whitespace-nowrap @max-[32rem]:sr-only">Set directory…</span>
+        )}
+        <ChevronDown className="size-3" />
+      </button>
+    </DropdownMenu>
+  );
+}
+
+/** Only the parent gives up room: in a grid it doesn't count for the button's least width. */
+const Path = ({ parent, name }: { parent: string; name: string }) => (
+  <span className="grid max-w-80 grid-flow-col">
+    {parent && (
+      <span className="min-w-4 truncate text-ink-faint @max-[32rem]:hidden">{parent}</span>
+    )}
+    <span className="w-max max-w-40 truncate @max-[32rem]:max-w-20">{name}</span>
+  </span>
+);
+
+function open(folder: string): void {
+  openWorkspace(folder).catch((failure) =>
+    showToast("change", { text: ipcErrorMessage(failure), isFailure: true }),
+  );
+}

@@ -1,0 +1,88 @@
+import { useNavigate } from "@tanstack/react-router";
+import { type RefObject, useCallback, useMemo, useState } from "react";
+import { useShallow } from "zustand/react/shallow";
+import type { ConversationRef } from "../../shared/conversations.ts";
+import { isUnsafeRetryRefusal } from "../chat-state/chat-errors.ts";
+import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { ConversationChatSupersededError } from "../lib/ipc-error.ts";
+import { withoutKey } from "../lib/without.ts";
+import { useKeyChecks } from "../providers/key-checks.ts";
+import type { ProviderRepairDialogProps } from "../providers/provider-repair-dialog.tsx";
+import { refreshModels } from "../providers/use-available-models.ts";
+import type { RecoveryControls } from "../transcript/controls.ts";
+import type { OpenProviders } from "../transcript/recovery/recovery.ts";
+import { latestRetryableUser, type RetryableMessage } from "./retryable-message.ts";
+import type { SelectedChat } from "./selected-chat.ts";
+
+interface ProviderRecovery {
+  /** They stay the same while a reply streams. */
+  readonly controls: RecoveryControls;
+  readonly dialog: ProviderRepairDialogProps | undefined;
+}
+
+/** Repairs and retries of failed runs, remembered by run for as long as the chat screen is open. */
+export function useProviderRecovery(
+  chat: SelectedChat | null,
+  messageBox: RefObject<HTMLElement | null>,
+): ProviderRecovery {
+  const navigate = useNavigate();
+  const [failure, setFailure] = useState<Parameters<OpenProviders>[0]>();
+  const [retries, setRetries] = useState<Readonly<Record<string, "refused" | "failed">>>({});
+  // Every repair starts a check, so a run that has one is repaired.
+  const { checks, startCheck } = useKeyChecks();
+  const retryable = useChatStore(
+    useShallow(({ projections }) => {
+      const projection = chat && projections[chat.key];
+      return projection && latestRetryableUser(projection);
+    }),
+  );
+
+  const openProvidersPage = useCallback(() => {
+    setFailure(undefined);
+    navigate({ to: "/settings/ai-providers" });
+  }, [navigate]);
+
+  const ref = chat?.ref;
+  const controls = useMemo((): RecoveryControls => {
+    async function retry(to: ConversationRef, message: RetryableMessage): Promise<void> {
+      const { runId, text, images, questionAnswers } = message;
+      setRetries((known) => withoutKey(known, runId));
+      // The button goes with the click.
+      messageBox.current?.focus();
+      try {
+        await useChatStore.getState().sendMessage(to, text, images, 0, questionAnswers, runId);
+      } catch (error) {
+        if (error instanceof ConversationChatSupersededError) return;
+        const isRefused = isUnsafeRetryRefusal(error);
+        if (!isRefused) console.error("[Chat] Failed to retry the message:", error);
+        setRetries((known) => ({ ...known, [runId]: isRefused ? "refused" : "failed" }));
+      }
+    }
+    return {
+      failedTurnRecovery: (runId) => ({
+        repaired: checks.has(runId),
+        keyCheck: checks.get(runId),
+        retryRefused: retries[runId] === "refused",
+        retryFailed: retries[runId] === "failed",
+        onRetry: ref && retryable?.runId === runId ? () => retry(ref, retryable) : undefined,
+      }),
+      onNavigateToConnections: (failed) =>
+        failed?.provider ? setFailure(failed) : openProvidersPage(),
+      navigateToLogs: () => navigate({ to: "/under-the-hood" }),
+    };
+  }, [ref, retryable, retries, checks, messageBox, navigate, openProvidersPage]);
+
+  return {
+    controls,
+    dialog: failure && {
+      failure,
+      onClose: () => setFailure(undefined),
+      onSaved(keyName) {
+        if (failure.runId) startCheck(failure.runId, failure.provider, keyName);
+        setFailure(undefined);
+        refreshModels();
+      },
+      onUnknownProvider: openProvidersPage,
+    },
+  };
+}

@@ -1,0 +1,54 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BridgeApi } from "../../../shared/bridge-api.ts";
+import { useThreadStore } from "../../chat-state/thread-store.ts";
+import { dates, openChat, show } from "../../testing/open-chat.tsx";
+import { after } from "../../testing/open-window.tsx";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+async function click(name: string): Promise<void> {
+  fireEvent.click(screen.getByRole("button", { name }));
+  await after(20);
+}
+
+test("the sub-agent panel tells an unread list from an empty one, and follows its agent's news", async () => {
+  const subagentsList = vi.fn<BridgeApi["subagentsList"]>().mockRejectedValue(new Error("Broken."));
+  const chat = await openChat({ subagentsList });
+  await click("Toggle sub-agent panel");
+  expect(screen.queryByText(/^No sub-agents/)).toBeNull();
+  subagentsList.mockResolvedValue([]);
+  await click("Try again");
+  expect(screen.getByText(/^No sub-agents/)).toBeTruthy();
+
+  const task = { type: "explorer", name: "", description: "", toolCallCount: 1, startedAt: "" };
+  const usage = { inputTokens: 2_000_000, outputTokens: 500_000 };
+  subagentsList.mockResolvedValue([{ ...task, id: "s1", status: "running", oneShot: true, usage }]);
+  const tell = async (data: string) => {
+    act(() => chat.emit("onGatewayEvent", "swarm:run-changed", data));
+    await after(20);
+  };
+  await tell("no JSON");
+  await tell('{"agentId":"another"}');
+  expect(screen.queryByText("explorer")).toBeNull();
+  await tell('{"agentId":"a1"}');
+  expect(screen.getByText("2.5M tokens")).toBeTruthy();
+  expect(screen.getByRole("button", { name: "Resume" })).toHaveProperty("disabled", true);
+});
+
+test("a thread that can't be read isn't one that is gone, and its panel is left with the chat", async () => {
+  const threadGet = vi.fn<BridgeApi["threadGet"]>().mockRejectedValueOnce(new Error("Broken."));
+  await openChat({ threadGet: threadGet.mockResolvedValue(null) });
+  act(() => useThreadStore.getState().openPanel("t1"));
+  await after(20);
+  expect(screen.getByText("Broken.")).toBeTruthy();
+  await click("Try again");
+  expect(screen.getByText("This thread is not on this HQ any more.")).toBeTruthy();
+  await show(dates);
+  expect(screen.queryByRole("complementary", { name: /^Thread/ })).toBeNull();
+});

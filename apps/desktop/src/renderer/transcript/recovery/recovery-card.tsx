@@ -1,0 +1,119 @@
+import type { ProviderFailure } from "../../../shared/chat-frames.ts";
+import { useKnownModels, useProviderLabel } from "../../providers/use-available-models.ts";
+import { useTranscriptControls } from "../controls.ts";
+import { Disclosure } from "../disclosure.tsx";
+import { Actions, Frame, NextStep, RetryFailed, ViewLogs } from "./card-parts.tsx";
+import { cardCategory, providerErrorDetail } from "./error-text.ts";
+import {
+  actionHandler,
+  actionLabel,
+  keyCheckLine,
+  outdatedService,
+  recoveryFor,
+} from "./recovery.ts";
+import { UpdateCheck } from "./update-check.tsx";
+
+const TOOLS_RAN_NOTE =
+  "Some actions may already have completed. Check the chat, then send a new message.";
+
+interface RecoveryCardProps {
+  errorText: string;
+  failure: ProviderFailure | undefined;
+  timestamp: string | undefined;
+  /** Only where the run has ended with a failure. */
+  failedRunId: string | undefined;
+}
+
+/** Stands in place of a provider's raw error: what happened, and the way to put it right. */
+export function ProviderRecoveryCard(props: RecoveryCardProps) {
+  const card = useCard(props);
+  return (
+    <div role="status">{card.isResolved ? <Resolved {...card} /> : <Failing {...card} />}</div>
+  );
+}
+
+type Card = ReturnType<typeof useCard>;
+
+function useCard({ errorText, failure, timestamp, failedRunId: runId }: RecoveryCardProps) {
+  const { failedTurnRecovery, onNavigateToConnections, navigateToLogs } = useTranscriptControls();
+  const labelOf = useProviderLabel();
+  const modelLabel = useKnownModels().find(({ value }) => value === failure?.model)?.label;
+  const providerLabel = failure?.provider ? labelOf(failure.provider) : undefined;
+  const turn = runId === undefined ? undefined : failedTurnRecovery?.(runId);
+  const { repaired = false, retryRefused = false, retryFailed = false, keyCheck } = turn ?? {};
+
+  const category = cardCategory(failure?.category, errorText);
+  const recovery = recoveryFor({ ...failure, category, providerLabel, modelLabel });
+  const toolsRan = retryRefused || (failure !== undefined && failure.toolEffects !== "none");
+  const isKeyRefused = repaired && keyCheck !== "checking" && keyCheck?.result === "not_accepted";
+  const toRepair = failure && { ...failure, category, ...(runId && { runId }) };
+  return {
+    ...recovery,
+    provider: providerLabel ?? "The provider",
+    service: outdatedService(failure?.provider, providerLabel),
+    detail: category === "run_refused" ? null : providerErrorDetail(errorText),
+    isResolved: !isKeyRefused && (repaired || failure?.refresh?.state === "renewed"),
+    isKeyRefused,
+    repaired,
+    keyCheck,
+    toolsRan,
+    retryFailed,
+    // Without a record nobody knows what the run has done already.
+    onRetry: failure && !toolsRan ? turn?.onRetry : undefined,
+    onRepair: actionHandler(recovery.action, onNavigateToConnections, toRepair),
+    onViewLogs: timestamp === undefined ? undefined : navigateToLogs,
+  };
+}
+
+function Resolved({ provider, repaired, keyCheck, toolsRan, retryFailed, onRetry }: Card) {
+  return (
+    <Frame isResolved sentence="Connection updated. Your message is saved.">
+      {repaired && keyCheck && <p aria-live="polite">{keyCheckLine(keyCheck, provider)}</p>}
+      {toolsRan && <p>{TOOLS_RAN_NOTE}</p>}
+      {onRetry && (
+        <Actions>
+          <NextStep takesFocus={repaired} onClick={onRetry}>
+            Retry message
+          </NextStep>
+          {retryFailed && <RetryFailed />}
+        </Actions>
+      )}
+    </Frame>
+  );
+}
+
+function Failing(card: Card) {
+  const { action, body, detail, isKeyRefused, toolsRan, retryFailed, onRetry, onViewLogs } = card;
+  const sentence = sentenceOf(card);
+  const isOutdated = action === "check_updates";
+  const retries = !isKeyRefused && (action === "try_again" || action === null);
+  const onClick = retries ? onRetry : card.onRepair;
+  return (
+    <Frame sentence={sentence}>
+      {body && <p>{body}</p>}
+      {toolsRan && sentence !== TOOLS_RAN_NOTE && <p>{TOOLS_RAN_NOTE}</p>}
+      {detail && action === null && <p>{detail}</p>}
+      {detail && action !== null && !isOutdated && !isKeyRefused && (
+        <Disclosure what="details">{detail}</Disclosure>
+      )}
+      {isOutdated ? (
+        <UpdateCheck service={card.service} {...{ onRetry, retryFailed, onViewLogs }} />
+      ) : (
+        <Actions>
+          {onClick && (
+            <NextStep takesFocus={isKeyRefused} onClick={onClick}>
+              {actionLabel(action ?? "try_again")}
+            </NextStep>
+          )}
+          {onClick && onRetry && retryFailed && <RetryFailed />}
+          {onViewLogs && <ViewLogs onClick={onViewLogs} />}
+        </Actions>
+      )}
+    </Frame>
+  );
+}
+
+function sentenceOf({ isKeyRefused, provider, action, toolsRan, sentence }: Card): string {
+  if (isKeyRefused) return `${provider} did not accept the new key.`;
+  return action === null && toolsRan ? TOOLS_RAN_NOTE : sentence;
+}
