@@ -35,11 +35,11 @@ const found = (id: string): Answer => {
     : { status: 404, body: { code: "not_found", error: "Gone.", retryable: false } };
 };
 
-function setUp(online = true) {
+function setUp(online = true, cache = createConversationCaches(dataDir)("hq-1")) {
   const controller = createConversationController();
   const repository = createConversationRepository({
     client: new GatewayManagementClient(hq.url, "bearer"),
-    cache: createConversationCaches(dataDir)("hq-1"),
+    cache,
     onDeleted: ({ id }) => deleted.push(id),
   });
   controller.configure({ online, repository });
@@ -184,4 +184,18 @@ it("knows nothing before there is an HQ, and only reads from one that isn't veri
   const unverified = setUp(false);
   expect(await unverified.find(ref("a"))).toMatchObject({ offline: true, readOnly: true });
   await expect(unverified.archive(ref("a"))).rejects.toThrow(OFFLINE);
+});
+
+it("calls a list from the cache offline, also when another read reaches the HQ meanwhile", async () => {
+  const cache = createConversationCaches(dataDir)("hq-1");
+  const controller = setUp(true, {
+    ...cache,
+    async page(params) {
+      trouble = undefined;
+      await controller.find(ref("a"));
+      return cache.page(params);
+    },
+  });
+  trouble = { status: 502 };
+  expect(await controller.list()).toMatchObject({ gatewayOnline: false });
 });

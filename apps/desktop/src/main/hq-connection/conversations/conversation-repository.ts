@@ -80,7 +80,10 @@ export function createConversationRepository(deps: {
       if (!isUnreachable(error)) throw error;
       offline = true;
       needsReconciliation = true;
-      return fromCache();
+      const cached = await fromCache();
+      // Another read may have reached the HQ meanwhile; this answer is the cache's all the same.
+      offline = true;
+      return cached;
     }
   }
 

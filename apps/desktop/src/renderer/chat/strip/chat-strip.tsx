@@ -99,12 +99,7 @@ function ChatTitleActions({ chat }: { chat: SelectedChat }) {
 
   if (open === "rename" && chat.row) {
     return (
-      <TitleField
-        chat={chat.row}
-        label="Conversation name"
-        onClose={close}
-        className="ml-1 w-56"
-      />
+      <TitleField chat={chat.row} label="Conversation name" onClose={close} className="ml-1 w-56" />
     );
   }
   if (open === "delete") {
