@@ -8,6 +8,7 @@ import { createControlPlaneClient } from "../src/main/account/control-plane-clie
 import { startApp } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
 import { nameHq, signIn, signUp } from "./support/first-run.ts";
+import { hqRequests } from "./support/hq-requests.ts";
 
 // From an empty home to an HQ, which is more than one start takes.
 vi.setConfig({ testTimeout: 120_000 });
@@ -23,9 +24,19 @@ test("from an empty home to the first answer; the next start asks nothing", asyn
   await page.keyboard.press("Enter");
   await page.getByRole("heading", { name: "You are all set" }).waitFor();
   await page.keyboard.press("Enter");
+  await page.getByText("Provider key added").waitFor();
+  await page.keyboard.type("Ada's helper");
+  await page.getByRole("button", { name: "Create and open chat" }).click();
   await page.getByRole("textbox", { name: "Message" }).fill("Hello");
   await page.keyboard.press("Enter");
   await page.getByText("You wrote: “Hello”.").waitFor();
+
+  const tools = `read ls find grep write edit bash web_search web_fetch browser create_skill
+    install_skill remove_skill mcp mcp_add_server mcp_list_servers mcp_remove_server`.split(/\s+/);
+  expect(hqRequests(home.data, "POST /agents").map(({ body }) => body)).toEqual([
+    { name: "Ada's helper", model: "anthropic/claude-opus-4.5", systemPrompt: "", tools },
+  ]);
+  expect(hqRequests(home.data, "POST /conversations")).toHaveLength(1);
 
   expect(JSON.parse(await readFile(join(home.data, "settings.json"), "utf8"))).toMatchObject({
     accountEmail: "ada@example.test",

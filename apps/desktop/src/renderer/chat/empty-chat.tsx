@@ -6,7 +6,6 @@ import { takesNewConversations } from "../chat-state/chat-store/summaries.ts";
 import { conversationKey, refFor } from "../chat-state/conversation-keys.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { agentListStatus, useAgentsStore } from "../hq-state/agents-store.ts";
-import { useHasScreen } from "../lib/has-screen.ts";
 import { relativeTime } from "../lib/relative-time.ts";
 import { AppVersion } from "../ui/app-version.tsx";
 import { Button } from "../ui/button.tsx";
@@ -93,7 +92,6 @@ function NoAgents() {
   const error = useAgentsStore((state) => state.error);
   const retry = useAgentsStore((state) => state.loadAgents);
   const navigate = useNavigate();
-  const hasAgentsScreen = useHasScreen("/agents/");
   if (status === "loading") return null;
   if (status === "failed") {
     return (
@@ -111,12 +109,10 @@ function NoAgents() {
     <EmptyState
       title="You don't have any agents yet. Deploy one to start a conversation."
       action={
-        hasAgentsScreen && (
-          <Button look="primary" onClick={() => navigate({ to: "/agents" })}>
-            <Plus className="size-4" />
-            Deploy an agent
-          </Button>
-        )
+        <Button look="primary" onClick={() => navigate({ to: "/agents" })}>
+          <Plus className="size-4" />
+          Deploy an agent
+        </Button>
       }
     />
   );

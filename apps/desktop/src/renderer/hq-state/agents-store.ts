@@ -21,43 +21,64 @@ export interface AgentsStore {
 }
 
 export const createAgentsStore = () =>
-  createHqStore<AgentsStore>((set, get) => ({
-    agents: [],
-    loading: true,
-    error: null,
+  createHqStore<AgentsStore>((set, get) => {
+    let started = 0;
+    /** No read up to this one may be shown any more. */
+    let settled = 0;
 
-    async loadAgents() {
-      set({ loading: true, error: null });
-      try {
-        const agents = await api().agentsList();
-        set({ agents: reuseList(get().agents, agents), loading: false });
-      } catch (error) {
-        set({ loading: false, error: managementErrorMessage(ipcErrorMessage(error)) });
-      }
-    },
-    async createAgent(agent) {
-      const created = await api().agentsCreate(agent);
-      track("agent_created");
-      return created;
-    },
-    async updateAgent(id, patch) {
-      await api().agentsUpdate(id, patch);
-      await get().loadAgents();
-    },
-    async removeAgent(id) {
-      await api().agentsRemove(id);
-      track("agent_deleted");
-      await get().loadAgents();
-    },
-    async disableAgent(id) {
-      await api().agentsDisable(id);
-      await get().loadAgents();
-    },
-    async enableAgent(id) {
-      await api().agentsEnable(id);
-      await get().loadAgents();
-    },
-  }));
+    /** Shows what the HQ has confirmed, even if the read that follows fails. */
+    function confirm(agents: readonly AgentRecord[]): Promise<void> {
+      settled = started;
+      set({ agents: reuseList(get().agents, agents) });
+      return get().loadAgents();
+    }
+
+    return {
+      agents: [],
+      loading: true,
+      error: null,
+
+      async loadAgents() {
+        started += 1;
+        const own = started;
+        set({ loading: true, error: null });
+        try {
+          const agents = await api().agentsList();
+          if (own <= settled) return;
+          settled = own;
+          set({
+            agents: reuseList(get().agents, agents),
+            ...(own === started && { loading: false }),
+          });
+        } catch (error) {
+          if (own !== started) return;
+          set({ loading: false, error: managementErrorMessage(ipcErrorMessage(error)) });
+        }
+      },
+      async createAgent(agent) {
+        const created = await api().agentsCreate(agent);
+        track("agent_created");
+        return created;
+      },
+      async updateAgent(id, patch) {
+        const saved = await api().agentsUpdate(id, patch);
+        await confirm(get().agents.map((agent) => (agent.id === saved.id ? saved : agent)));
+      },
+      async removeAgent(id) {
+        await api().agentsRemove(id);
+        track("agent_deleted");
+        await confirm(get().agents.filter((agent) => agent.id !== id));
+      },
+      async disableAgent(id) {
+        await api().agentsDisable(id);
+        await get().loadAgents();
+      },
+      async enableAgent(id) {
+        await api().agentsEnable(id);
+        await get().loadAgents();
+      },
+    };
+  });
 
 export const useAgentsStore = createAgentsStore();
 

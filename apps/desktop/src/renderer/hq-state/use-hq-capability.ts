@@ -1,15 +1,26 @@
 import { useEffect, useState } from "react";
 import type { HqCapability } from "../../shared/capabilities.ts";
+import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import { api } from "../lib/bridge.ts";
 import { onHqSwitch } from "./hq-store.ts";
 
+type Trait = HqCapability | "local";
+
 /** What the page saw last: a screen that opens again doesn't hide for a moment what the HQ can do. */
-const lastAnswer = new Map<HqCapability, boolean>();
+const lastAnswer = new Map<Trait, boolean>();
 onHqSwitch(() => lastAnswer.clear());
 
 /** Whether the connected HQ offers something that an older one may not. */
-export function useHqCapability(capability: HqCapability): boolean {
-  const [offered, setOffered] = useState(() => lastAnswer.get(capability) ?? false);
+export const useHqCapability = (capability: HqCapability): boolean => useTrait(capability);
+
+/** Whether the HQ's folders are this computer's. False until that is known. */
+export const useIsLocalHq = (): boolean => useTrait("local");
+
+const hasTrait = ({ mode, capabilities }: GatewayConnectionProfile, trait: Trait): boolean =>
+  trait === "local" ? mode === "local" : (capabilities?.includes(trait) ?? false);
+
+function useTrait(trait: Trait): boolean {
+  const [offered, setOffered] = useState(() => lastAnswer.get(trait) ?? false);
 
   useEffect(() => {
     let newest = 0;
@@ -18,8 +29,8 @@ export function useHqCapability(capability: HqCapability): boolean {
       const own = newest;
       const { profile } = await api().gatewayConnectionGet();
       if (own !== newest) return;
-      const answer = profile.capabilities?.includes(capability) ?? false;
-      lastAnswer.set(capability, answer);
+      const answer = hasTrait(profile, trait);
+      lastAnswer.set(trait, answer);
       setOffered(answer);
     };
     const readAgain = () => void read().catch(() => {});
@@ -30,7 +41,7 @@ export function useHqCapability(capability: HqCapability): boolean {
       newest = 0;
       stop();
     };
-  }, [capability]);
+  }, [trait]);
 
   return offered;
 }

@@ -21,8 +21,6 @@ interface DoneStepProps {
 /** The closing page: what is set up, what is still missing, and the way into the application. */
 export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneStepProps) {
   const fresh = useFreshFacts(facts, afterHq);
-  const [isEntering, setEntering] = useState(false);
-  const canAddAgents = useHasScreen("/deploy");
   const hasDevices = useHasScreen("/settings/devices");
   const hasProviders = useHasScreen("/settings/ai-providers");
   const hasSettings = useHasScreen("/settings");
@@ -37,12 +35,6 @@ export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneSt
 
   if (!fresh) return null;
   const hasCredential = fresh.hasCredential || providerConnected;
-  const addsAgent = hasCredential && canAddAgents;
-  const enter = async () => {
-    setEntering(true);
-    if (addsAgent) onFinish("/deploy");
-    else onFinish(hasCredential ? await firstChat() : "/");
-  };
   return (
     <Screen>
       <HqAtNight scale={4} />
@@ -81,8 +73,13 @@ export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneSt
           </p>
         )}
       </div>
-      <Button autoFocus look="primary" size="large" busy={isEntering} onClick={enter}>
-        {addsAgent ? "Add your first agent" : "Open orvanta"}
+      <Button
+        autoFocus
+        look="primary"
+        size="large"
+        onClick={() => onFinish(hasCredential ? "/deploy" : "/")}
+      >
+        {hasCredential ? "Add your first agent" : "Open orvanta"}
       </Button>
       {hasSettings && (
         <FooterActions>
@@ -93,14 +90,6 @@ export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneSt
       )}
     </Screen>
   );
-}
-
-/** While no agents can be added here, the one that the HQ came with is the first to write to. */
-async function firstChat(): Promise<string> {
-  const [agent] = await api()
-    .agentsList()
-    .catch(() => []);
-  return agent ? `/chat?agentId=${encodeURIComponent(agent.id)}` : "/";
 }
 
 function Row({

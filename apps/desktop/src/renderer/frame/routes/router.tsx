@@ -57,11 +57,27 @@ const routeTree = root.addChildren([
   createRoute({ ...underRoot, path: "/", beforeLoad: toChat }),
   createRoute({ ...underRoot, path: "/account", component: AccountRoute }),
   agents.addChildren([
-    createRoute({ ...underAgents, path: "/", ...later }),
-    createRoute({ ...underAgents, path: "$id", validateSearch: checkAgentDetailSearch, ...later }),
+    createRoute({
+      ...underAgents,
+      path: "/",
+      component: lazyRouteComponent(() => import("../../agents/list/agents.tsx"), "Agents"),
+    }),
+    createRoute({
+      ...underAgents,
+      path: "$id",
+      validateSearch: checkAgentDetailSearch,
+      component: lazyRouteComponent(
+        () => import("../../agents/page/agent-detail.tsx"),
+        "AgentDetail",
+      ),
+    }),
   ]),
   createRoute({ ...underRoot, path: "/chat", validateSearch: checkChatSearch, component: Chat }),
-  createRoute({ ...underRoot, path: "/deploy", ...later }),
+  createRoute({
+    ...underRoot,
+    path: "/deploy",
+    component: lazyRouteComponent(() => import("../../deploy/deploy-wizard.tsx"), "DeployWizard"),
+  }),
   createRoute({ ...underRoot, path: "/needs-you", ...later }),
   createRoute({ ...underRoot, path: "/office", ...later }),
   settings.addChildren([

@@ -1,6 +1,5 @@
 import { Link } from "@tanstack/react-router";
 import { agentListStatus, useAgentsStore } from "../../hq-state/agents-store.ts";
-import { useHasScreen } from "../../lib/has-screen.ts";
 import { Button, buttonClass } from "../../ui/button.tsx";
 import { Notice } from "../../ui/notice.tsx";
 
@@ -8,7 +7,6 @@ import { Notice } from "../../ui/notice.tsx";
 export function AgentListState() {
   const status = useAgentsStore(agentListStatus);
   const retry = useAgentsStore((state) => state.loadAgents);
-  const canCreate = useHasScreen("/deploy");
 
   switch (status) {
     case "failed":
@@ -24,11 +22,9 @@ export function AgentListState() {
       return (
         <div className="flex flex-col items-start gap-2 px-4 py-1">
           <p className="text-ink-faint">No agents yet.</p>
-          {canCreate && (
-            <Link to="/deploy" className={buttonClass("secondary", "small")}>
-              Create agent
-            </Link>
-          )}
+          <Link to="/deploy" className={buttonClass("secondary", "small")}>
+            Create agent
+          </Link>
         </div>
       );
     case "loading":

@@ -36,7 +36,7 @@ export function KeyRow({ provider, entry, isAsking, isRemoving, ...on }: KeyRowP
 
   return (
     <li className="flex flex-wrap items-center gap-x-3 gap-y-1 py-2 pr-2 pl-4">
-      <div className="flex min-w-0 grow basis-40 flex-col">
+      <div className="flex min-w-0 grow basis-44 flex-col">
         <div className="flex items-center gap-2">
           <span className="truncate font-medium">{name}</span>
           {signIn && <Badge tone="accent">{signIn.badgeLabel}</Badge>}

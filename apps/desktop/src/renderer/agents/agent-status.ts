@@ -1,0 +1,36 @@
+import type { AgentRecord } from "../../shared/agents.ts";
+import type { ConnectorRecord, ConnectorStatus } from "../../shared/integrations.ts";
+import { isActiveAgent } from "../hq-state/agents-store.ts";
+import { ipcErrorMessage } from "../lib/ipc-error.ts";
+
+/** A newer HQ may know further ones. */
+export const AGENT_STATUS_LABEL: Readonly<Record<string, string | undefined>> = {
+  active: "Active",
+  registered: "Active",
+  disabled: "Disabled",
+};
+
+const TROUBLES: Partial<Record<ConnectorStatus, string>> = {
+  needs_reauth: "needs re-authorization",
+  error: "connector offline",
+  disconnected: "connector disconnected",
+};
+
+/** What is wrong with the first of a running agent's connectors that is in trouble. */
+export function mcpIssueText(
+  agent: AgentRecord,
+  connectors: readonly Pick<ConnectorRecord, "name" | "status">[],
+): string | null {
+  if (!isActiveAgent(agent)) return null;
+  for (const name of agent.config.mcpServers ?? []) {
+    const connector = connectors.find((one) => one.name === name);
+    const trouble = connector && TROUBLES[connector.status];
+    if (trouble) return `${name} ${trouble}`;
+  }
+  return null;
+}
+
+export type AgentAction = "enable" | "disable" | "remove" | "rename";
+
+export const actionFailure = (verb: AgentAction, failure: unknown): string =>
+  `Could not ${verb} the agent. ${ipcErrorMessage(failure, "Try again.")}`;

@@ -1,0 +1,12 @@
+import type { AgentRecord } from "../../../shared/agents.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+
+/** What the configuration tab gives each of its cards. */
+export interface CardPlace {
+  readonly agent: AgentRecord;
+  readonly open: boolean;
+  readonly onOpenChange: (open: boolean) => void;
+}
+
+export const saveFailure = (failure: unknown): string =>
+  `Could not save. ${ipcErrorMessage(failure, "Try again.")}`;

@@ -1,0 +1,96 @@
+import { type ReactNode, useEffect, useRef } from "react";
+import { Badge } from "../../ui/badge.tsx";
+import { Button } from "../../ui/button.tsx";
+import { FoldingCard } from "../../ui/folding-card.tsx";
+import { Notice } from "../../ui/notice.tsx";
+import type { CardPlace } from "./card-place.ts";
+import type { CardDraft } from "./use-card-draft.ts";
+
+interface ConfigCardProps {
+  place: CardPlace;
+  title: ReactNode;
+  summary: string;
+  /** The body shows it; while the card is closed it takes the place of the summary. */
+  error: string | null;
+  actions?: ReactNode;
+  children: ReactNode;
+}
+
+export function ConfigCard({ place, summary, error, ...content }: ConfigCardProps) {
+  const { open, onOpenChange } = place;
+  const card = useRef<HTMLDivElement>(null);
+  const wasOpen = useRef(open);
+  // Save and Cancel go with the body, and the focus would go with them.
+  useEffect(() => {
+    const header = card.current?.querySelector("button");
+    const focused = document.activeElement;
+    const isOurs = focused === document.body || card.current?.contains(focused);
+    if (wasOpen.current && !open && isOurs) header?.focus({ preventScroll: true });
+    wasOpen.current = open;
+  }, [open]);
+
+  const missed = error && !open && (
+    <span role="alert" className="text-bad">
+      {error}
+    </span>
+  );
+  return (
+    <div ref={card}>
+      <FoldingCard
+        open={open}
+        onOpenChange={onOpenChange}
+        summary={missed || summary}
+        {...content}
+      />
+    </div>
+  );
+}
+
+export const SaveError = ({ error }: { error: string | null }) =>
+  error && (
+    <Notice tone="bad" role="alert" className="wrap-anywhere">
+      {error}
+    </Notice>
+  );
+
+interface DraftCardProps<Draft> extends Omit<ConfigCardProps, "place" | "error"> {
+  card: CardDraft<Draft>;
+  onSave: () => void;
+  /** The summary tells of the draft, which must not pass for what is saved. */
+  summarisesDraft?: boolean;
+  cancel?: boolean;
+}
+
+/** A card that saves only on its Save button. */
+export function DraftCard<Draft>({
+  card,
+  title,
+  onSave,
+  summarisesDraft = false,
+  cancel = true,
+  children,
+  ...header
+}: DraftCardProps<Draft>) {
+  const heading = (
+    <>
+      {title}
+      {summarisesDraft && card.isEdited && <Badge tone="warn">Not saved</Badge>}
+    </>
+  );
+  return (
+    <ConfigCard place={card} error={card.error} title={heading} {...header}>
+      {children}
+      <SaveError error={card.error} />
+      <div className="flex justify-end gap-2">
+        {cancel && <Button onClick={() => card.onOpenChange(false)}>Cancel</Button>}
+        <Button look="primary" busy={card.saving} onClick={onSave}>
+          {card.saving ? "Saving..." : "Save"}
+        </Button>
+      </div>
+    </ConfigCard>
+  );
+}
+
+export const CardNote = ({ children }: { children: ReactNode }) => (
+  <p className="text-ink-faint text-small">{children}</p>
+);

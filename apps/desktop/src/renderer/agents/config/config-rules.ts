@@ -1,0 +1,45 @@
+import type { AgentConfig } from "../../../shared/agents.ts";
+import { subagentsEnabledFor } from "../../hq-state/agents-store.ts";
+import { commaList } from "../../lib/comma-list.ts";
+
+/** The folder that the user chose; empty where the agent works in the one that the HQ made for it. */
+export function customWorkspace(path: string, agentId: string): string {
+  const parts = path.split(/[/\\]+/).filter((part) => part.trim() !== "");
+  const isOwn = parts.at(-1) === agentId && parts.at(-2) === "workspaces";
+  return parts.length === 0 || isOwn ? "" : path;
+}
+
+export const SWARM_CAPS = [
+  { cap: "maxConcurrentWorkers", label: "Max concurrent workers" },
+  { cap: "maxWorkersPerRun", label: "Max workers per run" },
+  { cap: "maxSteersPerWorker", label: "Max steers per worker" },
+  { cap: "maxRunSeconds", label: "Max run seconds" },
+] as const;
+
+/** The fields of the swarm's card, as they are typed. */
+export interface SwarmDraft {
+  readonly enabled: boolean;
+  readonly caps: Readonly<Record<string, string>>;
+  readonly allowedModels: string;
+}
+
+export function swarmDraft(config: AgentConfig): SwarmDraft {
+  const { swarm = {} } = config;
+  return {
+    enabled: subagentsEnabledFor(config),
+    caps: Object.fromEntries(SWARM_CAPS.map(({ cap }) => [cap, String(swarm[cap] ?? "")])),
+    allowedModels: Array.isArray(swarm.allowedModels) ? swarm.allowedModels.join(", ") : "",
+  };
+}
+
+/** A cap that is no whole number above 0 is left out, and so left to the HQ. */
+export function swarmPatch(draft: SwarmDraft, { subagents }: AgentConfig): AgentConfig {
+  const caps = Object.entries(draft.caps)
+    .map(([cap, text]) => [cap, Number(text)] as const)
+    .filter(([, value]) => Number.isInteger(value) && value > 0);
+  const allowedModels = commaList(draft.allowedModels);
+  return {
+    swarm: { ...Object.fromEntries(caps), ...(allowedModels.length > 0 && { allowedModels }) },
+    subagents: { ...subagents, enabled: draft.enabled },
+  };
+}

@@ -1,0 +1,28 @@
+import { TextArea } from "../../ui/field.tsx";
+import type { CardPlace } from "./card-place.ts";
+import { DraftCard } from "./config-card.tsx";
+import { useCardDraft } from "./use-card-draft.ts";
+
+const SUMMARY_LENGTH = 100;
+
+export function PromptCard({ place }: { place: CardPlace }) {
+  const saved = place.agent.config.systemPrompt ?? "";
+  const card = useCardDraft(place, saved);
+  const start = saved.length > SUMMARY_LENGTH ? `${saved.slice(0, SUMMARY_LENGTH)}...` : saved;
+  return (
+    <DraftCard
+      card={card}
+      title="System Prompt"
+      summary={start || "(none)"}
+      onSave={() => card.save({ systemPrompt: card.draft })}
+    >
+      <TextArea
+        labelHidden
+        label="System Prompt"
+        rows={8}
+        value={card.draft}
+        onChange={(event) => card.edit(event.target.value)}
+      />
+    </DraftCard>
+  );
+}

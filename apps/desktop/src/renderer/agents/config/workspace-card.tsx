@@ -1,0 +1,63 @@
+import { FolderOpen, RotateCcw } from "lucide-react";
+import { WorkspaceField } from "../../agent-parts/workspace-field.tsx";
+import { useIsLocalHq } from "../../hq-state/use-hq-capability.ts";
+import { api } from "../../lib/bridge.ts";
+import { IconButton } from "../../ui/icon-button.tsx";
+import type { CardPlace } from "./card-place.ts";
+import { CardNote, DraftCard } from "./config-card.tsx";
+import { customWorkspace } from "./config-rules.ts";
+import { useCardDraft } from "./use-card-draft.ts";
+
+export function WorkspaceCard({ place }: { place: CardPlace }) {
+  const chosen = customWorkspace(place.agent.config.workspace ?? "", place.agent.id);
+  const card = useCardDraft(place, chosen);
+  // Opening makes a folder that is missing, and a remote HQ's is none of this computer's.
+  const canOpen = useIsLocalHq() && chosen !== "";
+
+  const browse = async () => {
+    const folder = await api()
+      .dialogOpenDirectory()
+      .catch(() => null);
+    if (folder) card.edit(folder);
+  };
+  const openFolder = canOpen && (
+    <IconButton
+      label="Open in Finder"
+      onClick={() =>
+        api()
+          .openPath(chosen)
+          .catch(() => {})
+      }
+    >
+      <FolderOpen />
+    </IconButton>
+  );
+  const reset = (
+    <IconButton label="Reset to auto-generated" onClick={() => card.edit("")}>
+      <RotateCcw />
+    </IconButton>
+  );
+  return (
+    <DraftCard
+      card={card}
+      title="Working Directory"
+      summary={chosen || "Auto-generated"}
+      actions={openFolder}
+      onSave={() => card.save({ workspace: card.draft })}
+    >
+      <WorkspaceField
+        labelHidden
+        label="Working Directory"
+        placeholder="Auto-generated"
+        value={card.draft}
+        onType={card.edit}
+        onBrowse={browse}
+        reset={reset}
+      />
+      <CardNote>
+        The working directory for this agent's file and shell tools. Changes take effect on new
+        conversations.
+      </CardNote>
+    </DraftCard>
+  );
+}

@@ -1,0 +1,119 @@
+import { useNavigate } from "@tanstack/react-router";
+import { Trash2 } from "lucide-react";
+import { memo, useId } from "react";
+import type { AgentRecord } from "../../../shared/agents.ts";
+import { isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
+import { relativeTime } from "../../lib/relative-time.ts";
+import { modelLabel } from "../../providers/model-chain.ts";
+import { useKnownModels } from "../../providers/use-available-models.ts";
+import { Badge } from "../../ui/badge.tsx";
+import { cx } from "../../ui/cx.ts";
+import { IconButton } from "../../ui/icon-button.tsx";
+import { LABEL_CLASS, SectionHeading } from "../../ui/section-heading.tsx";
+import { AGENT_STATUS_LABEL, mcpIssueText } from "../agent-status.ts";
+import { useConnectors } from "../use-connectors.ts";
+
+interface AgentTableProps {
+  search: string;
+  onRemove: (agent: AgentRecord) => void;
+}
+
+export const AgentTable = memo(function AgentTable({ search, onRemove }: AgentTableProps) {
+  const agents = useAgentsStore((store) => store.agents);
+  const connectors = useConnectors();
+  const models = useKnownModels();
+  const headingId = useId();
+  const matching = agents.filter(({ name }) => name.toLowerCase().includes(search.toLowerCase()));
+
+  return (
+    <section className="flex flex-col gap-2">
+      <SectionHeading id={headingId}>Deployed agents</SectionHeading>
+      <div className="overflow-hidden rounded-card border border-line bg-panel">
+        <table
+          aria-labelledby={headingId}
+          className="w-full table-fixed text-left [&_tr>*]:py-2 [&_tr>*]:pl-3"
+        >
+          <thead className={LABEL_CLASS}>
+            <tr className="*:font-medium">
+              <th className="@2xl:w-28 w-21">Status</th>
+              <th>Name</th>
+              <th>Model</th>
+              <th className="@2xl:w-20 w-12">Tools</th>
+              <th className="@2xl:w-28 w-21">Registered</th>
+              <td className="w-11" />
+            </tr>
+          </thead>
+          <tbody>
+            {matching.map((agent) => (
+              <AgentRow
+                key={agent.id}
+                agent={agent}
+                model={modelLabel(models, agent.config.model ?? "")}
+                trouble={mcpIssueText(agent, connectors)}
+                onRemove={onRemove}
+              />
+            ))}
+          </tbody>
+        </table>
+        {matching.length === 0 && (
+          <p role="status" className="border-line border-t p-6 text-center text-ink-muted">
+            No agents match your search.
+          </p>
+        )}
+      </div>
+    </section>
+  );
+});
+
+interface AgentRowProps extends Pick<AgentTableProps, "onRemove"> {
+  agent: AgentRecord;
+  model: string;
+  trouble: string | null;
+}
+
+const AgentRow = memo(function AgentRow({ agent, model, trouble, onRemove }: AgentRowProps) {
+  const navigate = useNavigate();
+  const id = useId();
+  const dot = trouble ? "bg-warn" : isActiveAgent(agent) ? "bg-good" : "bg-bad";
+  return (
+    <tr data-row className="relative border-line border-t text-ink-muted hover:bg-hover">
+      <td id={`${id}-status`} className="whitespace-nowrap">
+        <span className={cx("mr-2 inline-block size-1.5 rounded-full align-middle", dot)} />
+        {AGENT_STATUS_LABEL[agent.status]}
+      </td>
+      <td>
+        <button
+          type="button"
+          aria-describedby={`${id}-status ${trouble ? `${id}-trouble ` : ""}${id}-model`}
+          onClick={() => navigate({ to: "/agents/$id", params: { id: agent.id } })}
+          className="block max-w-full truncate font-medium text-ink outline-none after:absolute after:inset-0 after:rounded-control after:ring-accent after:ring-inset focus-visible:after:ring-2"
+        >
+          {agent.name}
+        </button>
+        {trouble && (
+          <span id={`${id}-trouble`} className="wrap-anywhere block text-small text-warn">
+            {trouble}
+          </span>
+        )}
+      </td>
+      <td id={`${id}-model`} className="wrap-anywhere">
+        {model}
+      </td>
+      <td>
+        <Badge>{agent.config.tools?.length ?? 0}</Badge>
+      </td>
+      <td className="whitespace-nowrap">{relativeTime(agent.registeredAt)}</td>
+      <td>
+        <IconButton
+          size="small"
+          label={`Remove ${agent.name}`}
+          tooltip="Remove"
+          className="relative align-middle opacity-0 row-active:opacity-100"
+          onClick={() => onRemove(agent)}
+        >
+          <Trash2 />
+        </IconButton>
+      </td>
+    </tr>
+  );
+});

@@ -1,0 +1,88 @@
+import { Link } from "@tanstack/react-router";
+import { Bot, Plus, Search } from "lucide-react";
+import { useDeferredValue, useEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
+import type { AgentRecord } from "../../../shared/agents.ts";
+import { agentListStatus, useAgentsStore } from "../../hq-state/agents-store.ts";
+import { buttonClass } from "../../ui/button.tsx";
+import { cx } from "../../ui/cx.ts";
+import { EmptyState } from "../../ui/empty-state.tsx";
+import { inputClass } from "../../ui/field.tsx";
+import { Page } from "../../ui/page.tsx";
+import { Reading } from "../../ui/read-state.tsx";
+import { AgentsReadFailure } from "../agents-read-failure.tsx";
+import { RemoveAgentDialog } from "../remove-agent-dialog.tsx";
+import { AgentTable } from "./agent-table.tsx";
+
+export function Agents() {
+  const status = useAgentsStore(agentListStatus);
+  const [search, setSearch] = useState("");
+  // Typing never waits for a long list to be drawn.
+  const shownSearch = useDeferredValue(search);
+  const [removeTarget, setRemoveTarget] = useState<AgentRecord | null>(null);
+  const searchField = useRef<HTMLInputElement>(null);
+
+  useEffect(() => {
+    useAgentsStore.getState().loadAgents();
+  }, []);
+
+  const remove = async ({ id }: AgentRecord) => {
+    await useAgentsStore.getState().removeAgent(id);
+    flushSync(() => setRemoveTarget(null));
+    // The row has taken the button with it that the focus would return to.
+    searchField.current?.focus({ preventScroll: true });
+  };
+
+  const actions = (
+    <>
+      <div className="relative @2xl:w-60 w-44">
+        <Search className="pointer-events-none absolute inset-y-0 left-2.5 my-auto size-4 text-ink-faint" />
+        <input
+          ref={searchField}
+          aria-label="Search agents"
+          placeholder="Search agents..."
+          value={search}
+          onChange={(event) => setSearch(event.target.value)}
+          className={cx(inputClass, "h-8 pl-8 text-ui")}
+        />
+      </div>
+      <CreateLink look={status === "empty" ? "secondary" : "primary"}>Create agent</CreateLink>
+    </>
+  );
+
+  return (
+    <Page title="Crewlet" width="wide" actions={actions}>
+      {status === "loading" && <Reading>Loading…</Reading>}
+      {status === "failed" && <AgentsReadFailure text="Your agents did not load." />}
+      {status === "empty" && (
+        <EmptyState
+          art={<Bot className="size-8" />}
+          title="No agents yet."
+          action={<CreateLink look="primary">Create your first agent</CreateLink>}
+        />
+      )}
+      {status === "stale" && (
+        <AgentsReadFailure stale text="The agent list did not update. It can be out of date." />
+      )}
+      {(status === "ready" || status === "stale") && (
+        <AgentTable search={shownSearch} onRemove={setRemoveTarget} />
+      )}
+      {removeTarget && (
+        <RemoveAgentDialog
+          name={removeTarget.name}
+          onRemove={() => remove(removeTarget)}
+          onClose={() => setRemoveTarget(null)}
+        />
+      )}
+    </Page>
+  );
+}
+
+function CreateLink({ look, children }: { look: "primary" | "secondary"; children: string }) {
+  return (
+    <Link to="/deploy" className={buttonClass(look)}>
+      <Plus />
+      {children}
+    </Link>
+  );
+}

@@ -1,0 +1,69 @@
+import { Link, useNavigate, useParams } from "@tanstack/react-router";
+import { ArrowLeft } from "lucide-react";
+import { useEffect, useState } from "react";
+import type { AgentRecord } from "../../../shared/agents.ts";
+import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { useChannelsStore } from "../../hq-state/channels-store.ts";
+import { buttonClass } from "../../ui/button.tsx";
+import { EmptyState } from "../../ui/empty-state.tsx";
+import { Reading } from "../../ui/read-state.tsx";
+import { AgentsReadFailure } from "../agents-read-failure.tsx";
+import { AgentPage } from "./agent-page.tsx";
+
+export function AgentDetail() {
+  const { id } = useParams({ from: "/agents/$id" });
+  // Nothing of one agent's page, least of all a draft, carries over to the next.
+  return <FindAgent key={id} id={id} />;
+}
+
+function FindAgent({ id }: { id: string }) {
+  const navigate = useNavigate();
+  const listed = useAgentsStore(({ agents }) => agents.find((agent) => agent.id === id));
+  const loading = useAgentsStore((store) => store.loading);
+  const hasFailed = useAgentsStore((store) => store.error !== null);
+  const [isFirstLoad, setFirstLoad] = useState(true);
+  // It leaves the list a moment before the page goes, and must not be "not found" in between.
+  const [leaving, setLeaving] = useState<AgentRecord>();
+  const agent = listed ?? leaving;
+
+  useEffect(() => {
+    useChannelsStore.getState().loadChannels();
+    useAgentsStore
+      .getState()
+      .loadAgents()
+      .then(() => setFirstLoad(false));
+  }, []);
+
+  const remove = async () => {
+    setLeaving(agent);
+    try {
+      await useAgentsStore.getState().removeAgent(id);
+    } catch (failure) {
+      setLeaving(undefined);
+      throw failure;
+    }
+    await navigate({ to: "/agents" });
+  };
+
+  if (agent && !isFirstLoad) return <AgentPage agent={agent} onRemove={remove} />;
+  if (isFirstLoad || loading) {
+    return (
+      <div className="m-auto">
+        <Reading>Loading…</Reading>
+      </div>
+    );
+  }
+  const back = (
+    <Link to="/agents" className={buttonClass()}>
+      <ArrowLeft />
+      Back to Agents
+    </Link>
+  );
+  if (!hasFailed) return <EmptyState title="Agent not found." action={back} />;
+  return (
+    <div className="m-auto flex max-w-lg flex-col items-center gap-4 p-8">
+      <AgentsReadFailure text="This agent did not load." />
+      {back}
+    </div>
+  );
+}

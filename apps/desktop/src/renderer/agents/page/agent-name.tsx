@@ -1,0 +1,93 @@
+import { Check, Pencil, X } from "lucide-react";
+import { type KeyboardEvent, useRef, useState } from "react";
+import { flushSync } from "react-dom";
+import type { AgentRecord } from "../../../shared/agents.ts";
+import { isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
+import { isComposing } from "../../lib/is-composing.ts";
+import { Badge } from "../../ui/badge.tsx";
+import { cx } from "../../ui/cx.ts";
+import { inputClass } from "../../ui/field.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
+import { Tooltip } from "../../ui/tooltip.tsx";
+import { AGENT_STATUS_LABEL } from "../agent-status.ts";
+import type { HeaderAction } from "./use-agent-action.ts";
+
+/** The page's title: the name, which is changed in place, and the status. */
+export function AgentName({ agent, action }: { agent: AgentRecord; action: HeaderAction }) {
+  const [typed, setTyped] = useState<string | null>(null);
+  const nameButton = useRef<HTMLButtonElement>(null);
+
+  const close = () => {
+    flushSync(() => setTyped(null));
+    if (document.activeElement === document.body) nameButton.current?.focus();
+  };
+  const cancel = () => {
+    action.clearError();
+    close();
+  };
+  const save = async () => {
+    if (action.running) return;
+    const name = typed?.trim();
+    if (!name || name === agent.name) return close();
+    const rename = () => useAgentsStore.getState().updateAgent(agent.id, { name });
+    if (await action.run("rename", rename)) close();
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (isComposing(event.nativeEvent) || !["Enter", "Escape"].includes(event.key)) return;
+    // The same press would otherwise reach the button that takes the focus.
+    event.preventDefault();
+    if (event.key === "Enter") save();
+    else cancel();
+  };
+
+  return (
+    <span className="flex items-center gap-2">
+      {typed === null ? (
+        <Tooltip text="Click to rename">
+          <button
+            ref={nameButton}
+            type="button"
+            onClick={() => setTyped(agent.name)}
+            className="group flex min-w-0 items-center gap-2 rounded-small text-left"
+          >
+            {agent.name}
+            <Pencil className="size-3.5 shrink-0 text-ink-faint opacity-0 group-hover:opacity-100 group-focus-visible:opacity-100" />
+          </button>
+        </Tooltip>
+      ) : (
+        <span className="flex min-w-0 max-w-sm flex-1 items-center gap-1">
+          <input
+            aria-label="Agent name"
+            // biome-ignore lint/a11y/noAutofocus: the user has just asked for this field
+            autoFocus
+            size={1}
+            value={typed}
+            readOnly={action.running}
+            onFocus={(event) => event.target.select()}
+            onChange={(event) => setTyped(event.target.value)}
+            onKeyDown={onKeyDown}
+            className={cx(inputClass, "h-8 min-w-28")}
+          />
+          <IconButton label="Save" disabled={action.running} onClick={save}>
+            <Check />
+          </IconButton>
+          <IconButton label="Cancel" onClick={cancel}>
+            <X />
+          </IconButton>
+        </span>
+      )}
+      <StatusBadge agent={agent} />
+    </span>
+  );
+}
+
+function StatusBadge({ agent }: { agent: AgentRecord }) {
+  const label = AGENT_STATUS_LABEL[agent.status];
+  if (!label) return <Badge>{agent.status}</Badge>;
+  return (
+    <Badge tone={isActiveAgent(agent) ? "good" : "bad"}>
+      <span className="size-1.5 rounded-full bg-current" />
+      {label}
+    </Badge>
+  );
+}

@@ -1,0 +1,36 @@
+import type { ReactNode } from "react";
+import type { AgentRecord } from "../../../shared/agents.ts";
+import { AgentConfigTab } from "../config/agent-config-tab.tsx";
+import { ChannelsTab } from "./channels-tab.tsx";
+import { OverviewTab } from "./overview-tab.tsx";
+
+/** What the agent's page knows, for its tabs to take from. */
+interface TabContext {
+  readonly agent: AgentRecord;
+  /** The HQ lets its agents work on their own and write to each other. */
+  readonly messagingSupported: boolean;
+  /** The address asks for the editor of the daily limit. */
+  readonly editLimit: boolean;
+  readonly openTab: (key: string) => void;
+  readonly onBrowserToolEnabled: () => void;
+}
+
+interface AgentTab {
+  readonly key: string;
+  readonly label: string;
+  /** Without it, always. */
+  readonly isShown?: (context: TabContext) => boolean;
+  /** Mounted only while the tab is the active one, and anew for another agent. */
+  readonly draw: (context: TabContext) => ReactNode;
+}
+
+/** In the order of the row. */
+export const AGENT_TABS: readonly AgentTab[] = [
+  { key: "overview", label: "Overview", draw: ({ agent }) => <OverviewTab agent={agent} /> },
+  {
+    key: "configuration",
+    label: "Configuration",
+    draw: (context) => <AgentConfigTab {...context} />,
+  },
+  { key: "channels", label: "Channels", draw: ({ agent }) => <ChannelsTab agentId={agent.id} /> },
+];

@@ -1,0 +1,83 @@
+import type { AgentRecord } from "../../../shared/agents.ts";
+import {
+  groupEnabledTools,
+  toolDescription,
+  toolLabel,
+} from "../../agent-parts/tools/tool-table.ts";
+import { modelLabel } from "../../providers/model-chain.ts";
+import { useKnownModels } from "../../providers/use-available-models.ts";
+import { Badge } from "../../ui/badge.tsx";
+import { TitledCard } from "../../ui/card.tsx";
+import { ConnectedChannels } from "./connected-channels.tsx";
+
+export function OverviewTab({ agent }: { agent: AgentRecord }) {
+  const models = useKnownModels();
+  const { model = "", tools = [] } = agent.config;
+  return (
+    <div className="grid @4xl:grid-cols-3 @xl:grid-cols-2 grid-cols-1 gap-4">
+      <TitledCard title="Agent info">
+        <dl className="flex flex-col gap-2">
+          <Fact name="Model" value={modelLabel(models, model)} />
+          <Fact name="Registered" value={dayInWords(agent.registeredAt)} />
+        </dl>
+      </TitledCard>
+      {/* The tallest card: the short ones stand beside it, two by two. */}
+      <div className="@xl:row-span-2 grid">
+        <ToolsCard tools={tools} />
+      </div>
+      <TitledCard title="Connected channels">
+        <ConnectedChannels
+          agentId={agent.id}
+          none={<p className="text-ink-muted">No channels connected</p>}
+        >
+          {({ name, adapter }) => (
+            <li key={name} className="flex justify-between gap-4">
+              <span className="truncate">{name}</span>
+              <span className="text-ink-muted capitalize">{adapter}</span>
+            </li>
+          )}
+        </ConnectedChannels>
+      </TitledCard>
+    </div>
+  );
+}
+
+function Fact({ name, value }: { name: string; value: string }) {
+  return (
+    <div className="flex justify-between gap-4">
+      <dt className="text-ink-muted">{name}</dt>
+      <dd data-selectable className="wrap-anywhere text-right">
+        {value}
+      </dd>
+    </div>
+  );
+}
+
+function ToolsCard({ tools }: { tools: readonly string[] }) {
+  const groups = groupEnabledTools(tools);
+  return (
+    <TitledCard title="Tools" actions={<span className="py-1 text-ink-muted">{tools.length}</span>}>
+      {groups.length === 0 && <p className="text-ink-muted">No tools enabled</p>}
+      {groups.map((group) => (
+        <div key={group.name}>
+          <h3 className="font-medium text-small">{group.name}</h3>
+          {group.description && <p className="text-ink-faint text-small">{group.description}</p>}
+          <div className="mt-1.5 flex flex-wrap gap-1">
+            {group.tools.map((id) => (
+              <Badge key={id} title={toolDescription(id)}>
+                {toolLabel(id)}
+              </Badge>
+            ))}
+          </div>
+        </div>
+      ))}
+    </TitledCard>
+  );
+}
+
+const dayInWords = (instant: string) =>
+  new Date(instant).toLocaleDateString("en-GB", {
+    day: "numeric",
+    month: "short",
+    year: "numeric",
+  });

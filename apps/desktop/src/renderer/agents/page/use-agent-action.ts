@@ -1,0 +1,34 @@
+import { useState } from "react";
+import { type AgentAction, actionFailure } from "../agent-status.ts";
+
+export interface HeaderAction {
+  readonly running: boolean;
+  readonly error: string | null;
+  /** Whether it succeeded; else the reason stands in `error`. */
+  run(verb: AgentAction, work: () => Promise<void>): Promise<boolean>;
+  clearError(): void;
+}
+
+/** The header of an agent's page runs one action at a time, and has one line for its failure. */
+export function useAgentAction(): HeaderAction {
+  const [running, setRunning] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  return {
+    running,
+    error,
+    clearError: () => setError(null),
+    async run(verb, work) {
+      setError(null);
+      setRunning(true);
+      try {
+        await work();
+        return true;
+      } catch (failure) {
+        setError(actionFailure(verb, failure));
+        return false;
+      } finally {
+        setRunning(false);
+      }
+    },
+  };
+}

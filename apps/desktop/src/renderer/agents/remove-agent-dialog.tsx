@@ -1,0 +1,21 @@
+import { ConfirmDialog } from "../ui/confirm-dialog.tsx";
+import { actionFailure } from "./agent-status.ts";
+
+interface RemoveAgentDialogProps {
+  name: string;
+  onRemove: () => Promise<void>;
+  onClose: () => void;
+}
+
+export function RemoveAgentDialog({ name, onRemove, onClose }: RemoveAgentDialogProps) {
+  return (
+    <ConfirmDialog
+      title={<span className="wrap-anywhere">Remove {name}?</span>}
+      description="This removes the agent from the HQ."
+      confirmLabel="Remove"
+      failureText={(failure) => actionFailure("remove", failure)}
+      onConfirm={onRemove}
+      onClose={onClose}
+    />
+  );
+}

@@ -1,0 +1,222 @@
+import type { UseNavigateResult } from "@tanstack/react-router";
+import { createStore } from "zustand";
+import {
+  resetCreationDraft,
+  updateCreationDraft,
+  useCreationDraft,
+} from "../agent-parts/creation/creation-draft.ts";
+import { readCreationTarget } from "../agent-parts/creation/creation-target.ts";
+import { readScopedDefaults, saveScopedDefaults } from "../agent-parts/creation/scoped-defaults.ts";
+import { BROWSER_TOOL } from "../agent-parts/tools/tool-table.ts";
+import { useBrowserStore } from "../hq-state/browser-store.ts";
+import { api } from "../lib/bridge.ts";
+import { commaList } from "../lib/comma-list.ts";
+import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { type CreationPage, noteLeaving, retryChat, submitDraft } from "./creation-protocol.ts";
+import {
+  type CreationModel,
+  type CreationSetup,
+  chooseCreationDefaults,
+  readCreationSetup,
+} from "./creation-setup.ts";
+
+/** The controls that the page moves the focus to, by their `data-focus`. */
+export type FocusPlace = "name" | "model" | "fallbacks" | "open-chat" | "check-crewlet";
+
+/** What begins anew whenever the page is shown. */
+interface CreationView {
+  readonly setup: CreationSetup | null;
+  readonly checking: boolean;
+  readonly setupError: string | null;
+  readonly showBrowserConsent: boolean;
+  readonly picker: boolean;
+  readonly advanced: boolean;
+  /** The fallback field as it was typed; null shows the draft's list. */
+  readonly fallbackText: string | null;
+  /** A new record for every wish. */
+  readonly focus: { readonly place: FocusPlace };
+}
+
+export type AgentCreation = ReturnType<typeof createAgentCreation>;
+
+const stored = useCreationDraft.getState;
+
+/** All that the page "Create agent" can do while it is shown to one account. */
+export function createAgentCreation(account: string, navigate: UseNavigateResult<string>) {
+  const view = createStore<CreationView>()(() => ({
+    setup: null,
+    checking: true,
+    setupError: null,
+    showBrowserConsent: false,
+    picker: false,
+    advanced: false,
+    fallbackText: null,
+    focus: { place: "name" },
+  }));
+  let isShown = false;
+  let newestLoad = 0;
+
+  const focus = (place: FocusPlace) =>
+    view.setState({ focus: { place }, ...(place === "fallbacks" && { advanced: true }) });
+
+  const page: CreationPage = {
+    account,
+    isShown: () => isShown,
+    showSetup: (setup) => view.setState({ setup }),
+    blameName: () => focus("name"),
+    showChat: (agentId, conversationId) =>
+      navigate({ to: "/chat", search: { agentId, conversationId, origin: "gateway" } }),
+  };
+
+  async function isStillTarget(scope: string | null): Promise<boolean> {
+    const target = await readCreationTarget(account).catch(() => null);
+    return isShown && target?.scope === scope;
+  }
+
+  async function load(refresh = false) {
+    newestLoad += 1;
+    const own = newestLoad;
+    view.setState({ checking: true, setupError: null });
+    try {
+      const setup = await readCreationSetup(account, refresh);
+      if (own === newestLoad) adopt(setup);
+    } catch (failure) {
+      if (own !== newestLoad) return;
+      view.setState({ setup: null, checking: false, setupError: ipcErrorMessage(failure) });
+    }
+  }
+
+  function adopt(setup: CreationSetup) {
+    const { scope, models, status } = setup;
+    if (stored().scope === null) {
+      useCreationDraft.setState({ scope });
+    } else if (stored().scope !== scope) {
+      resetCreationDraft(scope);
+      view.setState({ fallbackText: null, showBrowserConsent: false });
+    }
+    if (status === "ready" && !stored().draft.model) {
+      const { model, fallbackModels } = chooseCreationDefaults(models, readScopedDefaults(scope));
+      const chosen = models.find(({ value }) => value === model);
+      const isTyped = view.getState().fallbackText !== null;
+      if (chosen) updateCreationDraft({ ...asDraft(chosen), ...(!isTyped && { fallbackModels }) });
+    }
+    const isNewTarget = view.getState().setup?.scope !== scope;
+    view.setState({ setup, checking: false });
+    if (isNewTarget && stored().phase === "draft") offerBrowserConsent();
+  }
+
+  async function offerBrowserConsent() {
+    const { scope, draft } = stored();
+    if (!draft.tools.includes(BROWSER_TOOL)) return;
+    await useBrowserStore.getState().loadStatus();
+    const { status, statusError } = useBrowserStore.getState();
+    const lacksBrowser = statusError === null && status?.source === null;
+    if (lacksBrowser && (await isStillTarget(scope))) view.setState({ showBrowserConsent: true });
+  }
+
+  return {
+    view,
+    focus,
+    load,
+    retryChat: () => retryChat(page),
+
+    /** The answer says that the page was left. */
+    show() {
+      isShown = true;
+      if (stored().account !== account) resetCreationDraft(null, account);
+      return () => {
+        isShown = false;
+        newestLoad += 1;
+        noteLeaving();
+      };
+    },
+
+    /** Checks now, and whenever the answer may have changed, until the answer is called. */
+    watchSetup() {
+      const check = () => void load();
+      check();
+      const stop = api().gatewayOnStatus(check);
+      window.addEventListener("focus", check);
+      return () => {
+        stop();
+        window.removeEventListener("focus", check);
+      };
+    },
+
+    async submit() {
+      const { setup, checking } = view.getState();
+      const { request, phase, draft } = stored();
+      if (request || phase !== "draft" || !setup || checking) return;
+      if (draft.name.trim()) return submitDraft(page, setup.scope);
+      useCreationDraft.setState({ error: "Enter an agent name." });
+      focus("name");
+    },
+
+    async viewAgent(browser = false) {
+      const { createdId, scope } = stored();
+      const isUntouched = () => stored().createdId === createdId && !stored().request;
+      if (!createdId || !isUntouched() || !(await isStillTarget(scope)) || !isUntouched()) return;
+      const search = browser ? { newBrowserTool: true as const } : {};
+      await navigate({ to: "/agents/$id", params: { id: createdId }, search });
+      if (isUntouched()) resetCreationDraft();
+    },
+
+    async checkCrewlet() {
+      const { scope } = stored();
+      await navigate({ to: "/agents" });
+      if (stored().scope === scope && stored().phase === "uncertain") {
+        useCreationDraft.setState({ crewletChecked: true });
+      }
+    },
+
+    startNewDraft() {
+      const { phase, crewletChecked, request, scope, draft } = stored();
+      if (phase !== "uncertain" || !crewletChecked || request) return;
+      resetCreationDraft(scope, account);
+      useCreationDraft.setState({ previousUncertainDraft: draft });
+      view.setState({ picker: false, fallbackText: null, showBrowserConsent: false });
+      focus("name");
+      offerBrowserConsent();
+      load();
+    },
+
+    closePicker() {
+      view.setState({ picker: false });
+      focus("model");
+    },
+
+    selectModel(model: CreationModel) {
+      updateCreationDraft(asDraft(model));
+      const scope = view.getState().setup?.scope;
+      const { fallbackModels } = stored().draft;
+      if (scope) saveScopedDefaults(scope, { model: model.value, fallbackModels });
+    },
+
+    typeFallbacks(text: string) {
+      const { model } = stored().draft;
+      view.setState({ fallbackText: text });
+      updateCreationDraft({ fallbackModels: commaList(text).filter((id) => id !== model) });
+    },
+
+    chooseTools(tools: readonly string[]) {
+      const hadBrowser = stored().draft.tools.includes(BROWSER_TOOL);
+      updateCreationDraft({ tools });
+      if (!tools.includes(BROWSER_TOOL)) view.setState({ showBrowserConsent: false });
+      else if (!hadBrowser) offerBrowserConsent();
+    },
+
+    async browseWorkspace() {
+      const { scope } = stored();
+      const workspace = await api()
+        .dialogOpenDirectory()
+        .catch(() => null);
+      if (workspace && isShown && stored().scope === scope) updateCreationDraft({ workspace });
+    },
+  };
+}
+
+const asDraft = ({ value, label, providerLabel }: CreationModel) => ({
+  model: value,
+  modelLabel: label,
+  modelProvider: providerLabel,
+});

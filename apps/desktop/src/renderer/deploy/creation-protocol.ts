@@ -1,0 +1,177 @@
+/**
+ * The steps that change something in the HQ. Three rules shape them: nothing is sent to another HQ
+ * than the draft's, so the target is read before every such step; a creation that may have happened
+ * is never sent again; and an outcome that arrives after the page was left still lands in the store.
+ */
+import type { NewAgent } from "../../shared/agents.ts";
+import {
+  type CreationDraft,
+  type CreationState,
+  resetCreationDraft,
+  useCreationDraft,
+} from "../agent-parts/creation/creation-draft.ts";
+import { readCreationTarget } from "../agent-parts/creation/creation-target.ts";
+import { chatApi } from "../chat-state/chat-api.ts";
+import { useAgentsStore } from "../hq-state/agents-store.ts";
+import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { track } from "../lib/usage.ts";
+import { creationRefusalMessage, isKnownCreationRefusal } from "./creation-refusal.ts";
+import {
+  type CreationSetup,
+  creationSetupMessage,
+  isAvailable,
+  readCreationSetup,
+  TARGET_CHANGED,
+} from "./creation-setup.ts";
+
+/** What the steps need of the page that started them. */
+export interface CreationPage {
+  readonly account: string;
+  /** False for good once it was left, or is shown for another account. */
+  isShown(): boolean;
+  showSetup(setup: CreationSetup): void;
+  blameName(): void;
+  showChat(agentId: string, conversationId: string): Promise<void>;
+}
+
+export const MODEL_UNAVAILABLE =
+  "Selected model is unavailable. Change the model or restore its provider.";
+const UNCERTAIN =
+  "We could not confirm agent creation. The previous request may have created an agent. Check the crewlet before you start a new draft.";
+const CHAT_NOT_OPENED = "Agent created. Open chat to continue.";
+const TELLS_WHAT_TO_DO =
+  /account or HQ changed|HQ is offline|Reconnect this HQ|Chat status is Unknown/i;
+
+const { getState, setState } = useCreationDraft;
+
+export async function submitDraft(page: CreationPage, scope: string): Promise<void> {
+  const operation = begin(page, scope, "submitting");
+  let isSent = false;
+  try {
+    await operation.fence();
+    const setup = await readCreationSetup(page.account);
+    await operation.fence();
+    page.showSetup(setup);
+    const agent = agentToCreate(getState().draft, setup);
+
+    isSent = true;
+    const { id } = await useAgentsStore.getState().createAgent(agent);
+    operation.write({ createdId: id, phase: "chat-pending", error: null });
+    await openFirstChat(page, operation, id);
+  } catch (failure) {
+    if (failure instanceof GivenUp) {
+      operation.end({ phase: "draft", error: null });
+    } else if (isSent && !isKnownCreationRefusal(failure)) {
+      operation.end({ phase: "uncertain", error: UNCERTAIN });
+    } else {
+      if (operation.owns() && /409|name/i.test(ipcErrorMessage(failure))) page.blameName();
+      operation.end({ phase: "draft", error: creationRefusalMessage(failure) });
+    }
+  }
+}
+
+export async function retryChat(page: CreationPage): Promise<void> {
+  const { createdId, scope, request } = getState();
+  if (!createdId || !scope || request) return;
+  await openFirstChat(page, begin(page, scope, "chat-pending"), createdId);
+}
+
+/** The page goes while an operation runs: until that ends, the store says the least that is sure. */
+export function noteLeaving(): void {
+  const { request, createdId } = getState();
+  if (!request) return;
+  setState(
+    createdId
+      ? { phase: "chat-error", error: "Agent created. Return here to open chat." }
+      : { phase: "uncertain", error: UNCERTAIN },
+  );
+}
+
+/** Ends the operation, whatever happens. */
+async function openFirstChat(page: CreationPage, operation: Operation, agentId: string) {
+  try {
+    await operation.fence();
+    const conversationId = getState().conversationId ?? (await createChat(operation, agentId));
+    await page.showChat(agentId, conversationId);
+    if (operation.owns()) resetCreationDraft();
+  } catch (failure) {
+    if (!(failure instanceof GivenUp)) {
+      const text = ipcErrorMessage(failure);
+      const plain = "Agent created. The chat could not open. Retry the chat.";
+      operation.end({ phase: "chat-error", error: TELLS_WHAT_TO_DO.test(text) ? text : plain });
+    } else if (getState().conversationId) {
+      operation.end({ phase: "chat-ready", error: null });
+    } else {
+      operation.end({ phase: "chat-error", error: getState().error ?? CHAT_NOT_OPENED });
+    }
+  }
+}
+
+async function createChat(operation: Operation, agentId: string): Promise<string> {
+  const { authority, gatewayOnline } = await chatApi.chatListConversations();
+  await operation.fence();
+  if (authority !== "gateway") {
+    throw new Error("Chat status is Unknown. Retry the chat when HQ is online.");
+  }
+  if (!gatewayOnline) throw new Error("HQ is offline. Connect to HQ, then retry the chat.");
+
+  const conversationRequestId = getState().conversationRequestId ?? crypto.randomUUID();
+  operation.write({ conversationRequestId });
+  const { id } = await chatApi.chatCreateConversation(agentId, conversationRequestId);
+  operation.write({ conversationId: id });
+  await operation.fence();
+  track("conversation_started");
+  return id;
+}
+
+/** Throws the sentence that says why the draft can't be sent. */
+function agentToCreate(draft: CreationDraft, { status, models }: CreationSetup): NewAgent {
+  const { name, model, fallbackModels, systemPrompt, tools, workspace } = draft;
+  if (status !== "ready") throw new Error(creationSetupMessage(status));
+  if (!isAvailable(models, model)) throw new Error(MODEL_UNAVAILABLE);
+  if (!fallbackModels.every((id) => isAvailable(models, id))) {
+    throw new Error("A fallback model is unavailable. Change it in Advanced.");
+  }
+  return {
+    name: name.trim(),
+    model,
+    ...(fallbackModels.length > 0 && { fallbackModels }),
+    systemPrompt,
+    tools,
+    ...(workspace !== "" && { workspace }),
+  };
+}
+
+/** Nobody waits for the next step any more. */
+class GivenUp extends Error {}
+
+type Operation = ReturnType<typeof begin>;
+
+/** Takes the store. Once it has been reset for another HQ or account, nothing more is written. */
+function begin(page: CreationPage, scope: string, phase: CreationState["phase"]) {
+  const token = Symbol();
+  setState({ request: token, phase, error: null });
+
+  const owns = () => getState().request === token;
+  const write = (change: Partial<CreationState>) => {
+    if (owns()) setState(change);
+  };
+  const stopUnlessWanted = () => {
+    if (!page.isShown() || !owns()) throw new GivenUp();
+  };
+  return {
+    owns,
+    write,
+    end: (outcome: Pick<CreationState, "phase" | "error">) => write({ ...outcome, request: null }),
+    /** Passes only while the user is still here and the draft's HQ is the active one, and well. */
+    async fence() {
+      stopUnlessWanted();
+      const target = await readCreationTarget(page.account);
+      stopUnlessWanted();
+      if (target.scope !== scope) throw new Error(TARGET_CHANGED);
+      if (target.health !== "healthy") {
+        throw new Error("HQ is offline or its status is Unknown. Retry when HQ is online.");
+      }
+    },
+  };
+}

@@ -1,0 +1,51 @@
+import { useNavigate } from "@tanstack/react-router";
+import { type RefObject, useEffect, useLayoutEffect, useMemo } from "react";
+import { useStore } from "zustand";
+import { useAccountAuth } from "../account/use-account-auth.ts";
+import { useAccountText } from "../account/use-account-text.ts";
+import { type CreationState, useCreationDraft } from "../agent-parts/creation/creation-draft.ts";
+import { type AgentCreation, createAgentCreation, type FocusPlace } from "./agent-creation.ts";
+
+/** Ties the creation to the life of its page, and keeps the focus where the user has to act next. */
+export function useAgentCreation(form: RefObject<HTMLElement | null>): AgentCreation {
+  const { isLoaded } = useAccountAuth();
+  const account = useAccountText();
+  const navigate = useNavigate();
+  const creation = useMemo(() => createAgentCreation(account, navigate), [account, navigate]);
+
+  // Before the first paint: another account never sees this one's draft.
+  useLayoutEffect(() => creation.show(), [creation]);
+  useEffect(() => (isLoaded ? creation.watchSetup() : undefined), [creation, isLoaded]);
+
+  const wish = useStore(creation.view, (view) => view.focus);
+  useEffect(() => {
+    form.current?.querySelector<HTMLElement>(`[data-focus="${wish.place}"]`)?.focus();
+  }, [wish, form]);
+
+  const place = useCreationDraft(placeToAct);
+  useEffect(() => {
+    if (place) creation.focus(place);
+  }, [place, creation]);
+
+  // The first check may unlock a form that was another HQ's.
+  const wasChecked = useStore(creation.view, ({ setup }) => setup !== null);
+  useEffect(() => {
+    if (wasChecked && document.activeElement === document.body) creation.focus("name");
+  }, [wasChecked, creation]);
+
+  return creation;
+}
+
+/** The field that a message is about. */
+export function blamedField(message: string | null): FocusPlace | null {
+  if (message === null) return null;
+  if (/name/i.test(message)) return "name";
+  if (/fallback model/i.test(message)) return "fallbacks";
+  return /selected model/i.test(message) ? "model" : null;
+}
+
+function placeToAct({ phase, error, request }: CreationState): FocusPlace | null {
+  if (phase === "draft") return blamedField(error);
+  if (phase === "uncertain") return "check-crewlet";
+  return request ? null : "open-chat";
+}

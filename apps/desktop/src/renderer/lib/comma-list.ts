@@ -1,0 +1,5 @@
+/** What was typed with commas between: trimmed, without empty pieces, and each piece once. */
+export function commaList(text: string): string[] {
+  const pieces = text.split(",").map((piece) => piece.trim());
+  return [...new Set(pieces)].filter(Boolean);
+}
