@@ -30,9 +30,9 @@ export function ChatStrip({ children }: { children: ReactNode }) {
   if (!chat || !(chat.row || agent?.config.model)) return null;
 
   return (
-    <div className="@container flex h-10 shrink-0 items-center gap-1 border-line border-b pr-2 pl-4">
+    <div className="@container group/strip flex h-10 shrink-0 items-center border-line border-b pr-2 pl-4">
       {agent && (
-        <span title={agent.name} className="mr-1 min-w-8 truncate font-medium">
+        <span title={agent.name} className="mr-1.5 max-w-[22cqw] shrink-0 truncate font-medium">
           {agent.name}
         </span>
       )}
@@ -52,7 +52,7 @@ export function ChatStrip({ children }: { children: ReactNode }) {
       )}
       {usage && <ContextChip {...computeContextStatus(usage, agent?.config.model)} />}
       {agent && <ChatWorkspacePicker agent={agent} />}
-      <div className="ml-auto flex shrink-0 items-center">
+      <div className="ml-auto flex shrink-0 items-center @max-[36rem]:[&_button:has(svg)]:size-7">
         {children}
         <SwarmToggle chat={chat} />
         <ChatTitleActions chat={chat} />
