@@ -91,6 +91,17 @@ test("what agents begin with and what the HQ does for them is set, also after a 
   expect(await search.getByLabel("Brave Search API key").inputValue()).toBe("");
   expect(await api.credentialsList()).not.toContain("brave-api-key:default");
 
+  await openSettings(page, "AI Providers");
+  const toDraft = page.getByRole("link", { name: "Return to agent draft" });
+  await card(page, "OpenAI").getByText("Not checked", { exact: true }).waitFor();
+  expect(await toDraft.count()).toBe(0);
+  await page.evaluate("location.hash = '/deploy'");
+  await card(page, "Model").getByText("GPT-5 mini").waitFor();
+  await openSettings(page, "AI Providers");
+  await toDraft.click();
+  await page.getByRole("button", { name: /^Advanced/ }).click();
+  expect(await page.getByLabel("Fallback model IDs").inputValue()).toBe("openai/gpt-4o-mini");
+
   await openSettings(page, "Chat");
   const ask = page.getByRole("radio", { name: "Always ask" });
   refuseOnce("PATCH /message-routing/config");

@@ -14,6 +14,7 @@ import { MessageBox } from "./message-box.tsx";
 import { PinnedWork } from "./pinned/pinned-work.tsx";
 import { FollowUpQueue } from "./queue/follow-up-queue.tsx";
 import { useSelectedChat } from "./selected-chat.ts";
+import { panelColumnClass } from "./side-panels.ts";
 import { ChatStrip } from "./strip/chat-strip.tsx";
 import { TabBar } from "./tabs/tab-bar.tsx";
 import { Toasts } from "./toasts.tsx";
@@ -98,10 +99,12 @@ export function Chat() {
             </div>
           </div>
         </div>
-        {chat && browserPanel.isOpen && (
-          <BrowserViewPanel conversationRef={chat.ref} onClose={browserPanel.close} />
-        )}
-        {chat && <WorkPanels chat={chat} />}
+        <div className={panelColumnClass(browserPanel.isOpen)}>
+          {chat && browserPanel.isOpen && (
+            <BrowserViewPanel conversationRef={chat.ref} onClose={browserPanel.close} />
+          )}
+          {chat && <WorkPanels chat={chat} />}
+        </div>
       </div>
       {recovery.dialog && <ProviderRepairDialog {...recovery.dialog} />}
       {dialog === "agents" && (
