@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { loadTrayIcons } from "./tray-icons.ts";
+import { resolveTrayAssets } from "./tray-icons.ts";
 
 // A black picture of 2 by 2 points in both of its sizes, told as Electron tells it.
 vi.mock("electron", () => ({
@@ -16,10 +16,10 @@ vi.mock("electron", () => ({
 }));
 
 test("no frame of the icon vanishes on a dark bar, at either scale", () => {
-  for (const frame of loadTrayIcons("tray", { light: false }).pulse) {
+  for (const frame of resolveTrayAssets("tray", { light: false }).pulse) {
     expect(frame.setTemplateImage).toHaveBeenCalledWith(true);
   }
-  expect(loadTrayIcons("tray", { light: true }).base.addRepresentation).toHaveBeenCalledWith({
+  expect(resolveTrayAssets("tray", { light: true }).base.addRepresentation).toHaveBeenCalledWith({
     scaleFactor: 2,
     width: 4,
     height: 4,
