@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { isActiveAgent, useAgentsStore } from "../hq-state/agents-store.ts";
+import { useConnectedAccountsWatch } from "../hq-state/connected-accounts-watch.ts";
 import { ProviderRepairDialog } from "../providers/provider-repair-dialog.tsx";
 import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
 import { Banners } from "./banners.tsx";
@@ -61,6 +62,7 @@ export function Chat() {
   });
   useChatLink();
   useCompactionToast();
+  useConnectedAccountsWatch();
 
   return (
     <>

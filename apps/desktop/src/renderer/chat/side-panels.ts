@@ -11,7 +11,7 @@ export const panelColumnClass = (isWide: boolean): string =>
   cx(
     "flex max-w-1/2 shrink-0 flex-col empty:hidden *:flex-1 *:not-first:border-t",
     "narrow-panels:absolute narrow-panels:inset-y-0 narrow-panels:right-0 narrow-panels:z-30 narrow-panels:max-w-full narrow-panels:bg-panel narrow-panels:shadow-dialog",
-    isWide ? "w-120" : "w-80 xl:w-96 narrow-panels:w-96",
+    isWide ? "w-120 narrow-panels:w-136" : "w-80 xl:w-96 narrow-panels:w-96",
   );
 
 /** Panels lie over the chat, so only one of them may be open. */
