@@ -6,7 +6,7 @@ import type { ChannelRegistry } from "./channel-registry.ts";
 export function registerCompanionChannels(
   channels: ChannelRegistry,
   companion: Companion,
-  settings: SettingsStore,
+  settings: Pick<SettingsStore, "get" | "set">,
 ): void {
   channels.handle(bridge.companionSetVisible, (visible) =>
     companion.setCompanionVisible(visible, settings),
