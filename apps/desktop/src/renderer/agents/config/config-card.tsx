@@ -20,8 +20,9 @@ export function ConfigCard({ place, summary, error, ...content }: ConfigCardProp
   const { open, onOpenChange } = place;
   const card = useRef<HTMLDivElement>(null);
   const wasOpen = useRef(open);
-  // Save and Cancel go with the body, and the focus would go with them.
   useEffect(() => {
+    if (open) card.current?.scrollIntoView({ block: "nearest" });
+    // Save and Cancel go with the body, and the focus would go with them.
     const header = card.current?.querySelector("button");
     const focused = document.activeElement;
     const isOurs = focused === document.body || card.current?.contains(focused);
@@ -35,7 +36,7 @@ export function ConfigCard({ place, summary, error, ...content }: ConfigCardProp
     </span>
   );
   return (
-    <div ref={card}>
+    <div ref={card} className="scroll-my-4">
       <FoldingCard
         open={open}
         onOpenChange={onOpenChange}
