@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
@@ -69,6 +69,7 @@ test("the model and the folder are changed from the strip, and a refusal is told
   expect((await config())?.model).toBe("anthropic/claude-opus-4.5");
 
   const folder = join(home.folder, "projects", "site");
+  mkdirSync(folder, { recursive: true });
   const choose = async (trigger: string | RegExp, item: string) => {
     await page.getByTitle(trigger).click();
     await page.getByRole("menuitem", { name: item }).click();
@@ -77,7 +78,7 @@ test("the model and the folder are changed from the strip, and a refusal is told
   await expect.poll(() => control.boxes()).toHaveLength(1);
   await control.chooseFolder(folder);
   await choose(`Working Directory: ${folder}`, "Open in Finder");
-  await expect.poll(() => existsSync(folder)).toBe(true);
+  await expect.poll(async () => JSON.stringify(await control.opened())).toContain(folder);
   expect((await config())?.workspace).toBe(folder);
 
   playTrial(home.data, { http: [{ route: "* /agents/*", status: 500 }] });

@@ -19,9 +19,15 @@ test("from an empty home to the first answer; the next start asks nothing", asyn
   const { page, home } = first;
   await signUp(page, cloud);
   await nameHq(page, "Attic Mac");
+  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  await expect.poll(focused).toBe("Connect an AI provider");
   await page.getByRole("button", { name: "Continue with Anthropic" }).click();
+  await expect.poll(focused).toBe("Connect to Anthropic");
   await page.getByLabel("API key").fill("sk-ant-secret");
-  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Sign in with Claude" }).click();
+  await page.getByRole("button", { name: "Cancel" }).click();
+  expect(await page.getByLabel("API key").inputValue()).toBe("sk-ant-secret");
+  await page.getByLabel("API key").press("Enter");
   await page.getByRole("heading", { name: "You are all set" }).waitFor();
   await page.keyboard.press("Enter");
   await page.getByText("Provider key added").waitFor();

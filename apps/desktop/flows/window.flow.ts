@@ -56,6 +56,13 @@ test("a lost page comes back three times, then orvanta asks", async () => {
       },
     ]);
   await comesBackAfter(() => control.answerBox("Reload window"));
+
+  // Whoever doesn't quit after all gets the page back too.
+  await control.killPage();
+  await expect.poll(() => control.boxes()).toHaveLength(1);
+  await control.answerBox("Quit orvanta…");
+  await expect.poll(() => control.boxes()).toMatchObject([{ message: "Quit orvanta?" }]);
+  await comesBackAfter(() => control.answerBox("Cancel"));
 });
 
 test("a second start ends by itself and brings back the window", async () => {

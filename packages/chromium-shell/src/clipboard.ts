@@ -5,7 +5,7 @@ let copied = "";
 export const clipboard = {
   readText: () => copied,
   /** A page of the application puts the text on the desktop's clipboard. */
-  writeText(text: string) {
+  async writeText(text: string) {
     copied = text;
     const [window] = openWindows;
     window?.webContents.copyText(text);

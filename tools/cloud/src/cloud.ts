@@ -43,6 +43,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       ...operatorRoutes({ store, switches, now, onSwitched }),
     },
     isSilent: (path) => switches.accountServiceSilent && path.startsWith("/v1/"),
+    isUnreachable: (path) => switches.accountServiceUnreachable && path.startsWith("/v1/"),
     afterRequest: store.save,
   });
   const controlPlane = await serve({

@@ -55,6 +55,7 @@ export interface ServerOptions {
   readonly routes: Routes;
   /** A silent server takes requests to these paths and never answers them. */
   readonly isSilent: (path: string) => boolean;
+  readonly isUnreachable?: (path: string) => boolean;
   readonly afterRequest: () => void;
 }
 
@@ -73,6 +74,10 @@ export async function serve(options: ServerOptions): Promise<RunningServer> {
     const url = URL.parse(`http://127.0.0.1${request.url}`);
     if (!url) {
       response.writeHead(400).end();
+      return;
+    }
+    if (options.isUnreachable?.(url.pathname)) {
+      request.socket.destroy();
       return;
     }
     if (options.isSilent(url.pathname)) {

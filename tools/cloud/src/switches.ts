@@ -1,6 +1,8 @@
 /** How the services misbehave on purpose, to see what the application does then. */
 export interface Switches {
   accountServiceSilent: boolean;
+  /** It breaks every connection, as a missing network would. */
+  accountServiceUnreachable: boolean;
   controlPlaneSilent: boolean;
   /** A new HQ's approval carries the fingerprint of another key. */
   fingerprintForged: boolean;
@@ -10,6 +12,7 @@ export interface Switches {
 
 export const allWell: Switches = {
   accountServiceSilent: false,
+  accountServiceUnreachable: false,
   controlPlaneSilent: false,
   fingerprintForged: false,
   unknownAddressRefused: false,

@@ -137,7 +137,8 @@ export async function startAppProcess(options: AppOptions = {}): Promise<AppProc
   return { home, controlSocket, exited, end, output: () => output };
 }
 
-async function newHome(): Promise<AppHome> {
+/** For a test that prepares something in it before the first start. */
+export async function newHome(): Promise<AppHome> {
   const folder = await mkdtemp(join(tmpdir(), "orvanta-flow-"));
   // The browser of an application that started itself anew may still write.
   onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }));

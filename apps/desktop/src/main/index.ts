@@ -15,6 +15,7 @@ import { bridge } from "../shared/bridge-contract.ts";
 import { parseTestLabel } from "../shared/test-label.ts";
 import { createDesktopClerkBridge } from "./account/auth-bridge.ts";
 import { accountHostOf, readControlPlaneConfig } from "./account/control-plane-config.ts";
+import { answerFailedStart } from "./compose/failed-start.ts";
 import { registerIpcHandlers } from "./compose/root.ts";
 import { getAppTitle } from "./launch/app-title.ts";
 import { DESKTOP_ENVIRONMENT, RENDERER_CHANNEL } from "./launch/build-identity.ts";
@@ -24,7 +25,7 @@ import { claimSingleInstance } from "./launch/single-instance.ts";
 import { trustSystemCertificates } from "./launch/system-certificates.ts";
 import { applyDevAppName, applyUserDataDir } from "./launch/user-data.ts";
 import { inBackground } from "./lib/in-background.ts";
-import { surviveClosedOutput } from "./log/km-log.ts";
+import { mirrorConsole, surviveClosedOutput } from "./log/km-log.ts";
 import { installAppMenu } from "./menu/app-menu.ts";
 import { buildCsp, installCspHeader } from "./window/content-security-policy.ts";
 import { type DesktopServices, inertServices } from "./window/desktop-services.ts";
@@ -40,6 +41,7 @@ const pageFolder = join(scriptFolder, "../renderer");
 const devServerUrl = packaged ? undefined : env.ELECTRON_RENDERER_URL;
 
 surviveClosedOutput();
+mirrorConsole();
 Object.assign(env, environmentDefaults(DESKTOP_ENVIRONMENT, env, homedir()));
 applyUserDataDir(app, env);
 applyDevAppName(app, env);
@@ -60,6 +62,7 @@ trustSystemCertificates();
 let services: DesktopServices = inertServices(() => app.quit());
 
 const testLabel = parseTestLabel(env.ORVANTA_TEST_LABEL);
+const icon = nativeImage.createFromPath(join(scriptFolder, "../../build/icon.png"));
 const mainWindow = createMainWindow({
   app,
   dialog,
@@ -68,6 +71,7 @@ const mainWindow = createMainWindow({
   services: () => services,
   pages: createPageAddresses({ packaged, pageFolder, devServerUrl }),
   bridgeScript: join(scriptFolder, "../bridge/index.cjs"),
+  icon,
   title: getAppTitle(packaged, env),
   testLabel,
   accountKey: readControlPlaneConfig(env, { packaged }).clerkPublishableKey,
@@ -110,6 +114,7 @@ async function start(windowOpened: () => void): Promise<void> {
     services = await registerIpcHandlers({ mainWindow, scriptFolder });
   } catch (error) {
     console.error("[km] could not register IPC handlers:", error);
+    answerFailedStart(error);
   }
   for (const warning of productionTargetWarnings(DESKTOP_ENVIRONMENT, env, homedir())) {
     console.warn(warning);
@@ -135,7 +140,6 @@ async function start(windowOpened: () => void): Promise<void> {
 
 function dressDock(dock: Dock): void {
   // A package brings its own icon.
-  const icon = nativeImage.createFromPath(join(scriptFolder, "../../build/icon.png"));
   if (!packaged && !icon.isEmpty()) dock.setIcon(icon);
   if (testLabel) dock.setBadge("TEST");
 }

@@ -65,7 +65,7 @@ export async function startLiveChat() {
     beforeNextFrame: (run) => void setTimeout(run, 16),
     randomId: () => crypto.randomUUID(),
     track: () => {},
-    followers: [],
+    followers: () => [],
   });
   listenToChat(api, store.getState);
 

@@ -298,6 +298,8 @@ export const bridge = {
   onChatSubagentProgress: event<[frame: SubagentProgressFrame]>("chat:subagentProgress"),
   onChatCommandError: event<[issue: CommandIssue]>("chat:commandError"),
   onChatConnectionError: event<[issue: ConnectionIssue]>("chat:connectionError"),
+  /** Another HQ has become the active one. */
+  onHqSwitched: event<[]>("gateway:switched"),
   onChatReconnectNow: event<[]>("chat:reconnectNow"),
   onChatConversationInvalidated: event<[invalidation: ConversationInvalidation]>(
     "chat:conversationInvalidated",

@@ -72,6 +72,9 @@ export interface ConnectorStatusChange {
 /** The built-in plugin that brings the AI providers. */
 export const BUNDLED_PROVIDERS_PLUGIN = "zelk-core-providers";
 
+/** The kinds of a plugin's contributions that run code on the HQ's machine, and so need trust. */
+export const PLUGIN_CODE_KINDS = ["bin", "hooks", "mcp", "providers"];
+
 export interface PluginRecord {
   readonly name: string;
   readonly displayName?: string;

@@ -1,10 +1,13 @@
 import { compareText } from "../../../desktop/src/shared/compare.ts";
 import type { Scenario } from "../agent/scenarios/scenario.ts";
 import type { Routes } from "../http/routes.ts";
+import { openAccounts } from "./accounts/accounts.ts";
 import type { Area, HqCore } from "./area.ts";
+import { openConnectors } from "./connectors/connectors.ts";
 import { crewletScenario } from "./crewlet.ts";
 import { openGoals } from "./goals/goals.ts";
 import { managedBrowserArea } from "./managed-browser/managed-browser.ts";
+import { openPlugins } from "./plugins/plugins.ts";
 import { openThreads } from "./threads/threads.ts";
 
 export interface Areas {
@@ -16,11 +19,15 @@ export interface Areas {
 }
 
 export function openAreas(core: HqCore): Areas {
+  const plugins = openPlugins(core);
   const areas: readonly Area[] = [
     // In the order in which "/scenarios" lists their commands.
     managedBrowserArea(core),
     openGoals(core),
     openThreads(core),
+    openAccounts(core),
+    openConnectors(core, plugins),
+    plugins,
   ];
 
   const needsYou = () =>

@@ -52,8 +52,7 @@ export function serveChatSocket(
 
   const sendLive = (frame: ConversationFrame) => {
     if (!("seq" in frame)) return send(frame);
-    if (trials.takeSkip(frame.seq)) return;
-    send(frame);
+    if (!trials.takeSkip(frame.seq)) send(frame);
     const close = trials.takeClose(frame.seq);
     if (close) client.close(close.code, close.reason);
   };
@@ -122,6 +121,7 @@ export function serveChatSocket(
     if (fault?.delayMs) await delay(fault.delayMs);
     if (fault?.close) return client.close(fault.close.code, fault.close.reason);
     if (fault?.ignore) return;
+    if (fault?.fallSilent) return client.pause();
     if (frame.type === "hello" && !greeted) return greet(frame);
     if (frame.type === "hello" || !greeted) return client.close(PROTOCOL_ERROR, "invalid_frame");
     try {

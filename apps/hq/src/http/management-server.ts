@@ -7,7 +7,7 @@ import { Failure, notFound } from "../failure.ts";
 import type { RequestLog } from "../trials/request-log.ts";
 import type { HttpFault, Trials } from "../trials/trial-file.ts";
 import { addressOf } from "./address.ts";
-import { createRouter, type Routes } from "./routes.ts";
+import { createRouter, type Routes, SIGN_IN_PAGES } from "./routes.ts";
 import { sameSecret } from "./same-secret.ts";
 
 const MAX_BODY_BYTES = 64 * 1024 * 1024;
@@ -29,7 +29,8 @@ export function createManagementServer(dependencies: {
 
   const handle = async (request: IncomingMessage, url: URL, asked: unknown): Promise<Answer> => {
     // Others must be able to ask whose HQ answers before they show it a bearer.
-    if (url.pathname !== "/health" && !sameSecret(bearerOf(request), token)) {
+    const isOpen = url.pathname === "/health" || url.pathname.startsWith(SIGN_IN_PAGES);
+    if (!isOpen && !sameSecret(bearerOf(request), token)) {
       throw new Failure("unauthorized", "The management token is missing or wrong.");
     }
     const route = match(request.method ?? "GET", url.pathname);
@@ -50,7 +51,8 @@ export function createManagementServer(dependencies: {
     const note = (status: number | "broken off") =>
       requests.http({
         method,
-        path: url.pathname + url.search,
+        // The rest of a sign-in page's path is its secret.
+        path: url.pathname.startsWith(SIGN_IN_PAGES) ? SIGN_IN_PAGES : url.pathname + url.search,
         status,
         capabilities: request.headers[MOBILE_CLIENT_CAPABILITIES_HEADER.toLowerCase()],
         ifMatch: request.headers["if-match"],

@@ -16,6 +16,9 @@ export interface Call {
  */
 export type Routes = Readonly<Record<string, (call: Call) => unknown>>;
 
+/** The paths of the pages that a browser opens, without a bearer, begin so. */
+export const SIGN_IN_PAGES = "/sign-in/";
+
 export interface Match {
   readonly handle: (call: Call) => unknown;
   readonly params: readonly string[];

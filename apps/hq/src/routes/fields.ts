@@ -20,3 +20,9 @@ export function limitOf(query: URLSearchParams, fallback: number, most: number):
   const value = Number(query.get("limit") ?? fallback);
   return Number.isInteger(value) && value >= 1 ? Math.min(value, most) : fallback;
 }
+
+/** Addresses fold "." and "..": what had such a name could never be reached again. */
+export function addressableName(name: string): string {
+  if (!["", ".", ".."].includes(name)) return name;
+  throw new Failure("validation_failed", `"${name}" can't be used as a name.`);
+}

@@ -1,4 +1,4 @@
-import type { ModelCatalog, RuntimePlugins } from "../../../desktop/src/shared/models.ts";
+import type { ModelCatalog } from "../../../desktop/src/shared/models.ts";
 import { isRecord } from "../../../desktop/src/shared/records.ts";
 import { MODELS } from "../catalogue/models.ts";
 import { PROVIDERS } from "../catalogue/providers.ts";
@@ -14,7 +14,6 @@ export function runtimeRoutes(
   startedAt: string,
 ): Routes {
   const catalog: ModelCatalog = { models: MODELS };
-  const plugins: RuntimePlugins = { providers: PROVIDERS, plugins: [] };
   const speech = () => ({
     config: { stt: { language: settings.get<string | null>("speechLanguage", null) } },
   });
@@ -24,8 +23,6 @@ export function runtimeRoutes(
     "GET /models": ({ query }) =>
       query.get("debug") === "true" ? modelSnapshot(credentials.names(), startedAt) : catalog,
     "POST /models/refresh": () => catalog,
-    "GET /runtime/plugins": () => plugins,
-    "GET /runtime/mcp/servers": () => [],
     "GET /speech/config": speech,
     "PATCH /speech/config": ({ body: { stt } }) => {
       const language = isRecord(stt) ? stt.language : undefined;

@@ -39,6 +39,8 @@ export interface CommandFault extends Limited {
   readonly type: string;
   readonly delayMs?: number;
   readonly ignore?: boolean;
+  /** The socket stays open and reads nothing more, not even a ping. */
+  readonly fallSilent?: boolean;
   readonly refuse?: MobileApiError;
   readonly close?: { readonly code: number; readonly reason?: string };
 }

@@ -68,5 +68,7 @@ export const browserFlags = (profile: string) => [
   "--allow-file-access-from-files",
   "--autoplay-policy=no-user-gesture-required",
   "--disable-back-forward-cache",
+  // The DevTools pipe would make `navigator.webdriver` true, and libraries take the user for a robot.
+  "--disable-blink-features=AutomationControlled",
   "--disable-backgrounding-occluded-windows",
 ];

@@ -1,10 +1,14 @@
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import { type ClerkBridge, createClerkBridge } from "@clerk/electron";
 import { storage } from "@clerk/electron/storage";
 import { type App, protocol } from "electron";
+import { parseJson } from "../../shared/json.ts";
+import { isRecord } from "../../shared/records.ts";
 import { RENDERER_CHANNEL, validatePackagedRendererChannel } from "../launch/build-identity.ts";
 import { registerRendererScheme } from "../window/page-scheme.ts";
+
+const TOKEN_FILE = "clerk-tokens";
 
 /**
  * Starts the account SDK's side of the main process, which also makes the pages' scheme a
@@ -17,8 +21,9 @@ export function createDesktopClerkBridge(app: App): ClerkBridge {
   }
   const { scheme, host } = RENDERER_CHANNEL;
   try {
+    setDamagedTokensAside(join(app.getPath("userData"), `${TOKEN_FILE}.json`));
     return createClerkBridge({
-      storage: storage(),
+      storage: storage({ name: TOKEN_FILE }),
       renderer: { scheme, host },
       manageSingleInstanceLock: false,
       userAgent: `Orvanta/${app.getVersion()}`,
@@ -32,4 +37,12 @@ export function createDesktopClerkBridge(app: App): ClerkBridge {
     }
     return { cleanup: () => undefined, isPrimaryInstance: true };
   }
+}
+
+/** The SDK's storage fails on such a file at every start, and nobody could ever sign in again. */
+function setDamagedTokensAside(path: string): void {
+  if (!existsSync(path) || isRecord(parseJson(readFileSync(path, "utf8")))) return;
+  const kept = `${path}.${Date.now()}.bak`;
+  renameSync(path, kept);
+  console.warn(`[km] ${TOKEN_FILE}.json does not parse; kept it as ${kept}`);
 }

@@ -8,6 +8,8 @@ import { bundleHome } from "./bundle.ts";
 
 export type DataHome = Awaited<ReturnType<typeof openDataHome>>;
 
+export const kmLogPath = () => join(desktopDir(), "km.log");
+
 /** Finds or makes the folders of this run, and starts the log in them. */
 export async function openDataHome() {
   const hqHome = profileHqHome(process.env, bundleHome);
@@ -15,7 +17,7 @@ export async function openDataHome() {
     process.env.ORVANTA_HOME = hqHome;
     console.info(`[hq] KM_DATA_DIR is set: HQ folders live in ${hqHome}`);
   }
-  const kmLog = join(desktopDir(), "km.log");
+  const kmLog = kmLogPath();
   initKmLogging(kmLog);
 
   const dataDir = applicationDataDir();

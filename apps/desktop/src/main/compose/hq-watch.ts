@@ -56,6 +56,11 @@ export function watchHq(deps: {
       poller.stop();
     },
     refreshChat: chatRecovery.refresh,
+    /** No connection can be trusted after a sleep, and none says so by itself. */
+    afterSleep() {
+      push(bridge.onChatReconnectNow);
+      if (poller.status === "healthy") chatRecovery.refresh().catch(logFailedRefresh);
+    },
     /** After the user chose another HQ: the pages start over, connected or not. */
     async refreshSwitchedHq() {
       try {

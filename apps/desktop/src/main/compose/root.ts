@@ -1,5 +1,4 @@
 import { app, powerMonitor } from "electron";
-import { bridge } from "../../shared/bridge-contract.ts";
 import { createHqConnection } from "../hq-connection/hq-connection.ts";
 import { inBackground } from "../lib/in-background.ts";
 import { createPushToPage } from "../lib/push-to-page.ts";
@@ -102,7 +101,7 @@ export async function registerIpcHandlers(deps: {
     mainWindow,
   });
 
-  powerMonitor.on("resume", () => push(bridge.onChatReconnectNow));
+  powerMonitor.on("resume", watch.afterSleep);
   powerMonitor.on("unlock-screen", localHq.keychainRetry.poke);
   app.on("browser-window-focus", localHq.keychainRetry.poke);
 

@@ -31,7 +31,9 @@ export function createSetupServices(deps: {
   const isRegistered = async () => {
     if (process.platform !== "darwin") return (await account.getIssuedGateway()) !== null;
     const accounts = issuedGatewayProbeAccounts(home.folder.hqId);
-    const found = await Promise.all(accounts.map((name) => keychainItemExists(name)));
+    const found = await Promise.all(
+      accounts.map((name) => keychainItemExists(name).catch(() => false)),
+    );
     return found.every(Boolean);
   };
 

@@ -4,6 +4,7 @@ import { countPhones } from "../account/paired-devices.ts";
 import { notify } from "../desktop/notify.ts";
 import type { HqConnection } from "../hq-connection/hq-connection.ts";
 import { readHqMeta } from "../hq-lifecycle/data-home/hq-meta.ts";
+import { inBackground } from "../lib/in-background.ts";
 import { createHqTray } from "../tray/hq-tray.ts";
 import { createTrayService, type TrayService } from "../tray/tray-service.ts";
 import type { AccountServices } from "./account.ts";
@@ -33,7 +34,7 @@ export function createDesktopTray(deps: {
         onMenuOpen,
         actions: {
           open: deps.open,
-          copyName: () => clipboard.writeText(tray.label()),
+          copyName: () => inBackground(clipboard.writeText(tray.label()), "[tray] copy failed:"),
           quitWithHq: deps.quitWithHq,
         },
       }),

@@ -32,5 +32,8 @@ test("only folders are opened, and a program is only shown", async () => {
 
   await writeFile(join(home, "run.sh"), "");
   await expect(openFolder(join(home, "run.sh"), shell, "linux")).rejects.toThrow(/only folders/);
+  for (const path of ["~/work", "work", "", `/${home}`, "\\\\server\\share"]) {
+    await expect(openFolder(path, shell, "linux")).rejects.toThrow(/full path|this computer/);
+  }
   expect(shell.openPath).toHaveBeenCalledOnce();
 });

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { mkdir, stat } from "node:fs/promises";
-import { join } from "node:path";
+import { isAbsolute, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
 /** Whether a page may have an address opened by the system; of files only the HQ's logs folder. */
@@ -38,6 +38,9 @@ export async function openFolder(
   },
   platform = process.platform,
 ): Promise<void> {
+  // Even a look at another computer's folder makes Windows sign in there.
+  if (/^[\\/]{2}/.test(path)) throw new Error("orvanta opens only folders of this computer.");
+  if (!isAbsolute(path)) throw new Error("orvanta needs the full path of the folder to open it.");
   if (!existsSync(path)) await mkdir(path, { recursive: true });
   if (!(await stat(path)).isDirectory()) {
     throw new Error("orvanta opens only folders here, and this is a file.");

@@ -1,7 +1,7 @@
 import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import type {
   BrowserViewServerFrame,
   MobileAgentEvent,
@@ -31,11 +31,11 @@ let page: Page;
 let connection: HqConnection;
 let printed: unknown[];
 
-const connect = (local = hq.local()) =>
+const connect = (local = hq.local(), settings = memorySettings()) =>
   createHqConnection({
     local,
-    settings: memorySettings(),
-    remoteSecrets: async () => undefined,
+    settings,
+    remoteSecrets: async () => ({ managementToken: SECRETS.management, chatToken: SECRETS.chat }),
     dataDir: join(folder, "desktop"),
     system: { getLocale: () => "de-DE", getLocaleCountryCode: () => "DE" },
     push: page.push,
@@ -291,6 +291,51 @@ describe("the HQ's state", () => {
     expect(await overtaken).toBeNull();
     expect(await connection.activeHq.profile()).toEqual({ mode: "local" });
     expect(page.on("chat:connectionError")).toEqual([]);
+  });
+
+  it("is forgotten when another HQ takes its place, reachable or not", async () => {
+    const other = await startDevelopmentHq(join(folder, "other"));
+    onTestFinished(other.close);
+    const settings = memorySettings();
+    connection = connect(hq.local(), settings);
+    const switchTo = async (relay: DevelopmentHq | null) => {
+      const ports = await relay?.local().ports();
+      await settings.set({
+        gatewayConnection: {
+          mode: "relay",
+          managementBaseUrl: `http://127.0.0.1:${ports?.port ?? 1}`,
+          chatBaseUrl: `ws://127.0.0.1:${ports?.channelPort ?? 1}`,
+        },
+      });
+    };
+    const state = async () => ({
+      switches: page.on("gateway:switched").length,
+      chats: (await connection.conversations.list()).items.length,
+    });
+
+    await switchTo(hq);
+    await connection.runtime.connect();
+    await openChat();
+    await connection.runtime.goOffline();
+    await connection.runtime.connect();
+    expect(await state()).toEqual({ switches: 0, chats: 1 });
+
+    // The first relay's late answer must not give its name to the second.
+    await hq.play({ http: [{ route: "GET /identity", delayMs: 300 }] });
+    const asked = async () => (await hq.requests()).filter(({ path }) => path === "/health").length;
+    const before = await asked();
+    const overtaken = connection.runtime.connect();
+    await vi.waitFor(async () => expect(await asked()).toBeGreaterThan(before), patience);
+    await switchTo(other);
+    await overtaken;
+    expect(await connection.activeHq.profile()).not.toHaveProperty("gatewayId");
+    await connection.runtime.connect();
+    expect(await state()).toEqual({ switches: 1, chats: 0 });
+
+    await openChat();
+    await switchTo(null);
+    expect(await connection.runtime.connect()).toBe(false);
+    expect(await state()).toEqual({ switches: 2, chats: 0 });
   });
 
   it("survives a torn cache file", async () => {

@@ -12,7 +12,11 @@ export function installAppMenu(
   platform: NodeJS.Platform,
   onShortcut: (command: ShortcutCommand) => void,
 ): void {
-  if (platform !== "darwin") return;
+  if (platform !== "darwin") {
+    // Without a word each window would get Electron's own menu bar.
+    Menu.setApplicationMenu(null);
+    return;
+  }
   Menu.setApplicationMenu(Menu.buildFromTemplate(appMenuTemplate(onShortcut)));
   app.setAboutPanelOptions({ applicationName: APP_NAME });
 }

@@ -10,19 +10,23 @@ export interface TrayIcons {
 export function resolveTrayAssets(folder: string, options: { light: boolean }): TrayIcons {
   const load = (name: string) => {
     const icon = nativeImage.createFromPath(join(folder, name));
-    return options.light ? whitened(icon) : icon;
+    if (options.light) return whitened(icon);
+    icon.setTemplateImage(true);
+    return icon;
   };
-  const base = load("trayTemplate.png");
-  if (!options.light) base.setTemplateImage(true);
-  return { base, pulse: ["pulse-1.png", "pulse-2.png", "pulse-3.png"].map(load) };
+  const pulse = ["pulse-1.png", "pulse-2.png", "pulse-3.png"].map(load);
+  return { base: load("trayTemplate.png"), pulse };
 }
 
 function whitened(icon: NativeImage): NativeImage {
   const light = nativeImage.createEmpty();
   for (const scaleFactor of icon.getScaleFactors()) {
+    // A size is told in points, and a bitmap is measured in pixels.
+    const { width, height } = icon.getSize(scaleFactor);
     light.addRepresentation({
       scaleFactor,
-      ...icon.getSize(scaleFactor),
+      width: Math.round(width * scaleFactor),
+      height: Math.round(height * scaleFactor),
       buffer: whitenBitmap(icon.toBitmap({ scaleFactor })),
     });
   }

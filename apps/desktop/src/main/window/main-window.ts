@@ -4,6 +4,7 @@ import type {
   BrowserWindowConstructorOptions,
   Dialog,
   MessageBoxOptions,
+  NativeImage,
 } from "electron";
 import { ACCOUNT_KEY_ARG } from "../../shared/app.ts";
 import { testLabelArgs, withTestLabel } from "../../shared/test-label.ts";
@@ -33,6 +34,8 @@ export interface MainWindowDeps {
   readonly services: () => DesktopServices;
   readonly pages: PageAddresses;
   readonly bridgeScript: string;
+  /** For Windows and Linux, where each window has its own. */
+  readonly icon: NativeImage;
   readonly title: string;
   readonly testLabel: string | null;
   readonly accountKey: string;
@@ -69,7 +72,10 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
     });
     installWindowRecovery(window, {
       ask,
-      quit: () => inBackground(services().quitHqFromTray(), "[quit] could not quit:"),
+      quit: () =>
+        services()
+          .quitHqFromTray()
+          .catch((error) => console.error("[quit] could not quit:", error)),
       isQuitting: () => services().isQuitting(),
     });
     window.on("close", (event) => {
@@ -120,6 +126,7 @@ const mainWindowOptions = (deps: MainWindowDeps): BrowserWindowConstructorOption
   minWidth: 800,
   minHeight: 600,
   title: withTestLabel(deps.title, deps.testLabel),
+  ...(deps.icon.isEmpty() ? {} : { icon: deps.icon }),
   show: false,
   backgroundColor: "#0a0a0a",
   webPreferences: {

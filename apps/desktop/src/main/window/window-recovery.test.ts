@@ -69,6 +69,8 @@ test("three losses within 5 minutes reload silently, the fourth asks", async () 
   crash();
   await boxes[1]?.choose("Quit orvanta…");
   expect(quit).toHaveBeenCalledOnce();
+  // The user didn't confirm the quit.
+  expect(page.reload).toHaveBeenCalledTimes(6);
 });
 
 test("a page that answers again closes the question about it", async () => {

@@ -33,7 +33,8 @@ export function installWindowRecovery(
   window: BrowserWindow,
   deps: {
     ask: (question: MessageBoxOptions & { signal: AbortSignal }) => Promise<number>;
-    quit: () => void;
+    /** Answers when the quit is on its way, or when the user has cancelled it. */
+    quit: () => Promise<void>;
     isQuitting: () => boolean;
     now?: () => number;
   },
@@ -79,8 +80,8 @@ export function installWindowRecovery(
       return;
     }
     const choice = await ask(CRASHED);
-    if (choice === RELOAD && !window.isDestroyed()) window.webContents.reload();
-    if (choice === QUIT) deps.quit();
+    if (choice === QUIT) await deps.quit();
+    if (choice && !deps.isQuitting() && !window.isDestroyed()) window.webContents.reload();
   });
 
   window.on("unresponsive", async () => {

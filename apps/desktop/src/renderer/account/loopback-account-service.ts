@@ -1,12 +1,14 @@
 /**
  * Lets the authentication SDK speak to an account service on this computer. The SDK always calls
  * https, and waits for a script with its own screens, which only the hosted service serves. A key
- * of the hosted service changes nothing. Call it before the SDK's provider is mounted.
+ * of the hosted service changes nothing while there is a network. Call it before the SDK's provider is mounted.
  */
 export function allowLoopbackAccountService(publishableKey: string): void {
-  if (!isLoopbackKey(publishableKey)) return;
+  const isLoopback = isLoopbackKey(publishableKey);
+  // Offline that script fails for good, and the SDK would never load.
+  if (isLoopback || !navigator.onLine) Object.assign(window, { __internal_ClerkUICtor: NoScreens });
+  if (!isLoopback) return;
   Object.assign(window, {
-    __internal_ClerkUICtor: NoScreens,
     __internal_onBeforeRequest: async ({ url }: { url?: URL }) => {
       if (url) url.protocol = "http:";
     },

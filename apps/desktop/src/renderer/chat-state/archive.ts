@@ -1,7 +1,9 @@
 import type { ConversationSummary } from "../../shared/conversations.ts";
 
+export const STOP_THE_REPLY_FIRST = "Stop the reply first.";
+
 const REASON_SENTENCES = {
-  running: "Stop the reply first.",
+  running: STOP_THE_REPLY_FIRST,
   goal: "Pause or clear the goal first.",
   wake_up: "Cancel the wake-up first (agent page → Work).",
   agent_removed: "This agent was removed. Its chats stay archived.",

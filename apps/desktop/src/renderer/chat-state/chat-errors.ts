@@ -1,5 +1,6 @@
 import type { MobileApiError } from "../../shared/hq-error.ts";
 import { isRecord } from "../../shared/records.ts";
+import { ipcErrorMessage } from "../lib/ipc-error.ts";
 
 /** The HQ's own error record: carried by a failure, or given bare. */
 export function mobileError(error: unknown): MobileApiError | null {
@@ -9,6 +10,23 @@ export function mobileError(error: unknown): MobileApiError | null {
 
 const hasCode = (value: unknown): value is MobileApiError =>
   isRecord(value) && typeof value.code === "string";
+
+/** The HQ's own sentence where it gave one: the failure's message holds its whole answer. */
+export const chatFailureSentence = (error: unknown): string =>
+  mobileError(error)?.error || ipcErrorMessage(error);
+
+/** It repeats the name, since the field in which that was typed has closed. */
+export const renameFailure = (title: string, error: unknown): string =>
+  `Could not rename the chat to "${title}". ${chatFailureSentence(error)}`;
+
+export const deleteFailure = (error: unknown): string =>
+  `Could not delete the chat. ${chatFailureSentence(error)}`;
+
+/** The HQ has said no. After any other failure a command may have arrived all the same. */
+export function isRefusal(error: unknown): boolean {
+  const record = mobileError(error);
+  return record !== null && record.code !== "gateway_offline";
+}
 
 /** Somebody changed the same thing first; its current state has to be read before the next try. */
 export const isRevisionConflict = (error: unknown): boolean =>

@@ -1,5 +1,5 @@
-import { create } from "zustand";
 import type { GoalOperation, GoalSnapshot } from "../../shared/work.ts";
+import { createHqStore } from "../hq-state/hq-store.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { createKeyedReads } from "../lib/keyed-reads.ts";
@@ -29,7 +29,7 @@ export interface GoalStore {
 
 /** Neither `load` nor `command` rejects: what went wrong stands in `errors`. */
 export const createGoalStore = () =>
-  create<GoalStore>()((set, get) => {
+  createHqStore<GoalStore>((set, get) => {
     const reads = createKeyedReads();
     const readErrors = new Set<string>();
 

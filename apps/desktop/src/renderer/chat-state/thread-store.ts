@@ -1,5 +1,5 @@
-import { create } from "zustand";
 import type { ThreadAction, ThreadDetail } from "../../shared/work.ts";
+import { createHqStore } from "../hq-state/hq-store.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { createKeyedReads } from "../lib/keyed-reads.ts";
@@ -24,7 +24,7 @@ export interface ThreadStore {
 
 /** Neither `load` nor `act` rejects: what went wrong stands in `errors`. */
 export const createThreadStore = () =>
-  create<ThreadStore>()((set, get) => {
+  createHqStore<ThreadStore>((set, get) => {
     const reads = createKeyedReads();
     const readErrors = new Set<string>();
     let panelOpener: HTMLElement | null = null;

@@ -18,5 +18,5 @@ export const useChatStore = createChatStore({
   beforeNextFrame,
   randomId: () => crypto.randomUUID(),
   track,
-  followers: [useThreadStore.getState(), useGoalStore.getState()],
+  followers: () => [useThreadStore.getState(), useGoalStore.getState()],
 });

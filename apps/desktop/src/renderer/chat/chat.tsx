@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { isActiveAgent, useAgentsStore } from "../hq-state/agents-store.ts";
+import { useConnectedAccountsWatch } from "../hq-state/connected-accounts-watch.ts";
 import { ProviderRepairDialog } from "../providers/provider-repair-dialog.tsx";
 import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
 import { Banners } from "./banners.tsx";
@@ -14,6 +15,7 @@ import { MessageBox } from "./message-box.tsx";
 import { PinnedWork } from "./pinned/pinned-work.tsx";
 import { FollowUpQueue } from "./queue/follow-up-queue.tsx";
 import { useSelectedChat } from "./selected-chat.ts";
+import { panelColumnClass } from "./side-panels.ts";
 import { ChatStrip } from "./strip/chat-strip.tsx";
 import { TabBar } from "./tabs/tab-bar.tsx";
 import { Toasts } from "./toasts.tsx";
@@ -60,6 +62,7 @@ export function Chat() {
   });
   useChatLink();
   useCompactionToast();
+  useConnectedAccountsWatch();
 
   return (
     <>
@@ -98,10 +101,12 @@ export function Chat() {
             </div>
           </div>
         </div>
-        {chat && browserPanel.isOpen && (
-          <BrowserViewPanel conversationRef={chat.ref} onClose={browserPanel.close} />
-        )}
-        {chat && <WorkPanels chat={chat} />}
+        <div className={panelColumnClass(browserPanel.isOpen)}>
+          {chat && browserPanel.isOpen && (
+            <BrowserViewPanel conversationRef={chat.ref} onClose={browserPanel.close} />
+          )}
+          {chat && <WorkPanels chat={chat} />}
+        </div>
       </div>
       {recovery.dialog && <ProviderRepairDialog {...recovery.dialog} />}
       {dialog === "agents" && (

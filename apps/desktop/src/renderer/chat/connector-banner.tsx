@@ -1,10 +1,10 @@
+import { useNavigate } from "@tanstack/react-router";
 import { Plug } from "lucide-react";
-import { useEffect } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { AgentRecord } from "../../shared/agents.ts";
 import type { ConnectorRecord } from "../../shared/integrations.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
 import { useConnectorsStore } from "../hq-state/connectors-store.ts";
-import { api } from "../lib/bridge.ts";
 import { Button } from "../ui/button.tsx";
 import { Notice } from "../ui/notice.tsx";
 
@@ -19,20 +19,37 @@ export function ConnectorBanner({ agentId }: { agentId: string }) {
     return initConnectorListeners();
   }, []);
 
+  const navigate = useNavigate();
+  const [isRepairing, setRepairing] = useState(false);
+  const shownFor = useRef<string | null>(null);
+  useEffect(() => {
+    shownFor.current = agentId;
+    return () => {
+      shownFor.current = null;
+    };
+  }, [agentId]);
+
   if (!broken) return null;
   const { name, status } = broken;
   const needsSignIn = status === "needs_reauth";
-  const repair = () => {
-    const { mcpReauthorize, mcpReconnectConnector } = api();
-    // The connector's next status tells whether it helped.
-    (needsSignIn ? mcpReauthorize(name) : mcpReconnectConnector(name)).catch(() => {});
+  const repair = async () => {
+    const { reauthorizeConnector, reconnectConnector } = useConnectorsStore.getState();
+    setRepairing(true);
+    // After a failure the banner stays.
+    const repaired = await (needsSignIn ? reauthorizeConnector : reconnectConnector)(name).catch(
+      () => null,
+    );
+    setRepairing(false);
+    if (repaired?.status === "awaiting_authorization" && shownFor.current === agentId) {
+      navigate({ to: "/settings/connectors", state: { authorizeConnector: name } });
+    }
   };
   return (
     <Notice
       tone="warn"
       role="status"
       action={
-        <Button size="small" onClick={repair}>
+        <Button size="small" busy={isRepairing} onClick={repair}>
           {needsSignIn ? "Re-authorize" : "Reconnect"}
         </Button>
       }

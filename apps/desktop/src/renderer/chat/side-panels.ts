@@ -1,13 +1,18 @@
 import { useSyncExternalStore } from "react";
+import { cx } from "../ui/cx.ts";
 
 const PANEL_OVERLAY_QUERY = "(width < 1023px)";
 
 /**
- * For a panel in the chat's row that lies over the chat where the window has no room for both.
- * The variant "narrow-panels" in tokens.css is the same query.
+ * Open panels share one column: side by side they would leave the chat no room. It lies over the
+ * chat where the window is too narrow for both; "narrow-panels" in tokens.css is the same query.
  */
-export const OVERLAY_PANEL_CLASS =
-  "w-80 shrink-0 xl:w-96 narrow-panels:absolute narrow-panels:inset-y-0 narrow-panels:right-0 narrow-panels:z-30 narrow-panels:w-96 narrow-panels:max-w-full narrow-panels:shadow-dialog";
+export const panelColumnClass = (isWide: boolean): string =>
+  cx(
+    "flex max-w-1/2 shrink-0 flex-col empty:hidden *:flex-1 *:not-first:border-t",
+    "narrow-panels:absolute narrow-panels:inset-y-0 narrow-panels:right-0 narrow-panels:z-30 narrow-panels:max-w-full narrow-panels:bg-panel narrow-panels:shadow-dialog",
+    isWide ? "w-120 narrow-panels:w-136" : "w-80 xl:w-96 narrow-panels:w-96",
+  );
 
 /** Panels lie over the chat, so only one of them may be open. */
 export const useNarrowPanels = (): boolean =>

@@ -1,17 +1,17 @@
 import { type KeyboardEvent, useRef } from "react";
 import type { ConversationSummary } from "../../shared/conversations.ts";
-import { isRevisionConflict } from "../chat-state/chat-errors.ts";
+import { isRevisionConflict, renameFailure } from "../chat-state/chat-errors.ts";
 import { refFor } from "../chat-state/conversation-keys.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { isComposing } from "../lib/is-composing.ts";
 import { cx } from "../ui/cx.ts";
+import { showFailure } from "./toasts.tsx";
 
 interface TitleFieldProps {
   chat: ConversationSummary;
   label: string;
-  /** A run that has begun meanwhile keeps the title as it is. */
-  isLocked: boolean;
   onClose: () => void;
+  onFailure?: (sentence: string) => void;
   className?: string;
 }
 
@@ -19,7 +19,13 @@ interface TitleFieldProps {
  * Renames a chat in its place. When somebody else renamed it first, the field stays open, and
  * another Return puts the typed title over the newer one.
  */
-export function TitleField({ chat, label, isLocked, onClose, className }: TitleFieldProps) {
+export function TitleField({
+  chat,
+  label,
+  onClose,
+  onFailure = showFailure,
+  className,
+}: TitleFieldProps) {
   const last = useRef<{ readonly title: string; readonly state: "pending" | "conflict" }>(null);
   /** A field that goes loses the focus, which must not save once more. */
   const isClosed = useRef(false);
@@ -32,7 +38,7 @@ export function TitleField({ chat, label, isLocked, onClose, className }: TitleF
   const save = async (typed: string, isExplicit: boolean) => {
     const title = typed.trim();
     if (isClosed.current) return;
-    if (!title || title === chat.title || isLocked) return close();
+    if (!title || title === chat.title) return close();
     const isRepeated = last.current?.title === title;
     if (isRepeated && (last.current?.state === "pending" || !isExplicit)) return;
     last.current = { title, state: "pending" };
@@ -43,6 +49,7 @@ export function TitleField({ chat, label, isLocked, onClose, className }: TitleF
         last.current = { title, state: "conflict" };
         return;
       }
+      onFailure(renameFailure(title, failure));
     }
     close();
   };

@@ -21,6 +21,8 @@ export function showToast(slot: Slot, toast: Toast): void {
   }, TOAST_MS);
 }
 
+export const showFailure = (text: string): void => showToast("change", { text, isFailure: true });
+
 export function Toasts() {
   const { compaction, change } = useToasts();
   return (

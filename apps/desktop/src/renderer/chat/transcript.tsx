@@ -4,6 +4,7 @@ import type { ConversationProjection } from "../chat-state/projection/model.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { CANCEL_STEP_CAPABILITY } from "../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../hq-state/use-hq-capability.ts";
+import { HeldActionsContext, useHeldActions } from "../integrations/account-call.tsx";
 import { ChatHistory } from "../transcript/chat-history.tsx";
 import type { RecoveryControls } from "../transcript/controls.ts";
 import { ConversationTimeline } from "../transcript/conversation-timeline.tsx";
@@ -23,7 +24,14 @@ interface TranscriptProps {
 export function Transcript({ chat, recovery }: TranscriptProps) {
   const projection = useChatStore((state) => state.projections[chat.key]);
   const openError = useChatStore((state) => state.openErrorByConversation[chat.key]);
-  if (projection) return <OpenTranscript key={chat.key} {...{ chat, projection, recovery }} />;
+  const heldActions = useHeldActions(chat.ref.id);
+  if (projection) {
+    return (
+      <HeldActionsContext value={heldActions}>
+        <OpenTranscript key={chat.key} {...{ chat, projection, recovery }} />
+      </HeldActionsContext>
+    );
+  }
   return (
     <p
       key={chat.key}

@@ -7,6 +7,7 @@ import type { BridgeApi } from "../../shared/bridge-api.ts";
 import { bootstrap, event, summary } from "../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { createAppRouter } from "../frame/routes/router.tsx";
+import { resetHqStores } from "../hq-state/hq-store.ts";
 import { installFakeBridge } from "../testing/fake-bridge.ts";
 import { after } from "../testing/open-window.tsx";
 import { TooltipProvider } from "../ui/tooltip.tsx";
@@ -22,7 +23,7 @@ const created = summary({ id: "c2", title: "New" });
 
 /** The page as it starts, in React's strict mode, with this address. */
 async function openPage(address: string) {
-  useChatStore.setState(useChatStore.getInitialState());
+  resetHqStores();
   const create = vi.fn<BridgeApi["chatCreateConversation"]>(async () => created);
   installFakeBridge({
     setupStatus: async () => ({ state: "ready" }),
@@ -49,10 +50,10 @@ async function openPage(address: string) {
     </StrictMode>,
   );
   await after(100);
-  const { selectedConversationRef, conversationError } = useChatStore.getState();
+  const { selectedConversationRef, selectionFailure } = useChatStore.getState();
   return {
     created: create.mock.calls.length,
-    shown: selectedConversationRef?.id ?? conversationError,
+    shown: selectedConversationRef?.id ?? selectionFailure,
     address: history.location.href,
   };
 }

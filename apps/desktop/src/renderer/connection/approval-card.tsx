@@ -17,13 +17,13 @@ export function HqApprovalCard({ approval, title, text }: HqApprovalCardProps) {
   const titleId = useId();
   const now = useNow();
   return (
-    <Card className="flex gap-6 p-5" labelledBy={titleId}>
+    <Card className="flex flex-wrap justify-center gap-6 p-5" labelledBy={titleId}>
       <QrPicture
         text={`zelk-approve:v1:${approvalId}`}
         alt="Approval QR code for your trusted phone"
         failureText="Could not make the approval QR code. Try again."
       />
-      <div className="flex min-w-0 flex-col gap-2">
+      <div className="flex min-w-0 grow basis-56 flex-col gap-2">
         <h2 id={titleId} className="font-semibold text-title">
           {title}
         </h2>

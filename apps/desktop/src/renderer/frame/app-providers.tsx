@@ -1,5 +1,6 @@
 import { ClerkProvider } from "@clerk/electron/react";
 import type { ReactNode } from "react";
+import { AccountRecovery } from "../account/account-recovery.ts";
 import { AccountSessionReporter } from "../account/account-session-reporter.tsx";
 import { AccountTokenResponder } from "../account/account-token-responder.tsx";
 import { api } from "../lib/bridge.ts";
@@ -22,7 +23,10 @@ export function AppProviders({ router, children }: { router: AppRouter; children
       routerPush={(link) => router.navigate(splitHref(link))}
       routerReplace={(link) => router.navigate(splitHref(link, true))}
       telemetry={false}
+      // Otherwise a call that never left the computer counts as done.
+      experimental={{ rethrowOfflineNetworkErrors: true }}
     >
+      <AccountRecovery />
       <AccountTokenResponder />
       <AccountSessionReporter />
       {children}

@@ -9,26 +9,34 @@ import { LaunchStatus } from "./launch/launch-status.tsx";
 import { type Launch, useLaunch } from "./launch/use-launch.ts";
 import { splitHref } from "./routes/split-href.ts";
 import { Shell } from "./shell.tsx";
+import { useHqSwitch } from "./use-hq-switch.ts";
 import { useReadyApp } from "./use-ready-app.ts";
 
 /** Around everything that the window shows; what that is depends on how far the start has come. */
 export function RootLayout() {
   const launch = useLaunch();
   const update = useUpdate();
-  useReadyApp(launch.ready);
+  const hqSwitches = useHqSwitch();
+  useReadyApp(launch.ready, hqSwitches);
 
   return (
     <div className="flex h-full flex-col">
       <TestWindowBanner />
       <div className="min-h-0 flex-1">
-        <Screen launch={launch} update={update} />
+        <Screen launch={launch} update={update} hqSwitches={hqSwitches} />
       </div>
       <CloseSheet />
     </div>
   );
 }
 
-function Screen({ launch, update }: { launch: Launch; update: Update | null }) {
+interface ScreenProps {
+  launch: Launch;
+  update: Update | null;
+  hqSwitches: number;
+}
+
+function Screen({ launch, update, hqSwitches }: ScreenProps) {
   const navigate = useNavigate();
   const { status, accountChecked, askAgain, becomeReady } = launch;
   const openApp = (path?: string) => {
@@ -48,7 +56,7 @@ function Screen({ launch, update }: { launch: Launch; update: Update | null }) {
     case "needs-setup":
       return <SetupWizard onComplete={openApp} />;
     case "ready":
-      return accountChecked ? <Shell update={update} /> : <LaunchStatus />;
+      return accountChecked ? <Shell key={hqSwitches} update={update} /> : <LaunchStatus />;
   }
 }
 

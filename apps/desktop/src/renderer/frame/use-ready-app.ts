@@ -8,12 +8,13 @@ import { screenForPath, track } from "../lib/usage.ts";
 const AGENT_EVENTS = ["agent:config-changed", "agent:registered", "agent:removed"];
 
 /** What runs in the page from the moment when there is an HQ to work with. */
-export function useReadyApp(ready: boolean): void {
+export function useReadyApp(ready: boolean, hqSwitches: number): void {
   const path = useRouterState({ select: ({ location }) => location.pathname });
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another HQ has other agents
   useEffect(() => {
     if (!ready) return;
-    const { loadAgents } = useAgentsStore.getState();
+    const loadAgents = () => useAgentsStore.getState().loadAgents();
     initChatListeners();
     loadAgents();
     const stopEvents = api().onGatewayEvent((type) => {
@@ -27,7 +28,7 @@ export function useReadyApp(ready: boolean): void {
       stopEvents();
       stopStatus();
     };
-  }, [ready]);
+  }, [ready, hqSwitches]);
 
   useEffect(() => {
     const screen = ready && screenForPath(path);

@@ -38,6 +38,8 @@ export function ProviderConnectPanel({
 }: ProviderConnectPanelProps) {
   const connect = useProviderConnect(provider, keyName.trim(), onConnected);
   const { view } = connect;
+  // It outlives a sign-in that is begun and cancelled.
+  const [typedKey, setTypedKey] = useState("");
   const config = oauthConfig(provider.id);
 
   const heading = (title: string, text?: ReactNode) => (
@@ -64,7 +66,7 @@ export function ProviderConnectPanel({
           {extraFields}
           {signIn && <SignInCard {...props} />}
           {signIn && takesKey && <OrDivider />}
-          {takesKey && <KeyCard {...props} />}
+          {takesKey && <KeyCard {...props} typed={typedKey} onType={setTypedKey} />}
           {onCancel && (
             <Button look="quiet" className="self-start" onClick={onCancel}>
               Cancel
@@ -152,9 +154,21 @@ function SignInCard({ provider, keyName, connect, guidance, wayAs }: WayProps) {
   );
 }
 
-function KeyCard({ provider: { label, ui }, keyName, connect, guidance, wayAs }: WayProps) {
+interface KeyCardProps extends WayProps {
+  readonly typed: string;
+  readonly onType: (text: string) => void;
+}
+
+function KeyCard({
+  provider: { label, ui },
+  keyName,
+  connect,
+  guidance,
+  wayAs,
+  typed,
+  onType,
+}: KeyCardProps) {
   const { busy, failure } = connect;
-  const [typed, setTyped] = useState("");
   const key = typed.trim();
   const submit = (event: FormEvent) => {
     event.preventDefault();
@@ -175,7 +189,7 @@ function KeyCard({ provider: { label, ui }, keyName, connect, guidance, wayAs }:
           value={typed}
           hint={ui?.keyPlaceholder && `It looks like ${ui.keyPlaceholder}`}
           error={failure?.of === "key" ? failure.text : null}
-          onChange={(event) => setTyped(event.target.value)}
+          onChange={(event) => onType(event.target.value)}
         />
         <div className="flex items-center justify-between gap-4">
           <Button type="submit" disabled={!key || !keyName || busy !== null} busy={busy === "key"}>

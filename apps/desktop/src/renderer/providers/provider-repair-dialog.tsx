@@ -32,6 +32,15 @@ export function ProviderRepairDialog({
     if (isUnknown) onUnknownProvider();
   }, [isUnknown, onUnknownProvider]);
 
+  // One dialog may follow the other here, and the second doesn't know where the focus came from.
+  const [opener] = useState(() => document.activeElement);
+  useEffect(
+    () => () => {
+      if (opener instanceof HTMLElement && document.activeElement === document.body) opener.focus();
+    },
+    [opener],
+  );
+
   if (!provider || suspects === "unread") return null;
   // A guessed name could overwrite a key that works.
   if (suspects === "unreadable") {

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 
 export const SAVE_FAILED = "Could not save. Try again.";
@@ -18,11 +18,19 @@ export function useWrite(
   const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
   const isRunning = useRef(false);
-  useFocusBack(busy);
+  const focused = useRef<Element | null>(null);
+
+  // A control that is off while its work runs loses the focus; afterwards it gets it back.
+  useEffect(() => {
+    const isLost = !busy && document.activeElement === document.body;
+    if (isLost && focused.current instanceof HTMLElement)
+      focused.current.focus({ preventScroll: true });
+  }, [busy]);
 
   const run: Write["run"] = async (work) => {
     if (isRunning.current) return;
     isRunning.current = true;
+    focused.current = document.activeElement;
     setBusy(true);
     setFailure(null);
     try {
@@ -34,16 +42,4 @@ export function useWrite(
     setBusy(false);
   };
   return { busy, failure, run };
-}
-
-/** A control that is off while its work runs loses the focus; afterwards it gets it back. */
-function useFocusBack(busy: boolean): void {
-  const focused = useRef<Element | null>(null);
-  useLayoutEffect(() => {
-    const before = focused.current;
-    focused.current = busy ? document.activeElement : null;
-    if (!busy && before instanceof HTMLElement && document.activeElement === document.body) {
-      before.focus();
-    }
-  }, [busy]);
 }

@@ -1,6 +1,8 @@
 import { TriangleAlert } from "lucide-react";
+import { useState } from "react";
 import { QuitButton } from "../connection/waiting.tsx";
 import { api } from "../lib/bridge.ts";
+import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { Button } from "../ui/button.tsx";
 import { Screen, ScreenHeading } from "../ui/screen.tsx";
 
@@ -31,10 +33,12 @@ export function HqStartFailure({
   extraAction,
   showQuit = true,
 }: HqStartFailureProps) {
+  const [logError, setLogError] = useState<string | null>(null);
   const showLog = () => {
+    setLogError(null);
     api()
       .logsReveal("gateway")
-      .catch((error) => console.warn("Could not show the log", error));
+      .catch((error) => setLogError(ipcErrorMessage(error)));
   };
   return (
     <Screen>
@@ -54,6 +58,11 @@ export function HqStartFailure({
           Show the log
         </Button>
       </div>
+      {logError && (
+        <p role="alert" className="text-center text-bad text-ui">
+          {logError}
+        </p>
+      )}
       {extraAction && (
         <div className="flex flex-col items-center gap-2">
           <Button size="large" disabled={extraAction.busy} onClick={extraAction.onClick}>

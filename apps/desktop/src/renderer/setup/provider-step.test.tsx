@@ -48,3 +48,11 @@ test("it can be put off, once", async () => {
   expect(onEvent).toHaveBeenCalledExactlyOnceWith({ type: "provider-later" });
   expect(bridge.calls.filter(([method]) => method === "setupCompleteLater")).toHaveLength(1);
 });
+
+test("a list that could not be read is a failure, with a way to try again", async () => {
+  cleanup();
+  const runtime = () => Promise.reject(new Error("The HQ is away."));
+  installFakeBridge({ plugins: { ...fakeBridge().api.plugins, runtime } });
+  await act(async () => render(<ProviderStep onEvent={onEvent} />));
+  expect(screen.getByRole("alert").textContent).toMatch(/The HQ is away.*Try again/);
+});

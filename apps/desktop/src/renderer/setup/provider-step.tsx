@@ -6,8 +6,8 @@ import { oauthConfig, sortProviders } from "../providers/provider-catalog.ts";
 import { ProviderConnectPanel } from "../providers/provider-connect-panel.tsx";
 import { useRuntimeProviders } from "../providers/use-runtime-providers.ts";
 import { Button } from "../ui/button.tsx";
-import { Card } from "../ui/card.tsx";
 import { cx } from "../ui/cx.ts";
+import { Notice } from "../ui/notice.tsx";
 import { Screen, ScreenHeading, Waiting } from "../ui/screen.tsx";
 import type { SetupEvent } from "./setup-steps.ts";
 import { FooterActions } from "./wizard-shell.tsx";
@@ -54,13 +54,14 @@ export function ProviderStep({ onEvent }: { onEvent: (event: SetupEvent) => void
           ) : catalog.loading ? (
             <Waiting>Loading providers…</Waiting>
           ) : (
-            <Card className="flex flex-col items-start gap-3">
-              <p>
-                {catalog.error ??
-                  "Your HQ sent no providers. Turn on the AI providers plugin in Settings > Plugins, or select Do this later."}
-              </p>
-              <Button onClick={catalog.refetch}>Try again</Button>
-            </Card>
+            <Notice
+              role="alert"
+              tone={catalog.error ? "bad" : "warn"}
+              action={<Button onClick={catalog.refetch}>Try again</Button>}
+            >
+              {catalog.error ??
+                "Your HQ sent no providers. Turn on the AI providers plugin in Settings > Plugins, or select Do this later."}
+            </Notice>
           )}
         </Screen>
       )}

@@ -2,7 +2,6 @@ import { createMemoryHistory, type RouterHistory, RouterProvider } from "@tansta
 import { act, render } from "@testing-library/react";
 import { vi } from "vitest";
 import type { BridgeApi } from "../../shared/bridge-api.ts";
-import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { createAppRouter } from "../frame/routes/router.tsx";
 import { resetHqStores } from "../hq-state/hq-store.ts";
 import { useUIStore } from "../lib/ui-store.ts";
@@ -18,7 +17,6 @@ export interface OpenWindow extends FakeBridge {
 
 /** A new page: the whole of it over a scripted bridge, with an HQ that runs and has no agents. */
 export async function openWindow(answers: Partial<BridgeApi> = {}): Promise<OpenWindow> {
-  useChatStore.setState(useChatStore.getInitialState());
   resetHqStores();
   useUIStore.setState(useUIStore.getInitialState());
   const bridge = installFakeBridge({

@@ -242,7 +242,7 @@ export const tools: readonly Scenario[] = [
       {
         tool: {
           name: "connect_account",
-          input: { serviceId: "google" },
+          input: { capabilityId: "calendar" },
           result: "The user was asked to connect an account.",
         },
       },

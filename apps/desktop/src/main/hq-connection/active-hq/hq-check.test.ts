@@ -14,7 +14,7 @@ const refused = (status: number, record?: Partial<MobileApiError>) =>
   new GatewayHttpError(
     status,
     "getIdentity",
-    "no",
+    '"no"',
     record && { code: "invalid", error: "HQ says no.", retryable: false, ...record },
   );
 
@@ -50,6 +50,12 @@ const timeout = new DOMException("The operation timed out", "TimeoutError");
 
 it.each<[string, unknown, object]>([
   ["a wrong bearer", refused(401), { kind: "repair_required", retryable: false }],
+  [
+    "a network's sign-in page",
+    new GatewayHttpError(403, "health", "<html>"),
+    { kind: "gateway_offline" },
+  ],
+  ["a relay's page", new GatewayHttpError(404, "health", "<html>"), { kind: "gateway_offline" }],
   ["a rate limit", refused(429), { kind: "rate_limited", retryable: true }],
   [
     "a rate limit behind a 503",
@@ -70,7 +76,7 @@ it.each<[string, unknown, object]>([
   [
     "another refusal",
     refused(403),
-    { kind: "update_required", message: "Update orvanta: HQ getIdentity failed: 403 no" },
+    { kind: "update_required", message: 'Update orvanta: HQ getIdentity failed: 403 "no"' },
   ],
   [
     "a mistake of our own",

@@ -1,6 +1,7 @@
 import { MOBILE_CONTRACT_VERSION } from "../../../shared/chat-frames.ts";
 import type { ConnectionIssue } from "../../../shared/conversations.ts";
 import type { HqIdentity } from "../../../shared/hq.ts";
+import { parseJson } from "../../../shared/json.ts";
 import { ChatTransportError, retryAfterMs } from "../../../shared/wire/chat-errors.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 import { isTransportFailure } from "../../lib/transport-failure.ts";
@@ -69,6 +70,8 @@ function classifyAnswer(error: GatewayHttpError): HqFailure {
       apiError?.retryable,
     );
   }
+  // The page of a relay or of a network's sign-in says nothing about the HQ.
+  if (!apiError && parseJson(error.body) === undefined) return OFFLINE;
   if (status === 404) {
     return { kind: "update_required", message: HQ_UPDATE_REQUIRED_MESSAGE, retryable: false };
   }

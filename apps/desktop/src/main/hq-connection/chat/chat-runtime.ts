@@ -1,5 +1,6 @@
 import { bridge } from "../../../shared/bridge-contract.ts";
 import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
+import type { GatewayConnectionProfile } from "../../../shared/hq.ts";
 import { createEpoch } from "../../lib/epoch.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
 import { HqUnreachableError } from "../../lib/transport-failure.ts";
@@ -13,6 +14,7 @@ import {
   classifyConversationGatewayFailure,
   verifyConversationGateway,
 } from "../active-hq/hq-check.ts";
+import { isAnotherHq, isSamePlace } from "../active-hq/hq-switch.ts";
 import type { GatewayConversationCache } from "../conversations/conversation-cache.ts";
 import type { ConversationController } from "../conversations/conversation-controller.ts";
 import {
@@ -58,6 +60,8 @@ export function createChatRuntime(deps: {
   const epoch = createEpoch();
   let installed: KnownHq | null = null;
   let liveView: GatewayEndpoint | null = null;
+  /** The HQ whose agents and conversations the pages hold. */
+  let shown: GatewayConnectionProfile | undefined;
   let disposed = false;
 
   const events = createHqEvents({
@@ -70,6 +74,20 @@ export function createChatRuntime(deps: {
   function announceChange(): void {
     const conversation = EVERY_CONVERSATION;
     push(bridge.onChatConversationInvalidated, { type: "changed", conversation });
+  }
+
+  /** Whether or not another HQ can be reached, nothing of the last one may stand for it. */
+  function noticeSwitch(profile: GatewayConnectionProfile): void {
+    const before = shown ?? profile;
+    if (!isAnotherHq(before, profile)) {
+      shown = { ...before, ...profile };
+      return;
+    }
+    shown = profile;
+    liveView = null;
+    install(false, null);
+    chat.leaveHq();
+    push(bridge.onHqSwitched);
   }
 
   function begin(): () => boolean {
@@ -100,9 +118,11 @@ export function createChatRuntime(deps: {
 
   /** Whether it was applied: something newer may have begun meanwhile. */
   async function installOffline(isCurrent: () => boolean): Promise<boolean> {
-    const { gatewayId } = await activeHq.profile();
+    const profile = await activeHq.profile();
     const endpoint = await activeEndpoint();
     if (!isCurrent()) return false;
+    noticeSwitch(profile);
+    const { gatewayId } = profile;
     const kept = installed?.gatewayId === gatewayId ? installed : null;
     install(false, kept ?? known(gatewayId, endpoint ? clientFor(endpoint) : unreachableClient));
     chat.disconnect();
@@ -110,14 +130,16 @@ export function createChatRuntime(deps: {
   }
 
   async function refresh(isCurrent: () => boolean): Promise<boolean> {
+    const profile = await activeHq.profile();
     const endpoint = await activeEndpoint();
     if (!isCurrent()) return false;
+    noticeSwitch(profile);
     if (!endpoint) {
       await installOffline(isCurrent);
       return false;
     }
     try {
-      return await goOnline(endpoint, isCurrent);
+      return await goOnline(profile, endpoint, isCurrent);
     } catch (error) {
       await installOffline(isCurrent);
       if (isCurrent()) {
@@ -131,22 +153,25 @@ export function createChatRuntime(deps: {
     }
   }
 
-  async function goOnline(endpoint: GatewayEndpoint, isCurrent: () => boolean): Promise<boolean> {
+  async function goOnline(
+    asked: GatewayConnectionProfile,
+    endpoint: GatewayEndpoint,
+    isCurrent: () => boolean,
+  ): Promise<boolean> {
     liveView = endpoint;
     const { identity, apiVersion, capabilities } = await verifyConversationGateway(
       clientFor(endpoint),
     );
     if (!isCurrent()) return false;
     const { gatewayId } = identity;
-    liveView = endpointWithCapabilities(endpoint, capabilities);
     const profile = await activeHq.profile();
-    // Switching back to the local HQ takes as long as that needs to start.
-    const isSwitched = (profile.mode === "local") !== (endpoint.mode === "local");
-    if (!isCurrent() || isSwitched) return false;
-    await deps.settings.set({
-      gatewayConnection: { ...profile, gatewayId, apiVersion, capabilities },
-    });
+    // The user may have chosen another HQ meanwhile, whose own refresh has yet to begin.
+    if (!isCurrent() || !isSamePlace(asked, profile)) return false;
+    const verified = { ...profile, gatewayId, apiVersion, capabilities };
+    await deps.settings.set({ gatewayConnection: verified });
     if (!isCurrent()) return false;
+    noticeSwitch(verified);
+    liveView = endpointWithCapabilities(endpoint, capabilities);
     install(true, known(gatewayId, clientFor(liveView)));
     if (installed) chat.connect(liveView);
     else chat.disconnect();

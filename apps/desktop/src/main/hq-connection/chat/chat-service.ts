@@ -48,6 +48,8 @@ export interface ChatService {
   /** Opens all further sockets to this HQ; pages have to subscribe again. */
   connect(endpoint: GatewayEndpoint): void;
   disconnect(): void;
+  /** Another HQ takes this one's place: nothing that was watched or still waits goes over to it. */
+  leaveHq(): void;
 
   /** Resolves once frames after `sinceSeq` flow, or once something newer took over. */
   subscribe(ref: ConversationRef, sinceSeq: number, holder: Holder): Promise<void>;
@@ -318,6 +320,10 @@ export function createChatService(deps: {
     current?.transport.closeConversation(id);
   }
 
+  function releaseAll(): void {
+    for (const [id, { holders }] of watches) for (const holder of holders) release(id, holder);
+  }
+
   /** A page that watches a conversation follows to a new line; what it sends on the way waits. */
   function awaitedPages(): Line["awaited"] {
     const watched = [...watches].filter(([, { holders }]) => holders.size > 0);
@@ -381,15 +387,18 @@ export function createChatService(deps: {
       undelivered = new Map();
     },
     disconnect,
+    leaveHq() {
+      releaseAll();
+      disconnect();
+      undelivered = new Map();
+    },
 
     subscribe,
     unsubscribe: (ref, holder) => release(ref.id, holder),
     releaseConversationWatches(holder) {
       for (const id of watches.keys()) release(id, holder);
     },
-    releaseAllConversationWatches() {
-      for (const [id, { holders }] of watches) for (const holder of holders) release(id, holder);
-    },
+    releaseAllConversationWatches: releaseAll,
 
     sendMessage: (ref, turnId, text, images, questionAnswers, retryOf) =>
       acknowledged(ref, async ({ endpoint, transport }, conversation) => {

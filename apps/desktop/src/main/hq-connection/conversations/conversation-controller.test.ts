@@ -30,14 +30,16 @@ let deleted: string[];
 const found = (id: string): Answer => {
   if (id === broken) return { status: 500 };
   const row = rows.find((each) => each.id === id);
-  return row ? { body: row } : { status: 404 };
+  return row
+    ? { body: row }
+    : { status: 404, body: { code: "not_found", error: "Gone.", retryable: false } };
 };
 
-function setUp(online = true) {
+function setUp(online = true, cache = createConversationCaches(dataDir)("hq-1")) {
   const controller = createConversationController();
   const repository = createConversationRepository({
     client: new GatewayManagementClient(hq.url, "bearer"),
-    cache: createConversationCaches(dataDir)("hq-1"),
+    cache,
     onDeleted: ({ id }) => deleted.push(id),
   });
   controller.configure({ online, repository });
@@ -151,6 +153,14 @@ describe("conversations that were deleted elsewhere", () => {
     expect(deleted).toEqual(["c", "b"]);
   });
 
+  it("are not told by a relay's 404, which only says that the HQ is away", async () => {
+    const controller = setUp();
+    await controller.list();
+    trouble = { status: 404, type: "text/html", body: "<h1>No such tunnel</h1>" };
+    expect(await controller.find(ref("a"))).toMatchObject({ id: "a", offline: true });
+    expect(deleted).toEqual([]);
+  });
+
   it("are gone when asked for", async () => {
     const controller = setUp();
     rows = [summary({ id: "a", status: "deleted" }), summary({ id: "c", status: "archived" })];
@@ -174,4 +184,18 @@ it("knows nothing before there is an HQ, and only reads from one that isn't veri
   const unverified = setUp(false);
   expect(await unverified.find(ref("a"))).toMatchObject({ offline: true, readOnly: true });
   await expect(unverified.archive(ref("a"))).rejects.toThrow(OFFLINE);
+});
+
+it("calls a list from the cache offline, also when another read reaches the HQ meanwhile", async () => {
+  const cache = createConversationCaches(dataDir)("hq-1");
+  const controller = setUp(true, {
+    ...cache,
+    async page(params) {
+      trouble = undefined;
+      await controller.find(ref("a"));
+      return cache.page(params);
+    },
+  });
+  trouble = { status: 502 };
+  expect(await controller.list()).toMatchObject({ gatewayOnline: false });
 });

@@ -5,7 +5,7 @@ import type {
   MessagePage,
   MobileEffort,
 } from "../../../shared/conversations.ts";
-import { isTransportFailure } from "../../lib/transport-failure.ts";
+import { HqUnreachableError, isTransportFailure } from "../../lib/transport-failure.ts";
 import type {
   ConversationListParams,
   ConversationPage,
@@ -80,7 +80,10 @@ export function createConversationRepository(deps: {
       if (!isUnreachable(error)) throw error;
       offline = true;
       needsReconciliation = true;
-      return fromCache();
+      const cached = await fromCache();
+      // Another read may have reached the HQ meanwhile; this answer is the cache's all the same.
+      offline = true;
+      return cached;
     }
   }
 
@@ -114,8 +117,10 @@ export function createConversationRepository(deps: {
   /** The conversation as the HQ has it now, or null once it is purged. */
   async function current(id: string): Promise<HqConversationSummary | null> {
     const summary = await client.getConversation(id).catch((error) => {
-      if (isGatewayHttpError(error) && error.status === 404) return null;
-      throw error;
+      if (!isGatewayHttpError(error) || error.status !== 404) throw error;
+      if (error.apiError?.code === "not_found") return null;
+      // Only the HQ itself can say that it is gone: a relay whose HQ is away answers 404 too.
+      throw new HqUnreachableError(error.message);
     });
     if (summary && summary.status !== "deleted") return summary;
     await purge(id);

@@ -2,6 +2,7 @@ import type { ConversationRef } from "../../../shared/conversations.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { pathSegment } from "../../lib/path-segment.ts";
 import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
+import { hqFetch, hqJson } from "../management/hq-fetch.ts";
 import { hqHeaders } from "../management/hq-headers.ts";
 import { isGatewayHttpError } from "../management/management-errors.ts";
 import type { ConversationController } from "./conversation-controller.ts";
@@ -28,13 +29,13 @@ async function requestTitle(
   text: string,
 ): Promise<string | undefined> {
   const url = `${managementBaseUrl}/agents/${pathSegment(agentId)}/conversation-title`;
-  const answer = await fetch(url, {
+  const answer = await hqFetch(url, {
     method: "POST",
     headers: { ...hqHeaders(managementToken, headers), "Content-Type": "application/json" },
     body: JSON.stringify({ text }),
     signal: AbortSignal.timeout(TITLE_TIMEOUT_MS),
   });
-  const body = answer.ok ? await answer.json() : await answer.body?.cancel();
+  const body = answer.ok ? await hqJson(answer) : await answer.body?.cancel();
   return isRecord(body) && typeof body.title === "string" ? body.title.trim() : undefined;
 }
 

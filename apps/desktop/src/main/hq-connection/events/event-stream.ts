@@ -4,6 +4,8 @@ import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
 import { hqHeaders } from "../management/hq-headers.ts";
 
 const RETRY_MS = 5000;
+/** An HQ writes a comment line at least once a minute, also when nothing happens. */
+const SILENCE_LIMIT_MS = 180_000;
 
 /** One lasting connection to the HQ's events. */
 export interface GatewayEventStreamManager {
@@ -19,7 +21,9 @@ export function createGatewayEventStreamManager(deps: {
   /** The stream is back after a gap, and what happened meanwhile is lost. */
   onResumed(): void;
   onWarning(error: unknown): void;
+  silenceLimitMs?: number;
 }): GatewayEventStreamManager {
+  const dispatcher = new Agent({ bodyTimeout: deps.silenceLimitMs ?? SILENCE_LIMIT_MS });
   let current = new AbortController();
 
   async function follow(signal: AbortSignal): Promise<void> {
@@ -37,7 +41,8 @@ export function createGatewayEventStreamManager(deps: {
     const answer = await fetch(`${endpoint.managementBaseUrl}/events`, {
       headers: hqHeaders(endpoint.managementToken, endpoint.headers),
       signal,
-      dispatcher: patient,
+      dispatcher,
+      redirect: "error",
     });
     if (!answer.ok || !answer.body) return answer.body?.cancel();
     signal.throwIfAborted();
@@ -57,9 +62,6 @@ export function createGatewayEventStreamManager(deps: {
     stop: () => current.abort(),
   };
 }
-
-/** Nothing may happen in an HQ for hours. */
-const patient = new Agent({ bodyTimeout: 0 });
 
 /** An event is one "event:" line and the first "data:" line after it. */
 async function* hqEvents(body: AsyncIterable<Uint8Array>) {

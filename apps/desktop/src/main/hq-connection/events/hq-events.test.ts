@@ -6,7 +6,7 @@ import type { PushToPage } from "../../lib/push-to-page.ts";
 import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
 import { elapse, pendingWaits, resetClock } from "../testing/manual-clock.ts";
 import { patience } from "../testing/patience.ts";
-import type { GatewayEventStreamManager } from "./event-stream.ts";
+import { createGatewayEventStreamManager, type GatewayEventStreamManager } from "./event-stream.ts";
 import { createHqEvents } from "./hq-events.ts";
 
 vi.mock("../../lib/timers.ts", () => import("../testing/manual-clock.ts"));
@@ -114,4 +114,20 @@ it("waits for an HQ without a word, and warns when one can't be reached", async 
   events.stop();
   expect(pendingWaits()).toEqual([]);
   warn.mockRestore();
+});
+
+it("gives up a stream that has fallen silent", async () => {
+  const onResumed = vi.fn();
+  events = createGatewayEventStreamManager({
+    getEndpoint: async () => endpoint,
+    onEvent: async () => {},
+    onResumed,
+    onWarning: () => {},
+    silenceLimitMs: 1,
+  });
+  events.restart();
+  await connection();
+  await elapse(5000);
+  await connection();
+  await vi.waitFor(() => expect(onResumed).toHaveBeenCalled(), patience);
 });

@@ -10,14 +10,15 @@ import type {
 import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { pathSegment } from "../../lib/path-segment.ts";
+import { hqFetch, hqJson } from "./hq-fetch.ts";
 import { hqHeaders, type ManagementAccess } from "./hq-headers.ts";
 
 /** Null from an HQ that knows no accounts. */
 export async function readConnectedAccounts(
   hq: ManagementAccess,
 ): Promise<ConnectedAccountsSnapshot | null> {
-  const answer = await fetch(`${hq.managementBaseUrl}/accounts`, requestInit(hq));
-  if (answer.ok) return (await answer.json()) as ConnectedAccountsSnapshot;
+  const answer = await hqFetch(`${hq.managementBaseUrl}/accounts`, requestInit(hq));
+  if (answer.ok) return hqJson<ConnectedAccountsSnapshot>(answer);
   await answer.body?.cancel();
   if (answer.status === 404) return null;
   throw new Error(`The HQ could not read the accounts (HTTP ${answer.status}).`);
@@ -28,9 +29,9 @@ export async function readConnectedAccountAction(
   actionId: string,
 ): Promise<HeldActionAnswer> {
   const address = `${hq.managementBaseUrl}/accounts/actions/${pathSegment(actionId)}`;
-  const answer = await fetch(address, requestInit(hq));
+  const answer = await hqFetch(address, requestInit(hq));
   if (!answer.ok) return refusalOf(answer);
-  return { ok: true, detail: (await answer.json()) as HeldActionDetail };
+  return { ok: true, detail: await hqJson<HeldActionDetail>(answer) };
 }
 
 /** A command that starts a sign-in also opens its page. */
@@ -39,13 +40,13 @@ export async function sendConnectedAccountCommand(
   command: AccountCommand,
   openBrowser: (address: string) => Promise<void>,
 ): Promise<AccountCommandAnswer> {
-  const answer = await fetch(`${hq.managementBaseUrl}/accounts/commands`, {
+  const answer = await hqFetch(`${hq.managementBaseUrl}/accounts/commands`, {
     ...requestInit(hq),
     method: "POST",
     body: JSON.stringify(command),
   });
   if (!answer.ok) return refusalOf(answer);
-  const result = (await answer.json()) as AccountCommandResult;
+  const result = await hqJson<AccountCommandResult>(answer);
   if (result.signIn) {
     const { authorizeUrl } = result.signIn;
     if (!["https:", "http:"].includes(new URL(authorizeUrl).protocol)) {

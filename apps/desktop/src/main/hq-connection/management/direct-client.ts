@@ -26,6 +26,7 @@ import { parseJson } from "../../../shared/json.ts";
 import type { ProviderKeyCheck, RuntimePlugins } from "../../../shared/models.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { pathSegment } from "../../lib/path-segment.ts";
+import { hqFetch, hqJson } from "./hq-fetch.ts";
 import { hqHeaders } from "./hq-headers.ts";
 
 /** The HQ's words reach the user as they are. */
@@ -233,7 +234,7 @@ export class ManagementClient {
   }
 
   async #json<T = unknown>(method: Method, path: string, body?: unknown): Promise<T> {
-    const answer = await fetch(this.#baseUrl + path, {
+    const answer = await hqFetch(this.#baseUrl + path, {
       method,
       ...(body === undefined
         ? { headers: this.#headers }
@@ -243,7 +244,7 @@ export class ManagementClient {
           }),
     });
     if (!answer.ok) throw new DirectClientError(answer.status, await answer.text());
-    return answer.json() as Promise<T>;
+    return hqJson<T>(answer);
   }
 }
 

@@ -37,6 +37,7 @@ import type {
   ThreadRecord,
 } from "../../../shared/work.ts";
 import { pathSegment } from "../../lib/path-segment.ts";
+import { hqFetch, hqJson } from "./hq-fetch.ts";
 import { hqHeaders, sendable } from "./hq-headers.ts";
 import { gatewayHttpError, goalCommandError } from "./management-errors.ts";
 
@@ -88,7 +89,7 @@ export class GatewayManagementClient {
 
   /** Without the bearer: this must work before anyone knows whose HQ answers. */
   async health(): Promise<HqHealth> {
-    const answer = await fetch(`${this.baseUrl}/health`, {
+    const answer = await hqFetch(`${this.baseUrl}/health`, {
       headers: sendable(this.#extraHeaders),
       signal: AbortSignal.timeout(HOT_PATH_TIMEOUT_MS),
     });
@@ -226,7 +227,7 @@ export class GatewayManagementClient {
     const path = conversationPath(conversationId, "/goal/commands");
     const answer = await this.#send("POST", path, { body: command });
     if (!answer.ok) throw await goalCommandError(answer);
-    return answer.json() as Promise<{ snapshot: GoalSnapshot }>;
+    return hqJson<{ snapshot: GoalSnapshot }>(answer);
   }
 
   listGoals = (agentId: string) =>
@@ -373,7 +374,7 @@ export class GatewayManagementClient {
   // One request
 
   #send(method: Method, path: string, options: RequestOptions = {}): Promise<Response> {
-    return fetch(`${this.baseUrl}${path}`, {
+    return hqFetch(`${this.baseUrl}${path}`, {
       method,
       headers: {
         ...hqHeaders(this.#token, this.#extraHeaders),
@@ -415,7 +416,7 @@ export class GatewayManagementClient {
 
 async function decoded<T>(answer: Response, label: string): Promise<T> {
   if (!answer.ok) throw await gatewayHttpError(answer, label);
-  return answer.json() as Promise<T>;
+  return hqJson<T>(answer);
 }
 
 /** A body that nobody reads keeps its connection busy. */

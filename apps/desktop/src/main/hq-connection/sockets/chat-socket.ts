@@ -3,6 +3,7 @@ import type { MobileServerFrame } from "../../../shared/chat-frames.ts";
 import { parseJson } from "../../../shared/json.ts";
 import { parseMobileServerFrame } from "../../../shared/wire/server-frames.ts";
 import { errorMessage } from "../../lib/error-message.ts";
+import { endWhenSilent } from "./heartbeat.ts";
 
 /** Where and how a chat socket of the active HQ is opened. */
 export interface GatewayChatConnection {
@@ -20,6 +21,7 @@ export function defaultSocketFactory({ url, headers }: GatewayChatConnection): W
     const socket = new WebSocket(url, { headers, handshakeTimeout: HANDSHAKE_TIMEOUT_MS });
     // The close that follows an error decides what happens.
     socket.on("error", () => undefined);
+    endWhenSilent(socket);
     return socket;
   } catch (error) {
     throw new Error(errorMessage(error).replaceAll(url, "<chat address>"));

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { elapse, pendingWaits, resetClock } from "../testing/manual-clock.ts";
+import { elapse, pendingWaits, resetClock, runChores } from "../testing/manual-clock.ts";
 import { patience } from "../testing/patience.ts";
 import { type Frame, type ScriptedHq, startScriptedHq } from "../testing/scripted-hq.ts";
 import {
@@ -417,4 +417,27 @@ describe("commands", () => {
     transport.cancelStep(chat.id, "probe");
     expect(await third.next()).toEqual({ type: "cancel_step", id: "probe" });
   });
+});
+
+it("keeps a quiet socket that answers pings, and replaces one that has died without a word", async () => {
+  const opened = transport.open(chat, 0);
+  const first = await hq.socket();
+  await first.subscribe();
+  await opened;
+  for (const seq of [1, 2, 3]) {
+    runChores();
+    await first.pinged();
+    // The word stands behind the pong, so both have arrived when it is heard.
+    first.send(word(seq));
+    await vi.waitFor(() => expect(heard).toContain(seq), patience);
+  }
+
+  first.fallSilent();
+  void transport.send(chat, { turnId: uuid(7), text: "Still there?" }).catch(() => {});
+  runChores();
+  runChores();
+  await elapse(1000);
+  const second = await hq.socket();
+  expect(await second.subscribe()).toMatchObject({ sinceSeq: 3 });
+  expect(await second.next()).toMatchObject({ type: "message", text: "Still there?" });
 });

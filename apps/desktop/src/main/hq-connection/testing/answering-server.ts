@@ -12,6 +12,7 @@ export interface Answer {
   readonly status?: number;
   readonly body?: unknown;
   readonly type?: string;
+  readonly location?: string;
 }
 
 export interface AnsweringServer {
@@ -37,8 +38,8 @@ export async function startAnsweringServer(
     requests.push(request);
     const given = await answer(request);
     if (!given) return;
-    const { status = 200, body = {}, type = "application/json" } = given;
-    outgoing.writeHead(status, { "content-type": type });
+    const { status = 200, body = {}, type = "application/json", location } = given;
+    outgoing.writeHead(status, { "content-type": type, ...(location && { location }) });
     outgoing.end(typeof body === "string" ? body : JSON.stringify(body));
   });
   server.listen(0, "127.0.0.1");

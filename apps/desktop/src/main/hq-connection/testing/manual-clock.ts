@@ -27,6 +27,18 @@ export const quietDelay = (milliseconds: number, signal?: AbortSignal): Promise<
     });
   });
 
+const chores = new Set<() => void>();
+
+export function quietInterval(run: () => void): () => void {
+  chores.add(run);
+  return () => void chores.delete(run);
+}
+
+/** Lets every periodic chore have its turn once. */
+export function runChores(): void {
+  for (const run of chores) run();
+}
+
 export const pendingWaits = (): number[] => waits.map(({ milliseconds }) => milliseconds);
 
 /** Lets the one pending wait, which must have this length, come to its end. */
@@ -37,4 +49,5 @@ export async function elapse(milliseconds: number): Promise<void> {
 
 export function resetClock(): void {
   waits.length = 0;
+  chores.clear();
 }

@@ -17,6 +17,10 @@ export interface ScriptedSocket {
   /** Answers the hello and the subscription; gives the client's frame. */
   subscribe(): Promise<Frame>;
   close(code?: number, reason?: string): void;
+  /** Resolves with the client's next ping, which is answered. */
+  pinged(): Promise<unknown>;
+  /** Reads and answers nothing from now on, as after a change of the network. */
+  fallSilent(): void;
   /** Resolves when the client has left. */
   readonly closed: Promise<unknown>;
 }
@@ -69,6 +73,8 @@ function scripted(socket: WebSocket, request: IncomingMessage): ScriptedSocket {
       return frame;
     },
     close: (code, reason) => (code === undefined ? socket.terminate() : socket.close(code, reason)),
+    pinged: () => once(socket, "ping"),
+    fallSilent: () => socket.pause(),
     closed: once(socket, "close"),
   };
 }

@@ -1,8 +1,10 @@
 import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
 import type { HqCreated, HqCreateProgress } from "../../../shared/setup.ts";
 import type { ControlPlaneClient } from "../../account/control-plane-client.ts";
+import { errorMessage } from "../../lib/error-message.ts";
 import type { KeychainStore } from "../keychain/keychain-store.ts";
 import type { GuardedHq } from "../supervisor/local-hq.ts";
+import { describeHqStartError } from "../supervisor/start-error.ts";
 import { createHqRunner } from "./creation-run.ts";
 import { type AccountHqs, runHqStages } from "./creation-stages.ts";
 import { enrollGateway } from "./register-hq.ts";
@@ -31,8 +33,8 @@ export function createHqCreation(deps: HqCreationDeps): () => Promise<HqCreated>
 
   const create = async (emit: (progress: HqCreateProgress) => void): Promise<HqCreated> => {
     if (!(await deps.getAccountToken())) throw new Error(HQ_CREATION_FAILURE.signedOut);
-    const isIssued = await deps.isRegistered();
-    const issued = isIssued ? await keychain.getIssuedGateway(folderId) : null;
+    const isIssued = await deps.isRegistered().catch(failInWords);
+    const issued = isIssued ? await keychain.getIssuedGateway(folderId).catch(failInWords) : null;
     const [unissuedHqId, displayName, accountHqs] = await Promise.all([
       deps.getUnissuedHqId(),
       deps.readLocalLabel(),
@@ -65,4 +67,9 @@ export function createHqCreation(deps: HqCreationDeps): () => Promise<HqCreated>
     return created;
   };
   return createHqRunner(create, deps.push);
+}
+
+function failInWords(error: unknown): never {
+  console.error("[hq-create] the keychain failed:", error);
+  throw new Error(describeHqStartError(errorMessage(error)), { cause: error });
 }

@@ -2,7 +2,7 @@ import { mkdir } from "node:fs/promises";
 import type { DesktopSettings, SettingsPatch } from "../../../shared/settings.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 import { newHqId } from "../../lib/hq-id.ts";
-import { listHqs, resolveActiveHqId } from "./hq-folders.ts";
+import { type HqListing, listHqs, resolveActiveHqId } from "./hq-folders.ts";
 import { thisMacHqLabel } from "./hq-label.ts";
 import { createHqFolder, readHqMeta, writeHqMeta } from "./hq-meta.ts";
 import { hqDir, orvantaHome } from "./paths.ts";
@@ -14,6 +14,7 @@ export interface HqFolder {
 
 interface Settings {
   get(): Promise<DesktopSettings>;
+  damagedText(): Promise<string | null>;
   set(patch: SettingsPatch): Promise<void>;
 }
 
@@ -22,7 +23,9 @@ export async function prepareActiveHq(settings: Settings): Promise<HqFolder> {
   let dir = orvantaHome();
   try {
     const fresh = newHqId();
-    const hqId = resolveActiveHqId(await settings.get(), await listHqs(), () => fresh);
+    const [damaged, listed] = await Promise.all([settings.damagedText(), listHqs()]);
+    const saved = damaged === null ? await settings.get() : await recoverChoice(damaged, listed);
+    const hqId = resolveActiveHqId(saved, listed, () => fresh);
     dir = hqDir(hqId);
     if (hqId === fresh) await createHqFolder(dir, hqId, await thisMacHqLabel());
     await prepareHqFolder({ hqId, dir }, settings);
@@ -42,4 +45,18 @@ export async function prepareHqFolder({ hqId, dir }: HqFolder, settings: Setting
     await writeHqMeta(dir, { hqId, displayName: await thisMacHqLabel(), createdAt });
   }
   if ((await settings.get()).activeHqId !== hqId) await settings.set({ activeHqId: hqId });
+}
+
+/** What a damaged settings file most likely said: a new HQ would hide all that the user has. */
+async function recoverChoice(text: string, listed: readonly HqListing[]): Promise<DesktopSettings> {
+  const named = /"activeHqId"\s*:\s*"([0-9a-f-]{8,})/.exec(text)?.[1];
+  const dated = await Promise.all(
+    listed.map(async (hq) => ({ ...hq, createdAt: (await readHqMeta(hq.dir))?.createdAt ?? "" })),
+  );
+  const newestFirst = dated.toSorted((a, b) => b.createdAt.localeCompare(a.createdAt));
+  const choice =
+    newestFirst.find(({ hqId }) => named && hqId.startsWith(named)) ??
+    newestFirst.find(({ running }) => running) ??
+    newestFirst[0];
+  return choice ? { activeHqId: choice.hqId } : {};
 }

@@ -100,6 +100,43 @@ describe("the HQ folders", () => {
     expect(await takesLegacyBearers(hqDir(A))).toBe(true);
   });
 
+  const twoHqs = async () => {
+    mkdirSync(join(home, "desktop"));
+    for (const [hqId, createdAt] of [
+      [A, "2026-01-01"],
+      [B, "2026-02-01"],
+    ] as const) {
+      mkdirSync(hqDir(hqId));
+      writeFileSync(
+        join(hqDir(hqId), "hq.json"),
+        JSON.stringify({ hqId, displayName: "", createdAt }),
+      );
+    }
+    return join(home, "desktop", "settings.json");
+  };
+
+  test.each([
+    ["names it", `{"activeHqId": "${A}", "setupComp`, null, A],
+    ["names its beginning", `{"activeHqId": "${A.slice(0, 13)}`, null, A],
+    ["names none: the running one", `{"accountEm`, A, A],
+    ["names none: the newest one", `{"accountEm`, null, B],
+    ["is empty", "", null, B],
+  ])("a settings file that was cut short and %s", async (_case, text, running, expected) => {
+    writeFileSync(await twoHqs(), text);
+    const ports = { pid: process.pid, managementPort: 1, channelPort: 2, startedAt: "now" };
+    if (running) writeFileSync(join(hqDir(running), "ports.json"), JSON.stringify(ports));
+    const settings = createSettingsStore(join(home, "desktop"));
+    expect(await prepareActiveHq(settings)).toMatchObject({ hqId: expected });
+    expect(await settings.get()).toEqual({ activeHqId: expected });
+  });
+
+  test("a settings file that can't be read makes no further HQ", async () => {
+    mkdirSync(await twoHqs());
+    const failure = prepareActiveHq(createSettingsStore(join(home, "desktop")));
+    await expect(failure).rejects.toThrow("EISDIR");
+    expect(await listHqs()).toHaveLength(2);
+  });
+
   test("a home that can't be used names the folder", async () => {
     vi.stubEnv("ORVANTA_HOME", join(home, "file"));
     writeFileSync(join(home, "file"), "");

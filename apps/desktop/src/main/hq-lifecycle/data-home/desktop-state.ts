@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { mkdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { parseJson } from "../../../shared/json.ts";
@@ -24,6 +25,10 @@ export async function readDesktopState(dir: string): Promise<DesktopState | null
   }
   return null;
 }
+
+/** Whatever it says. */
+export const hasDesktopState = (dir: string): boolean =>
+  NAMES.some((name) => existsSync(join(dir, name)));
 
 export async function writeDesktopState(dir: string, state: DesktopState): Promise<void> {
   const { hqId, pid, startedAt, port, channelPort } = state;

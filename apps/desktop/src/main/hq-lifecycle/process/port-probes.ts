@@ -20,6 +20,7 @@ export const defaultPortOwnerProbe: PortOwnerProbe = async (port) => {
   let text: string;
   try {
     answer = await fetch(`http://localhost:${port}/health`, {
+      redirect: "manual",
       signal: AbortSignal.timeout(ANSWER_TIMEOUT_MS),
     });
     text = await answer.text();

@@ -1,6 +1,8 @@
 import { runTool } from "../../lib/system-tool.ts";
 
 const PS = process.platform === "darwin" ? "/bin/ps" : "ps";
+/** The same for every listing. In the plain one `ps` prints "jürgen" with question marks. */
+const LOCALE = process.platform === "darwin" ? "en_US.UTF-8" : "C.UTF-8";
 const MIB = 1024 * 1024;
 
 export interface ProcessCommandLine {
@@ -53,6 +55,6 @@ export function commandLineHqPids(
 
 async function list(args: string[], timeout: number, maxBuffer: number): Promise<string[]> {
   if (process.platform === "win32") return [];
-  const options = { timeout, maxBuffer, env: { LC_ALL: "C" } };
+  const options = { timeout, maxBuffer, env: { LC_ALL: LOCALE } };
   return (await runTool(PS, args, options).catch(() => "")).split("\n");
 }

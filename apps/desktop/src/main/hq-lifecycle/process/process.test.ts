@@ -91,9 +91,9 @@ test("two launches at once agree on the instance id, and a damaged one is replac
 });
 
 test("an HQ is found by its folder and its instance id together", async () => {
-  const child = spawn("sleep", ["30"], { detached: true });
+  const child = spawn("sleep", ["30"], { detached: true, argv0: "/home/jürgen/sleep" });
   const [line] = await listProcessCommandLines(child.pid);
-  expect(line).toEqual({ pid: child.pid, args: "sleep 30" });
+  expect(line).toEqual({ pid: child.pid, args: "/home/jürgen/sleep 30" });
   const row = (await listProcessTable()).find(({ pid }) => pid === child.pid);
   expect(row).toMatchObject({ ppid: process.pid, pgid: child.pid });
   child.kill();

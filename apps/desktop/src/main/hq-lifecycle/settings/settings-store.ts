@@ -9,6 +9,8 @@ import { createTurns } from "../../lib/turns.ts";
 export interface SettingsStore {
   /** Never fails: what can't be read reads as empty. */
   get(): Promise<DesktopSettings>;
+  /** The text of a file that is there but holds no settings, else null. Fails if it can't be read. */
+  damagedText(): Promise<string | null>;
   /** Resolves when the change is on disk. */
   set(patch: SettingsPatch): Promise<void>;
 }
@@ -17,12 +19,15 @@ export function createSettingsStore(dataDir: string): SettingsStore {
   const path = join(dataDir, "settings.json");
   const inTurn = createTurns();
 
-  /** null: there is a text, but it holds no settings. */
-  async function read(): Promise<DesktopSettings | null> {
-    const text = await readFile(path, "utf8").catch((error: NodeJS.ErrnoException) => {
-      if (error.code === "ENOENT") return "";
+  const readText = () =>
+    readFile(path, "utf8").catch((error: NodeJS.ErrnoException) => {
+      if (error.code === "ENOENT") return null;
       throw error;
     });
+
+  /** null: there is a text, but it holds no settings. */
+  async function read(): Promise<DesktopSettings | null> {
+    const text = (await readText()) ?? "";
     if (text.trim() === "") return {};
     const value = parseJson(text);
     return isRecord(value) ? value : null;
@@ -40,6 +45,13 @@ export function createSettingsStore(dataDir: string): SettingsStore {
         (settings) => settings ?? {},
         () => ({}),
       ),
+
+    async damagedText() {
+      const text = await readText().catch((error: Error) => {
+        throw new Error(`${path} can't be read (${error.message})`, { cause: error });
+      });
+      return text === null || isRecord(parseJson(text)) ? null : text;
+    },
 
     set: (patch) =>
       inTurn(async () => {

@@ -1,6 +1,6 @@
-import { access } from "node:fs/promises";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { readDesktopState } from "../data-home/desktop-state.ts";
+import { hasDesktopState } from "../data-home/desktop-state.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
 
 /** Knows whether the first run is over, and remembers it when it is. */
@@ -15,14 +15,7 @@ export interface SetupCompletion {
 export function createSetupCompletion(settings: SettingsStore, hqDir: string): SetupCompletion {
   const isCompleted = async () => Boolean((await settings.get()).setupCompletedAt);
 
-  const hasOlderSetup = async () => {
-    const credentials = access(join(hqDir, "credentials.enc"));
-    const isThere = await credentials.then(
-      () => true,
-      () => false,
-    );
-    return isThere && (await readDesktopState(hqDir)) !== null;
-  };
+  const hasOlderSetup = () => existsSync(join(hqDir, "credentials.enc")) && hasDesktopState(hqDir);
 
   return {
     isCompleted,

@@ -26,8 +26,8 @@ async function setupWith(given: {
   const settings = createSettingsStore(folder);
   await settings.set(given.settings ?? {});
   if (given.olderVersion) {
-    const state = { pid: 1, startedAt: "", port: 1, channelPort: 2 };
-    await writeFile(join(folder, "gateway-state.json"), JSON.stringify(state));
+    // That it is there counts, not what it says.
+    await writeFile(join(folder, "gateway-state.json"), "");
     await writeFile(join(folder, "credentials.enc"), "");
   }
   const start = vi.fn(async () => {

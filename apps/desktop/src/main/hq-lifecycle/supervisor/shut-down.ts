@@ -27,6 +27,7 @@ export async function shutdownStaleProcess(
 async function askToStop({ port, bearer }: { port: number; bearer: string }): Promise<void> {
   await fetch(`http://localhost:${port}/lifecycle/shutdown`, {
     method: "POST",
+    redirect: "error",
     headers: { Authorization: `Bearer ${bearer}` },
     signal: AbortSignal.timeout(2000),
   }).catch(() => undefined);

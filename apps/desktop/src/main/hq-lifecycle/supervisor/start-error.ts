@@ -10,5 +10,11 @@ export function describeHqStartError(message: string): string {
   if (message.includes("keychain did not answer")) {
     return "Your Mac did not answer the keychain request.";
   }
+  if (/DBus error|no secret service/i.test(message)) {
+    return "This computer has no keychain that orvanta can reach. Start one, such as GNOME Keyring or KWallet, then try again.";
+  }
+  if (message.includes("Couldn't access platform storage")) {
+    return "The keychain is locked. Unlock it, then try again.";
+  }
   return message;
 }

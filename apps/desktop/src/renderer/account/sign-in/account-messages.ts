@@ -64,7 +64,6 @@ export function humanMessage(error: unknown): string {
   const known = CODE_MESSAGES.get(errorCode(error));
   if (known) return known;
   if (isBrowserTimeout(error)) return ACCOUNT_MESSAGES.ssoTimeout;
-  // Offline, the SDK's calls seem to succeed, and the next one fails with words for programmers.
   const isUnsent = error instanceof TypeError && /fetch|network/i.test(error.message);
   if (isUnsent || navigator.onLine === false) return ACCOUNT_MESSAGES.network;
   const text = detail(error, "longMessage");

@@ -4,12 +4,18 @@ import type {
   ConversationRef,
   ConversationSummary,
 } from "../../../shared/conversations.ts";
-import { archiveRefusalSentence } from "../archive.ts";
+import { archiveRefusalSentence, STOP_THE_REPLY_FIRST } from "../archive.ts";
+import { chatFailureSentence } from "../chat-errors.ts";
 import { conversationKey, keyOrNull, refFor } from "../conversation-keys.ts";
 import type { ChatContext } from "./context.ts";
 import { HQ_OFFLINE_MESSAGE } from "./offline.ts";
 import type { ChatActions, MainChatReservation } from "./state.ts";
-import { isUnusedConversation } from "./summaries.ts";
+import {
+  conversationSourceFor,
+  isIdle,
+  isUnusedConversation,
+  takesNewConversations,
+} from "./summaries.ts";
 
 type Actions = Pick<
   ChatActions,
@@ -52,6 +58,32 @@ export function commands({ chat, get, set, track, randomId, inner }: ChatContext
     return created;
   }
 
+  async function unusedOrNew(agentId: string): Promise<ConversationSummary> {
+    await inner.whenFirstPageRead();
+    if (!takesNewConversations(get())) throw new Error(HQ_OFFLINE_MESSAGE);
+    const { conversations, projections } = get();
+    const unused = conversations.find(
+      (summary) =>
+        summary.agentId === agentId &&
+        isUnusedConversation(summary) &&
+        // The row hears of a chat's first message only some time after it was sent.
+        !projections[conversationKey(summary)]?.messages.size,
+    );
+    return unused ?? createOnce(agentId);
+  }
+
+  function assertAtRest(ref: ConversationRef): ConversationSummary {
+    const summary = inner.assertWritable(ref);
+    if (!isIdle(summary)) throw new Error(STOP_THE_REPLY_FIRST);
+    return summary;
+  }
+
+  /** An archived conversation takes no change but this one. */
+  function assertDeletable(ref: ConversationRef): ConversationSummary {
+    const summary = conversationSourceFor(get(), ref)?.summary;
+    return summary?.status === "archived" && get().gatewayOnline ? summary : assertAtRest(ref);
+  }
+
   async function leaveArchived(
     archived: ConversationSummary,
     reservation: MainChatReservation,
@@ -69,26 +101,19 @@ export function commands({ chat, get, set, track, randomId, inner }: ChatContext
 
   return {
     async createConversation(agentId, reservation = get().reserveMainChatSelection()) {
-      await inner.whenFirstPageRead();
-      const { gatewayOnline, conversationAuthority, conversations, projections } = get();
-      if (!gatewayOnline || conversationAuthority === "unresolved") {
-        throw new Error(HQ_OFFLINE_MESSAGE);
-      }
-      const unused = conversations.find(
-        (summary) =>
-          summary.agentId === agentId &&
-          isUnusedConversation(summary) &&
-          // The row hears of a chat's first message only some time after it was sent.
-          !projections[conversationKey(summary)]?.messages.size,
-      );
-      const conversation = unused ?? (await createOnce(agentId));
+      const conversation = await unusedOrNew(agentId).catch((error) => {
+        if (inner.isCurrentReservation(reservation)) {
+          set({ selectionFailure: `Could not start a new chat. ${chatFailureSentence(error)}` });
+        }
+        throw error;
+      });
       set({ conversationError: null });
       await get().selectConversation(refFor(conversation), reservation);
       return conversation;
     },
 
     async renameConversation(ref, title) {
-      const { revision } = inner.assertMutable(ref);
+      const { revision } = assertAtRest(ref);
       inner.reconcile(await change(ref, () => chat.chatRenameConversation(ref, revision, title)));
     },
 
@@ -108,7 +133,7 @@ export function commands({ chat, get, set, track, randomId, inner }: ChatContext
     },
 
     async deleteConversation(ref) {
-      const { revision } = inner.assertMutable(ref);
+      const { revision } = assertDeletable(ref);
       await change(ref, () => chat.chatDeleteConversation(ref, revision));
       inner.purgeConversation(ref);
     },

@@ -24,7 +24,7 @@ export interface ChatDependencies {
   readonly randomId: () => string;
   readonly track: Track;
   /** Stores that hold more about a conversation and read it again when it changed. */
-  readonly followers: readonly {
+  readonly followers: () => readonly {
     refreshAll(): void;
     refreshForConversation(conversationId: string): void;
   }[];
@@ -66,6 +66,9 @@ export interface InnerOperations {
   // Reopening
   scheduleReopen(issue: ConnectionIssue, delayHintMs?: number): void;
   cancelReopen(key: ConversationKey): void;
+  /** An opening has failed: it is tried again, or the user is told why not. */
+  recoverOpening(ref: ConversationRef, error: unknown): void;
+  showConnectionIssue(issue: ConnectionIssue): void;
   hasGivenUp(key: ConversationKey): boolean;
   clearConnectionIssueFor(key: ConversationKey): void;
   resumeOpenConversations(): Promise<void>;

@@ -297,7 +297,7 @@ describe("a conversation that is gone", () => {
     await chat.get().selectConversation(c2);
     expect(chat.get()).toMatchObject({
       selectedConversationRef: null,
-      conversationError: "Conversation not found",
+      selectionFailure: "Conversation not found",
     });
   });
 });

@@ -1,9 +1,13 @@
-import type { ConversationListResult, ConversationSummary } from "../../../shared/conversations.ts";
+import {
+  type ConversationListResult,
+  type ConversationSummary,
+  EVERY_CONVERSATION,
+} from "../../../shared/conversations.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { mobileError } from "../chat-errors.ts";
 import { conversationKey, refFor, sameConversation } from "../conversation-keys.ts";
 import type { ChatContext, Provides } from "./context.ts";
-import { createOfflineMode } from "./offline.ts";
+import { createOfflineMode, isOffline } from "./offline.ts";
 import type { ChatActions, ChatStore } from "./state.ts";
 import {
   mergeConversations,
@@ -40,15 +44,17 @@ export function lists(context: ChatContext): { actions: Actions; inner: Inner } 
       const page = await chat.chatListConversations();
       if (request !== firstPage) return;
       const open = openBeyond(get(), page);
+      const isBack = isOffline(get()) && page.gatewayOnline;
       set((state) => ({
         conversations: reconcileFirstPage(state.conversations, [...page.items, ...open]),
         unreadConversations: withRunsEndedUnread(state, page.items),
         conversationListGeneration: state.conversationListGeneration + 1,
         ...withRunsSettled(state, page.items),
         ...listingOf(page),
-        conversationError: null,
-        connectionIssue: null,
+        ...(!hasLastingIssue(state, page) && { conversationError: null, connectionIssue: null }),
       }));
+      offline.checkLater();
+      if (isBack) void inner.resumeOpenConversations();
       for (const row of open) void inner.refreshSummary(refFor(row));
     } catch (error) {
       if (request !== firstPage) return;
@@ -57,6 +63,11 @@ export function lists(context: ChatContext): { actions: Actions; inner: Inner } 
     } finally {
       if (request === firstPage) reading = null;
     }
+  }
+
+  /** A row from the cache is read-only until the HQ is heard again, so somebody has to ask it. */
+  function noticeCached(summary: ConversationSummary): void {
+    if (summary.offline && get().gatewayOnline) offline.markOffline();
   }
 
   const actions: Actions = {
@@ -78,7 +89,10 @@ export function lists(context: ChatContext): { actions: Actions; inner: Inner } 
           conversations: mergeConversations(state.conversations, page.items),
           ...withRunsSettled(state, page.items),
           ...listingOf(page),
+          // Only a first page makes all rows writable again.
+          gatewayOnline: state.gatewayOnline && page.gatewayOnline,
         }));
+        offline.checkLater();
       } catch (error) {
         if (request !== firstPage) return;
         inner.handleApiError(error);
@@ -87,7 +101,6 @@ export function lists(context: ChatContext): { actions: Actions; inner: Inner } 
     },
 
     async ensureConversation(ref) {
-      const reservation = inner.currentReservation();
       const row = get().conversations.find((summary) => sameConversation(summary, ref));
       if (row && row.status !== "deleted") return row;
       if (row) inner.purgeConversation(ref);
@@ -105,8 +118,6 @@ export function lists(context: ChatContext): { actions: Actions; inner: Inner } 
           throw error;
         }
         inner.purgeConversation(ref);
-        if (inner.isCurrentReservation(reservation))
-          set({ conversationError: "Conversation not found" });
         return null;
       }
     },
@@ -123,6 +134,7 @@ export function lists(context: ChatContext): { actions: Actions; inner: Inner } 
         set(({ conversations }) => ({
           conversations: mergeConversations(conversations, [summary]),
         }));
+        noticeCached(summary);
       },
 
       reconcile(summary) {
@@ -132,6 +144,7 @@ export function lists(context: ChatContext): { actions: Actions; inner: Inner } 
           ...withRunsSettled(state, [summary]),
           projections: withSummary(state, summary),
         }));
+        noticeCached(summary);
       },
 
       async refreshSummary(ref) {
@@ -180,6 +193,16 @@ function openBeyond(
       !listed.has(key) && (openTabKeys.includes(key) || key in conversationOwnersByConversation)
     );
   });
+}
+
+/** A list neither brings back a chat's lost link, nor the HQ when it came from the cache. */
+function hasLastingIssue(state: ChatStore, page: ConversationListResult): boolean {
+  if (!state.connectionIssue) return false;
+  const key = conversationKey(state.connectionIssue.conversation);
+  if (key === conversationKey(EVERY_CONVERSATION)) return !page.gatewayOnline;
+  const isLost =
+    key in state.conversationOwnersByConversation && !(key in state.subscribedConversations);
+  return isLost && page.gatewayOnline;
 }
 
 const listingOf = (page: ConversationListResult) => ({

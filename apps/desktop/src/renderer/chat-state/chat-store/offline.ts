@@ -1,8 +1,13 @@
 import { mobileError } from "../chat-errors.ts";
 import type { ChatContext } from "./context.ts";
 import { reopenDelayMs } from "./retry-delay.ts";
+import type { ChatState } from "./state.ts";
 
 export const HQ_OFFLINE_MESSAGE = "HQ offline — cached conversations are read-only";
+
+/** There is an HQ, and it didn't answer. */
+export const isOffline = ({ gatewayOnline, conversationAuthority }: ChatState): boolean =>
+  !gatewayOnline && conversationAuthority === "gateway";
 
 /** While the HQ can't be reached its conversations are read-only, and the list asks for it again. */
 export function createOfflineMode({ get, set, after }: Pick<ChatContext, "get" | "set" | "after">) {
@@ -10,18 +15,16 @@ export function createOfflineMode({ get, set, after }: Pick<ChatContext, "get" |
   let chain = 0;
   let attempt = 0;
 
-  const isHeldOffline = () => !get().gatewayOnline && get().conversationAuthority === "gateway";
-
   function checkLater(): void {
     chain += 1;
     const own = chain;
-    if (!isHeldOffline()) {
+    if (!isOffline(get())) {
       attempt = 0;
       return;
     }
     after(reopenDelayMs(attempt), async () => {
       if (own !== chain) return;
-      if (isHeldOffline())
+      if (isOffline(get()))
         await get()
           .loadConversations()
           .catch(() => {});
@@ -30,19 +33,25 @@ export function createOfflineMode({ get, set, after }: Pick<ChatContext, "get" |
     attempt += 1;
   }
 
+  function markOffline(message = HQ_OFFLINE_MESSAGE): void {
+    set(({ conversations }) => ({
+      gatewayOnline: false,
+      conversations: conversations.map((row) =>
+        row.offline && row.readOnly ? row : { ...row, offline: true, readOnly: true },
+      ),
+      conversationError: message,
+    }));
+    checkLater();
+  }
+
   return {
+    markOffline,
+    /** After every list: one that came from the cache begins the checks, a fresh one ends them. */
+    checkLater,
     /** Notices in any failure that the HQ is gone. */
     handleApiError(error: unknown): void {
       const failure = mobileError(error);
-      if (failure?.code !== "gateway_offline") return;
-      set(({ conversations }) => ({
-        gatewayOnline: false,
-        conversations: conversations.map((row) =>
-          row.offline && row.readOnly ? row : { ...row, offline: true, readOnly: true },
-        ),
-        conversationError: failure.error || HQ_OFFLINE_MESSAGE,
-      }));
-      checkLater();
+      if (failure?.code === "gateway_offline") markOffline(failure.error || undefined);
     },
   };
 }

@@ -4,8 +4,8 @@ import type {
   ConversationMessage,
   ConversationRef,
 } from "../../../shared/conversations.ts";
-import { errorMessage } from "../../lib/ipc-error.ts";
 import { withoutKey } from "../../lib/without.ts";
+import { chatFailureSentence } from "../chat-errors.ts";
 import { type ConversationKey, conversationKey, sameConversation } from "../conversation-keys.ts";
 import { projectionFromBootstrap } from "../projection/bootstrap.ts";
 import { applyFrames } from "../projection/frames.ts";
@@ -14,6 +14,7 @@ import type { ConversationProjection } from "../projection/model.ts";
 import { keepOptimisticMessages } from "../projection/optimistic.ts";
 import { reuseUnchanged } from "../projection/reuse.ts";
 import type { ChatContext, Provides } from "./context.ts";
+import { isOffline } from "./offline.ts";
 import { withCommandsEnded } from "./pending-commands.ts";
 import type { ChatActions } from "./state.ts";
 import { conversationSourceFor, isIdle, isUnacceptedSend, withRunsSettled } from "./summaries.ts";
@@ -55,6 +56,7 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
   async function establish(ref: ConversationRef, generation: number): Promise<void> {
     const key = conversationKey(ref);
     const isCurrent = () => generationOf(key) === generation && isHeld(key);
+    const issueBefore = get().connectionIssue;
     try {
       const bootstrap = await chat.chatGetInitialState(ref);
       if (!isCurrent()) return;
@@ -71,9 +73,13 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
       inner.clearConnectionIssueFor(key);
     } catch (error) {
       if (!isCurrent()) return;
+      // A socket that was given up has told why already; an HQ that is away resumes its chats.
+      const issue = get().connectionIssue;
+      const isTold = issue && issue !== issueBefore && conversationKey(issue.conversation) === key;
+      if (!isTold && !isOffline(get())) inner.recoverOpening(ref, error);
       inner.handleApiError(error);
       set(({ openErrorByConversation }) => ({
-        openErrorByConversation: { ...openErrorByConversation, [key]: errorMessage(error) },
+        openErrorByConversation: { ...openErrorByConversation, [key]: chatFailureSentence(error) },
       }));
       throw error;
     }
@@ -206,6 +212,7 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
       const isLinked = projection !== undefined || key in state.openingPromiseByConversation;
 
       inner.cancelReopen(key);
+      inner.clearConnectionIssueFor(key);
       set({
         conversationOwnersByConversation: withoutKey(state.conversationOwnersByConversation, key),
         openGenerationByConversation: {

@@ -3,6 +3,7 @@ import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
 import { withoutKey } from "../../lib/without.ts";
 import { conversationKey } from "../conversation-keys.ts";
 import type { ChatContext } from "./context.ts";
+import { isOffline } from "./offline.ts";
 import { CONVERSATION_RECONNECT_GAVE_UP_MESSAGE } from "./reopening.ts";
 import type { AnswerAttempt, ChatActions } from "./state.ts";
 
@@ -16,12 +17,14 @@ export function pushes({ chat, get, set, followers, inner }: ChatContext): Actio
   const isEvery = ({ id }: ConversationRef) => id === EVERY_CONVERSATION.id;
 
   async function everythingChanged(areHeldOnesStale: boolean): Promise<void> {
-    for (const follower of followers) follower.refreshAll();
+    for (const follower of followers()) follower.refreshAll();
+    // The list that ends an offline time resumes the open chats itself.
+    const resumes = areHeldOnesStale && !isOffline(get());
     try {
       await get().loadConversations();
     } finally {
       // Whatever keeps the list from being read, the open chats have lost their live link.
-      if (areHeldOnesStale && get().gatewayOnline) await inner.resumeOpenConversations();
+      if (resumes && get().gatewayOnline) await inner.resumeOpenConversations();
     }
   }
 
@@ -86,10 +89,9 @@ export function pushes({ chat, get, set, followers, inner }: ChatContext): Actio
     },
 
     handleConnectionIssue(issue) {
-      const { conversation, message, retryable, retryAfterMs } = issue;
-      const show = () => set({ connectionIssue: issue, conversationError: message });
+      const { conversation, retryable, retryAfterMs } = issue;
       if (isEvery(conversation)) {
-        show();
+        inner.showConnectionIssue(issue);
         return;
       }
       const key = conversationKey(conversation);
@@ -103,7 +105,7 @@ export function pushes({ chat, get, set, followers, inner }: ChatContext): Actio
       if (!retryable) inner.cancelReopen(key);
       // Its own notice says more: that trying again is up to the user now.
       else if (inner.hasGivenUp(key)) return;
-      show();
+      inner.showConnectionIssue(issue);
       if (retryable && inner.isHeld(key)) inner.scheduleReopen(issue, retryAfterMs);
     },
 
@@ -113,7 +115,7 @@ export function pushes({ chat, get, set, followers, inner }: ChatContext): Actio
         return;
       }
       if (type === "changed") {
-        for (const follower of followers) follower.refreshForConversation(ref.id);
+        for (const follower of followers()) follower.refreshForConversation(ref.id);
       }
       if (type === "deleted") {
         inner.purgeConversation(ref);

@@ -1,4 +1,8 @@
-import type { ConnectionIssue, ConversationRef } from "../../../shared/conversations.ts";
+import {
+  type ConnectionIssue,
+  type ConversationRef,
+  EVERY_CONVERSATION,
+} from "../../../shared/conversations.ts";
 import { errorMessage } from "../../lib/ipc-error.ts";
 import { withoutKey } from "../../lib/without.ts";
 import { mobileError } from "../chat-errors.ts";
@@ -6,6 +10,7 @@ import {
   type ConversationKey,
   conversationKey,
   conversationRefFromKey,
+  keyOrNull,
 } from "../conversation-keys.ts";
 import type { ChatContext, Provides } from "./context.ts";
 import { reopenDelayMs } from "./retry-delay.ts";
@@ -31,6 +36,8 @@ type Actions = Pick<ChatActions, "retryReconnect">;
 type Inner = Provides<
   | "scheduleReopen"
   | "cancelReopen"
+  | "recoverOpening"
+  | "showConnectionIssue"
   | "hasGivenUp"
   | "clearConnectionIssueFor"
   | "resumeOpenConversations"
@@ -45,8 +52,15 @@ export function reopening(context: ChatContext): { actions: Actions; inner: Inne
   const isSubscribed = (key: ConversationKey) => key in get().subscribedConversations;
   const firstOwner = (key: ConversationKey) => get().conversationOwnersByConversation[key]?.[0];
 
-  const show = (issue: ConnectionIssue) =>
-    set({ connectionIssue: issue, conversationError: issue.message });
+  /** The issue of a chat that is held out of sight never takes the place of one that is on show. */
+  function show(issue: ConnectionIssue): void {
+    const { connectionIssue, selectedConversationRef: selected } = get();
+    if (concerns(issue, selected)) {
+      set({ connectionIssue: issue, conversationError: issue.message });
+    } else if (!connectionIssue || !concerns(connectionIssue, selected)) {
+      set({ connectionIssue: issue });
+    }
+  }
 
   function wait(key: ConversationKey, reopen: Reopen, delayMs: number): void {
     reopen.cancelWait?.();
@@ -110,12 +124,7 @@ export function reopening(context: ChatContext): { actions: Actions; inner: Inne
   function retryGaveUp(keys: readonly ConversationKey[]): void {
     for (const key of keys) {
       if (!firstOwner(key) || !gaveUp.delete(key)) continue;
-      const issue: ConnectionIssue = {
-        conversation: conversationRefFromKey(key),
-        kind: "server",
-        message: CONVERSATION_RECONNECTING_MESSAGE,
-        retryable: true,
-      };
+      const issue = reconnecting(conversationRefFromKey(key));
       show(issue);
       scheduleReopen(issue, 0);
     }
@@ -157,6 +166,24 @@ export function reopening(context: ChatContext): { actions: Actions; inner: Inne
     inner: {
       scheduleReopen,
       cancelReopen,
+      showConnectionIssue: show,
+
+      recoverOpening(ref, error) {
+        const key = conversationKey(ref);
+        // An attempt goes on by itself, and a sub-agent comes back with its next card.
+        if (reopens.get(key)?.inFlight || inner.isKnownSubagent(ref.id)) return;
+        const final = finalIssue(error, ref);
+        if (final) {
+          cancelReopen(key);
+          // Without a transcript the reason stands in its place.
+          if (key in get().projections) show(final);
+          return;
+        }
+        gaveUp.delete(key);
+        show(reconnecting(ref));
+        scheduleReopen(reconnecting(ref));
+      },
+
       hasGivenUp: (key) => gaveUp.has(key),
 
       clearConnectionIssueFor(key) {
@@ -175,6 +202,20 @@ export function reopening(context: ChatContext): { actions: Actions; inner: Inne
     },
   };
 }
+
+/** Whether an issue is shown above this chat, or while none is selected. */
+export const concerns = (
+  { conversation }: ConnectionIssue,
+  chat: ConversationRef | null,
+): boolean =>
+  conversation.id === EVERY_CONVERSATION.id || conversationKey(conversation) === keyOrNull(chat);
+
+const reconnecting = (conversation: ConversationRef): ConnectionIssue => ({
+  conversation,
+  kind: "server",
+  message: CONVERSATION_RECONNECTING_MESSAGE,
+  retryable: true,
+});
 
 /** Trying again can't help against these. */
 function finalIssue(error: unknown, conversation: ConversationRef): ConnectionIssue | null {

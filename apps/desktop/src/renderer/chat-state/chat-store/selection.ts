@@ -15,6 +15,7 @@ type Actions = Pick<
   | "reserveMainChatSelection"
   | "selectConversation"
   | "retainMainChatSurface"
+  | "dismissSelectionFailure"
   | "openTab"
   | "closeTab"
 >;
@@ -69,7 +70,7 @@ export function selection(context: ChatContext): { actions: Actions; inner: Inne
       const conversation = await get().ensureConversation(ref);
       if (!isCurrentReservation(reservation)) return;
       if (!conversation) {
-        set({ conversationError: "Conversation not found" });
+        set({ selectionFailure: "Conversation not found" });
         return;
       }
       const key = conversationKey(ref);
@@ -81,6 +82,7 @@ export function selection(context: ChatContext): { actions: Actions; inner: Inne
         openTabKeys: withTab(state.openTabKeys, key),
         unreadConversations: withoutMember(state.unreadConversations, key),
         conversationError: null,
+        selectionFailure: null,
       }));
       await Promise.all([
         get().refreshSubagents(),
@@ -101,6 +103,8 @@ export function selection(context: ChatContext): { actions: Actions; inner: Inne
         if (last) release(last).catch(ignoreFailure);
       };
     },
+
+    dismissSelectionFailure: () => set({ selectionFailure: null }),
 
     openTab(ref) {
       set(({ openTabKeys }) => ({ openTabKeys: withTab(openTabKeys, conversationKey(ref)) }));
@@ -130,6 +134,7 @@ export function selection(context: ChatContext): { actions: Actions; inner: Inne
 
         purgeCounts.set(key, (purgeCounts.get(key) ?? 0) + 1);
         inner.cancelReopen(key);
+        inner.clearConnectionIssueFor(key);
         set((state) => ({
           conversations: state.conversations.filter((summary) => !sameConversation(summary, ref)),
           selectedConversationRef: next,

@@ -1,7 +1,7 @@
 import type { TurnTracker } from "../../lib/turn-tracker.ts";
 import { clampAttachmentCount, type Track } from "../../lib/usage.ts";
 import { withoutKey } from "../../lib/without.ts";
-import { mobileError } from "../chat-errors.ts";
+import { isRefusal, mobileError } from "../chat-errors.ts";
 import { type ConversationKey, conversationKey } from "../conversation-keys.ts";
 import type { ConversationProjection } from "../projection/model.ts";
 import { withOptimisticMessage, withoutOptimisticMessage } from "../projection/optimistic.ts";
@@ -81,7 +81,7 @@ export function sending(
         .catch((error) => {
           inner.handleApiError(error);
           const refusal = mobileError(error);
-          takeBack(key, turnId, refusal !== null && refusal.code !== "gateway_offline");
+          takeBack(key, turnId, isRefusal(error));
           // The HQ tells in the conversation itself why it didn't take a command of a goal.
           if (refusal?.code === "validation_failed" && refusal.details?.goalCommand === true) {
             return null;

@@ -39,8 +39,10 @@ export interface ChatState {
   /** Grows with every first page of the list. */
   readonly conversationListGeneration: number;
   readonly browserSessions: PerConversation<BrowserSessionState>;
-  /** The one-line notice above the list: offline, reconnecting, not found. */
+  /** The one-line notice while no chat is on show: offline, reconnecting. */
   readonly conversationError: string | null;
+  /** Why the chat that the user asked for isn't the one on show: it is gone, or none was made. */
+  readonly selectionFailure: string | null;
   readonly openErrorByConversation: PerConversation<string>;
   readonly connectionIssue: ConnectionIssue | null;
   /** Stay when the conversation is closed, so that it shows at once when it is opened again. */
@@ -152,6 +154,7 @@ export interface ChatActions {
   selectConversation(ref: ConversationRef, reservation?: MainChatReservation): Promise<void>;
   /** The chat screen calls it when it mounts, and the answer when it unmounts. */
   retainMainChatSurface(): () => void;
+  dismissSelectionFailure(): void;
   openTab(ref: ConversationRef): void;
   closeTab(key: ConversationKey): void;
 
@@ -238,6 +241,7 @@ export const initialChatState: ChatState = {
   conversationListGeneration: 0,
   browserSessions: {},
   conversationError: null,
+  selectionFailure: null,
   openErrorByConversation: {},
   connectionIssue: null,
   projections: {},

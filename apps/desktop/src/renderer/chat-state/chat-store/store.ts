@@ -1,4 +1,4 @@
-import { create } from "zustand";
+import { createHqStore } from "../../hq-state/hq-store.ts";
 import { createTurnTracker } from "../../lib/turn-tracker.ts";
 import { commands } from "./commands.ts";
 import type { ChatContext, ChatDependencies, InnerOperations } from "./context.ts";
@@ -16,10 +16,23 @@ import { createLivePoll, subagents } from "./subagents.ts";
 
 /** One store, with one file for each of its concerns; they reach each other through the context. */
 export function createChatStore(dependencies: ChatDependencies) {
-  const store = create<ChatStore>()((setState, get) => {
+  let endLife = () => {};
+  const store = createHqStore<ChatStore>((setState, getState) => {
+    // What was under way for another HQ keeps to that one's last state, and its timers end.
+    endLife();
+    let last: ChatStore | undefined;
+    endLife = () => {
+      last = getState();
+    };
+    const get = () => last ?? getState();
+    const after: ChatContext["after"] = (delayMs, run) =>
+      dependencies.after(delayMs, () => {
+        if (!last) run();
+      });
+
     // Its operations call each other in circles: it is filled once all of them exist.
     const inner = {} as InnerOperations;
-    const context: ChatContext = { ...dependencies, get, set, inner };
+    const context: ChatContext = { ...dependencies, after, get, set, inner };
     const turns = createTurnTracker(dependencies.track, dependencies.now);
 
     /** Whoever watches the whole store is told only when something has changed. */

@@ -108,7 +108,7 @@ export const settled = ({ sending, localTurnIds }: Working, key: ConversationKey
 export const isUnacceptedSend = (intent: SendIntent | undefined): boolean =>
   intent !== undefined && !intent.acceptedByHq;
 
-/** A conversation's summary: that of its projection, which is newer, or else its row. */
+/** A conversation's summary: that of its projection, unless its row has heard of a later change. */
 export type ConversationSource =
   | { readonly source: "projection"; readonly summary: ProjectedConversation }
   | { readonly source: "list"; readonly summary: ConversationSummary };
@@ -118,8 +118,10 @@ export function conversationSourceFor(
   ref: ConversationRef,
 ): ConversationSource | null {
   const projection = state.projections[conversationKey(ref)];
-  if (projection) return { source: "projection", summary: projection.conversation };
   const row = state.conversations.find((summary) => sameConversation(summary, ref));
+  if (projection && projection.conversation.revision >= (row?.revision ?? 0)) {
+    return { source: "projection", summary: projection.conversation };
+  }
   return row ? { source: "list", summary: row } : null;
 }
 

@@ -57,7 +57,6 @@ export function BrowserViewPanel({ conversationRef, onClose }: BrowserViewPanelP
       }
       closeLabel="Close browser view"
       onClose={onClose}
-      className="w-120 narrow-panels:absolute narrow-panels:inset-y-0 narrow-panels:right-0 narrow-panels:z-30 narrow-panels:max-w-full narrow-panels:shadow-dialog"
     >
       <div className="flex min-h-0 flex-1 flex-col gap-3 overflow-y-auto p-4">
         {url && (

@@ -93,6 +93,24 @@ test("a message whose answer was cut off by going elsewhere is found in the conv
   expect(screen.queryByRole("alert")).toBeNull();
 });
 
+test("a message whose socket closed before the answer leaves the box when it turns out to be there", async () => {
+  const closed = { orvantaChatIpcFailure: true, error: { message: "Rate limit reached." } };
+  const chat = await openChat({ chatSend: () => Promise.reject(closed) });
+  messageBox().focus();
+  write("Hello");
+  await press("Enter");
+  // The bubble of a second try is no arrival.
+  await press("Enter");
+  expect(messageBox().value).toBe("Hello");
+  expect(screen.getByRole("alert").textContent).toContain("Rate limit reached.");
+
+  chat.hq.c1 = bootstrap({ messages: storedRun("run", 1, "Hello"), throughSeq: 3 }, plans);
+  await show(dates);
+  await show(plans);
+  expect(messageBox().value).toBe("");
+  expect(screen.queryByRole("alert")).toBeNull();
+});
+
 test.each([
   ["S", { key: "s", code: "KeyS" }, "steer"],
   ["the key in the place of F on another keyboard", { key: "а", code: "KeyF" }, "followUp"],

@@ -1,4 +1,5 @@
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
+import { onHqSwitch } from "../../hq-state/hq-store.ts";
 import { onRemoval } from "../on-removal.ts";
 import { createDraft, type DraftStore } from "./draft.ts";
 
@@ -17,3 +18,4 @@ export function draftFor(key: ConversationKey): DraftStore {
 }
 
 onRemoval((key) => drafts.delete(key));
+onHqSwitch(() => drafts.clear());

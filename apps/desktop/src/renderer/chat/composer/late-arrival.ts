@@ -1,20 +1,24 @@
 import type { ChatState } from "../../chat-state/chat-store/state.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
-import type { ConversationProjection } from "../../chat-state/projection/model.ts";
+import {
+  type ConversationProjection,
+  optimisticMessageId,
+} from "../../chat-state/projection/model.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { type ComposerDraft, clearDraft, type DraftStore } from "./draft.ts";
 
 interface SentDraft extends Pick<ComposerDraft, "revision" | "text"> {
   /** What the user had written in the conversation before. */
   readonly written: ReturnType<typeof userTexts>;
-  /** What to say should it not have arrived. */
-  readonly failure: string;
+  /** What to say should it not have arrived; null when that is said already. */
+  readonly failure: string | null;
 }
 
 /**
  * Whoever goes to another chat right after sending cuts off the HQ's answer, and so does an HQ that
- * is reached anew. Whether the message has arrived shows in the conversation itself, as soon as that
- * is read again. Resolves then; should it arrive later still, the draft is cleared all the same.
+ * is reached anew or a socket that closes. Whether the message has arrived shows in the conversation
+ * itself, as soon as that is read again. Resolves then; should it arrive later still, the draft is
+ * cleared all the same.
  */
 export function awaitLateArrival(
   key: ConversationKey,
@@ -39,7 +43,7 @@ export function awaitLateArrival(
       end();
       clearDraft(draft);
     } else if (read !== firstRead) {
-      draft.setState({ failure });
+      if (failure) draft.setState({ failure });
       decided.resolve();
     }
   };
@@ -52,14 +56,14 @@ export function awaitLateArrival(
   return decided.promise;
 }
 
-/** Everything that the user has written in a conversation, however it reached the agent. */
+/** Everything that the HQ has of the user's words in a conversation, however they reached the agent. */
 export function userTexts(
   projection: ConversationProjection | undefined,
 ): ReadonlyMap<string, string> {
   const texts = new Map<string, string>();
   for (const { inputId, text } of projection?.inputs.values() ?? []) texts.set(inputId, text);
-  for (const { id, content } of projection?.messages.values() ?? []) {
-    if (content.type === "user") texts.set(id, content.text);
+  for (const { id, turnId, content } of projection?.messages.values() ?? []) {
+    if (content.type === "user" && id !== optimisticMessageId(turnId)) texts.set(id, content.text);
   }
   return texts;
 }

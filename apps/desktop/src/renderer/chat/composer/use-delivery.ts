@@ -1,5 +1,6 @@
 import { useState } from "react";
 import type { DeliveryBehavior } from "../../../shared/chat-frames.ts";
+import { isRefusal } from "../../chat-state/chat-errors.ts";
 import {
   type ConversationKey,
   conversationRefFromKey,
@@ -24,7 +25,8 @@ export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries
   const deliver: Deliveries["deliver"] = async (kind) => {
     const conversation = conversationRefFromKey(key);
     const before = draft.getState();
-    let written: ReturnType<typeof userTexts> = new Map();
+    /** Known from the moment when the message may have left. */
+    let written: ReturnType<typeof userTexts> | undefined;
     const sent = await sendDraft(draft, async ({ text, images }) => {
       // The first words may be ready before a new conversation is open.
       await useChatStore.getState().openingPromiseByConversation[key];
@@ -41,12 +43,17 @@ export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries
     const failure = errorMessage(sent.failure) || "Unable to send this message.";
     const asked = kind === "auto" ? readDeliveryChoice(sent.failure) : null;
     if (asked) ask(asked);
+    else if (!written || isRefusal(sent.failure)) draft.setState({ failure });
     else if (sent.failure instanceof ConversationChatSupersededError) {
       // Sent once more before that is known, the message could stand there twice.
       draft.setState({ isSending: true });
       await awaitLateArrival(key, draft, { ...before, written, failure });
       draft.setState({ isSending: false });
-    } else draft.setState({ failure });
+    } else {
+      // The link broke. Nothing goes out before it is back, and by then the arrival is known.
+      draft.setState({ failure });
+      await awaitLateArrival(key, draft, { ...before, written, failure: null });
+    }
   };
 
   return { choice, ask, deliver };

@@ -1,6 +1,7 @@
 import { Pencil, Trash2 } from "lucide-react";
 import { type ReactNode, type RefObject, useState } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { deleteFailure } from "../../chat-state/chat-errors.ts";
 import { isUnusedConversation } from "../../chat-state/chat-store/summaries.ts";
 import {
   type ConversationKey,
@@ -30,6 +31,7 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
   const hasMore = useChatStore((state) => state.nextConversationCursor !== null);
   const [renaming, setRenaming] = useState<ConversationKey | null>(null);
   const [deleting, setDeleting] = useState<ConversationKey | null>(null);
+  const [failure, setFailure] = useState<string | null>(null);
 
   const listed = chats.filter(
     (chat) => !isUnusedConversation(chat) || openTabKeys.includes(conversationKey(chat)),
@@ -56,6 +58,7 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
             onClick={() => {
               setRenaming(key);
               setDeleting(null);
+              setFailure(null);
             }}
           >
             <Pencil />
@@ -63,7 +66,10 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
           <IconButton
             label={`Delete ${chat.title}`}
             tooltip="Delete"
-            onClick={() => setDeleting(key)}
+            onClick={() => {
+              setDeleting(key);
+              setFailure(null);
+            }}
           >
             <Trash2 />
           </IconButton>
@@ -74,12 +80,14 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
           <TitleField
             chat={chat}
             label={`Rename ${chat.title}`}
-            isLocked={false}
+            onFailure={setFailure}
             onClose={() => setRenaming((other) => (other === key ? null : other))}
             className="w-full"
           />
         ) : (
-          deleting === key && <DeleteQuestion chat={chat} onClose={() => setDeleting(null)} />
+          deleting === key && (
+            <DeleteQuestion chat={chat} onClose={() => setDeleting(null)} onFailure={setFailure} />
+          )
         ),
     };
   };
@@ -96,6 +104,11 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
       onClose={onClose}
       focusAfterChoice={messageBox}
     >
+      {failure && (
+        <p role="alert" className="sticky -bottom-2 bg-raised px-3 py-2 text-bad text-small">
+          {failure}
+        </p>
+      )}
       {hasMore && (
         <Button
           look="quiet"
@@ -144,13 +157,19 @@ const Tag = ({ className, children }: { className?: string; children: ReactNode 
   </span>
 );
 
-function DeleteQuestion({ chat, onClose }: { chat: ConversationSummary; onClose: () => void }) {
+interface DeleteQuestionProps {
+  chat: ConversationSummary;
+  onClose: () => void;
+  onFailure: (sentence: string) => void;
+}
+
+function DeleteQuestion({ chat, onClose, onFailure }: DeleteQuestionProps) {
   const remove = () => {
     onClose();
     useChatStore
       .getState()
       .deleteConversation(refFor(chat))
-      .catch(() => {});
+      .catch((error) => onFailure(deleteFailure(error)));
   };
   return (
     <div className="flex items-center gap-1.5">

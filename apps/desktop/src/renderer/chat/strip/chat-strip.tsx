@@ -2,6 +2,7 @@ import { Pencil, Trash2 } from "lucide-react";
 import { type ReactNode, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { MobileEffort } from "../../../shared/conversations.ts";
+import { deleteFailure } from "../../chat-state/chat-errors.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import type { ModelOption } from "../../providers/model-options.ts";
@@ -10,7 +11,7 @@ import { IconButton } from "../../ui/icon-button.tsx";
 import { type SelectedChat, useSelectedChat } from "../selected-chat.ts";
 import { takeFocus } from "../take-focus.ts";
 import { TitleField } from "../title-field.tsx";
-import { showToast } from "../toasts.tsx";
+import { showFailure, showToast } from "../toasts.tsx";
 import { SwarmToggle } from "../work-panels/work-panels.tsx";
 import { ContextChip } from "./context-chip.tsx";
 import { computeContextStatus, latestUsageFromConversation } from "./context-usage.ts";
@@ -29,9 +30,9 @@ export function ChatStrip({ children }: { children: ReactNode }) {
   if (!chat || !(chat.row || agent?.config.model)) return null;
 
   return (
-    <div className="@container flex h-10 shrink-0 items-center gap-1 border-line border-b pr-2 pl-4">
+    <div className="@container group/strip flex h-10 shrink-0 items-center border-line border-b pr-2 pl-4">
       {agent && (
-        <span title={agent.name} className="mr-1 min-w-8 truncate font-medium">
+        <span title={agent.name} className="mr-1.5 max-w-[22cqw] shrink-0 truncate font-medium">
           {agent.name}
         </span>
       )}
@@ -51,7 +52,7 @@ export function ChatStrip({ children }: { children: ReactNode }) {
       )}
       {usage && <ContextChip {...computeContextStatus(usage, agent?.config.model)} />}
       {agent && <ChatWorkspacePicker agent={agent} />}
-      <div className="ml-auto flex shrink-0 items-center">
+      <div className="ml-auto flex shrink-0 items-center @max-[36rem]:[&_button:has(svg)]:size-7">
         {children}
         <SwarmToggle chat={chat} />
         <ChatTitleActions chat={chat} />
@@ -90,22 +91,15 @@ function ChatTitleActions({ chat }: { chat: SelectedChat }) {
   };
   const remove = () => {
     close();
-    // A chat that has begun to work meanwhile stays, and the list shows it.
     useChatStore
       .getState()
       .deleteConversation(chat.ref)
-      .catch(() => {});
+      .catch((error) => showFailure(deleteFailure(error)));
   };
 
   if (open === "rename" && chat.row) {
     return (
-      <TitleField
-        chat={chat.row}
-        label="Conversation name"
-        isLocked={chat.isLocked}
-        onClose={close}
-        className="ml-1 w-56"
-      />
+      <TitleField chat={chat.row} label="Conversation name" onClose={close} className="ml-1 w-56" />
     );
   }
   if (open === "delete") {

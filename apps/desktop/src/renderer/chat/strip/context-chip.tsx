@@ -7,7 +7,7 @@ export function ContextChip({ tokensUsed, threshold, percent }: ContextStatus) {
     <span
       title={`Context: ${tokensUsed.toLocaleString()} / ${threshold.toLocaleString()} tokens before compaction`}
       className={cx(
-        "shrink-0 px-1 whitespace-nowrap font-mono text-micro @max-[24rem]:hidden",
+        "shrink-0 px-1.5 whitespace-nowrap font-mono text-micro @max-[24rem]:hidden",
         tone(percent),
       )}
     >

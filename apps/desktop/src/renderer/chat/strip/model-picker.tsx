@@ -53,10 +53,10 @@ export function ChatModelPicker({ value, onChange }: ModelPickerProps) {
         title={pending ? `Switching to ${pending}…` : `Change model (${label})`}
         // After a failed read it opens all the same: the way to try again is inside.
         disabled={models.length === 0 && status !== "failed" && !isOpen}
-        className={`${STRIP_TRIGGER_CLASS} min-w-16`}
+        className={`${STRIP_TRIGGER_CLASS} min-w-12`}
       >
         <span className="truncate">{label}</span>
-        <ChevronDown className="size-3" />
+        <ChevronDown className="size-3 @max-[32rem]:hidden" />
       </Popover.Trigger>
       <StripList
         label="Model"

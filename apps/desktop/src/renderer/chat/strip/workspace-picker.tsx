@@ -60,7 +60,7 @@ export function ChatWorkspacePicker({ agent }: { agent: AgentRecord }) {
         ) : (
           <span className="whitespace-nowrap @max-[32rem]:sr-only">Set directory…</span>
         )}
-        <ChevronDown className="size-3" />
+        <ChevronDown className="size-3 @max-[32rem]:hidden" />
       </button>
     </DropdownMenu>
   );
@@ -68,11 +68,11 @@ export function ChatWorkspacePicker({ agent }: { agent: AgentRecord }) {
 
 /** Only the parent gives up room: in a grid it doesn't count for the button's least width. */
 const Path = ({ parent, name }: { parent: string; name: string }) => (
-  <span className="grid max-w-80 grid-flow-col">
+  <span className="grid max-w-80 grid-flow-col @max-[27rem]:sr-only">
     {parent && (
-      <span className="min-w-4 truncate text-ink-faint @max-[32rem]:hidden">{parent}</span>
+      <span className="min-w-4 truncate text-ink-faint @max-[40rem]:hidden">{parent}</span>
     )}
-    <span className="w-max max-w-40 truncate @max-[32rem]:max-w-20">{name}</span>
+    <span className="w-max max-w-40 truncate @max-[36rem]:max-w-24">{name}</span>
   </span>
 );
 

@@ -54,7 +54,6 @@ export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
         <TitleField
           chat={chat}
           label={`Rename ${chat.title}`}
-          isLocked={locked}
           onClose={endRenaming}
           className="mx-1 flex-1"
         />

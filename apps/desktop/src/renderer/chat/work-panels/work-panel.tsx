@@ -13,7 +13,6 @@ export function WorkPanel({ ref, onClose, ...rest }: WorkPanelProps) {
     <SidePanel
       ref={ref}
       tabIndex={-1}
-      className="flex-1 not-first:flex-2 not-first:border-t"
       onClose={onClose}
       onKeyDown={(event) => {
         if (event.key !== "Escape" || isComposing(event.nativeEvent)) return;

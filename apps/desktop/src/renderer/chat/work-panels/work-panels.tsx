@@ -9,7 +9,7 @@ import { subagentsEnabledFor, useAgentsStore } from "../../hq-state/agents-store
 import { api } from "../../lib/bridge.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import type { SelectedChat } from "../selected-chat.ts";
-import { OVERLAY_PANEL_CLASS, useNarrowPanels } from "../side-panels.ts";
+import { useNarrowPanels } from "../side-panels.ts";
 import { SwarmPanel } from "./swarm-panel.tsx";
 import { ThreadPanel } from "./thread-panel.tsx";
 
@@ -38,13 +38,12 @@ export function WorkPanels({ chat }: { chat: SelectedChat }) {
     swarmToggle.current?.focus();
   };
   return (
-    // Two of them share one column: side by side they would leave the chat no room.
-    <div className={`${OVERLAY_PANEL_CLASS} flex flex-col empty:hidden`}>
+    <>
       {isSwarmOpen && offersSwarm && <SwarmPanel onClose={closeSwarm} />}
       {threadId !== null && (
         <ThreadPanel key={threadId} threadId={threadId} onClose={closeThread} />
       )}
-    </div>
+    </>
   );
 }
 

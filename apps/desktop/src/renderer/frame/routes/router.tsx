@@ -20,6 +20,10 @@ declare module "@tanstack/react-router" {
   interface Register {
     router: AppRouter;
   }
+  interface HistoryState {
+    /** The connector whose sign-in the page of connectors is to show at once. */
+    authorizeConnector?: string;
+  }
 }
 
 /** The page comes from a private scheme, so every navigation stays in the address's fragment. */
@@ -121,9 +125,23 @@ const routeTree = root.addChildren([
         "ChatSettings",
       ),
     }),
-    createRoute({ ...underSettings, path: "connectors", ...later }),
+    createRoute({
+      ...underSettings,
+      path: "connectors",
+      component: lazyRouteComponent(
+        () => import("../../settings/connectors/connectors-page.tsx"),
+        "ConnectorsPage",
+      ),
+    }),
     createRoute({ ...underSettings, path: "devices", ...later }),
-    createRoute({ ...underSettings, path: "plugins", ...later }),
+    createRoute({
+      ...underSettings,
+      path: "plugins",
+      component: lazyRouteComponent(
+        () => import("../../settings/plugins/plugins-screen.tsx"),
+        "PluginsScreen",
+      ),
+    }),
     createRoute({ ...underSettings, path: "messaging-apps/", ...later }),
     createRoute({ ...underSettings, path: "messaging-apps/$id", ...later }),
     createRoute({ ...underSettings, path: "messaging-apps/new-telegram", ...later }),

@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { chatFailureSentence, deleteFailure, renameFailure } from "../../chat-state/chat-errors.ts";
 import type { ArchiveSource, ChatStore, RestoreSource } from "../../chat-state/chat-store/state.ts";
 import {
   type ConversationKey,
@@ -7,7 +8,6 @@ import {
   refFor,
 } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 
 interface ChatRows {
@@ -15,7 +15,7 @@ interface ChatRows {
   readonly renaming: ConversationKey | null;
   /** The one row that asks whether to delete its chat. */
   readonly deleting: ConversationKey | null;
-  /** Why a chat's last archive or restore failed; it moves with the chat between the lists. */
+  /** Why a chat's last change failed; it moves with the chat between the lists. */
   readonly errors: Readonly<Record<ConversationKey, string | null>>;
 }
 
@@ -37,19 +37,19 @@ export function renameChat(chat: ConversationSummary, typed: string): void {
   closeNameField();
   const title = typed.trim();
   if (!title || title === chat.title) return;
-  // What a refusal brings along, the store adopts by itself.
-  useChatStore
-    .getState()
-    .renameConversation(refFor(chat), title)
-    .catch(() => {});
+  void attempt(chat, (store) =>
+    store.renameConversation(refFor(chat), title).then(
+      () => null,
+      (error) => renameFailure(title, error),
+    ),
+  );
 }
 
 export function deleteChat(chat: ConversationSummary): void {
   keepChat();
-  useChatStore
-    .getState()
-    .deleteConversation(refFor(chat))
-    .catch(() => {});
+  void attempt(chat, (store) =>
+    store.deleteConversation(refFor(chat)).then(() => null, deleteFailure),
+  );
 }
 
 export async function archiveChat(chat: ConversationSummary, source: ArchiveSource): Promise<void> {
@@ -67,7 +67,7 @@ async function attempt(
   chat: ConversationSummary,
   run: (store: ChatStore) => Promise<string | null>,
 ): Promise<boolean> {
-  const failure = await run(useChatStore.getState()).catch((error) => ipcErrorMessage(error));
+  const failure = await run(useChatStore.getState()).catch(chatFailureSentence);
   useChatRows.setState(({ errors }) => ({
     errors: { ...errors, [conversationKey(chat)]: failure },
   }));

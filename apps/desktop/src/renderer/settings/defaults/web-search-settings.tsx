@@ -50,12 +50,18 @@ export function WebSearchSettings() {
         <>
           Agents with the <code className="font-mono text-ink text-small">web_search</code> tool
           enabled will use this Brave Search API key. Get one at{" "}
-          <LinkButton onClick={() => openWebAddress(`https://${KEY_PAGE}/`)}>{KEY_PAGE}</LinkButton>
-          .
+          <span className="whitespace-nowrap">
+            <LinkButton onClick={() => openWebAddress(`https://${KEY_PAGE}/`)}>
+              {KEY_PAGE}
+            </LinkButton>
+            .
+          </span>
         </>
       }
     >
-      {failure !== null && <ReadFailure onRetry={reload}>{failure}</ReadFailure>}
+      {failure !== null && (
+        <ReadFailure onRetry={reload}>Could not read the keys from your HQ.</ReadFailure>
+      )}
       {masked === undefined && failure === null && <Reading>Loading…</Reading>}
       {masked === null && (
         <form onSubmit={save} className="flex gap-2">

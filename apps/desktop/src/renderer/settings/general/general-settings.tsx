@@ -4,6 +4,7 @@ import { AppVersion } from "../../ui/app-version.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { Page } from "../../ui/page.tsx";
 import { AccountCard } from "./account-card.tsx";
+import { CompanionSettings } from "./companion-settings.tsx";
 import { ComposerSettings } from "./composer-settings.tsx";
 import { GatewayRuntimeSettings } from "./hq/gateway-runtime-settings.tsx";
 import { HqCard } from "./hq/hq-card.tsx";
@@ -25,6 +26,7 @@ export function GeneralSettings() {
       </HqCard>
       <ComposerSettings />
       <VoiceInputSettings key={hqSwitches} />
+      <CompanionSettings />
       <UsageDataSetting key={userId ?? ""} />
       <TitledCard level={3} title="About">
         <AppVersion size="sm" />

@@ -52,7 +52,7 @@ export function AiProviders() {
         <NoProviders error={error} onRetry={() => Promise.all([refetch(), keys.reload()])} />
       )}
       {providers.length > 0 && keys.failure !== null && (
-        <ReadFailure onRetry={keys.reload}>Could not read your keys. {keys.failure}</ReadFailure>
+        <ReadFailure onRetry={keys.reload}>Could not read the keys from your HQ.</ReadFailure>
       )}
       {sortProviders(providers).map((provider) => {
         const { id } = provider;

@@ -35,8 +35,8 @@ export function KeyRow({ provider, entry, isAsking, isRemoving, ...on }: KeyRowP
   };
 
   return (
-    <li className="flex flex-wrap items-center gap-x-3 gap-y-1 py-2 pr-2 pl-4">
-      <div className="flex min-w-0 grow basis-40 flex-col">
+    <li className="flex flex-wrap items-center gap-x-2 gap-y-1 py-2 pr-2 pl-4">
+      <div className="flex min-w-0 grow basis-42 flex-col">
         <div className="flex items-center gap-2">
           <span className="truncate font-medium">{name}</span>
           {signIn && <Badge tone="accent">{signIn.badgeLabel}</Badge>}
@@ -47,7 +47,7 @@ export function KeyRow({ provider, entry, isAsking, isRemoving, ...on }: KeyRowP
         <KeyCheckStatus check={check} />
       </div>
       {isAsking ? (
-        <div key="question" className="flex items-center gap-2">
+        <div key="question" className="ml-auto flex items-center gap-2">
           Remove key?
           <Button look="danger" size="small" busy={isRemoving} onClick={on.onRemove}>
             Yes, remove
@@ -57,7 +57,7 @@ export function KeyRow({ provider, entry, isAsking, isRemoving, ...on }: KeyRowP
           </Button>
         </div>
       ) : (
-        <div key="actions" className="flex items-center">
+        <div key="actions" className="ml-auto flex items-center">
           {!provider.keyless && (
             <Button
               {...ROW_BUTTON}

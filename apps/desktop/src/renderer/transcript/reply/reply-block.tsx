@@ -1,5 +1,6 @@
 import { Brain, RotateCw, Unplug } from "lucide-react";
 import { memo } from "react";
+import { AccountCall } from "../../integrations/account-call.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { useTranscriptControls } from "../controls.ts";
 import { Disclosure } from "../disclosure.tsx";
@@ -46,9 +47,9 @@ function BlockContent({ block, failedRunId }: BlockProps) {
     case "thinking":
       return <Disclosure what="thinking">{block.text}</Disclosure>;
     case "tool":
-      return <ToolBlock {...block.call} />;
+      return <AccountCall call={block.call} row={<ToolBlock {...block.call} />} />;
     case "step":
-      return <Step part={block} />;
+      return <AccountCall call={block} row={<Step part={block} />} />;
     case "questions":
       return <Questions part={block} />;
     case "question":

@@ -72,7 +72,7 @@ export function chatHarness(changes: Partial<Bridge> = {}) {
     beforeNextFrame: (run) => void draws.push(run),
     randomId: () => `id-${++ids}`,
     track: (...event) => void tracked.push(event),
-    followers: [{ refreshAll: () => void followed++, refreshForConversation: () => {} }],
+    followers: () => [{ refreshAll: () => void followed++, refreshForConversation: () => {} }],
   });
 
   function drawNow(): void {

@@ -1,0 +1,156 @@
+import { expect, test } from "vitest";
+import type { Trial } from "../../hq/src/trials/trial-file.ts";
+import type { RunningApp } from "./support/app.ts";
+import { conversation, endOfReply, messageBox, send, startChat } from "./support/chat.ts";
+import { hqFrames } from "./support/hq-requests.ts";
+import { playTrial } from "./support/hq-trial.ts";
+
+const play = ({ home }: RunningApp, trial: Trial) => playTrial(home.data, { speed: 50, ...trial });
+const row = ({ page }: RunningApp, name: string) =>
+  page.getByRole("navigation").getByRole("button", { name, exact: true });
+const tab = ({ page }: RunningApp, name: string) => page.getByRole("tab", { name });
+const refusal = (error: string) => ({ code: "validation_failed", error, retryable: false });
+
+async function talk(app: RunningApp, text: string): Promise<void> {
+  await send(app, text);
+  await conversation(app).getByText(`You wrote: “${text}”.`).waitFor();
+  await endOfReply(app);
+}
+
+async function newChat({ page }: RunningApp): Promise<void> {
+  await page.getByRole("button", { name: "Robin", exact: true }).hover();
+  await page.getByRole("button", { name: "New chat with Robin" }).click();
+}
+
+/** "Plans" and "Notes", the second one on show. */
+async function startTwoChats(): Promise<RunningApp> {
+  const app = await startChat(50);
+  await talk(app, "Plans");
+  await tab(app, "Plans").waitFor();
+  await newChat(app);
+  await conversation(app).getByText("You wrote").waitFor({ state: "detached" });
+  await talk(app, "Notes");
+  await tab(app, "Notes").waitFor();
+  return app;
+}
+
+test("the chat comes back by itself after each single failure of its connection", async () => {
+  const app = await startTwoChats();
+  const { page, control, home } = app;
+  const offline = page.getByText("HQ offline");
+  const reconnecting = page.getByText("Reconnecting…");
+  // The first poll of the health connects anew, which would mend any of these.
+  await expect.poll(() => app.api.gatewayGetStatus(), { timeout: 20_000 }).toBe("healthy");
+
+  // The list is read whenever the chat screen opens.
+  await page.evaluate(() => {
+    location.hash = "#/nowhere";
+  });
+  await messageBox(app).waitFor({ state: "detached" });
+  play(app, { http: [{ route: "GET /conversations", drop: true }] });
+  await row(app, "Notes").click();
+  await offline.waitFor();
+  play(app, {});
+  await offline.waitFor({ state: "detached" });
+  await talk(app, "After the list");
+
+  const bootstrap = "GET /conversations/*/bootstrap";
+  play(app, { http: [{ route: bootstrap, status: 503 }] });
+  await tab(app, "Plans").click();
+  await reconnecting.waitFor();
+  play(app, {});
+  await reconnecting.waitFor({ state: "detached" });
+  await talk(app, "After the read");
+
+  const relayPage = { status: 404, contentType: "text/html", body: "<h1>No tunnel</h1>" };
+  play(app, { http: [{ route: "GET /conversations/*", ...relayPage }] });
+  await send(app, "Through the relay");
+  await offline.first().waitFor();
+  play(app, {});
+  await expect.poll(() => messageBox(app).isEnabled()).toBe(true);
+  expect(await messageBox(app).inputValue()).toBe("Through the relay");
+  await messageBox(app).fill("");
+  await talk(app, "After the relay");
+
+  const { items } = await app.api.chatListConversations();
+  const seq = (items.find(({ title }) => title === "Plans")?.lastSeq ?? 0) + 1;
+  play(app, { frames: { skip: [seq], closeAfter: { seq, code: 4429 } } });
+  await send(app, "Not acknowledged");
+  await page.getByText("rate limit reached").first().waitFor();
+  await conversation(app).getByText("You wrote: “Not acknowledged”.").waitFor();
+  await expect.poll(() => messageBox(app).inputValue()).toBe("");
+  expect(await page.getByText("rate limit reached").count()).toBe(0);
+
+  const sockets = hqFrames(home.data, "hello").length;
+  await control.power("resume");
+  await expect.poll(() => hqFrames(home.data, "hello").length).toBeGreaterThan(sockets);
+  await talk(app, "After the sleep");
+
+  play(app, { commands: [{ type: "message", close: { code: 4401 }, times: 1 }] });
+  await send(app, "Refused");
+  const refused = page.getByText("authorization failed");
+  await refused.first().waitFor();
+  await tab(app, "Notes").click();
+  await conversation(app).getByText("You wrote: “Notes”.").waitFor();
+  expect(await refused.count()).toBe(0);
+});
+
+test("what can't be done to a chat says why, and an archived one can be deleted", async () => {
+  const app = await startTwoChats();
+  const { page } = app;
+  const choose = async (title: string, entry: string) => {
+    await page.getByRole("navigation").getByTitle(title, { exact: true }).hover();
+    await page.getByRole("button", { name: `More for ${title}` }).click();
+    await page.getByRole("menuitem", { name: entry }).click();
+  };
+
+  play(app, {
+    speed: 1,
+    http: [{ route: "POST /conversations", status: 400, body: refusal("Robin rests today.") }],
+  });
+  await newChat(app);
+  await page.getByText("Could not start a new chat. Robin rests today.").waitFor();
+  await send(app, "/wait 60");
+  await conversation(app).getByText("I think about it").waitFor();
+  await choose("Notes", "Rename");
+  await page.getByRole("textbox", { name: "Chat name" }).fill("Ideas");
+  await page.keyboard.press("Enter");
+  await page.getByText('Could not rename the chat to "Ideas". Stop the reply first.').waitFor();
+
+  const [plans] = (await app.api.chatListConversations()).items.filter((c) => c.title === "Plans");
+  await choose("Plans", "Archive chat");
+  await page.getByRole("button", { name: /^Archived/ }).click();
+  await choose("Plans", "Delete…");
+  await page.getByRole("button", { name: "Delete", exact: true }).click();
+  await expect.poll(async () => (await app.api.chatListConversations()).items).toHaveLength(1);
+
+  const open = (address: string) =>
+    page.evaluate((hash) => {
+      location.hash = hash;
+    }, address);
+  await open("#/nowhere");
+  await messageBox(app).waitFor({ state: "detached" });
+  await open(`#/chat?agentId=&conversationId=${plans?.id}&origin=gateway`);
+  await page.getByText("Conversation not found").waitFor();
+  await conversation(app).getByText("You wrote: “Notes”.").waitFor();
+});
+
+test("nothing of an HQ stays on the page when another one answers in its place", async () => {
+  const app = await startChat(50);
+  const { page } = app;
+  await talk(app, "Plans");
+  await messageBox(app).fill("half a thought");
+  const [robin] = await app.api.agentsList();
+  play(app, {
+    http: [
+      { route: "GET /identity", change: { gatewayId: "another-hq" } },
+      { route: "GET /agents", status: 200, body: [{ ...robin, id: "kim", name: "Kim" }] },
+      { route: "GET /conversations", change: { items: [] } },
+    ],
+  });
+  await app.control.power("resume");
+  await page.getByRole("main").getByRole("button", { name: /^Kim/ }).waitFor();
+  await row(app, "Kim").waitFor();
+  expect(await page.getByText(/Robin|Plans|not found/).count()).toBe(0);
+  expect(await messageBox(app).inputValue()).toBe("");
+});

@@ -1,0 +1,166 @@
+import { globSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Locator } from "playwright-core";
+import { expect, test } from "vitest";
+import type { RunningApp } from "./support/app.ts";
+import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
+import { hqRequests } from "./support/hq-requests.ts";
+import { playTrial } from "./support/hq-trial.ts";
+
+const button = (within: Pick<Locator, "getByRole">, name: string) =>
+  within.getByRole("button", { name, exact: true });
+
+const card = ({ page }: RunningApp, name: string) =>
+  page.getByRole("region", { name, exact: true });
+
+async function openSettings({ page }: RunningApp, name: string) {
+  await page.getByRole("link", { name: "Settings", exact: true }).click();
+  await page.getByRole("link", { name, exact: true }).click();
+}
+
+/** Waits for the nth page that was handed to the system's browser, and presses "Allow" on it. */
+async function allowInBrowser({ control }: RunningApp, nth: number) {
+  await expect.poll(() => control.opened()).toHaveLength(nth);
+  const address = (await control.opened()).at(-1)?.target ?? "";
+  const page = await (await fetch(address)).text();
+  const action = /formaction="([^"]+)">Allow/.exec(page)?.[1] ?? "";
+  expect((await fetch(new URL(action, address), { method: "POST" })).status).toBe(200);
+}
+
+test("a connector is added with a sign-in, and authorized again from the chat", async () => {
+  const app = await startChat();
+  const { page } = app;
+  const dialog = page.getByRole("dialog");
+  await send(app, "/connector-expired");
+  await button(page, "Re-authorize").click();
+  await dialog.getByRole("heading", { name: "Authorize library" }).waitFor();
+  await button(dialog, "Close").click();
+  await button(card(app, "library"), "Continue authorization").click();
+  await button(dialog, "Cancel authorization").click();
+  await button(card(app, "library"), "Re-authorize").waitFor();
+
+  await button(page, "Add Connector").click();
+  await dialog.getByLabel("Name", { exact: true }).fill("library");
+  await dialog.getByLabel("URL").fill("https://tracker.example.com/mcp");
+  await dialog.getByLabel("Client secret").fill("secret-of-the-client");
+  await button(dialog, "+ Add variable").click();
+  await dialog.getByPlaceholder("KEY").fill("TOKEN");
+  await dialog.getByPlaceholder("value").fill("secret-of-the-environment");
+  await button(dialog, "Connect").click();
+  await dialog.getByText("Could not add the connector.").waitFor();
+  await dialog.getByLabel("Name", { exact: true }).fill("tracker");
+  await button(dialog, "Connect").click();
+  await dialog.getByRole("link", { name: "Open Authorization Page →" }).click();
+  await allowInBrowser(app, 1);
+  await dialog.waitFor({ state: "detached" });
+  await expect
+    .poll(() => card(app, "tracker").getByRole("listitem").allTextContents())
+    .toEqual(["search", "read", "create"]);
+
+  const logs = globSync(join(app.home.data, "**/*.{log,jsonl}"));
+  const logged = logs.map((log) => readFileSync(log, "utf8")).join() + app.output();
+  expect(logged).toContain("tracker.example.com");
+  expect(logged).not.toContain("secret-of-the");
+
+  await button(card(app, "tracker"), "Remove").click();
+  await card(app, "tracker").waitFor({ state: "detached" });
+});
+
+test("an account is connected, sends only what the user has read, expires and is removed", async () => {
+  const app = await startChat();
+  const { page } = app;
+  const chat = conversation(app);
+
+  await send(app, "/connect");
+  await button(chat, "Connect account").click();
+  await button(chat, "Work").click();
+  await button(chat, "Continue in browser").click();
+  await chat.getByText("Finish signing in to Work in your browser.").waitFor();
+  await allowInBrowser(app, 1);
+  await chat.getByText("Work is connected as work@postbox.example.").waitFor();
+  await endOfReply(app);
+
+  playTrial(app.home.data, {
+    speed: 20,
+    http: [{ route: "GET /accounts/actions/*", status: 503 }],
+  });
+  await send(app, "/held-changing");
+  const held = card(app, "Send an email to Ada");
+  const yes = button(held, "Send: Send an email to Ada");
+  await held.getByText("Couldn't load what the agent wants to do.").waitFor();
+  await endOfReply(app);
+  expect(await yes.isDisabled()).toBe(true);
+  playTrial(app.home.data, { speed: 20 });
+  await button(held, "Try again").click();
+  await held.getByText("Tuesday at ten").waitFor();
+  await yes.click();
+  await held.getByText("This changed after it opened. Read it again before you answer.").waitFor();
+  await held.getByText("Thursday at ten").waitFor();
+  await yes.click();
+  await held.getByText("Sent", { exact: true }).waitFor();
+  const answers = hqRequests(app.home.data, "POST /accounts/commands").slice(1);
+  expect(answers.map(({ status }) => status)).toEqual([400, 200]);
+
+  await send(app, "/account-expired");
+  await chat.getByText("Needs sign-in again").last().waitFor();
+  await openSettings(app, "Connectors (MCP)");
+  const postbox = card(app, "Postbox");
+  await button(postbox, "Sign in again: Work (work@postbox.example)").click();
+  await allowInBrowser(app, 2);
+  await postbox.getByText("Connected", { exact: true }).waitFor();
+
+  await button(postbox, "Connect another account").click();
+  await page.keyboard.type("work");
+  await page.keyboard.press("Enter");
+  await postbox.getByText("Another account of this service has this label.").waitFor();
+  await page.keyboard.press("Escape");
+
+  await button(postbox, "Remove: Work (work@postbox.example)").click();
+  await button(postbox, "Remove").click();
+  await postbox.getByText("No Postbox accounts yet.").waitFor();
+});
+
+test("an unread allow-list can't be overwritten, and a plugin's code waits for trust", async () => {
+  const app = await startChat();
+  const { page, api, home } = app;
+  const patterns = ["https://a.example/*", "https://b.example/*", "https://*.c.example/*"];
+  await api.mcpSetAllowlist(patterns);
+  playTrial(home.data, { http: [{ route: "GET /runtime/mcp/allowlist", status: 503 }] });
+
+  await openSettings(app, "Connectors (MCP)");
+  await button(page, "URL Allowlist").click();
+  await page.getByRole("alert").getByText("The HQ was told to refuse this.").waitFor();
+  expect(await page.getByText("No URL restrictions configured").count()).toBe(0);
+  expect(await page.getByLabel("URL pattern").count()).toBe(0);
+  playTrial(home.data, {});
+  await button(page, "Refresh connectors").click();
+  await page.getByRole("textbox", { name: "URL pattern" }).fill(" https://d.example/* ");
+  await button(page, "Add").click();
+  await expect.poll(() => api.mcpGetAllowlist()).toEqual([...patterns, "https://d.example/*"]);
+
+  await page.getByRole("link", { name: "Plugins" }).click();
+  await page.getByLabel("Source").fill("git:someone/dangerous-helper");
+  await button(page, "Install").click();
+  await page.getByText('Warning: scan verdict is "dangerous". It downloads and runs').waitFor();
+  const plugin = card(app, "dangerous-helper");
+  expect(await plugin.getByTitle("Not in effect").allTextContents()).toEqual(["hooks", "mcp"]);
+  expect(await api.mcpListConnectors()).toEqual([]);
+
+  const dialog = page.getByRole("dialog");
+  playTrial(home.data, { http: [{ route: "* /plugins/*", status: 503, times: 1 }] });
+  await button(plugin, "Trust").click();
+  await button(dialog, "Trust Plugin").click();
+  await dialog.getByText("The HQ was told to refuse this.").waitFor();
+  await button(dialog, "Trust Plugin").click();
+  await button(plugin, "Revoke trust").waitFor();
+  expect(await plugin.getByTitle("Not in effect").count()).toBe(0);
+  expect(await api.mcpListConnectors()).toMatchObject([{ plugin: "dangerous-helper" }]);
+
+  playTrial(home.data, { http: [{ route: "DELETE /plugins/*", status: 503, times: 1 }] });
+  await button(plugin, "Remove").click();
+  await button(dialog, "Remove").click();
+  await dialog.getByText("The HQ was told to refuse this.").waitFor();
+  await button(dialog, "Remove").click();
+  await dialog.waitFor({ state: "detached" });
+  expect(await plugin.count()).toBe(0);
+});

@@ -1,0 +1,95 @@
+import { expect, test, vi } from "vitest";
+import { createAccountClient } from "../../../tools/cloud/src/testing/account-client.ts";
+import { createControlPlaneClient } from "../src/main/account/control-plane-client.ts";
+import { startApp } from "./support/app.ts";
+import { startTestCloud } from "./support/cloud.ts";
+import { signIn } from "./support/first-run.ts";
+import { runningHqs } from "./support/hq-processes.ts";
+import { card, hasFocus, openSettings } from "./support/settings.ts";
+
+// Two sign-ins and three starts of an HQ.
+vi.setConfig({ testTimeout: 120_000 });
+
+const settings = { setupCompletedAt: "2026-01-01T00:00:00Z" };
+
+test("the HQ is restarted after a question, and a companion is chosen", async () => {
+  const { page, home } = await startApp({ settings });
+  await openSettings(page, "General");
+  await page.getByText(/^HQ v\d/).waitFor();
+  const before = runningHqs(home.data);
+  const restart = card(page, "HQ").getByRole("button", { name: "Restart HQ" });
+  const dialog = page.getByRole("dialog", { name: /^Restart .+\?$/ });
+
+  await restart.click();
+  await expect.poll(() => hasFocus(dialog.getByRole("button", { name: "Cancel" }))).toBe(true);
+  await page.keyboard.press("Escape");
+  await expect.poll(() => hasFocus(restart)).toBe(true);
+  expect(runningHqs(home.data)).toEqual(before);
+
+  await page.keyboard.press("Enter");
+  await dialog.getByRole("button", { name: "Restart HQ" }).click();
+  await page.getByText("HQ restarted.").waitFor();
+  expect(runningHqs(home.data)).toHaveLength(1);
+  expect(runningHqs(home.data)).not.toEqual(before);
+  await expect.poll(() => hasFocus(restart)).toBe(true);
+
+  await page.getByLabel("Show the companion").check();
+  await page.getByRole("button", { name: "Farmers" }).click();
+  const chosen = page
+    .getByRole("group", { name: "Appearance" })
+    .getByRole("button", { pressed: true });
+  expect(await chosen.allTextContents()).toEqual(["Farmers"]);
+});
+
+test("an HQ joins the account, is renamed and outlives an old one; the user signs out and in", async () => {
+  const cloud = await startTestCloud();
+  const account = await createAccountClient(() => cloud.accountUrl).signUp("ada@example.test");
+  const controlPlane = createControlPlaneClient(cloud.controlPlaneUrl, async () => account.bearer);
+  await controlPlane.createGateway({ gatewayId: "old-hq", publicKey: "key", displayName: "Attic" });
+  await cloud.operate("POST", "/signers", { email: "ada@example.test" });
+  const overview = async () => (await cloud.operate("GET", "")).json();
+
+  const { page, api, control } = await startApp({ settings, env: cloud.applicationEnv });
+  const signInFromGeneral = async () => {
+    await page.getByText("Not signed in").waitFor();
+    await page.getByRole("link", { name: "Sign in" }).click();
+    await signIn(page, cloud);
+    await page.waitForURL(/#\/chat/);
+    await openSettings(page, "General");
+    await page.getByText("Signed in as ada@example.test").waitFor();
+  };
+  await openSettings(page, "General");
+  await signInFromGeneral();
+
+  await page.getByRole("button", { name: "Set up remote access" }).click();
+  await page.getByRole("button", { name: "Set up my HQ" }).click();
+  await page.getByAltText("Approval QR code for your trusted phone").waitFor();
+  const [approval] = (await overview()).approvals;
+  await cloud.operate("POST", `/approvals/${approval.id}`, { decision: "approved" });
+  await page.getByRole("button", { name: "Copy HQ id" }).waitFor({ timeout: 40_000 });
+
+  await page.getByLabel("Name of this HQ").fill("  Studio ");
+  await page.keyboard.press("Enter");
+  await page.getByText("Saved.").waitFor();
+
+  const others = card(page, "Other HQs on your account");
+  const remove = async (answer: string) => {
+    await others.getByRole("button", { name: "Remove from account" }).click();
+    await expect.poll(control.boxes).toHaveLength(1);
+    await control.answerBox(answer);
+  };
+  await remove("Cancel");
+  await remove("Remove from account");
+  await others.getByText("HQ removed from your account.").waitFor();
+  await others.getByText("No other HQs on your account.").waitFor();
+  expect((await overview()).accounts[0].gateways).toMatchObject([
+    { displayName: "Attic", status: "revoked" },
+    { displayName: "Studio", status: "active" },
+  ]);
+
+  await page.getByRole("button", { name: "Sign out" }).click();
+  await others.getByText("Sign in to manage your account HQs.").waitFor();
+  expect(await api.controlPlaneStatus()).toMatchObject({ signedIn: false, email: null });
+  await signInFromGeneral();
+  await others.getByText("No other HQs on your account.").waitFor();
+});

@@ -1,0 +1,17 @@
+import type { Locator, Page } from "playwright-core";
+
+/** Opens a page of the settings the way a user does: through the sidebar and the rail. */
+export async function openSettings(page: Page, name: string): Promise<void> {
+  await page.getByRole("link", { name: "Settings", exact: true }).click();
+  await page
+    .getByRole("navigation", { name: "Settings sections" })
+    .getByRole("link", { name, exact: true })
+    .click();
+  await page.getByRole("heading", { name, exact: true, level: 2 }).waitFor();
+}
+
+export const card = (page: Page, name: string): Locator =>
+  page.getByRole("region", { name, exact: true });
+
+export const hasFocus = (control: Locator): Promise<boolean> =>
+  control.evaluate((element) => element === document.activeElement);

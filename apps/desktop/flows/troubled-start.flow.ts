@@ -1,0 +1,127 @@
+import { globSync } from "node:fs";
+import { mkdir, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { keychainProcess } from "../../../tools/system/keyring-session.ts";
+import { newHome, startApp, startedAnew } from "./support/app.ts";
+import { startTestCloud } from "./support/cloud.ts";
+import { nameHq, signUp } from "./support/first-run.ts";
+
+// Each of them starts the application more than once, or waits out a time limit.
+vi.setConfig({ testTimeout: 120_000 });
+
+const NO_NETWORK = "We could not reach orvanta. Check your connection, then try again.";
+const alertOf = (page: Page) => page.getByRole("alert").textContent();
+
+test("a data folder that can't be used is named; one can leave, or start anew", async () => {
+  const home = await newHome();
+  const obstacle = join(home.data, "settings.json");
+  await mkdir(obstacle);
+
+  const quit = await startApp({ home });
+  expect(await alertOf(quit.page)).toMatch(
+    /^Reason: orvanta cannot prepare its HQ folder.*settings.json/,
+  );
+  await quit.page.getByRole("button", { name: "Show the log" }).click();
+  await expect.poll(() => quit.control.opened()).toHaveLength(1);
+  // Each time the application may be gone before the click is reported.
+  await quit.page
+    .getByRole("button", { name: "Quit" })
+    .click()
+    .catch(() => {});
+  expect(await quit.exited).toBe(0);
+
+  const closed = await startApp({ home });
+  await closed.control.closeWindow().catch(() => {});
+  expect(await closed.exited).toBe(0);
+  expect(globSync(join(home.data, "orvanta/*/hq.json"))).toEqual([]);
+
+  const retried = await startApp({ home });
+  await alertOf(retried.page);
+  await rm(obstacle, { recursive: true });
+  await retried.page
+    .getByRole("button", { name: "Try again" })
+    .click()
+    .catch(() => {});
+  const { page } = await startedAnew(retried);
+  await page.getByText("Step 1 of 4").waitFor();
+});
+
+test("a frozen keychain leaves the application alive, and gets a sentence", async () => {
+  const cloud = await startTestCloud();
+  const { page, api, home } = await startApp({ env: cloud.applicationEnv });
+  const keychain = keychainProcess(home.sessionBus);
+  process.kill(keychain, "SIGSTOP");
+  onTestFinished(() => void process.kill(keychain, "SIGCONT"));
+  await signUp(page, cloud);
+
+  let longestAnswer = 0;
+  const failure = page.getByRole("alert");
+  await vi.waitUntil(async () => {
+    const asked = performance.now();
+    await api.getVersion();
+    longestAnswer = Math.max(longestAnswer, performance.now() - asked);
+    return failure.isVisible();
+  }, 60_000);
+  expect(longestAnswer).toBeLessThan(4000);
+  expect(await alertOf(page)).toBe("Reason: Your Mac did not answer the keychain request.");
+
+  process.kill(keychain, "SIGCONT");
+  await page.getByRole("button", { name: "Try again" }).click();
+  await nameHq(page, "Attic Mac");
+});
+
+test("a Linux without a keychain is told what it lacks", async () => {
+  const { page } = await startApp({
+    settings: { setupCompletedAt: "2026-01-01T00:00:00Z" },
+    env: { DBUS_SESSION_BUS_ADDRESS: "unix:path=/nowhere" },
+  });
+  expect(await alertOf(page)).toMatch(/^Reason: This computer has no keychain that orvanta can/);
+});
+
+test("neither a damaged token file nor a missing network keeps a user signed out", async () => {
+  const cloud = await startTestCloud();
+  const env = cloud.applicationEnv;
+  const home = await newHome();
+  await mkdir(join(home.data, "shell"));
+  await writeFile(join(home.data, "shell/clerk-tokens.json"), "");
+  const setReachable = (reachable: boolean) =>
+    cloud.operate("PATCH", "/switches", { accountServiceUnreachable: !reachable });
+
+  await setReachable(false);
+  const first = await startApp({ home, env });
+  const { page } = first;
+  expect(await page.evaluate(() => navigator.webdriver)).toBe(false);
+  expect(await first.api.logsRead("km")).toContain("clerk-tokens.json does not parse");
+  await page.getByLabel("Email address").fill("ada@example.test");
+  await page.keyboard.press("Enter");
+  expect(await alertOf(page)).toBe(NO_NETWORK);
+
+  await setReachable(true);
+  await page.getByLabel("Email address").press("Enter");
+  await page.getByRole("heading", { name: "Check your email" }).waitFor();
+  await page.context().setOffline(true);
+  await page.getByRole("button", { name: "Send the code again" }).click();
+  expect(await alertOf(page)).toBe(NO_NETWORK);
+  await page.context().setOffline(false);
+  await page.getByLabel("Digit 1").click();
+  await page.keyboard.type(await cloud.mailedCode());
+
+  await page.getByLabel("Password", { exact: true }).fill("long enough");
+  await page.context().setOffline(true);
+  await page.keyboard.press("Enter");
+  expect(await alertOf(page)).toBe(NO_NETWORK);
+  await page.context().setOffline(false);
+  await page.getByLabel("Password", { exact: true }).press("Enter");
+  await nameHq(page, "Attic Mac");
+  await first.end();
+
+  await setReachable(false);
+  const second = await startApp({ home, env });
+  await second.page.getByLabel("Email address").waitFor();
+  await setReachable(true);
+  await second.control.power("resume");
+  await second.page.getByRole("heading", { name: "Connect an AI provider" }).waitFor();
+  expect(await second.api.controlPlaneStatus()).toMatchObject({ signedIn: true });
+});

@@ -1,0 +1,29 @@
+import { expect, onTestFinished, test } from "vitest";
+import { isTransportFailure } from "../../lib/transport-failure.ts";
+import { type Answer, startAnsweringServer } from "../testing/answering-server.ts";
+import { readConnectedAccounts } from "./connected-accounts.ts";
+import { ManagementClient } from "./direct-client.ts";
+import { GatewayManagementClient } from "./management-client.ts";
+
+const headers = { "x-relay": "credential" };
+
+test.each<[string, (url: string) => Promise<unknown>]>([
+  ["the health read", (url) => new GatewayManagementClient(url, "key", headers).health()],
+  ["a read", (url) => new GatewayManagementClient(url, "key", headers).listAgents()],
+  ["the second client", (url) => new ManagementClient(url, "key", headers).subagents("c")],
+  [
+    "the accounts",
+    (url) => readConnectedAccounts({ managementBaseUrl: url, managementToken: "key", headers }),
+  ],
+])("%s takes a redirect and a web page for an HQ out of reach", async (_, call) => {
+  const elsewhere = await startAnsweringServer(() => ({}));
+  let answer: Answer = { status: 307, location: elsewhere.url };
+  const hq = await startAnsweringServer(() => answer);
+  onTestFinished(hq.close);
+  onTestFinished(elsewhere.close);
+
+  await expect(call(hq.url)).rejects.toSatisfy(isTransportFailure);
+  expect(elsewhere.requests).toEqual([]);
+  answer = { type: "text/html", body: "<h1>Sign in to this network</h1>" };
+  await expect(call(hq.url)).rejects.toSatisfy(isTransportFailure);
+});

@@ -1,0 +1,46 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { type Answer, startAnsweringServer } from "../hq-connection/testing/answering-server.ts";
+import { registerConnectedAccountChannels } from "./connected-account-channels.ts";
+import { createPageCalls } from "./testing/page-calls.ts";
+
+async function hqThatAnswers(answer: Answer) {
+  const server = await startAnsweringServer(() => answer);
+  onTestFinished(server.close);
+  const { channels, ask } = createPageCalls();
+  const openBrowser = vi.fn(async () => {});
+  registerConnectedAccountChannels(channels, {
+    access: async () => ({ managementBaseUrl: server.url, managementToken: "key", headers: {} }),
+    openBrowser,
+  });
+  return { server, ask, openBrowser };
+}
+
+test("an HQ without accounts is told from one that fails or is gone", async () => {
+  expect(await (await hqThatAnswers({ status: 404 })).ask("connectedAccounts:get")).toBeNull();
+  const { ask, server } = await hqThatAnswers({ status: 503 });
+  await expect(ask("connectedAccounts:get")).rejects.toThrow(
+    "The HQ could not read the accounts (HTTP 503).",
+  );
+  server.close();
+  await expect(ask("connectedAccounts:get")).rejects.toThrow("HQ is not reachable.");
+});
+
+const reasoned = { error: "No.", details: { reason: "label_taken", snapshot: { cursor: 1 } } };
+
+test.each([
+  ["<html>", null, "HQ answered 409"],
+  [{ error: "No." }, null, "No."],
+  [reasoned, reasoned, "No."],
+])("the refusal %j is an answer", async (body, error, message) => {
+  const { ask } = await hqThatAnswers({ status: 409, body });
+  const refusal = { ok: false, status: 409, error, message };
+  expect(await ask("connectedAccounts:command", {})).toEqual(refusal);
+  expect(await ask("connectedAccounts:action", "a")).toEqual(refusal);
+});
+
+test("only a web page is opened for a sign-in", async () => {
+  const signIn = { authorizeUrl: "file:///etc/passwd" };
+  const { ask, openBrowser } = await hqThatAnswers({ body: { signIn } });
+  await expect(ask("connectedAccounts:command", {})).rejects.toThrow("not a web page");
+  expect(openBrowser).not.toHaveBeenCalled();
+});

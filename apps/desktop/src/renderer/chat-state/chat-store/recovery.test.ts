@@ -1,0 +1,122 @@
+import { describe, expect, it } from "vitest";
+import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { resetHqStores } from "../../hq-state/hq-store.ts";
+import { c1, summary } from "../testing/fixtures.ts";
+import { apiError, chatHarness, settle } from "./testing/harness.ts";
+
+const KEY = "gateway:c1";
+const c2 = { id: "c2", origin: "gateway" } as const;
+const cached = summary({ offline: true, readOnly: true });
+const lost = { conversation: c1, kind: "server", message: "Lost", retryable: true } as const;
+
+async function openChats() {
+  const chat = chatHarness();
+  chat.hq.conversations = [summary(), summary({ id: "c2" })];
+  await chat.openChat();
+  return { ...chat, sound: { ...chat.bridge } };
+}
+
+describe("one answer from the cache", () => {
+  it.each(["list", "summary"])(
+    "for a %s is offline only until the HQ is asked again",
+    async (read) => {
+      const chat = await openChats();
+      chat.bridge.chatGetConversation = async () => cached;
+      chat.bridge.chatListConversations = async () => ({
+        items: [cached],
+        nextCursor: null,
+        authority: "gateway",
+        gatewayOnline: false,
+      });
+      if (read === "list") await chat.get().loadConversations();
+      else await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+      expect(chat.get().gatewayOnline).toBe(false);
+
+      Object.assign(chat.bridge, chat.sound);
+      const subscriptions = chat.callsOf("chatSubscribeConversation").length;
+      await chat.advance(1000);
+      expect(chat.get().gatewayOnline).toBe(true);
+      expect(chat.get().conversations.some(({ readOnly }) => readOnly)).toBe(false);
+      expect(chat.callsOf("chatSubscribeConversation")).toHaveLength(subscriptions + 1);
+      expect(chat.nextWait()).toBeNull();
+    },
+  );
+});
+
+describe("going back to a chat that can't be read", () => {
+  async function goBack(failure: Error) {
+    const chat = await openChats();
+    await chat.get().selectConversation(c2);
+    chat.bridge.chatGetInitialState = () => Promise.reject(failure);
+    await expect(chat.get().selectConversation(c1)).rejects.toThrow();
+    Object.assign(chat.bridge, chat.sound);
+    return chat;
+  }
+
+  it.each(["unavailable", "gateway_offline"])("is tried again after %s", async (code) => {
+    const chat = await goBack(apiError(code));
+    expect(chat.get().connectionIssue).toMatchObject({ conversation: c1, retryable: true });
+    await chat.advance(1000);
+    expect(chat.get().connectionIssue).toBeNull();
+    expect(chat.get().subscribedConversations).toHaveProperty([KEY]);
+  });
+
+  it("says why not when that can't help, also after the list was read again", async () => {
+    const chat = await goBack(apiError("invalid", { retryable: false }));
+    await chat.get().loadConversations();
+    expect(chat.get().connectionIssue?.message).toBe("HQ: invalid");
+    expect(chat.nextWait()).toBeNull();
+  });
+});
+
+it("ends a chat's issue with the chat, and lets no other chat's issue hide it before", async () => {
+  const chat = await openChats();
+  await chat.get().openConversation(c2, "office");
+  chat.get().handleConnectionIssue(lost);
+  chat.get().handleConnectionIssue({ ...lost, conversation: c2 });
+  expect(chat.get().connectionIssue).toBe(lost);
+  chat.get().closeTab(KEY);
+  expect(chat.get()).toMatchObject({ connectionIssue: null, conversationError: null });
+});
+
+it.each<[string, Partial<ConversationSummary>]>([
+  ["whose run has died since it was open", { status: "interrupted" }],
+  ["that is archived", { status: "archived", readOnly: true }],
+])("deletes a chat %s", async (_, now) => {
+  const chat = chatHarness({ chatDeleteConversation: async () => {} });
+  chat.hq.conversations = [summary({ status: "running", activeTurnId: "r1", revision: 2 })];
+  await chat.openChat();
+  await expect(chat.get().deleteConversation(c1)).rejects.toThrow("Stop the reply first.");
+  chat.get().closeTab(KEY);
+  chat.hq.conversations = [summary({ ...now, revision: 3 })];
+  await chat.get().loadConversations();
+  await chat.get().deleteConversation(c1);
+  expect(chat.callsOf("chatDeleteConversation")).toEqual([["chatDeleteConversation", c1, 3]]);
+});
+
+it("begins anew with another HQ, and nothing that was under way for the last one gets in", async () => {
+  const chat = await openChats();
+  const late = Promise.withResolvers<ConversationSummary>();
+  chat.bridge.chatGetConversation = () => late.promise;
+  const selected = chat.get().selectConversation({ id: "c3", origin: "gateway" });
+  chat.get().handleConnectionIssue(lost);
+
+  resetHqStores();
+  // The new store's counters come to stand where the late selection expects them.
+  chat.get().retainMainChatSurface();
+  chat.get().reserveMainChatSelection();
+  chat.get().reserveMainChatSelection();
+  late.resolve(summary({ id: "c3" }));
+  await selected;
+  await settle();
+  chat.calls.length = 0;
+  await chat.advance(60_000);
+  expect(chat.calls).toEqual([]);
+  const { conversations, projections, conversationOwnersByConversation, openTabKeys } = chat.get();
+  expect([conversations, projections, conversationOwnersByConversation, openTabKeys]).toEqual([
+    [],
+    {},
+    {},
+    [],
+  ]);
+});

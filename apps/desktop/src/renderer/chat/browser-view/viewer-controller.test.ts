@@ -1,0 +1,77 @@
+import { expect, test, vi } from "vitest";
+import type { BrowserViewControl, RelayedClientFrame } from "../../../shared/chat-frames.ts";
+import { createViewerController, type KeyPress } from "./viewer-controller.ts";
+
+const PAGE = { id: "v1", url: "https://example.com", title: "Example" };
+const SIZE = { width: 1280, height: 800 };
+
+function watch(control: BrowserViewControl = "user") {
+  const send = vi.fn<(frame: RelayedClientFrame) => void>();
+  const [paint, onChange] = [vi.fn(), vi.fn()];
+  const viewer = createViewerController({ id: "v1", send, paint, onChange });
+  viewer.handleServerFrame({ type: "browser_view_started", ...PAGE, ...SIZE, control });
+  const inputs = () => send.mock.calls.flatMap(([frame]) => ("input" in frame ? frame.input : []));
+  return { viewer, send, paint, onChange, inputs };
+}
+
+const key = (value: string, more: Partial<KeyPress> = {}): KeyPress => ({
+  key: value,
+  code: value.toUpperCase(),
+  altKey: false,
+  ctrlKey: false,
+  metaKey: false,
+  shiftKey: false,
+  ...more,
+});
+
+test("only its own pictures are painted and acknowledged, and a failed write ends the view", () => {
+  const { viewer, send, paint, onChange } = watch();
+  const picture = { type: "browser_view_frame", seq: 7, data: "AA", ...SIZE } as const;
+  viewer.handleServerFrame({ ...picture, id: "other" });
+  viewer.handleServerFrame({ ...picture, id: "v1" });
+  expect(paint).toHaveBeenCalledOnce();
+  expect(send.mock.calls).toEqual([[{ type: "browser_view_ack", id: "v1", seq: 7 }]]);
+
+  send.mockImplementation(() => {
+    throw new Error("gone");
+  });
+  viewer.handleServerFrame({ ...picture, id: "v1" });
+  expect(onChange.mock.lastCall).toMatchObject([{ phase: "error", error: "Connection lost" }]);
+});
+
+test("input goes out only with control, at the scale of the picture", () => {
+  const { viewer, inputs } = watch("agent");
+  const scroll = (width: number) =>
+    viewer.scroll({ x: 440, y: 50, dx: 1, dy: 3 }, { width, height: 200 });
+  scroll(440);
+  viewer.handleServerFrame({ type: "browser_view_state", ...PAGE, control: "user" });
+  scroll(440);
+  scroll(0);
+  viewer.handleServerFrame({ type: "browser_view_stopped", id: "v1", reason: "replaced" });
+  scroll(440);
+  expect(inputs()).toEqual([1280, 0].map((x) => ({ kind: "scroll", x, y: 200, dx: 1, dy: 3 })));
+});
+
+test("letters are text, shortcuts are keys, and no key stays down", () => {
+  const { viewer, inputs } = watch();
+  viewer.key(key("B", { shiftKey: true }), "down");
+  viewer.key(key("B", { shiftKey: true }), "up");
+  viewer.key(key("k", { metaKey: true, shiftKey: true }), "down");
+  viewer.key(key("k"), "up");
+  viewer.key(key("Alt", { altKey: true }), "down");
+  viewer.releaseKeys();
+  viewer.releaseKeys();
+  expect(inputs()).toMatchObject([
+    { kind: "text", text: "B" },
+    { key: "k", phase: "down", modifiers: 12 },
+    { key: "k", phase: "up" },
+    { key: "Alt", phase: "down", modifiers: 1 },
+    { key: "Alt", phase: "up" },
+  ]);
+});
+
+test("a long paste is cut, but not through a character", () => {
+  const { viewer, inputs } = watch();
+  for (const text of ["", "x".repeat(5000), `${"x".repeat(4095)}😀`]) viewer.text(text);
+  expect(inputs().map((input) => "text" in input && input.text.length)).toEqual([4096, 4095]);
+});

@@ -1,0 +1,30 @@
+import { useRouter } from "@tanstack/react-router";
+import { useEffect, useState } from "react";
+import { resetHqStores } from "../hq-state/hq-store.ts";
+import { api } from "../lib/bridge.ts";
+import { useUndoToastStore } from "../lib/undo-toast-store.ts";
+
+/**
+ * Lets the page forget its HQ when another one becomes the active one. The answer counts these
+ * switches: whatever has it as its key is mounted anew, and so reads everything again.
+ */
+export function useHqSwitch(): number {
+  const router = useRouter();
+  const [switches, setSwitches] = useState(0);
+
+  useEffect(
+    () =>
+      api().onHqSwitched(async () => {
+        resetHqStores();
+        useUndoToastStore.getState().dismiss();
+        // These addresses name a chat or an agent of the last HQ.
+        if (/^\/(chat$|agents\/)/.test(router.latestLocation.pathname)) {
+          await router.navigate({ to: "/chat", search: { agentId: "" }, replace: true });
+        }
+        setSwitches((count) => count + 1);
+      }),
+    [router],
+  );
+
+  return switches;
+}

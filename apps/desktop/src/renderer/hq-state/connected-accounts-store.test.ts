@@ -1,0 +1,118 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type {
+  AccountCommandAnswer,
+  ConnectedAccountsSnapshot,
+} from "../../shared/connected-accounts.ts";
+import type { GatewayConnectionStatus } from "../../shared/hq.ts";
+import { installFakeBridge } from "../testing/fake-bridge.ts";
+import { useConnectedAccountsStore } from "./connected-accounts-store.ts";
+import { watchConnectedAccounts } from "./connected-accounts-watch.ts";
+import { resetHqStores } from "./hq-store.ts";
+
+const store = useConnectedAccountsStore.getState;
+const MINUTE = 60_000;
+/** An hour ahead of this computer's clock. */
+const hqTime = (ms = 0) => new Date(Date.now() + 60 * MINUTE + ms).toISOString();
+
+const snapshot = (cursor: number, more: Partial<ConnectedAccountsSnapshot> = {}) => ({
+  cursor,
+  serverTime: hqTime(),
+  services: [],
+  capabilities: [],
+  accounts: [],
+  attempts: [],
+  actions: [],
+  ...more,
+});
+
+const refusal = (reason: string): AccountCommandAnswer => ({
+  ok: false,
+  status: 400,
+  error: { details: { reason } },
+  message: "The HQ says no.",
+});
+
+const CONNECT = {
+  type: "connect",
+  serviceId: "mail",
+  label: "Work",
+  redirect: "loopback",
+} as const;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  resetHqStores();
+});
+afterEach(() => vi.useRealTimers());
+
+test("a late answer of the HQ that was left doesn't hide the new one's accounts", async () => {
+  const late = Promise.withResolvers<ConnectedAccountsSnapshot>();
+  const read = vi.fn().mockReturnValueOnce(late.promise).mockResolvedValue(snapshot(2));
+  let mode = "local";
+  const bridge = installFakeBridge({
+    connectedAccountsGet: read,
+    gatewayConnectionGet: async () => ({ profile: { mode } }) as GatewayConnectionStatus,
+  });
+  const stop = watchConnectedAccounts();
+  await vi.advanceTimersByTimeAsync(0);
+  mode = "relay";
+  bridge.emit("gatewayOnStatus", "healthy");
+  await vi.advanceTimersByTimeAsync(0);
+  late.resolve(snapshot(90));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(store()).toMatchObject({ snapshot: { cursor: 2 }, signsInHere: false });
+
+  read.mockClear();
+  for (const data of ['{"cursor":2}', '{"cursor":3}', "?"]) {
+    bridge.emit("onGatewayEvent", "accounts:changed", data);
+  }
+  expect(read).toHaveBeenCalledTimes(2);
+  stop();
+});
+
+test("a sign-in is followed until a minute after it expires by the HQ's clock", async () => {
+  const waiting = snapshot(1, { attempts: [{ id: "a", accountId: "x", phase: "waiting" }] });
+  const signIn = { attemptId: "a", expiresAt: hqTime(5 * MINUTE), authorizeUrl: "https://a.test" };
+  const send = vi
+    .fn()
+    .mockRejectedValueOnce(new Error("No connection."))
+    .mockResolvedValue({ ok: true, result: { snapshot: waiting, signIn } });
+  installFakeBridge({ connectedAccountsCommand: send, connectedAccountsGet: async () => waiting });
+
+  await store().startSignIn("mail", CONNECT);
+  expect(store().signIn).toMatchObject({ phase: "unsent", message: "No connection." });
+  await store().retrySignIn();
+  expect(send.mock.calls[1]).toEqual(send.mock.calls[0]);
+
+  await vi.advanceTimersByTimeAsync(6 * MINUTE);
+  expect(store().signIn?.phase).toBe("open");
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(store().signIn).toMatchObject({ phase: "ended", end: "interrupted" });
+  expect(vi.getTimerCount()).toBe(0);
+});
+
+test.each([
+  ["digest_mismatch", "text_changed", 0],
+  ["action_closed", "done", 1],
+  ["not_allowed", { failed: "This HQ cannot take a yes, because it has no sign-in token." }, 0],
+  ["other", { failed: "The HQ says no." }, 0],
+])("a yes refused with %s", async (reason, outcome, reads) => {
+  const read = vi.fn(async () => snapshot(1));
+  installFakeBridge({
+    connectedAccountsCommand: async () => refusal(reason),
+    connectedAccountsGet: read,
+  });
+  const yes = { type: "confirm_action", actionId: "a", digest: "d" } as const;
+  expect(await store().answer(yes)).toEqual(outcome);
+  expect(read).toHaveBeenCalledTimes(reads);
+});
+
+test("one account command runs at a time, and its refusal stands at its row", async () => {
+  const { calls } = installFakeBridge({
+    connectedAccountsCommand: async () => refusal("not_allowed"),
+  });
+  await Promise.all(["a", "b"].map((id) => store().command(id, { type: "remove", accountId: id })));
+  expect(calls).toHaveLength(1);
+  expect(store()).toMatchObject({ busy: null, rowError: { accountId: "a" } });
+});

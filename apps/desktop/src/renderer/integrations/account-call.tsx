@@ -1,0 +1,71 @@
+import { createContext, type ReactNode, use, useMemo } from "react";
+import type { HeldAction } from "../../shared/connected-accounts.ts";
+import { parseJson } from "../../shared/json.ts";
+import { CONNECT_ACCOUNT_TOOL, parseConnectCardInput } from "../chat-state/connect-card.ts";
+import { useConnectedAccountsStore } from "../hq-state/connected-accounts-store.ts";
+import { ACCOUNTS_CAPABILITY } from "../hq-state/hq-capabilities.ts";
+import { useHqCapability } from "../hq-state/use-hq-capability.ts";
+import { connectOffer } from "./account-words.ts";
+import { ConfirmCard } from "./confirm-card.tsx";
+import { ServiceCard } from "./service-card.tsx";
+
+/** By the id of the tool call that asked for them. */
+type HeldActions = ReadonlyMap<string, HeldAction> | undefined;
+
+/** The held actions of the chat whose transcript is drawn. */
+export const HeldActionsContext = createContext<HeldActions>(undefined);
+
+export function useHeldActions(chatId: string): HeldActions {
+  const actions = useConnectedAccountsStore(({ snapshot }) => snapshot?.actions);
+  return useMemo(() => {
+    const own = chatId ? actions?.filter(({ conversationId }) => conversationId === chatId) : [];
+    return own?.length ? new Map(own.map((action) => [action.toolCallId, action])) : undefined;
+  }, [actions, chatId]);
+}
+
+interface Call {
+  readonly toolCallId: string;
+  readonly name: string;
+  /** As JSON text. */
+  readonly input: string;
+  readonly isError?: boolean;
+}
+
+/** A tool call that needs the user for an account is a card; any other stays its plain `row`. */
+export function AccountCall({ call, row }: { call: Call; row: ReactNode }) {
+  const action = use(HeldActionsContext)?.get(call.toolCallId);
+  if (action) return <ConfirmCard key={action.id} action={action} place="chat" />;
+  if (call.name !== CONNECT_ACCOUNT_TOOL || call.isError) return row;
+  return (
+    <ConnectAccountCall toolCallId={call.toolCallId} input={parseJson(call.input)} row={row} />
+  );
+}
+
+const CHAT_CARD_NOTE =
+  "You confirm each send or delete. You can remove the account in Settings > Connectors.";
+
+function ConnectAccountCall(props: { toolCallId: string; input: unknown; row: ReactNode }) {
+  const { toolCallId, input, row } = props;
+  const hasAccounts = useHqCapability(ACCOUNTS_CAPABILITY);
+  const snapshot = useConnectedAccountsStore((state) => state.snapshot);
+  const signsInHere = useConnectedAccountsStore((state) => state.signsInHere);
+  const wanted = hasAccounts && snapshot && parseConnectCardInput(input, snapshot);
+  if (!wanted) return row;
+
+  const { service, account } = wanted;
+  const accounts = account
+    ? [account]
+    : snapshot.accounts.filter(({ serviceId }) => serviceId === service.id);
+  return (
+    <div className="flex flex-col gap-2">
+      <ServiceCard
+        service={service}
+        accounts={accounts}
+        chat={{ place: `chat ${toolCallId}`, connect: !account }}
+      />
+      {(accounts.length > 0 || connectOffer(service, signsInHere) === "here") && (
+        <p className="text-ink-faint text-small">{CHAT_CARD_NOTE}</p>
+      )}
+    </div>
+  );
+}

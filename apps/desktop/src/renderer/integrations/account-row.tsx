@@ -1,0 +1,145 @@
+import { useEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
+import type { ConnectedAccount } from "../../shared/connected-accounts.ts";
+import { useConnectedAccountsStore, useSignInBusy } from "../hq-state/connected-accounts-store.ts";
+import { Button } from "../ui/button.tsx";
+import { Notice } from "../ui/notice.tsx";
+import { StatusDot } from "../ui/status-dot.tsx";
+import { ACTION_TEXT, accountName, accountStatus, type RowAction } from "./account-words.ts";
+
+interface AccountRowProps {
+  account: ConnectedAccount;
+  actions: readonly RowAction[];
+  place: string;
+  /** "Sign in again" is what the card is about. */
+  primary: boolean;
+  /** The row is about to vanish, and the focus with it. */
+  onGone: () => void;
+}
+
+export function AccountRow({ account, actions, place, primary, onGone }: AccountRowProps) {
+  const { id: accountId, label, address, attemptId } = account;
+  const busy = useConnectedAccountsStore((state) => state.busy);
+  const error = useConnectedAccountsStore(({ rowError }) =>
+    rowError?.accountId === accountId ? rowError.message : null,
+  );
+  const isSignInBusy = useSignInBusy();
+  const [isAsking, setAsking] = useState(false);
+  const buttons = useRef<HTMLDivElement>(null);
+  const hasActed = useRef(false);
+  const name = accountName(account);
+  const { text, tone, pulsing } = accountStatus(account);
+
+  useEffect(() => {
+    if (!error || busy || !hasActed.current) return;
+    hasActed.current = false;
+    buttons.current?.querySelector("button")?.focus();
+  }, [error, busy]);
+
+  function run(action: RowAction) {
+    const { command, startSignIn } = useConnectedAccountsStore.getState();
+    hasActed.current = true;
+    if (action === "reconnect") {
+      startSignIn(place, { type: action, accountId, redirect: "loopback" });
+    } else if (action === "cancel_sign_in") {
+      if (attemptId) command(accountId, { type: action, attemptId });
+    } else {
+      setAsking(false);
+      onGone();
+      command(accountId, { type: action, accountId });
+    }
+  }
+
+  function keep() {
+    flushSync(() => setAsking(false));
+    buttons.current?.querySelector<HTMLElement>("button:last-child")?.focus();
+  }
+
+  return (
+    <li aria-busy={busy === accountId} className="flex flex-col gap-2">
+      <div className="flex flex-wrap items-center gap-x-4 gap-y-2">
+        <div className="min-w-0 flex-1 basis-40">
+          <p className="flex gap-2">
+            <span title={label} className="max-w-full shrink-0 truncate font-medium">
+              {label}
+            </span>
+            {address && (
+              <span title={address} className="truncate text-ink-muted">
+                {address}
+              </span>
+            )}
+          </p>
+          <p className="flex items-baseline gap-2 text-ink-muted text-small">
+            <span aria-hidden="true" className="flex -translate-y-px">
+              <StatusDot tone={tone} label={text} pulsing={pulsing} />
+            </span>
+            {text}
+          </p>
+        </div>
+        <div ref={buttons} className="flex gap-2 empty:hidden">
+          {!isAsking &&
+            actions.map((action) => (
+              <Button
+                key={action}
+                size="small"
+                look={action !== "reconnect" ? "quiet" : primary ? "primary" : "secondary"}
+                aria-label={`${ACTION_TEXT[action]}: ${name}`}
+                disabled={busy !== null || (action === "reconnect" && isSignInBusy)}
+                onClick={() => (action === "remove" ? setAsking(true) : run(action))}
+              >
+                {ACTION_TEXT[action]}
+              </Button>
+            ))}
+        </div>
+      </div>
+      {account.status === "removed_revoke_unconfirmed" && (
+        <p className="text-ink-muted text-small">
+          At the provider, remove the access you gave orvanta. Then dismiss this row
+          {actions.includes("dismiss") ? "." : " in Settings > Connectors."}
+        </p>
+      )}
+      {isAsking && (
+        <RemovalQuestion
+          name={name}
+          disabled={busy !== null}
+          onRemove={() => run("remove")}
+          onKeep={keep}
+        />
+      )}
+      {error && (
+        <Notice tone="bad" role="alert">
+          {error}
+        </Notice>
+      )}
+    </li>
+  );
+}
+
+function RemovalQuestion(props: {
+  name: string;
+  disabled: boolean;
+  onRemove: () => void;
+  onKeep: () => void;
+}) {
+  const { name, disabled, onRemove, onKeep } = props;
+  return (
+    <fieldset
+      aria-label={`Remove ${name}`}
+      className="flex min-w-0 flex-col gap-3 rounded-control bg-raised p-3"
+      onKeyDown={(event) => event.key === "Escape" && onKeep()}
+    >
+      <p className="wrap-anywhere">
+        Remove {name}? The HQ deletes this sign-in and asks the provider to end it. Agents lose this
+        account.
+      </p>
+      <div className="flex gap-2">
+        <Button size="small" look="danger" disabled={disabled} onClick={onRemove}>
+          Remove
+        </Button>
+        <Button size="small" autoFocus onClick={onKeep}>
+          Keep
+        </Button>
+      </div>
+    </fieldset>
+  );
+}

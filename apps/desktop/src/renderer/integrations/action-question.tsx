@@ -1,0 +1,119 @@
+import { Fragment, type MouseEvent, type Ref, useEffect, useRef, useState } from "react";
+import type { HeldAction, HeldActionDetail } from "../../shared/connected-accounts.ts";
+import {
+  type ActionAnswer,
+  useConnectedAccountsStore,
+} from "../hq-state/connected-accounts-store.ts";
+import { Button } from "../ui/button.tsx";
+import { Notice } from "../ui/notice.tsx";
+import { ReadFailure, Reading } from "../ui/read-state.tsx";
+import { ANSWER_TEXT } from "./action-words.ts";
+import { FieldValue } from "./field-value.tsx";
+
+const CONFIRM_TEXT = {
+  loading: "Loading what the agent wants to do",
+  detailFailed: "Couldn't load what the agent wants to do. Try again.",
+  textChanged: "This changed after it opened. Read it again before you answer.",
+};
+
+interface ActionQuestionProps {
+  action: HeldAction;
+  entryRef: Ref<HTMLDivElement> | undefined;
+  onAnswered: () => void;
+}
+
+/** A yes counts only for the very fields that stand above it: it is sent with their digest. */
+export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionProps) {
+  const { id: actionId, title, effect } = action;
+  const [detail, reload] = useActionDetail(actionId);
+  const [sending, setSending] = useState<ActionAnswer["type"] | null>(null);
+  const [problem, setProblem] = useState<string | null>(null);
+  const problemLine = useRef<HTMLDivElement>(null);
+  const digest = typeof detail === "string" ? null : detail.digest;
+  const { yes, no } = ANSWER_TEXT[effect];
+
+  // Not back to the yes: a second press of the same key must not send what nobody has read.
+  useEffect(() => {
+    if (problem) problemLine.current?.focus();
+  }, [problem]);
+
+  async function answer(operation: ActionAnswer) {
+    setSending(operation.type);
+    setProblem(null);
+    const outcome = await useConnectedAccountsStore.getState().answer(operation);
+    setSending(null);
+    if (outcome === "done") return onAnswered();
+    setProblem(outcome === "text_changed" ? CONFIRM_TEXT.textChanged : outcome.failed);
+    if (outcome === "text_changed") reload();
+  }
+
+  function confirm({ detail: clicks }: MouseEvent) {
+    // Between the two clicks of a double click the fields may have been replaced.
+    if (digest !== null && clicks < 2) answer({ type: "confirm_action", actionId, digest });
+  }
+
+  return (
+    <>
+      <div ref={entryRef} tabIndex={-1} className="rounded-small">
+        {detail === "loading" && <Reading>{CONFIRM_TEXT.loading}</Reading>}
+        {detail === "failed" && (
+          <ReadFailure onRetry={reload}>{CONFIRM_TEXT.detailFailed}</ReadFailure>
+        )}
+        {typeof detail !== "string" && <Fields fields={detail.fields} />}
+      </div>
+      <div className="flex gap-2">
+        <Button
+          look={effect === "delete" ? "danger" : "primary"}
+          aria-label={`${yes}: ${title}`}
+          busy={sending === "confirm_action"}
+          disabled={digest === null || sending !== null}
+          onClick={confirm}
+        >
+          {yes}
+        </Button>
+        <Button
+          aria-label={`${no}: ${title}`}
+          busy={sending === "deny_action"}
+          disabled={sending !== null}
+          onClick={() => answer({ type: "deny_action", actionId })}
+        >
+          {no}
+        </Button>
+      </div>
+      {problem && (
+        <div ref={problemLine} role="alert" tabIndex={-1} className="outline-none">
+          <Notice tone={problem === CONFIRM_TEXT.textChanged ? "warn" : "bad"}>{problem}</Notice>
+        </div>
+      )}
+    </>
+  );
+}
+
+function useActionDetail(actionId: string) {
+  const [detail, setDetail] = useState<HeldActionDetail | "loading" | "failed">("loading");
+  const isLoading = detail === "loading";
+  useEffect(() => {
+    if (!isLoading) return;
+    let isWanted = true;
+    useConnectedAccountsStore
+      .getState()
+      .actionDetail(actionId)
+      .then((read) => isWanted && setDetail(read?.actionId === actionId ? read : "failed"));
+    return () => {
+      isWanted = false;
+    };
+  }, [actionId, isLoading]);
+  return [detail, () => setDetail("loading")] as const;
+}
+
+const Fields = ({ fields }: Pick<HeldActionDetail, "fields">) => (
+  <dl className="grid grid-cols-[fit-content(30%)_minmax(0,1fr)] gap-x-4 gap-y-1.5">
+    {fields.map(({ label, value }, index) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: labels may repeat
+      <Fragment key={index}>
+        <dt className="wrap-anywhere text-ink-faint">{label}</dt>
+        <FieldValue value={value} />
+      </Fragment>
+    ))}
+  </dl>
+);

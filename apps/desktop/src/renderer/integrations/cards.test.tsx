@@ -1,0 +1,87 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { HeldAction, HeldActionAnswer } from "../../shared/connected-accounts.ts";
+import { useConnectedAccountsStore } from "../hq-state/connected-accounts-store.ts";
+import { resetHqStores } from "../hq-state/hq-store.ts";
+import { installFakeBridge } from "../testing/fake-bridge.ts";
+import { REMOTE_LINE } from "./account-words.ts";
+import { ConfirmCard } from "./confirm-card.tsx";
+import { ServiceCard } from "./service-card.tsx";
+
+const HOUR = 3_600_000;
+const after = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+const buttons = () => screen.queryAllByRole("button").map(({ textContent }) => textContent);
+
+const held = (fields: object = {}) =>
+  ({
+    id: "a",
+    title: "Mail Ada",
+    effect: "send",
+    status: "pending",
+    expiresAt: new Date(Date.now() + HOUR + 61_000).toISOString(),
+    ...fields,
+  }) as HeldAction;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  resetHqStores();
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+test("a held action takes a yes once its fields are there, and expires by the HQ's clock", async () => {
+  const detail = Promise.withResolvers<HeldActionAnswer>();
+  const { calls } = installFakeBridge({ connectedAccountsAction: () => detail.promise });
+  useConnectedAccountsStore.setState({ serverOffset: HOUR });
+  render(<ConfirmCard action={held()} place="needs-you" />);
+  const yes = screen.getByRole<HTMLButtonElement>("button", { name: "Send: Mail Ada" });
+  expect(yes.disabled).toBe(true);
+  detail.resolve({ ok: true, detail: { actionId: "a", digest: "d", fields: [] } });
+  await after(0);
+  expect(yes.disabled).toBe(false);
+  fireEvent.click(yes, { detail: 2 });
+  expect(calls).toHaveLength(1);
+
+  expect(screen.getByText("2 minutes left")).toBeTruthy();
+  await after(2000);
+  expect(screen.getByText("Less than a minute left")).toBeTruthy();
+  await after(60_000);
+  expect(screen.getByRole("status").textContent).toBe("Not sent");
+  expect(buttons()).toEqual([]);
+});
+
+test.each([
+  [{ effect: "pay" }, "Update the app to answer this request"],
+  [{ status: "new" }, "Update the app to answer this request"],
+  [{ status: "sent", effect: "delete" }, "Deleted"],
+  [{ status: "unknown" }, "May have been sent. Check the account before you try again."],
+])("an action with %j asks nothing", (fields, text) => {
+  render(<ConfirmCard action={held(fields)} place="chat" />);
+  expect([screen.getByRole("status").textContent, buttons()]).toEqual([text, []]);
+});
+
+const chat = { place: "chat 1", connect: false };
+
+test.each([
+  ["here", true, "needs_reauth", undefined, ["Connect another account", "Sign in again", "Remove"]],
+  ["in a chat", true, "needs_reauth", chat, ["Sign in again"]],
+  ["on a remote HQ", false, "needs_reauth", undefined, ["Remove"]],
+  ["in a chat of a remote HQ", false, "needs_reauth", chat, []],
+  ["in a state that is not known", true, "frozen", undefined, ["Connect another account"]],
+])("what is offered for an account %s", (_, signsInHere, status, chat, offered) => {
+  useConnectedAccountsStore.setState({ signsInHere });
+  const service = { id: "s", title: "Mail", capabilityId: "email", redirects: ["loopback"] };
+  const account = {
+    id: "x",
+    serviceId: "s",
+    label: "Work",
+    status,
+    allowed: ["remove", "reconnect"],
+  };
+  render(<ServiceCard service={service} accounts={[account]} chat={chat} />);
+  expect(buttons()).toEqual(offered);
+  expect(screen.queryAllByText(REMOTE_LINE)).toHaveLength(chat && !signsInHere ? 1 : 0);
+});

@@ -1,0 +1,139 @@
+import { Cable, Calendar, type LucideIcon, Mail } from "lucide-react";
+import { useId, useRef, useState } from "react";
+import { flushSync } from "react-dom";
+import { compareText } from "../../shared/compare.ts";
+import type { AccountService, ConnectedAccount } from "../../shared/connected-accounts.ts";
+import { useConnectedAccountsStore, useSignInBusy } from "../hq-state/connected-accounts-store.ts";
+import { Button } from "../ui/button.tsx";
+import { Card } from "../ui/card.tsx";
+import { SECTION_HEADING_CLASS } from "../ui/section-heading.tsx";
+import { AccountRow } from "./account-row.tsx";
+import { connectOffer, offerLine, rowActions } from "./account-words.ts";
+import { CardIcon } from "./card-icon.tsx";
+import { ConfirmCard } from "./confirm-card.tsx";
+import { ConnectForm } from "./connect-form.tsx";
+import { SignInNotice } from "./sign-in-notice.tsx";
+
+interface ServiceCardProps {
+  service: AccountService;
+  accounts: readonly ConnectedAccount[];
+  /** In a chat the card only helps to sign in; `connect` is false when it is about one account. */
+  chat?: { readonly place: string; readonly connect: boolean };
+}
+
+const CAPABILITY_ICON = new Map<string, LucideIcon>([
+  ["email", Mail],
+  ["calendar", Calendar],
+]);
+
+const LIST = "flex flex-col divide-y divide-line border-line border-t *:py-3 *:last:pb-0";
+
+/** One outside service with the user's accounts there. */
+export function ServiceCard({ service, accounts, chat }: ServiceCardProps) {
+  const { title, capabilityId } = service;
+  const place = chat?.place ?? service.id;
+  const capability = useConnectedAccountsStore(
+    ({ snapshot }) => snapshot?.capabilities.find(({ id }) => id === capabilityId)?.title,
+  );
+  const signsInHere = useConnectedAccountsStore((state) => state.signsInHere);
+  const signIn = useConnectedAccountsStore(({ signIn }) =>
+    signIn?.place === place ? signIn : null,
+  );
+  const isSignInBusy = useSignInBusy();
+  const [isFormOpen, setFormOpen] = useState(false);
+  const titleId = useId();
+  const heading = useRef<HTMLHeadingElement>(null);
+  const connectButton = useRef<HTMLButtonElement>(null);
+  const notice = useRef<HTMLDivElement>(null);
+
+  const Heading = chat ? "h2" : "h4";
+  const offer = connectOffer(service, signsInHere);
+  const line = offerLine(service, signsInHere, chat !== undefined);
+  const hasOne = accounts.some(({ status }) => status !== "signing_in");
+  const focusHeading = () => heading.current?.focus();
+
+  function closeForm(started: boolean) {
+    flushSync(() => setFormOpen(false));
+    (started ? notice : connectButton).current?.focus();
+  }
+
+  return (
+    <Card labelledBy={titleId} className="flex flex-col gap-3 text-ui">
+      <header className="flex flex-wrap items-center gap-3">
+        {chat && <CardIcon icon={CAPABILITY_ICON.get(capabilityId) ?? Cable} />}
+        <div className="min-w-0 grow">
+          <Heading
+            ref={heading}
+            id={titleId}
+            tabIndex={-1}
+            className={`${SECTION_HEADING_CLASS} outline-none`}
+          >
+            {title}
+          </Heading>
+          {capability && <p className="text-ink-faint text-small">{capability}</p>}
+        </div>
+        {offer === "here" && !isFormOpen && chat?.connect !== false && (
+          <Button
+            ref={connectButton}
+            look={hasOne ? "secondary" : "primary"}
+            disabled={isSignInBusy}
+            onClick={() => setFormOpen(true)}
+          >
+            {hasOne ? "Connect another account" : "Connect account"}
+          </Button>
+        )}
+      </header>
+      {isFormOpen && (
+        <ConnectForm
+          service={service}
+          place={place}
+          usedLabels={accounts.map(({ label }) => label.toLowerCase())}
+          onDone={closeForm}
+        />
+      )}
+      {signIn && (
+        <SignInNotice signIn={signIn} ref={notice} takesFocus={!isFormOpen} onGone={focusHeading} />
+      )}
+      {accounts.length > 0 ? (
+        <ul aria-label={`${title} accounts`} className={LIST}>
+          {accounts.map((account) => (
+            <AccountRow
+              key={account.id}
+              account={account}
+              actions={rowActions(account, offer, chat !== undefined)}
+              place={place}
+              primary={chat?.connect === false}
+              onGone={focusHeading}
+            />
+          ))}
+        </ul>
+      ) : (
+        !line && <p className="text-ink-muted">No {title} accounts yet.</p>
+      )}
+      {!chat && <HeldActions title={title} accounts={accounts} />}
+      {line && <p className="text-ink-muted">{line}</p>}
+    </Card>
+  );
+}
+
+function HeldActions({
+  title,
+  accounts,
+}: {
+  title: string;
+  accounts: readonly ConnectedAccount[];
+}) {
+  const actions = useConnectedAccountsStore(({ snapshot }) => snapshot?.actions)
+    ?.filter(({ accountId }) => accounts.some(({ id }) => id === accountId))
+    .sort((a, b) => compareText(b.createdAt, a.createdAt));
+  if (!actions?.length) return null;
+  return (
+    <ul aria-label={`${title} sends and deletes`} className={LIST}>
+      {actions.map((action) => (
+        <li key={action.id}>
+          <ConfirmCard action={action} place="account" />
+        </li>
+      ))}
+    </ul>
+  );
+}

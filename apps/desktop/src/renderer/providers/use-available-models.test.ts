@@ -1,0 +1,63 @@
+// @vitest-environment happy-dom
+import { act, cleanup, renderHook } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import type { BridgeApi } from "../../shared/bridge-api.ts";
+import type { ModelCatalog } from "../../shared/models.ts";
+import { resetHqStores } from "../hq-state/hq-store.ts";
+import { installFakeBridge } from "../testing/fake-bridge.ts";
+import { toModelOption } from "./model-options.ts";
+import { useAvailableModels, useKnownModels } from "./use-available-models.ts";
+
+const model = (provider: string) => ({ value: `${provider}/m`, label: "M", provider });
+const settle = (step: () => unknown = () => {}) => act(async () => void step());
+
+function watch(answers: Partial<BridgeApi>) {
+  resetHqStores();
+  const bridge = installFakeBridge(answers);
+  const { result } = renderHook(() => [useAvailableModels(), useKnownModels()] as const);
+  const shown = () => result.current[0];
+  return { bridge, shown, providers: () => shown().models.map(({ provider }) => provider) };
+}
+
+afterEach(cleanup);
+
+test.each([
+  ["openai", ["openai-api-key:work"], true],
+  ["openai", ["openai-api-key:", "openai-oauth-refresh:a", "openai-eu-api-key:a"], false],
+  ["openai", null, true],
+  ["local", [], true],
+])("a model of %s with the keys %j: available is %s", (provider, keys, available) => {
+  const catalog = [{ id: "local", label: "Local", keyless: true }];
+  expect(toModelOption(model(provider), keys, catalog).available).toBe(available);
+});
+
+test("all share one read, and its late answer doesn't replace a newer list", async () => {
+  const first = Promise.withResolvers<ModelCatalog>();
+  const { bridge, shown, providers } = watch({
+    modelsList: () => first.promise,
+    modelsRefresh: async () => ({ models: [model("new")] }),
+  });
+  await settle(shown().refresh);
+  await settle(() => first.resolve({ models: [model("old")] }));
+  expect(providers()).toEqual(["new"]);
+  expect(bridge.calls.filter(([name]) => name === "modelsList")).toHaveLength(1);
+});
+
+test("a failed read is told until there is a list, and another HQ is asked anew", async () => {
+  let provider: string | null = null;
+  const { shown, providers } = watch({
+    modelsList: async () =>
+      provider ? { models: [model(provider)] } : Promise.reject(new Error()),
+  });
+  await settle();
+  expect(shown().status).toBe("failed");
+
+  provider = "first";
+  await settle(shown().load);
+  await settle(shown().refresh);
+  expect([shown().status, shown().refreshing, providers()]).toEqual(["ready", false, ["first"]]);
+
+  provider = "second";
+  await settle(resetHqStores);
+  expect(providers()).toEqual(["second"]);
+});

@@ -1,0 +1,123 @@
+import { RefreshCw, Trash2 } from "lucide-react";
+import { useId, useState } from "react";
+import type { ConnectorRecord, ConnectorTransport } from "../../../shared/integrations.ts";
+import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
+import { connectorHealthStatus } from "../../integrations/connector-health.ts";
+import { Badge } from "../../ui/badge.tsx";
+import { Button } from "../../ui/button.tsx";
+import { Card } from "../../ui/card.tsx";
+import { HealthDot } from "../../ui/health-dot.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
+import { SectionHeading } from "../../ui/section-heading.tsx";
+import type { ConnectorFlows } from "./use-connector-flows.ts";
+
+interface ConnectorCardProps {
+  connector: ConnectorRecord;
+  heading: "h3" | "h4";
+  flows: ConnectorFlows;
+}
+
+export function ConnectorCard({ connector, heading, flows }: ConnectorCardProps) {
+  const { name, transport, status, error, tools, plugin } = connector;
+  const titleId = useId();
+  return (
+    <Card labelledBy={titleId} className="wrap-anywhere flex flex-col gap-2">
+      <header className="flex flex-wrap items-center gap-x-4 gap-y-2">
+        <div className="min-w-0 flex-1 basis-48">
+          <div className="flex items-center gap-2">
+            <HealthDot health={connectorHealthStatus(status)} />
+            <SectionHeading as={heading} id={titleId}>
+              {name}
+            </SectionHeading>
+            <Badge>{transportLabel(transport.type)}</Badge>
+          </div>
+          <p className="mt-0.5 font-mono text-ink-faint text-small">{transportDesc(transport)}</p>
+        </div>
+        <Controls connector={connector} flows={flows} />
+      </header>
+      {plugin && (
+        <p className="text-ink-muted text-small">
+          From the {plugin} plugin. To remove it, turn the plugin off in Settings &gt; Plugins.
+        </p>
+      )}
+      {status === "awaiting_authorization" && (
+        <p className="text-small text-warn">Waiting for authorization</p>
+      )}
+      {error && <p className="text-bad text-small">{error}</p>}
+      {tools.length > 0 && (
+        <ul aria-label="Tools" className="flex flex-wrap gap-1.5">
+          {tools.map((tool) => (
+            <li key={tool} className="flex font-mono">
+              <Badge>{tool.split("__")[1] ?? tool}</Badge>
+            </li>
+          ))}
+        </ul>
+      )}
+    </Card>
+  );
+}
+
+function Controls({ connector, flows }: Omit<ConnectorCardProps, "heading">) {
+  const { name, status, authUrl, plugin } = connector;
+  const [isRemoving, setRemoving] = useState(false);
+  const disabled = flows.busyAction !== null || flows.dialog !== null || isRemoving;
+
+  const remove = () => {
+    setRemoving(true);
+    useConnectorsStore
+      .getState()
+      .removeConnector(name)
+      // The page's alert says why.
+      .catch(() => {})
+      .finally(() => setRemoving(false));
+  };
+
+  return (
+    <div className="flex items-center gap-1">
+      {status === "awaiting_authorization" ? (
+        <>
+          <Button size="small" disabled={disabled} onClick={() => flows.resume(connector)}>
+            {authUrl ? "Continue authorization" : "Check status"}
+          </Button>
+          <Button size="small" look="quiet" disabled={disabled} onClick={() => flows.cancel(name)}>
+            Cancel authorization
+          </Button>
+        </>
+      ) : status === "needs_reauth" ? (
+        <Button
+          size="small"
+          disabled={disabled}
+          onClick={() => flows.connect(name, "reauthorizeConnector")}
+        >
+          Re-authorize
+        </Button>
+      ) : (
+        <IconButton
+          label="Reconnect"
+          disabled={disabled}
+          onClick={() => flows.connect(name, "reconnectConnector")}
+        >
+          <RefreshCw />
+        </IconButton>
+      )}
+      {!plugin && (
+        <IconButton label="Remove" disabled={disabled} onClick={remove}>
+          <Trash2 />
+        </IconButton>
+      )}
+    </div>
+  );
+}
+
+const TRANSPORTS = new Map([
+  ["streamable-http", "HTTP"],
+  ["sse", "SSE"],
+  ["stdio", "Command"],
+]);
+
+const transportLabel = (type: string) => TRANSPORTS.get(type) ?? type;
+
+function transportDesc(transport: ConnectorTransport): string {
+  if ("url" in transport && transport.url) return transport.url;
+  return "command" in transport ? [transport.command, ...(transport.args ?? [])].join(" ") : "";
+}

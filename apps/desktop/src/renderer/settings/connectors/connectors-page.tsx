@@ -1,0 +1,100 @@
+import { useLocation } from "@tanstack/react-router";
+import { Cable, Plus } from "lucide-react";
+import { useEffect, useRef } from "react";
+import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
+import { ACCOUNTS_CAPABILITY } from "../../hq-state/hq-capabilities.ts";
+import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
+import { api } from "../../lib/bridge.ts";
+import { Button } from "../../ui/button.tsx";
+import { Card } from "../../ui/card.tsx";
+import { Page } from "../../ui/page.tsx";
+import { ReadFailure, Reading } from "../../ui/read-state.tsx";
+import { AddConnectorModal } from "./add-connector-modal.tsx";
+import { AllowlistSection } from "./allowlist-section.tsx";
+import { ConnectedAccountsSection } from "./connected-accounts-section.tsx";
+import { ConnectorCard } from "./connector-card.tsx";
+import { type ConnectorFlows, useConnectorFlows } from "./use-connector-flows.ts";
+
+export function ConnectorsPage() {
+  const store = useConnectorsStore();
+  const { connectors, loaded, loading, loadConnectors, initConnectorListeners } = store;
+  const hasAccounts = useHqCapability(ACCOUNTS_CAPABILITY);
+  const flows = useConnectorFlows();
+  const failure = flows.actionError ?? store.error ?? store.allowlistError;
+
+  useAuthorizationOnArrival(flows);
+  useEffect(initConnectorListeners, [initConnectorListeners]);
+  useEffect(() => {
+    loadConnectors();
+    return api().onGatewayEvent((type) => {
+      if (type === "mcp:server-added" || type === "mcp:server-removed") loadConnectors();
+    });
+  }, [loadConnectors]);
+
+  const refresh = () => {
+    flows.clearError();
+    loadConnectors();
+    store.loadAllowlist();
+  };
+
+  return (
+    <Page
+      level={2}
+      title="Connectors (MCP)"
+      description="Connect MCP servers to give your agents extra tools."
+      actions={
+        <Button disabled={flows.dialog !== null} onClick={flows.openForm}>
+          <Plus aria-hidden="true" />
+          Add Connector
+        </Button>
+      }
+    >
+      {hasAccounts && <ConnectedAccountsSection />}
+      <div className="flex flex-col gap-3">
+        {hasAccounts && <h3 className="font-semibold text-title">MCP servers</h3>}
+        {failure && !flows.dialog && (
+          // It stays in sight from whichever card or pattern it came.
+          <div className="sticky top-2 z-10 rounded-control bg-canvas">
+            <ReadFailure retryLabel="Refresh connectors" onRetry={refresh}>
+              {failure}
+            </ReadFailure>
+          </div>
+        )}
+        {!loaded && loading && <Reading>Loading connectors...</Reading>}
+        {loaded && connectors.length === 0 && !store.error && (
+          <Card className="flex flex-col items-center gap-1 py-8 text-center">
+            <Cable aria-hidden="true" className="mb-1 text-ink-faint" />
+            <p className="font-semibold">No connectors configured.</p>
+            <p className="text-ink-muted">
+              Add MCP servers to give your agents access to external tools and services.
+            </p>
+          </Card>
+        )}
+        {connectors.map((connector) => (
+          <ConnectorCard
+            key={connector.name}
+            connector={connector}
+            heading={hasAccounts ? "h4" : "h3"}
+            flows={flows}
+          />
+        ))}
+        <AllowlistSection />
+      </div>
+      {flows.dialog && <AddConnectorModal flows={flows} />}
+    </Page>
+  );
+}
+
+/** A sign-in that was started in a chat goes on here at once. */
+function useAuthorizationOnArrival({ resume }: ConnectorFlows) {
+  const wanted = useLocation({ select: ({ state }) => state.authorizeConnector });
+  const connector = useConnectorsStore(({ connectors }) =>
+    connectors.find(({ name, authUrl }) => name === wanted && authUrl),
+  );
+  const wasShown = useRef(false);
+  useEffect(() => {
+    if (!connector || wasShown.current) return;
+    wasShown.current = true;
+    resume(connector);
+  }, [connector, resume]);
+}

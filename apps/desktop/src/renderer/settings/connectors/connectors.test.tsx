@@ -1,0 +1,105 @@
+// @vitest-environment happy-dom
+import { act, cleanup, renderHook } from "@testing-library/react";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import type { BridgeApi } from "../../../shared/bridge-api.ts";
+import type { ConnectorRecord } from "../../../shared/integrations.ts";
+import { installFakeBridge } from "../../testing/fake-bridge.ts";
+import {
+  type ConnectorDraft,
+  connectorConfig,
+  draftFault,
+  EMPTY_DRAFT,
+} from "./connector-draft.ts";
+import { useConnectorFlows } from "./use-connector-flows.ts";
+
+describe("the form", () => {
+  const draft = { ...EMPTY_DRAFT, name: " mail ", url: "https://a.test", command: "run" };
+  const http = { type: "streamable-http", url: "https://a.test" };
+  const variables = [" A ", "", "A"].map((key, at) => ({ id: `${at}`, key, value: `${at}` }));
+
+  test.each<[Partial<ConnectorDraft>, object]>([
+    [{ clientId: " " }, { transport: http }],
+    [{ clientId: " id " }, { transport: http, auth: { type: "oauth", clientId: "id" } }],
+    [{ variables }, { transport: http, env: { A: "2" } }],
+    [
+      { type: "stdio", args: " -y  server ", clientId: "hidden" },
+      { transport: { type: "stdio", command: "run", args: ["-y", "server"] } },
+    ],
+    [{ type: "stdio", args: " " }, { transport: { type: "stdio", command: "run" } }],
+  ])("sends %j", (typed, sent) => {
+    expect(connectorConfig({ ...draft, ...typed })).toStrictEqual({ name: "mail", ...sent });
+  });
+
+  test.each<[Partial<ConnectorDraft>, string | null]>([
+    [{ name: " .. " }, `".." can't be used as a name here.`],
+    [{ issuer: "http://a.test" }, "Authorization server must be an https address."],
+    [{ issuer: "no address", type: "stdio" }, null],
+  ])("judges %j", (typed, fault) => expect(draftFault({ ...draft, ...typed })).toBe(fault));
+});
+
+describe("an authorization", () => {
+  const waiting = { name: "mail", status: "awaiting_authorization", authUrl: "https://a.test" };
+  const record = (fields: object = {}) => ({ ...waiting, ...fields }) as ConnectorRecord;
+  const after = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+
+  function open(answers: Partial<BridgeApi>) {
+    installFakeBridge({ mcpListConnectors: async () => [], ...answers });
+    const { result } = renderHook(useConnectorFlows);
+    return () => result.current;
+  }
+
+  beforeEach(() => void vi.useFakeTimers());
+  afterEach(() => {
+    cleanup();
+    vi.useRealTimers();
+  });
+
+  test("gives up after five minutes, and can be checked again", async () => {
+    let status = waiting.status;
+    const flows = open({ mcpGetConnector: async () => record({ status }) });
+    act(() => flows().resume(record()));
+    await after(299_000);
+    expect(flows().attempt?.polling).toBe(true);
+    await after(1000);
+    expect(flows().attempt?.error).toMatch(/^Authorization check timed out/);
+
+    status = "connected";
+    await after(10_000);
+    expect(flows().dialog).toBe("existing");
+    act(() => flows().checkAgain());
+    await after(2000);
+    expect(flows()).toMatchObject({ dialog: null, attempt: null });
+  });
+
+  test("keeps its link when the sign-in or its cancelling fails", async () => {
+    const flows = open({
+      mcpGetConnector: async () => record({ status: "needs_reauth", error: "Denied." }),
+    });
+    act(() => flows().resume(record()));
+    await after(2000);
+    expect(flows().attempt).toMatchObject({ polling: false, error: "Denied." });
+    await act(() => flows().cancel("mail"));
+    expect(flows().actionError).toMatch(/^Could not cancel authorization/);
+    expect(flows()).toMatchObject({ dialog: "existing", attempt: { authUrl: waiting.authUrl } });
+  });
+
+  test("doesn't open a dialog again that was closed while the connector was added", async () => {
+    const added = Promise.withResolvers<ConnectorRecord>();
+    const flows = open({ mcpAddConnector: () => added.promise });
+    act(() => void flows().add(connectorConfig(EMPTY_DRAFT)));
+    act(() => flows().close());
+    added.resolve(record());
+    await after(0);
+    expect(flows()).toMatchObject({ dialog: null, attempt: null });
+  });
+
+  test.each([
+    [{ authUrl: undefined }, expect.stringMatching(/^Authorization link is unavailable/)],
+    [{ status: "error" }, expect.stringMatching(/^The connector did not connect/)],
+    [{ status: "reconnecting" }, null],
+  ])("doesn't begin after a reconnect that answers %j", async (fields, actionError) => {
+    const flows = open({ mcpReconnectConnector: async () => record(fields) });
+    await act(() => flows().connect("mail", "reconnectConnector"));
+    expect(flows()).toMatchObject({ dialog: null, busyAction: null, actionError });
+  });
+});

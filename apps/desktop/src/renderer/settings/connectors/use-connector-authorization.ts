@@ -1,0 +1,73 @@
+import { useEffect, useEffectEvent, useState } from "react";
+import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
+
+const CHECK_MS = 2000;
+const DEADLINE_MS = 300_000;
+const ENDINGS = ["error", "needs_reauth", "disconnected"];
+
+const STOPPED = {
+  incomplete:
+    "Authorization did not complete. Check again after completing sign-in, or close this dialog.",
+  unchecked: "Could not check authorization. Check your HQ connection, then check again.",
+  late: "Authorization check timed out. Complete sign-in, then check again, or close this dialog.",
+};
+
+interface Attempt {
+  readonly name: string;
+  readonly authUrl: string;
+  readonly polling: boolean;
+  /** Why it stopped checking. Its link stays on screen. */
+  readonly error: string | null;
+}
+
+/** Asks the HQ about one connector until the user has signed in to it in the browser. */
+export function useConnectorAuthorization(onConnected: () => void, onTerminal: () => void) {
+  const [attempt, setAttempt] = useState<Attempt | null>(null);
+  const connected = useEffectEvent(onConnected);
+  const ended = useEffectEvent(onTerminal);
+
+  useEffect(() => {
+    if (!attempt?.polling) return;
+    let isCurrent = true;
+    const halt = (error: string) => {
+      isCurrent = false;
+      setAttempt({ ...attempt, polling: false, error });
+    };
+
+    const check = async () => {
+      const record = await useConnectorsStore
+        .getState()
+        .getConnector(attempt.name)
+        .catch(() => null);
+      if (!isCurrent) return;
+      if (!record) halt(STOPPED.unchecked);
+      else if (record.status === "connected") {
+        setAttempt(null);
+        connected();
+      } else if (ENDINGS.includes(record.status)) {
+        halt(record.error || STOPPED.incomplete);
+        ended();
+      } else next = setTimeout(check, CHECK_MS);
+    };
+
+    let next = setTimeout(check, CHECK_MS);
+    const deadline = setTimeout(() => halt(STOPPED.late), DEADLINE_MS);
+    return () => {
+      isCurrent = false;
+      clearTimeout(next);
+      clearTimeout(deadline);
+    };
+  }, [attempt]);
+
+  const setPolling = (polling: boolean) =>
+    setAttempt((current) => current && { ...current, polling, error: null });
+
+  return {
+    attempt,
+    start: (name: string, authUrl: string) =>
+      setAttempt({ name, authUrl, polling: true, error: null }),
+    stop: () => setAttempt(null),
+    pause: () => setPolling(false),
+    retry: () => setPolling(true),
+  };
+}

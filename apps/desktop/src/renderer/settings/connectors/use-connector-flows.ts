@@ -1,0 +1,115 @@
+import { useRef, useState } from "react";
+import type { ConnectorConfig, ConnectorRecord } from "../../../shared/integrations.ts";
+import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
+import { errorMessage } from "../../lib/ipc-error.ts";
+import { useConnectorAuthorization } from "./use-connector-authorization.ts";
+
+export type ConnectorFlows = ReturnType<typeof useConnectorFlows>;
+
+interface PageState {
+  /** Whom the open dialog is for: a connector that is being added, or one that was there before. */
+  readonly dialog: "new" | "existing" | null;
+  readonly busyAction: "connect" | "cancel" | null;
+  readonly actionError: string | null;
+}
+
+const AT_REST: PageState = { dialog: null, busyAction: null, actionError: null };
+
+const NO_LINK_AFTER_ADD =
+  "The connector was added, but its authorization link is unavailable. Close this dialog and check its status; cancel a pending request before re-authorizing.";
+const NO_LINK =
+  "Authorization link is unavailable. Check its status; cancel a pending request before re-authorizing.";
+const NOT_CONNECTED = "The connector did not connect. Try re-authorizing or reconnecting it.";
+
+const store = useConnectorsStore.getState;
+const reload = () => void store().loadConnectors();
+
+/** Adding, connecting and authorizing. One flow runs at a time: the next one drops its answer. */
+export function useConnectorFlows() {
+  const [state, setState] = useState(AT_REST);
+  const generation = useRef(0);
+  const authorization = useConnectorAuthorization(() => {
+    close();
+    reload();
+  }, reload);
+
+  /** Answers a test of whether the page is still at this step. */
+  function step(next: Partial<PageState>): () => boolean {
+    generation.current += 1;
+    const own = generation.current;
+    setState({ ...AT_REST, ...next });
+    return () => own === generation.current;
+  }
+
+  function close() {
+    step({});
+    authorization.stop();
+  }
+
+  function showAuthorization(name: string, authUrl: string, dialog: "new" | "existing") {
+    step({ dialog });
+    authorization.start(name, authUrl);
+  }
+
+  /** Rejects with what the form is to say. */
+  async function add(config: ConnectorConfig) {
+    const isCurrent = step({ dialog: "new" });
+    const { status, authUrl } = await store().addConnector(config);
+    if (!isCurrent()) return;
+    if (status !== "awaiting_authorization") return close();
+    if (!authUrl) throw new Error(NO_LINK_AFTER_ADD);
+    showAuthorization(config.name, authUrl, "new");
+  }
+
+  async function connect(name: string, how: "reconnectConnector" | "reauthorizeConnector") {
+    const isCurrent = step({ busyAction: "connect" });
+    try {
+      const { status, authUrl } = await store()[how](name);
+      if (!isCurrent()) return;
+      if (status === "connected" || status === "reconnecting") close();
+      else if (status !== "awaiting_authorization") step({ actionError: NOT_CONNECTED });
+      else if (authUrl) showAuthorization(name, authUrl, "existing");
+      else step({ actionError: NO_LINK });
+    } catch (failure) {
+      if (isCurrent()) step({ actionError: errorMessage(failure) });
+    }
+  }
+
+  function resume({ name, authUrl }: ConnectorRecord) {
+    if (authUrl) return showAuthorization(name, authUrl, "existing");
+    close();
+    reload();
+  }
+
+  async function cancel(name: string) {
+    const { dialog } = state;
+    const isCurrent = step({ dialog, busyAction: "cancel" });
+    authorization.pause();
+    try {
+      await store().cancelAuthorization(name);
+      if (isCurrent()) close();
+    } catch (failure) {
+      if (!isCurrent()) return;
+      step({ dialog, actionError: errorMessage(failure) });
+      reload();
+    }
+  }
+
+  const clearError = () => setState((current) => ({ ...current, actionError: null }));
+
+  return {
+    ...state,
+    attempt: authorization.attempt,
+    openForm: () => void step({ dialog: "new" }),
+    close,
+    add,
+    connect,
+    resume,
+    cancel,
+    clearError,
+    checkAgain() {
+      clearError();
+      authorization.retry();
+    },
+  };
+}

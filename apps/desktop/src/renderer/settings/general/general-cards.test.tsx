@@ -1,0 +1,168 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, renderHook, screen } from "@testing-library/react";
+import { StrictMode } from "react";
+import { afterEach, expect, test, vi } from "vitest";
+import type { ControlPlaneStatus } from "../../../shared/account.ts";
+import type { GatewayConnectionStatus, HqVersionContext } from "../../../shared/hq.ts";
+import { isUserSignOutPending } from "../../account/user-sign-out.ts";
+import { installFakeBridge } from "../../testing/fake-bridge.ts";
+import { AccountCard } from "./account-card.tsx";
+import { GatewayRuntimeSettings } from "./hq/gateway-runtime-settings.tsx";
+import { HqCard } from "./hq/hq-card.tsx";
+import { useHqPulse } from "./hq/use-hq-pulse.ts";
+import { UsageDataSetting } from "./usage-data-setting.tsx";
+import { VoiceInputSettings } from "./voice-input-settings.tsx";
+
+vi.mock("../../account/use-account-auth.ts", () => ({
+  useAccountEmail: () => "ada@example.test",
+  useAccountAuth: () => ({
+    isSignedIn: true,
+    sessionId: "s1",
+    orgId: "o1",
+    signOut: () => Promise.reject(new Error("No network")),
+  }),
+}));
+
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const show = (card: React.ReactNode) => act(async () => render(<StrictMode>{card}</StrictMode>));
+const click = (control: HTMLElement) => act(async () => fireEvent.click(control));
+const account = (fields: Partial<ControlPlaneStatus>) => async () => fields as ControlPlaneStatus;
+
+test("after a failed sign-out the main process has the account again", async () => {
+  const { calls } = installFakeBridge({ accountSignedOut: async () => {} });
+  await show(<AccountCard />);
+  await click(screen.getByRole("button", { name: "Sign out" }));
+  expect(screen.getByRole("alert").textContent).toBe("We could not sign you out. Try again.");
+  expect(calls).toEqual([
+    ["accountSignedOut"],
+    ["accountSignedIn", "ada@example.test", false, { sessionId: "s1", organizationId: "o1" }],
+  ]);
+  expect(isUserSignOutPending()).toBe(false);
+});
+
+test("a typed name outlasts the late label and a refusal; a blank one gives way", async () => {
+  const label = Promise.withResolvers<string>();
+  installFakeBridge({
+    controlPlaneStatus: account({ enrolled: true, hqId: "attic" }),
+    hqLabel: () => label.promise,
+    hqRename: () => Promise.reject(new Error("Enrol this HQ first.")),
+  });
+  await show(<HqCard />);
+  const field = screen.getByLabelText<HTMLInputElement>("Name of this HQ");
+  fireEvent.change(field, { target: { value: "Studio" } });
+  await act(async () => label.resolve("Attic"));
+  await click(screen.getByRole("button", { name: "Save" }));
+  screen.getByText("Enrol this HQ first.");
+  expect(field.value).toBe("Studio");
+
+  fireEvent.change(field, { target: { value: "  " } });
+  fireEvent.blur(field);
+  expect(field.value).toBe("Attic");
+  expect(screen.getByRole("button", { name: "Save" })).toHaveProperty("disabled", true);
+});
+
+test("the HQ's details are read only while they can be seen, and never go back in time", async () => {
+  vi.useFakeTimers();
+  const reads: PromiseWithResolvers<HqVersionContext>[] = [];
+  installFakeBridge({
+    gatewayGetHqVersion: () => {
+      const read = Promise.withResolvers<HqVersionContext>();
+      reads.push(read);
+      return read.promise;
+    },
+  });
+  const hide = (hidden: boolean) => {
+    vi.spyOn(document, "hidden", "get").mockReturnValue(hidden);
+    document.dispatchEvent(new Event("visibilitychange"));
+  };
+  const { result, unmount } = renderHook(useHqPulse);
+  vi.advanceTimersByTime(10_000);
+  await act(async () => reads[1]?.resolve({ relay: "connected" } as HqVersionContext));
+  await act(async () => reads[0]?.resolve({ relay: "connecting" } as HqVersionContext));
+  expect(result.current.context?.relay).toBe("connected");
+
+  hide(true);
+  vi.advanceTimersByTime(60_000);
+  expect(reads).toHaveLength(2);
+  hide(false);
+  unmount();
+  vi.advanceTimersByTime(60_000);
+  expect(reads).toHaveLength(3);
+});
+
+test("from a remote HQ the way leads back, whatever an older check still says", async () => {
+  const remote = {
+    profile: { mode: "relay" },
+    health: "unhealthy",
+    issue: { kind: "repair_required", message: "Refused." },
+  } as GatewayConnectionStatus;
+  const gatewayConnectionGet = vi.fn(async () => remote);
+  const { emit } = installFakeBridge({
+    gatewayConnectionGet,
+    gatewayConnectionUseLocal: async () =>
+      ({ profile: { mode: "local" }, health: "healthy" }) as GatewayConnectionStatus,
+  });
+  const onSwitched = vi.fn();
+  await show(<GatewayRuntimeSettings onSwitched={onSwitched} />);
+  screen.getByText("Existing HQ - reconnect required");
+
+  const older = Promise.withResolvers<GatewayConnectionStatus>();
+  gatewayConnectionGet.mockReturnValue(older.promise);
+  act(() => emit("gatewayOnStatus", "unhealthy"));
+  await click(screen.getByRole("button", { name: "Use this computer" }));
+  await act(async () => older.resolve(remote));
+  screen.getByText("This computer - healthy");
+  expect(onSwitched).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ["pt-BR", "Brazilian Portuguese"],
+  ["x-", "x-"],
+])("the stored language %j is offered as %j until another is stored", async (code, name) => {
+  installFakeBridge({ speechGetLanguage: async () => code, speechSetLanguage: async () => "fr" });
+  await show(<VoiceInputSettings />);
+  const select = screen.getByLabelText<HTMLSelectElement>("Language");
+  expect(screen.getAllByRole("option").at(-1)?.textContent).toBe(name);
+  await act(async () => fireEvent.change(select, { target: { value: "de" } }));
+  expect(select.value).toBe("fr");
+  expect(screen.queryByText(name)).toBeNull();
+});
+
+test.each([
+  { signedIn: false, available: true },
+  { signedIn: true, available: false },
+])("with %j there is no word of usage data", async ({ signedIn, available }) => {
+  installFakeBridge({
+    controlPlaneStatus: account({ signedIn }),
+    analyticsGetPreference: async () => ({ enabled: true, available }),
+  });
+  await show(<UsageDataSetting />);
+  expect(screen.queryByText("Usage data")).toBeNull();
+});
+
+test("usage data can't be switched before it was read, and goes back after a refusal", async () => {
+  const analyticsGetPreference = vi.fn().mockRejectedValue(new Error("No network"));
+  const saved = Promise.withResolvers<boolean>();
+  installFakeBridge({
+    controlPlaneStatus: account({ signedIn: true }),
+    analyticsGetPreference,
+    analyticsSetEnabled: () => saved.promise,
+  });
+  const box = () => screen.getByLabelText<HTMLInputElement>("Share usage data");
+  await show(<UsageDataSetting />);
+  screen.getByText("Could not load this setting.");
+  expect(box().disabled).toBe(true);
+
+  analyticsGetPreference.mockResolvedValue({ enabled: true, available: true });
+  await click(screen.getByRole("button", { name: "Try again" }));
+  await click(box());
+  expect(box()).toMatchObject({ checked: false, disabled: true });
+  await act(async () => saved.reject(new Error("No network")));
+  screen.getByText("Could not save. Try again.");
+  expect(box()).toMatchObject({ checked: true, disabled: false });
+});

@@ -1,0 +1,60 @@
+import { expect, test, vi } from "vitest";
+import type { BridgeApi } from "../../../../shared/bridge-api.ts";
+import type { HqVersionContext, HqVersionStatus } from "../../../../shared/hq.ts";
+import { installFakeBridge } from "../../../testing/fake-bridge.ts";
+import { createHqRestart } from "./hq-restart.ts";
+
+const LOCAL: HqVersionContext = {
+  hqId: "attic",
+  displayName: "Attic",
+  canRestart: true,
+  version: { relation: "unknown" } as HqVersionStatus,
+  startedAt: null,
+  relay: null,
+};
+
+async function askToRestart() {
+  const answer = vi.fn<BridgeApi["gatewayGetHqVersion"]>(async () => LOCAL);
+  const gatewayRestart = vi.fn<BridgeApi["gatewayRestart"]>(async () => {});
+  installFakeBridge({ gatewayGetHqVersion: answer, gatewayRestart });
+  const state = createHqRestart().getState;
+  await state().read();
+  state().ask();
+  return { answer, gatewayRestart, state };
+}
+
+test.each([{ hqId: "cellar" }, { canRestart: false }])(
+  "the question closes, and nothing restarts, once the HQ reads %j",
+  async (change) => {
+    const { answer, gatewayRestart, state } = await askToRestart();
+    answer.mockResolvedValue({ ...LOCAL, ...change });
+    await state().read();
+    expect(state().confirmation).toBeNull();
+    await state().restart();
+    expect(gatewayRestart).not.toHaveBeenCalled();
+  },
+);
+
+test("a late answer is dropped, and one without a version keeps the warning", async () => {
+  const { answer, state } = await askToRestart();
+  const late = Promise.withResolvers<HqVersionContext>();
+  answer.mockReturnValueOnce(late.promise).mockResolvedValueOnce({ ...LOCAL, version: null });
+  const older = state().read();
+  await state().read();
+  late.resolve({ ...LOCAL, hqId: "cellar" });
+  await older;
+  expect(state()).toMatchObject({ context: LOCAL, confirmation: LOCAL });
+});
+
+test("a refused restart is a failure; one whose check fails afterwards is not", async () => {
+  const { answer, gatewayRestart, state } = await askToRestart();
+  gatewayRestart.mockRejectedValueOnce(new Error("The local HQ target changed."));
+  await Promise.all([state().restart(), state().restart()]);
+  expect(gatewayRestart.mock.calls).toEqual([["attic"]]);
+  expect(state()).toMatchObject({ result: "error", restarting: false });
+
+  answer.mockRejectedValue(new Error("No answer"));
+  state().ask();
+  await state().restart();
+  expect(state()).toMatchObject({ result: "success", readError: true, restarting: false });
+});

@@ -1,0 +1,122 @@
+import { Trash2 } from "lucide-react";
+import { useId, useState } from "react";
+import type { PluginPatch, PluginRecord } from "../../../shared/integrations.ts";
+import { isBuiltin, needsTrust, pluginControls, pluginTitle } from "../../hq-state/plugin-rules.ts";
+import { usePluginsStore } from "../../hq-state/plugins-store.ts";
+import { plainError } from "../../lib/ipc-error.ts";
+import { Badge } from "../../ui/badge.tsx";
+import { Button } from "../../ui/button.tsx";
+import { Card } from "../../ui/card.tsx";
+import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
+import { Notice, type Tone } from "../../ui/notice.tsx";
+import { SectionHeading } from "../../ui/section-heading.tsx";
+import { PluginTrustModal } from "./plugin-trust-modal.tsx";
+
+const STATUSES = new Map<string, { text: string; tone: Tone }>([
+  ["loaded", { text: "Loaded", tone: "good" }],
+  ["disabled", { text: "Disabled", tone: "neutral" }],
+  ["error", { text: "Error", tone: "bad" }],
+]);
+
+export function PluginCard({ plugin }: { plugin: PluginRecord }) {
+  const { name, displayName, version, description, failure, enabled, trusted } = plugin;
+  const [dialog, setDialog] = useState<"trust" | "remove" | null>(null);
+  const [refusal, setRefusal] = useState<string | null>(null);
+  const titleId = useId();
+  const controls = pluginControls(plugin);
+  const status = STATUSES.get(plugin.status);
+  const closeDialog = () => setDialog(null);
+
+  async function change(patch: PluginPatch) {
+    setRefusal(null);
+    try {
+      const changed = await usePluginsStore.getState().setState(name, patch);
+      if ("enabled" in patch && needsTrust(changed)) setDialog("trust");
+    } catch (error) {
+      setRefusal(plainError(error));
+    }
+  }
+
+  return (
+    <Card labelledBy={titleId} className="wrap-anywhere flex flex-col gap-3">
+      <div className="flex items-start gap-4">
+        <div className="flex min-w-0 flex-1 flex-col gap-1.5">
+          <div className="flex flex-wrap items-center gap-x-2 gap-y-1">
+            <SectionHeading as="h3" id={titleId}>
+              {pluginTitle(plugin)}
+            </SectionHeading>
+            {version && <span className="text-ink-faint text-small">v{version}</span>}
+            {isBuiltin(plugin) && <Badge>Built-in</Badge>}
+            {status && <Badge tone={status.tone}>{status.text}</Badge>}
+          </div>
+          {description && <p className="text-ink-muted">{description}</p>}
+          {failure && <p className="text-bad">{failure}</p>}
+          {needsTrust(plugin) && (
+            <p className="text-warn">
+              Not trusted. Its code components do not run until you trust it.
+            </p>
+          )}
+          <Contributions plugin={plugin} />
+        </div>
+        <div className="flex w-28 flex-col gap-1.5 empty:hidden">
+          {controls.toggle && (
+            <Button size="small" onClick={() => change({ enabled: !enabled })}>
+              {enabled ? "Disable" : "Enable"}
+            </Button>
+          )}
+          {controls.trust && (
+            <Button
+              size="small"
+              onClick={() => (trusted ? change({ trusted: false }) : setDialog("trust"))}
+            >
+              {trusted ? "Revoke trust" : "Trust"}
+            </Button>
+          )}
+          {controls.remove && (
+            <Button size="small" look="quiet" onClick={() => setDialog("remove")}>
+              <Trash2 aria-hidden="true" />
+              Remove
+            </Button>
+          )}
+        </div>
+      </div>
+      {refusal && (
+        <Notice tone="bad" role="alert">
+          {refusal}
+        </Notice>
+      )}
+      {dialog === "trust" && <PluginTrustModal plugin={plugin} onClose={closeDialog} />}
+      {dialog === "remove" && (
+        <ConfirmDialog
+          title="Remove plugin?"
+          description={displayName || name}
+          confirmLabel="Remove"
+          failureText={plainError}
+          onConfirm={() => usePluginsStore.getState().remove(name)}
+          onClose={closeDialog}
+        >
+          <p>This will delete the plugin directory from your machine.</p>
+        </ConfirmDialog>
+      )}
+    </Card>
+  );
+}
+
+function Contributions({ plugin: { activated, noop } }: { plugin: PluginRecord }) {
+  if (activated.length + noop.length === 0) return null;
+  return (
+    <p className="mt-1 flex flex-wrap items-center gap-1.5 text-ink-faint text-small">
+      Contributions:
+      {activated.map((kind) => (
+        <Badge key={kind} tone="accent" title="In effect">
+          {kind}
+        </Badge>
+      ))}
+      {noop.map((kind) => (
+        <Badge key={kind} title="Not in effect">
+          <s>{kind}</s>
+        </Badge>
+      ))}
+    </p>
+  );
+}

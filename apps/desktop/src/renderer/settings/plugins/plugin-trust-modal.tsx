@@ -1,0 +1,89 @@
+import { TriangleAlert } from "lucide-react";
+import { useState } from "react";
+import type { PluginRecord } from "../../../shared/integrations.ts";
+import { codeComponentsOf } from "../../hq-state/plugin-rules.ts";
+import { usePluginsStore } from "../../hq-state/plugins-store.ts";
+import { plainError } from "../../lib/ipc-error.ts";
+import { Button } from "../../ui/button.tsx";
+import { Dialog } from "../../ui/dialog.tsx";
+import { Notice } from "../../ui/notice.tsx";
+
+/** Asks before a plugin's code may run. Open while mounted. */
+export function PluginTrustModal({
+  plugin,
+  onClose,
+}: {
+  plugin: PluginRecord;
+  onClose: () => void;
+}) {
+  const { name, displayName, version, enabled } = plugin;
+  const [submitting, setSubmitting] = useState(false);
+  const [failure, setFailure] = useState<string | null>(null);
+  const components = codeComponentsOf(plugin);
+
+  async function trust() {
+    setSubmitting(true);
+    setFailure(null);
+    try {
+      await usePluginsStore.getState().setState(name, { trusted: true });
+      onClose();
+    } catch (error) {
+      setFailure(plainError(error));
+      setSubmitting(false);
+    }
+  }
+
+  return (
+    <Dialog
+      open
+      // A yes that is on its way can't be cancelled any more.
+      onOpenChange={() => submitting || onClose()}
+      closeButton
+      title="Trust plugin"
+      description={`${displayName || name}${version ? ` v${version}` : ""}`}
+      actions={
+        <>
+          <Button disabled={submitting} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button
+            look="primary"
+            busy={submitting}
+            disabled={!enabled}
+            title={enabled ? undefined : "Enable the plugin first"}
+            onClick={trust}
+          >
+            {submitting ? "Trusting..." : "Trust Plugin"}
+          </Button>
+        </>
+      }
+    >
+      <Notice tone="warn">
+        <span className="flex gap-2.5">
+          <TriangleAlert aria-hidden="true" className="mt-0.5 size-4 shrink-0" />
+          <span>
+            <strong className="block font-semibold">This code will run on your machine.</strong>
+            Only trust plugins from sources you fully understand and trust.
+          </span>
+        </span>
+      </Notice>
+      {components.length > 0 ? (
+        <div>
+          <p>This plugin will activate:</p>
+          <ul className="mt-1 list-inside list-disc font-mono text-ink-muted">
+            {components.map((kind) => (
+              <li key={kind}>{kind}</li>
+            ))}
+          </ul>
+        </div>
+      ) : (
+        <p>No code components to activate.</p>
+      )}
+      {failure && (
+        <Notice tone="bad" role="alert">
+          {failure}
+        </Notice>
+      )}
+    </Dialog>
+  );
+}

@@ -1,0 +1,59 @@
+import { createHash } from "node:crypto";
+import type { HeldActionDetail } from "../../../../desktop/src/shared/connected-accounts.ts";
+import { type AccountBook, type Action, isPast } from "./account-book.ts";
+
+const DISPATCH_MS = 1200;
+
+/** Nothing goes out without a yes to the very fields that would go out. */
+export function createHeldActions({ actions, refusal }: AccountBook, speed: () => number) {
+  const dispatches = new Set<NodeJS.Timeout>();
+
+  // Nobody can tell what became of those that an earlier process was sending.
+  for (const action of actions.all()) {
+    if (action.status === "dispatching") actions.put({ ...action, status: "unknown" });
+  }
+
+  function pending(actionId: string): Action {
+    const action = actions.get(actionId);
+    if (!action) throw refusal("action_not_found", "The action is gone.");
+    if (action.status !== "pending") throw refusal("action_closed", "The action is closed.");
+    return action;
+  }
+
+  return {
+    detail(actionId: string): HeldActionDetail {
+      const action = pending(actionId);
+      return { actionId, digest: digestOf(action), fields: action.fields };
+    },
+
+    confirm(actionId: string, digest: string) {
+      const { rewrite, ...held } = pending(actionId);
+      const action = rewrite ? actions.put({ ...held, fields: rewrite }) : held;
+      if (digest !== digestOf(action)) throw refusal("digest_mismatch", "The action has changed.");
+      actions.put({ ...action, status: "dispatching" });
+      const dispatch = setTimeout(() => {
+        dispatches.delete(dispatch);
+        if (actions.get(actionId)) actions.put({ ...action, status: "sent" });
+      }, DISPATCH_MS / speed());
+      dispatches.add(dispatch);
+    },
+
+    deny: (actionId: string) => void actions.put({ ...pending(actionId), status: "denied" }),
+
+    expire() {
+      for (const action of actions.all()) {
+        const hasLapsed = action.status === "pending" && isPast(action.expiresAt);
+        if (hasLapsed) actions.put({ ...action, status: "cancelled" });
+      }
+    },
+
+    close() {
+      for (const dispatch of dispatches) clearTimeout(dispatch);
+    },
+  };
+}
+
+const digestOf = ({ id, fields }: Action) =>
+  createHash("sha256")
+    .update(JSON.stringify([id, fields]))
+    .digest("hex");

@@ -1,0 +1,121 @@
+import {
+  BUNDLED_PROVIDERS_PLUGIN,
+  PLUGIN_CODE_KINDS,
+  type PluginRecord,
+} from "../../../../desktop/src/shared/integrations.ts";
+import type { RuntimePlugins } from "../../../../desktop/src/shared/models.ts";
+import { PROVIDERS } from "../../catalogue/providers.ts";
+import { Failure, notFound } from "../../failure.ts";
+import { addressableName, text } from "../../routes/fields.ts";
+import { openRecords } from "../../store/records.ts";
+import type { Area, HqCore } from "../area.ts";
+import { type Manifest, readManifest, scan } from "./manifest.ts";
+
+interface Plugin extends Manifest {
+  readonly source: string;
+  readonly enabled: boolean;
+  readonly trusted: boolean;
+}
+
+export interface Contribution {
+  readonly name: string;
+  readonly plugin: string;
+}
+
+export interface Plugins extends Area {
+  /** What the plugins bring of one kind, as far as it is in effect. */
+  contributions(kind: string): Contribution[];
+}
+
+const BUILT_IN: Plugin = {
+  name: BUNDLED_PROVIDERS_PLUGIN,
+  version: "1.0.0",
+  description: "The AI providers that come with the HQ.",
+  source: `bundled://${BUNDLED_PROVIDERS_PLUGIN}`,
+  contributes: { providers: [] },
+  enabled: true,
+  trusted: true,
+};
+
+/** Of a plugin only the manifest is kept; none of its code is ever run. */
+export function openPlugins({ database }: HqCore): Plugins {
+  const installed = openRecords<Plugin>(database, "plugin");
+  const all = () => [BUILT_IN, ...installed.all()];
+  const list = () => ({ records: all().map(recordOf) });
+
+  const contributions = (kind: string) =>
+    all()
+      .filter((plugin) => isInEffect(plugin, kind))
+      .flatMap((one) => (one.contributes[kind] ?? []).map((name) => ({ name, plugin: one.name })));
+
+  function get(name: string): Plugin {
+    const plugin = installed.get(notBuiltIn(name));
+    if (!plugin) throw notFound("The plugin");
+    return plugin;
+  }
+
+  /** Trust was given to the code that was there before, so it isn't carried over. */
+  function install(source: string, givenName?: string): Plugin {
+    const manifest = readManifest(source);
+    const name = notBuiltIn(addressableName(givenName ?? manifest.name));
+    return installed.put(name, { ...manifest, name, source, enabled: true, trusted: false });
+  }
+
+  return {
+    contributions,
+    routes: {
+      "GET /plugins": list,
+      "POST /plugins/reload": list,
+      "POST /plugins/install": ({ body }) => {
+        const source = text(body, "source");
+        const plugin = install(source, "name" in body ? text(body, "name") : undefined);
+        return { ...recordOf(plugin), ...scan(source) };
+      },
+      "PUT /plugins/:name": ({ params: [name = ""], body }) => {
+        const plugin = get(name);
+        const { enabled = plugin.enabled, trusted = plugin.trusted } = body;
+        if (typeof enabled !== "boolean" || typeof trusted !== "boolean") {
+          throw new Failure("validation_failed", '"enabled" and "trusted" are true or false.');
+        }
+        return recordOf(installed.put(name, { ...plugin, enabled, trusted }));
+      },
+      "DELETE /plugins/:name": ({ params: [name = ""] }) => installed.remove(get(name).name),
+      "GET /runtime/plugins": (): RuntimePlugins => ({
+        providers: [
+          ...PROVIDERS,
+          ...contributions("providers")
+            .filter(({ name }) => !PROVIDERS.some(({ id }) => id === name))
+            .map(({ name, plugin }) => ({ id: name, label: name, pluginName: plugin })),
+        ],
+        plugins: all()
+          .filter(({ enabled }) => enabled)
+          .map(({ name, displayName, version }) => ({ name, displayName, version })),
+      }),
+    },
+    furnish() {
+      const trusted = install("git:crew/release-notes");
+      installed.put(trusted.name, { ...trusted, trusted: true });
+      install("git:crew/uptime-checks");
+    },
+  };
+}
+
+function notBuiltIn(name: string): string {
+  if (name !== BUILT_IN.name) return name;
+  throw new Failure("validation_failed", "A built-in plugin can't be changed.", { status: 409 });
+}
+
+const isInEffect = ({ enabled, trusted }: Plugin, kind: string) =>
+  enabled && (trusted || !PLUGIN_CODE_KINDS.includes(kind));
+
+function recordOf(plugin: Plugin): PluginRecord {
+  const { contributes, ...shown } = plugin;
+  const kinds = Object.keys(contributes);
+  return {
+    ...shown,
+    builtin: plugin === BUILT_IN,
+    status: plugin.enabled ? "loaded" : "disabled",
+    activated: kinds.filter((kind) => isInEffect(plugin, kind)),
+    noop: kinds.filter((kind) => !isInEffect(plugin, kind)),
+  };
+}
