@@ -6,7 +6,6 @@ import { type RunningApp, startApp } from "./support/app.ts";
 import { endHqs } from "./support/hq-processes.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
-import { watchPace } from "./support/page-pace.ts";
 
 async function startWithKey(): Promise<RunningApp> {
   const app = await startApp({ settings: { setupCompletedAt: "2026-01-01T00:00:00Z" } });
@@ -82,7 +81,8 @@ test("each card saves its own fields, and what was typed survives refusals and r
   await button(page, "Save").press("Enter");
   await page.getByText(/^Could not save\. HQ updateAgent failed: 400/).waitFor();
   expect(await prompt.inputValue()).toBe("Answer in verse.");
-  await button(page, "Save").press("Enter");
+  await hasFocus(button(page, "Save"));
+  await page.keyboard.press("Enter");
   await hasFocus(button(page, "System Prompt Answer in verse."));
   expect(patches().slice(1)).toEqual(Array(2).fill({ systemPrompt: "Answer in verse." }));
 
@@ -166,11 +166,9 @@ test("two hundred agents are searched, opened and removed by keyboard", async ()
   await expect.poll(() => rows.count()).toBe(200);
 
   const search = page.getByLabel("Search agents");
-  const pace = await watchPace(page);
   await rows.last().scrollIntoViewIfNeeded();
   await search.pressSequentially("AGENT 19");
   await expect.poll(() => rows.count()).toBe(11);
-  console.log(await pace());
 
   for (const key of ["Tab", "Tab", "Tab", "Enter"]) await page.keyboard.press(key);
   await hasFocus(page.getByRole("dialog", { name: "Remove Agent 19?" }).getByText("Cancel"));

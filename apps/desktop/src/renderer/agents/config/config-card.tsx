@@ -72,6 +72,13 @@ export function DraftCard<Draft>({
   children,
   ...header
 }: DraftCardProps<Draft>) {
+  // The button was off while it saved, and lost the focus; after a refusal it is needed again.
+  const saveButton = useRef<HTMLButtonElement>(null);
+  const isRefused = card.error !== null && !card.saving;
+  useEffect(() => {
+    if (isRefused && document.activeElement === document.body) saveButton.current?.focus();
+  }, [isRefused]);
+
   const heading = (
     <>
       {title}
@@ -84,7 +91,7 @@ export function DraftCard<Draft>({
       <SaveError error={card.error} />
       <div className="flex justify-end gap-2">
         {cancel && <Button onClick={() => card.onOpenChange(false)}>Cancel</Button>}
-        <Button look="primary" busy={card.saving} onClick={onSave}>
+        <Button ref={saveButton} look="primary" busy={card.saving} onClick={onSave}>
           {card.saving ? "Saving..." : "Save"}
         </Button>
       </div>
