@@ -77,18 +77,32 @@ async function openPage(started: AppProcess): Promise<RunningApp> {
   const pages = browser.contexts()[0]?.pages() ?? [];
   const page = pages.find((page) => URL.parse(page.url())?.pathname === pathname);
   if (!page) throw new Error(`The application has no page.\n${started.output()}`);
-  // Whoever connects late misses the load event.
-  await page.waitForFunction(() => document.readyState === "complete");
+  onTestFinished(async ({ task }) => {
+    if (task.result?.state === "fail") console.error(await describe(page, started));
+  });
   return { ...started, control, page, api: bridgeOf(page) };
 }
 
-/** The main window is the first to open. It shows an empty page for a moment, without an address. */
+/** Once its page has loaded. The main window is the first to open, and has no address at first. */
 async function mainPageAddress(control: Control): Promise<URL> {
   while (true) {
     const [window] = await control.windows();
-    if (window?.url) return new URL(window.url);
+    if (window?.url && !window.loading) return new URL(window.url);
     await sleep(25);
   }
+}
+
+/** What a failed test leaves behind, since a rare failure may not come again. */
+async function describe(page: Page, { output }: AppProcess): Promise<string> {
+  const shown = await page.locator("body").ariaSnapshot({ timeout: 2000 }).catch(String);
+  const said = (await page.consoleMessages().catch(() => [])).map((message) => message.text());
+  const thrown = await page.pageErrors().catch(() => []);
+  const pageConsole = [...said, ...thrown].slice(-20).join("\n");
+  return [
+    `The page at ${page.url()}:\n${shown.slice(0, 3000)}`,
+    `Its console:\n${pageConsole}`,
+    `The main process:\n${output().slice(-3000)}`,
+  ].join("\n\n");
 }
 
 export type AppProcess = Pick<RunningApp, "home" | "output" | "exited" | "end" | "controlSocket">;

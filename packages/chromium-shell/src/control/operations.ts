@@ -32,6 +32,7 @@ export const operations = {
       id: window.id,
       title: window.getTitle(),
       url: window.webContents.getURL(),
+      loading: window.webContents.isLoading(),
       visible: window.isVisible(),
       minimized: window.isMinimized(),
       focused: window.isFocused(),

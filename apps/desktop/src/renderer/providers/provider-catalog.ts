@@ -1,9 +1,6 @@
 import type { RuntimeProvider, SignInResult } from "../../shared/models.ts";
 import { api } from "../lib/bridge.ts";
 
-/** The plugin that every HQ comes with; its providers need no word on where they are from. */
-export const BUNDLED_PROVIDERS_PLUGIN = "zelk-core-providers";
-
 export interface OAuthConfig {
   readonly service: string;
   /** Marks a key that came from this sign-in. */

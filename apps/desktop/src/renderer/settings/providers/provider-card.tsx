@@ -1,7 +1,8 @@
 import { Plus } from "lucide-react";
 import { type ReactNode, useId } from "react";
+import { BUNDLED_PROVIDERS_PLUGIN } from "../../../shared/integrations.ts";
 import type { RuntimeProvider } from "../../../shared/models.ts";
-import { BUNDLED_PROVIDERS_PLUGIN, oauthConfig } from "../../providers/provider-catalog.ts";
+import { oauthConfig } from "../../providers/provider-catalog.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
