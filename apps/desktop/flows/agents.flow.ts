@@ -142,6 +142,14 @@ test("without a browser one is offered, and its download is followed while it is
   await page.getByRole("main").getByRole("link", { name: "Create agent" }).click();
   await button(page, "Advanced").click();
   await page.getByRole("heading", { name: "Your agent needs a browser" }).waitFor();
+
+  // An agent whose chat didn't open leads to its page, which takes up the same download.
+  playTrial(home.data, { speed: 0.2, http: [{ route: "POST /conversations", status: 503 }] });
+  await page.getByLabel("Agent name").fill("Scout");
+  await button(page, "Create and open chat").click();
+  await button(page, "Review browser setup").click();
+  await page.getByRole("tabpanel").getByText("Your agent needs a browser").waitFor();
+  expect(page.url()).not.toContain("newBrowserTool");
   playTrial(home.data, { speed: 50 });
   await page.getByText("Browser ready.").waitFor();
   expect(hqRequests(home.data, "POST /browser/install")).toHaveLength(1);
