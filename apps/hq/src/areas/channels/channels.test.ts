@@ -34,8 +34,8 @@ test("a change replaces one list; a taken name and a broken rule change nothing"
 test("a channel takes over its pairing, and takes only its own credentials with it", async () => {
   const { hq, create } = await start();
   const held = async () =>
-    ((await hq.request("GET", "/credentials")).body as string[]).filter((name) =>
-      /^(channel|whatsapp-auth):/.test(name),
+    Object.values((await hq.request("GET", "/credentials")).body).filter((name) =>
+      /^(channel|whatsapp-auth):/.test(String(name)),
     );
   for (const key of ["whatsapp-auth:0a:keys", "channel:a:b:token"]) {
     await hq.request("POST", "/credentials", { key, value: "secret" });
