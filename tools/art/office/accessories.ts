@@ -24,6 +24,7 @@ export interface Wearer extends Room {
   readonly front: number;
   readonly head: number;
   readonly eyes: number;
+  readonly ears: number;
   readonly neck: number;
   /** The body's outermost pixel in a row, on the left (-1) or the right (1). */
   edge(row: number, side: number): number;
@@ -105,7 +106,7 @@ export const ACCESSORIES: Readonly<Record<string, Accessory>> = {
         oval(cx, row, reach + 2, row - top + 3),
         oval(cx, row, reach - 0.5, row - top + 0.6),
       );
-      solid(canvas, both(band, rows(0, row)), CHARCOAL);
+      solid(canvas, both(band, rows(0, row)), WHITE);
     },
     over(canvas, wearer) {
       const { cx, top, turn, accent } = wearer;
@@ -116,7 +117,7 @@ export const ACCESSORIES: Readonly<Record<string, Accessory>> = {
         solid(
           canvas,
           stroke(1.4, [x, row], [x + turn, top + 4], [cx - turn * 3, top], [cx, top]),
-          CHARCOAL,
+          WHITE,
         );
         const cup =
           "..kkkk.. .kkkkkk. kkmmmmkk kkm*mmkk kkmmmmkk kkmmmMkk kkmMMMkk .kkkkkk. ..kkkk..";
@@ -285,10 +286,6 @@ export const ACCESSORIES: Readonly<Record<string, Accessory>> = {
         accent,
         WHITE,
       );
-      stampCentred(canvas, "mmm mmm", cx + towards * (turn ? 7 : 3), head - 4, {
-        flat: true,
-        letters: { m: accent },
-      });
       solid(
         canvas,
         oval(cx + towards * (turn ? 11 : 8), head + 0.5, turn ? 8 : 11, 1.9, 3),
@@ -346,9 +343,8 @@ export const ACCESSORIES: Readonly<Record<string, Accessory>> = {
 
   tie: onChest(
     `
-    wwwwwmmmmwwwww
     .wwwwmmmmwwww.
-    ..ww..MM..ww..
+    ..www.MM.www..
     .....mmmm.....
     .....mmmy.....
     ....mmmymm....
@@ -358,7 +354,7 @@ export const ACCESSORIES: Readonly<Record<string, Accessory>> = {
     .....mmmm.....
     ......mm......`,
     0,
-    0,
+    1,
   ),
 };
 
@@ -378,8 +374,6 @@ export const ACCENTS: Record<keyof typeof COLOURS, Ramp> = {
   sky: COLOURS.red,
 };
 
-/** Beside the eyes, or higher up where the body is too wide there, as a star is. */
-function ears({ cx, eyes, head, edge }: Wearer): { row: number; reach: number } {
-  const row = cx - edge(eyes + 1, -1) > 16 ? head + 1 : eyes + 1;
+function ears({ cx, ears: row, edge }: Wearer): { row: number; reach: number } {
   return { row, reach: Math.max(10, cx - edge(row, -1)) };
 }

@@ -64,5 +64,9 @@ export const MATERIALS: Readonly<Record<string, Ramp>> = {
   y: COLOURS.yellow,
   "#": ramp(INK, INK, INK, INK),
   "*": ramp(WHITE.outline, SHINE, SHINE, SHINE),
+  // Steam has no outline.
+  "^": ramp("", WHITE.shade, WHITE.shade, WHITE.shade),
+  // Too many edges for light and shade: a gear.
+  "=": ramp(COLOURS.sky.outline, COLOURS.sky.base, COLOURS.sky.base, COLOURS.sky.base),
   "~": ramp(INK, BLUSH, BLUSH, BLUSH),
 };

@@ -11,6 +11,38 @@ export const QUESTION = `
   yyyyy##yyyy
   .yyyyyyyyy.`;
 
+/** A gear, and the same gear half a tooth further. */
+export const GEAR = [
+  `
+  .....===.....
+  .....===.....
+  ..==.===.==..
+  ..=========..
+  ...=======...
+  =====...=====
+  =====...=====
+  =====...=====
+  ...=======...
+  ..=========..
+  ..==.===.==..
+  .....===.....
+  .....===.....`,
+  `
+  .............
+  ...==...==...
+  ...===.===...
+  .===========.
+  .===========.
+  ..===...===..
+  ...==...==...
+  ..===...===..
+  .===========.
+  .===========.
+  ...===.===...
+  ...==...==...
+  .............`,
+] as const;
+
 export const TICK = `
   .......gg
   ......ggg
@@ -20,21 +52,22 @@ export const TICK = `
   ..ggg....`;
 
 export const WARNING = `
-  ....rr....
-  ...rrrr...
-  ...r**r...
-  ..rr**rr..
-  ..rr**rr..
-  .rrrrrrrr.
-  .rrr**rrr.
-  rrrrrrrrrr`;
+  .....rr.....
+  ....rrrr....
+  ....r**r....
+  ...rr**rr...
+  ...rr**rr...
+  ..rrr**rrr..
+  ..rrrrrrrr..
+  .rrrr**rrrr.
+  rrrrrrrrrrrr`;
 
 export const SWEAT = `
-  .c.
-  .c.
-  c*c
-  ccc
-  .c.`;
+  ..c..
+  .ccc.
+  c*ccc
+  c*ccc
+  .ccc.`;
 
 export const SPARKLE = `
   ..y..

@@ -39,7 +39,7 @@ export function stamp(
       const [below, after] = [materialAt(x, y + 1), materialAt(x + 1, y)];
       if (!material) {
         const beside = below ?? above ?? before ?? after;
-        if (beside && !options.flat) canvas.set(left + x, top + y, beside.outline);
+        if (beside?.outline && !options.flat) canvas.set(left + x, top + y, beside.outline);
         continue;
       }
       const shaded = /[A-Z]/.test(lines[y]?.[x] ?? "");
