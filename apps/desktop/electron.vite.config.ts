@@ -51,7 +51,10 @@ export default defineConfig({
   },
   renderer: {
     root: source("renderer"),
-    build: { outDir: "out/renderer", rollupOptions: { input: source("renderer/index.html") } },
+    build: {
+      outDir: "out/renderer",
+      rollupOptions: { input: [source("renderer/index.html"), source("renderer/companion.html")] },
+    },
     define: {
       "import.meta.env.ORVANTA_DESKTOP_CHANNEL": JSON.stringify(channel),
       "import.meta.env.ORVANTA_RENDERER_SCHEME": JSON.stringify(scheme),

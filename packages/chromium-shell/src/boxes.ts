@@ -54,6 +54,7 @@ async function showBox(
   cancel: () => void,
 ) {
   const page = await openPage({
+    show: true,
     title: content.title,
     background: "#161616",
     bounds: centred(),

@@ -56,6 +56,8 @@ export class BrowserWindow extends EventEmitter implements Members {
   #visible: boolean;
   #minimized = false;
   #focused = false;
+  /** The focus was asked for, and the desktop hasn't answered yet. */
+  #awaitsFocus = false;
   #destroyed = false;
   #alwaysOnTop: boolean;
 
@@ -74,7 +76,13 @@ export class BrowserWindow extends EventEmitter implements Members {
     this.#title = title;
     this.#visible = options.show ?? true;
     this.#alwaysOnTop = options.alwaysOnTop ?? false;
-    this.#page = openPage({ title, background, bounds: { x, y, width, height } });
+    const focusedBefore = [...openWindows].find((other) => other.#focused || other.#awaitsFocus);
+    this.#page = openPage({
+      title,
+      background,
+      bounds: { x, y, width, height },
+      show: this.#visible,
+    });
     this.webContents = new WebContents(this.#page, options.webPreferences ?? {}, () =>
       this.#mayClose(),
     );
@@ -82,6 +90,11 @@ export class BrowserWindow extends EventEmitter implements Members {
     this.webContents.on("unresponsive", () => this.emit("unresponsive"));
     this.webContents.on("responsive", () => this.emit("responsive"));
     this.#command((page) => this.#prepare(page, options));
+    // Chromium shows every new window for a moment, and gives it the keyboard.
+    if (!this.#visible)
+      this.#command(
+        () => focusedBefore?.isVisible() && !focusedBefore.isMinimized() && focusedBefore.focus(),
+      );
     openWindows.add(this);
     app.emit("browser-window-created", {}, this);
   }
@@ -100,15 +113,12 @@ export class BrowserWindow extends EventEmitter implements Members {
   getSize = () => [this.#bounds.width, this.#bounds.height];
 
   show() {
-    this.showInactive();
+    this.#show(false);
     this.focus();
   }
 
   showInactive() {
-    if (this.#visible && !this.#minimized) return;
-    this.#command(({ window }) => window.show());
-    this.#visible = true;
-    this.emit("show");
+    this.#show(true);
   }
 
   hide() {
@@ -119,9 +129,11 @@ export class BrowserWindow extends EventEmitter implements Members {
   }
 
   focus() {
-    this.#command(({ window, session }) => {
+    this.#awaitsFocus = true;
+    this.#command(async ({ window, session }) => {
       window.focus();
-      return session.send("Page.bringToFront");
+      await session.send("Page.bringToFront");
+      for (const other of openWindows) if (other.#alwaysOnTop) other.setAlwaysOnTop(true);
     });
   }
 
@@ -155,9 +167,11 @@ export class BrowserWindow extends EventEmitter implements Members {
   setSize = (width: number, height: number) => this.setBounds({ width, height });
 
   setBounds(change: Partial<Rectangle>) {
-    this.#bounds = { ...this.#bounds, ...change };
+    const old = this.#bounds;
+    this.#bounds = { ...old, ...change };
     const { x: left, y: top, width, height } = this.#bounds;
     this.#command((page) => page.setBounds({ left, top, width, height }));
+    if (left !== old.x || top !== old.y) this.emit("move");
   }
 
   /** Asks first: a listener of "close" may keep the window open. */
@@ -168,6 +182,14 @@ export class BrowserWindow extends EventEmitter implements Members {
   destroy() {
     this.#command((page) => page.close());
     this.#markClosed();
+  }
+
+  #show(inactive: boolean) {
+    if (this.#visible && !this.#minimized) return;
+    this.#command(({ window }) => window.show({ inactive }));
+    if (this.#alwaysOnTop) this.setAlwaysOnTop(true);
+    this.#visible = true;
+    this.emit("show");
   }
 
   async #prepare(page: PageTarget, options: BrowserWindowConstructorOptions) {
@@ -207,10 +229,8 @@ export class BrowserWindow extends EventEmitter implements Members {
     const { x, y, width, height } = bounds;
     const old = this.#bounds;
     this.#bounds = bounds;
-    if (x !== old.x || y !== old.y) {
-      this.emit("move");
-      this.emit("moved");
-    }
+    // Electron has no "moved" on Linux.
+    if (x !== old.x || y !== old.y) this.emit("move");
     if (width !== old.width || height !== old.height) {
       this.emit("resize");
       this.emit("resized");
@@ -222,6 +242,7 @@ export class BrowserWindow extends EventEmitter implements Members {
   }
 
   #setFocused(focused: boolean) {
+    this.#awaitsFocus = false;
     if (this.#focused === focused) return;
     this.#focused = focused;
     this.emit(focused ? "focus" : "blur");

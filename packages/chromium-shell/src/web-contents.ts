@@ -175,6 +175,8 @@ export class WebContents extends EventEmitter implements Members {
     });
     page.on("Page.domContentEventFired", () => this.#blank || this.emit("dom-ready", {}));
     page.on("Page.loadEventFired", () => this.#blank || this.emit("did-finish-load"));
+    // The browser closes the window of a page that nobody has touched without asking.
+    this.on("did-finish-load", () => this.executeJavaScript("", true).catch(() => {}));
     page.on("Page.javascriptDialogOpening", ({ type }) => {
       if (type !== "beforeunload") return;
       // The browser asks before it leaves a document and before it closes the window alike.

@@ -3,11 +3,14 @@ import { join } from "node:path";
 import {
   app,
   BrowserWindow,
+  type BrowserWindowConstructorOptions,
   type Dock,
   dialog,
+  Menu,
   nativeImage,
   net,
   protocol,
+  screen,
   session,
   shell,
 } from "electron";
@@ -26,7 +29,8 @@ import { trustSystemCertificates } from "./launch/system-certificates.ts";
 import { applyDevAppName, applyUserDataDir } from "./launch/user-data.ts";
 import { inBackground } from "./lib/in-background.ts";
 import { mirrorConsole, surviveClosedOutput } from "./log/km-log.ts";
-import { installAppMenu } from "./menu/app-menu.ts";
+import { installAppMenu, setCompanionMenuChecked } from "./menu/app-menu.ts";
+import { type Companion, createCompanion } from "./window/companion-window.ts";
 import { buildCsp, installCspHeader } from "./window/content-security-policy.ts";
 import { type DesktopServices, inertServices } from "./window/desktop-services.ts";
 import { createMainWindow } from "./window/main-window.ts";
@@ -63,18 +67,31 @@ let services: DesktopServices = inertServices(() => app.quit());
 
 const testLabel = parseTestLabel(env.ORVANTA_TEST_LABEL);
 const icon = nativeImage.createFromPath(join(scriptFolder, "../../build/icon.png"));
-const mainWindow = createMainWindow({
-  app,
-  dialog,
-  newWindow: (options) => new BrowserWindow(options),
-  openInBrowser: (url) => inBackground(shell.openExternal(url), "[km] no browser opened:"),
-  services: () => services,
+const windowParts = {
+  newWindow: (options: BrowserWindowConstructorOptions) => new BrowserWindow(options),
+  openInBrowser: (url: string) => inBackground(shell.openExternal(url), "[km] no browser opened:"),
   pages: createPageAddresses({ packaged, pageFolder, devServerUrl }),
   bridgeScript: join(scriptFolder, "../bridge/index.cjs"),
+  testLabel,
+};
+const mainWindow = createMainWindow({
+  ...windowParts,
+  app,
+  dialog,
+  services: () => services,
+  onShown: () => companion.restoreCompanion(),
+  onGone: () => companion.destroyCompanionWindow(),
   icon,
   title: getAppTitle(packaged, env),
-  testLabel,
   accountKey: readControlPlaneConfig(env, { packaged }).clerkPublishableKey,
+});
+const companion: Companion = createCompanion({
+  ...windowParts,
+  screen,
+  mainWindow,
+  isQuitting: () => services.isQuitting(),
+  setMenuChecked: (checked) => setCompanionMenuChecked(Menu.getApplicationMenu(), checked),
+  showDockIcon: () => app.dock && inBackground(app.dock.show(), "[km] no dock icon:"),
 });
 
 const reveal = () => inBackground(mainWindow.reveal(), "[km] could not show the window:");
@@ -103,7 +120,9 @@ app.on("will-quit", () => {
 app.on("window-all-closed", () => undefined);
 
 async function start(windowOpened: () => void): Promise<void> {
-  installAppMenu(platform, async (command) => {
+  const toggleCompanion = (visible: boolean) =>
+    inBackground(companion.toggleCompanionFromMenu(visible), "[companion] could not switch:");
+  installAppMenu(platform, toggleCompanion, async (command) => {
     await mainWindow.reveal();
     mainWindow.live()?.webContents.send(bridge.onShortcutCommand.channel, command);
   });
@@ -111,7 +130,7 @@ async function start(windowOpened: () => void): Promise<void> {
   if (app.dock) dressDock(app.dock);
 
   try {
-    services = await registerIpcHandlers({ mainWindow, scriptFolder });
+    services = await registerIpcHandlers({ mainWindow, companion, scriptFolder });
   } catch (error) {
     console.error("[km] could not register IPC handlers:", error);
     answerFailedStart(error);

@@ -6,8 +6,11 @@ import type { Area, HqCore } from "./area.ts";
 import { openConnectors } from "./connectors/connectors.ts";
 import { crewletScenario } from "./crewlet.ts";
 import { openGoals } from "./goals/goals.ts";
+import { openLimits } from "./limits.ts";
 import { managedBrowserArea } from "./managed-browser/managed-browser.ts";
 import { openPlugins } from "./plugins/plugins.ts";
+import { openQuestions } from "./questions.ts";
+import { openRoutines } from "./routines/routines.ts";
 import { openThreads } from "./threads/threads.ts";
 
 export interface Areas {
@@ -20,11 +23,15 @@ export interface Areas {
 
 export function openAreas(core: HqCore): Areas {
   const plugins = openPlugins(core);
+  const limits = openLimits(core);
   const areas: readonly Area[] = [
     // In the order in which "/scenarios" lists their commands.
     managedBrowserArea(core),
-    openGoals(core),
-    openThreads(core),
+    openGoals(core, limits),
+    openThreads(core, limits),
+    openRoutines(core, limits),
+    limits,
+    openQuestions(core),
     openAccounts(core),
     openConnectors(core, plugins),
     plugins,

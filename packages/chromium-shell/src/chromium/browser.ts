@@ -11,6 +11,7 @@ import { awaitPages, createPlaceholder, type PageTarget } from "./pages.ts";
 export interface WindowRequest {
   title: string;
   background: string;
+  show: boolean;
   bounds: { x?: number; y?: number; width: number; height: number };
 }
 
@@ -89,6 +90,7 @@ export async function startBrowser(
       page.window.hide(false);
       const { x: left, y: top, width, height } = bounds;
       await page.setBounds({ left, top, width, height });
+      if (!request.show) return page;
       page.window.show();
       await page.session.send("Page.bringToFront");
       return page;

@@ -41,6 +41,7 @@ export const operations = {
   closeWindow: (id?: number) => findWindow(id).close(),
   minimizeWindow: (id?: number) => findWindow(id).minimize(),
   restoreWindow: (id?: number) => findWindow(id).restore(),
+  moveWindow: (x: number, y: number, id?: number) => findWindow(id).setPosition(x, y),
   killPage: (id?: number) => findWindow(id).webContents.forcefullyCrashRenderer(),
 
   /** A window's page as a PNG picture, in Base64. */

@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { dropBrowserHabits } from "./browser-habits.ts";
 import { createBridgeEnd, openPageEnd } from "./context-bridge.ts";
+import { followDragRegions } from "./drag-region.ts";
 import { replaceWindowOpen, watchLinks } from "./links.ts";
 import { type PreloadSettings, runPreload } from "./preload.ts";
 import { createWire } from "./wire.ts";
@@ -14,7 +15,8 @@ export function preloadSource(settings: PreloadSettings, path: string | undefine
       ${JSON.stringify(settings)},
       function (require, process, module, exports) { ${script}\n },
     );
-    (${dropBrowserHabits})();`);
+    (${dropBrowserHabits})();
+    (${followDragRegions})();`);
 }
 
 /** The text that prepares the page's own world before any script of the page runs. */

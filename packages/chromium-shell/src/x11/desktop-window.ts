@@ -14,13 +14,15 @@ export type WindowChange = "bounds" | "minimize" | "restore" | "focus" | "blur";
 export interface DesktopWindow {
   /** Takes the window off the screen. Only with `asleep` does its page stop drawing. */
   hide(asleep: boolean): void;
-  show(): void;
+  /** With `inactive` the keyboard stays where it is. */
+  show(options?: { inactive: boolean }): void;
   /** Gives it the keyboard where no window manager does. */
   focus(): void;
   minimize(): void;
   /** Shows this title, whatever the page calls itself. */
   keepTitle(title: string): void;
   removeFrame(): void;
+  /** Without a window manager it holds only until another window is raised. */
   keepAbove(above: boolean): void;
   hideFromTaskbar(): void;
   showOnEveryWorkspace(): void;
@@ -33,6 +35,7 @@ const request = {
   changeWindowAttributes: 2,
   mapWindow: 8,
   unmapWindow: 10,
+  configureWindow: 12,
   sendEvent: 25,
   setInputFocus: 42,
   getInputFocus: 43,
@@ -50,6 +53,8 @@ const TO_THE_MANAGER = (1 << 19) | (1 << 20);
 const EVENT_MASK = 0x800;
 const REVERT_TO_PARENT = 2;
 const NOW = 0;
+const STACK_MODE = 0x40;
+const ON_TOP = 0;
 const ICONIC = 3;
 const QUERY_EXTENSION = 98;
 const SHAPE_RECTANGLES = 1;
@@ -66,6 +71,7 @@ export function openDesktopWindow(
 ): DesktopWindow {
   const shapeExtension = findExtension(x, "SHAPE");
   let sleeping = false;
+  const states = new Set<number>();
   let title: string | undefined;
 
   const tellManager = (type: number, ...data: number[]) => {
@@ -73,9 +79,11 @@ export function openDesktopWindow(
     const fields = Array.from({ length: 5 }, (_, index) => data[index] ?? 0);
     x.send(request.sendEvent, 0, x.root, TO_THE_MANAGER, head, window, type, ...fields);
   };
-  const writeState = (...states: number[]) =>
-    writeNumbers(window, atoms._NET_WM_STATE, atoms.ATOM, states);
+  const writeState = (...written: number[]) =>
+    writeNumbers(window, atoms._NET_WM_STATE, atoms.ATOM, written);
   const changeState = (state: number, on: boolean) => {
+    if (on) states.add(state);
+    else states.delete(state);
     if (managed) tellManager(atoms._NET_WM_STATE, on ? 1 : 0, state, 0, 1);
   };
 
@@ -90,10 +98,13 @@ export function openDesktopWindow(
 
   return {
     hide,
-    show() {
+    show({ inactive } = { inactive: false }) {
       sleeping = false;
       if (!managed) writeState();
+      if (inactive) writeNumbers(window, atoms._NET_WM_USER_TIME, atoms.CARDINAL, [0]);
       x.send(request.mapWindow, 0, window);
+      // A manager forgets the states of a window that it lets go of.
+      for (const state of states) changeState(state, true);
     },
     focus() {
       // Chromium asks for it too, but over another connection: the window may not be shown by then.
@@ -109,7 +120,10 @@ export function openDesktopWindow(
     },
     removeFrame: () =>
       writeNumbers(window, atoms._MOTIF_WM_HINTS, atoms._MOTIF_WM_HINTS, [2, 0, 0, 0, 0]),
-    keepAbove: (above) => changeState(atoms._NET_WM_STATE_ABOVE, above),
+    keepAbove(above) {
+      changeState(atoms._NET_WM_STATE_ABOVE, above);
+      if (above && !managed) x.send(request.configureWindow, 0, window, STACK_MODE, ON_TOP);
+    },
     hideFromTaskbar: () => changeState(atoms._NET_WM_STATE_SKIP_TASKBAR, true),
     showOnEveryWorkspace: () => changeState(atoms._NET_WM_STATE_STICKY, true),
     async setShape(parts) {
@@ -132,8 +146,8 @@ export function openDesktopWindow(
         if (property !== atoms._NET_WM_STATE || !managed) return;
         // A manager clears the state of a window that it lets go of.
         if (deleted && sleeping) return writeState(atoms._NET_WM_STATE_HIDDEN);
-        const states = await readNumbers(window, property);
-        listener(states.includes(atoms._NET_WM_STATE_HIDDEN) ? "minimize" : "restore");
+        const now = await readNumbers(window, property);
+        listener(now.includes(atoms._NET_WM_STATE_HIDDEN) ? "minimize" : "restore");
       };
       x.onEvent((message) => {
         if (message.readUInt32LE(4) !== window) return;

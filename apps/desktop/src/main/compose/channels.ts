@@ -5,6 +5,7 @@ import type { HqConnection } from "../hq-connection/hq-connection.ts";
 import { localHqLabel, readHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
 import { registerAccountChannels } from "../ipc/account-channels.ts";
 import { createChannelRegistry } from "../ipc/channel-registry.ts";
+import { registerCompanionChannels } from "../ipc/companion-channels.ts";
 import { registerConnectedAccountChannels } from "../ipc/connected-account-channels.ts";
 import { registerDesktopChannels } from "../ipc/desktop-channels.ts";
 import { registerDeviceChannels } from "../ipc/device-channels.ts";
@@ -19,6 +20,7 @@ import { registerSetupIpcHandlers } from "../ipc/setup-channels.ts";
 import { buildChannelOf } from "../launch/build-channel.ts";
 import { RENDERER_CHANNEL } from "../launch/build-identity.ts";
 import type { TrayService } from "../tray/tray-service.ts";
+import type { Companion } from "../window/companion-window.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import type { AccountServices } from "./account.ts";
 import { bundleName } from "./bundle.ts";
@@ -43,13 +45,14 @@ export function openChannels(deps: {
   tray: TrayService;
   quit: QuitServices;
   mainWindow: MainWindow;
+  companion: Companion;
 }): void {
   const { home, localHq, connection, account, watch, setup, tray, quit, mainWindow } = deps;
   const { settings, folder, logsFolder } = home;
   const markSetupCompleted = setup.completion.mark;
   const channels = createChannelRegistry({
     raw: ipcMain,
-    isCompanionSender: () => false,
+    isCompanionSender: deps.companion.isCompanionSender,
     isMainWindowSender: (sender) => mainWindow.live()?.webContents.id === sender.id,
   });
 
@@ -65,6 +68,7 @@ export function openChannels(deps: {
     logsFolder,
   });
   registerSettingsChannels(channels, settings);
+  registerCompanionChannels(channels, deps.companion, settings);
   registerLogChannels(channels, {
     ...home,
     hqFolder: folder.dir,

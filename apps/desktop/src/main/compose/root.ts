@@ -2,6 +2,7 @@ import { app, powerMonitor } from "electron";
 import { createHqConnection } from "../hq-connection/hq-connection.ts";
 import { inBackground } from "../lib/in-background.ts";
 import { createPushToPage } from "../lib/push-to-page.ts";
+import type { Companion } from "../window/companion-window.ts";
 import type { DesktopServices } from "../window/desktop-services.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import { createAccountServices } from "./account.ts";
@@ -23,6 +24,7 @@ import { createDesktopTray } from "./tray.ts";
  */
 export async function registerIpcHandlers(deps: {
   mainWindow: MainWindow;
+  companion: Companion;
   scriptFolder: string;
 }): Promise<DesktopServices> {
   const { mainWindow, scriptFolder } = deps;
@@ -88,6 +90,7 @@ export async function registerIpcHandlers(deps: {
     push,
   });
   openChannels({
+    companion: deps.companion,
     home,
     controlPlane,
     localHq,

@@ -53,6 +53,8 @@ export interface ChannelRegistry {
     method: Method,
     listener: (...args: ArgsOf<Method>) => void,
   ): void;
+  /** The other way round: for what only the companion window's page may say. */
+  onCompanion(method: OneWayMethod<[]>, listener: () => void): void;
 }
 
 const COMPANION_IPC_REFUSED = "Not allowed from the Pet window.";
@@ -73,6 +75,10 @@ export function createChannelRegistry(deps: {
   return {
     handleFrom,
     handle: (method, handler) => handleFrom(method, (_sender, ...args) => handler(...args)),
+    onCompanion: (method, listener) =>
+      deps.raw.on(method.channel, ({ sender }) => {
+        if (deps.isCompanionSender(sender)) listener();
+      }),
     on: (method, listener) =>
       deps.raw.on(method.channel, ({ sender }, ...args) => {
         if (!deps.isCompanionSender(sender)) listener(...(args as ArgsOf<typeof method>));

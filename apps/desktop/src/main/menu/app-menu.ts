@@ -7,9 +7,12 @@ import {
 } from "../../shared/shortcuts.ts";
 import { APP_NAME } from "../launch/app-title.ts";
 
+const COMPANION_MENU_ITEM_ID = "companion-visible";
+
 /** Only macOS has a menu for the whole application. */
 export function installAppMenu(
   platform: NodeJS.Platform,
+  onCompanionToggle: (visible: boolean) => void,
   onShortcut: (command: ShortcutCommand) => void,
 ): void {
   if (platform !== "darwin") {
@@ -17,11 +20,17 @@ export function installAppMenu(
     Menu.setApplicationMenu(null);
     return;
   }
-  Menu.setApplicationMenu(Menu.buildFromTemplate(appMenuTemplate(onShortcut)));
+  Menu.setApplicationMenu(Menu.buildFromTemplate(appMenuTemplate(onCompanionToggle, onShortcut)));
   app.setAboutPanelOptions({ applicationName: APP_NAME });
 }
 
+export function setCompanionMenuChecked(menu: Menu | null, visible: boolean): void {
+  const item = menu?.getMenuItemById(COMPANION_MENU_ITEM_ID);
+  if (item) item.checked = visible;
+}
+
 function appMenuTemplate(
+  onCompanionToggle: (visible: boolean) => void,
   onShortcut: (command: ShortcutCommand) => void,
 ): MenuItemConstructorOptions[] {
   const shortcuts = (menu: Shortcut["menu"], group?: Shortcut["group"]) =>
@@ -69,6 +78,12 @@ function appMenuTemplate(
         { role: "togglefullscreen" },
         separator,
         ...shortcuts("view"),
+        {
+          id: COMPANION_MENU_ITEM_ID,
+          type: "checkbox",
+          label: "Show desktop companion",
+          click: ({ checked }) => onCompanionToggle(checked),
+        },
       ],
     },
     {

@@ -32,6 +32,9 @@ export interface MainWindowDeps {
   readonly newWindow: (options: BrowserWindowConstructorOptions) => BrowserWindow;
   readonly openInBrowser: (url: string) => void;
   readonly services: () => DesktopServices;
+  /** The window came onto the desktop, or left it for the tray or for good. Minimised, it is still there. */
+  readonly onShown: () => void;
+  readonly onGone: () => void;
   readonly pages: PageAddresses;
   readonly bridgeScript: string;
   /** For Windows and Linux, where each window has its own. */
@@ -61,7 +64,9 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
     const pageId = page.id;
 
     window.once("ready-to-show", () => {
-      if (!window.isDestroyed()) window.show();
+      if (window.isDestroyed()) return;
+      window.show();
+      deps.onShown();
     });
     // Only Windows sends it.
     window.on("session-end", () => services().allowSystemEnd());
@@ -84,6 +89,7 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
       services().requestClose();
     });
     window.on("closed", () => {
+      deps.onGone();
       services().releasePage();
       current = undefined;
     });
@@ -105,6 +111,7 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
       await app.dock?.show();
       window.show();
       window.focus();
+      deps.onShown();
     },
     hide() {
       const window = live();
@@ -114,6 +121,7 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
         return;
       }
       window.hide();
+      deps.onGone();
       app.dock?.hide();
       services().onWindowHidden();
     },

@@ -6,6 +6,7 @@ import { originOf } from "./origin.ts";
 export interface PageAddresses {
   /** The main window's page. */
   readonly main: string;
+  readonly companion: string;
   /** Whether an address is one of the application's own pages; all others open in the browser. */
   isOwn(url: string): boolean;
 }
@@ -17,18 +18,19 @@ export function createPageAddresses(run: {
   devServerUrl: string | undefined;
 }): PageAddresses {
   const ownOrigin = (url: string) => originOf(url) === RENDERER_CHANNEL.origin;
-  if (run.packaged) return { main: RENDERER_CHANNEL.redirectUrl, isOwn: ownOrigin };
+  const pagesAt = (main: string) => ({ main, companion: new URL("companion.html", main).href });
+  if (run.packaged) return { ...pagesAt(RENDERER_CHANNEL.redirectUrl), isOwn: ownOrigin };
 
   if (run.devServerUrl) {
     const devOrigin = originOf(run.devServerUrl);
     return {
-      main: run.devServerUrl,
+      ...pagesAt(run.devServerUrl),
       isOwn: (url) => ownOrigin(url) || originOf(url) === devOrigin,
     };
   }
   const folder = pathToFileURL(run.pageFolder + sep).href;
   return {
-    main: `${folder}index.html`,
+    ...pagesAt(`${folder}index.html`),
     isOwn: (url) => ownOrigin(url) || url.startsWith(folder),
   };
 }

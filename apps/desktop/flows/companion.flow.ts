@@ -1,0 +1,103 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { type RunningApp, startApp } from "./support/app.ts";
+
+const companionWindow = async ({ control }: RunningApp) =>
+  (await control.windows()).find(({ title }) => title === "Desktop companion");
+
+/** The page of the companion window that the action opens, once it shows its pet. */
+async function opened(app: RunningApp, action: () => Promise<unknown>): Promise<Page> {
+  const [page] = await Promise.all([app.page.context().waitForEvent("page"), action()]);
+  await page.locator("img").waitFor();
+  await expect.poll(() => companionWindow(app)).toMatchObject({ visible: true });
+  return page;
+}
+
+/** Waits until the companion shows a frame that the crewlet's button has shown. */
+async function showsCrewlet(app: RunningApp, pet: Page, label: string): Promise<void> {
+  const thumbnail = app.page.getByRole("button", { name: label, exact: true }).locator("img");
+  const frames = new Set<string | null>();
+  const isSamePet = async () => {
+    frames.add(await thumbnail.getAttribute("src"));
+    return frames.has(await pet.locator("img").getAttribute("src"));
+  };
+  await expect.poll(isSamePet).toBe(true);
+}
+
+test("the companion shows the chosen pet, keeps its place and follows the setting", async () => {
+  const app = await startApp({ settings: { setupCompletedAt: "2026-01-01T00:00:00Z" } });
+  const { page, api, control, home } = app;
+  await page.getByRole("link", { name: "Settings" }).click();
+  const setting = page.getByLabel("Show the companion");
+
+  let pet = await opened(app, () => setting.check());
+  const corner = { x: 1600 - 144, y: 1000 - 144, width: 120, height: 120 };
+  expect(await companionWindow(app)).toMatchObject({ bounds: corner });
+  expect(await pet.evaluate(() => [innerWidth, innerHeight])).toEqual([120, 120]);
+  const firstFrame = await pet.locator("img").getAttribute("src");
+  await expect.poll(() => pet.locator("img").getAttribute("src")).not.toBe(firstFrame);
+  await page.getByRole("button", { name: "Fire Crewlet" }).click();
+  await showsCrewlet(app, pet, "Fire Crewlet");
+
+  const globals = () => ({
+    api: Object.keys(window.api).sort(),
+    account: Object.keys(window).filter((name) => /clerk/i.test(name)),
+  });
+  expect(await pet.evaluate(globals)).toEqual({
+    api: ["companionHide", "onCompanionPet"],
+    account: [],
+  });
+
+  await pet.mouse.move(60, 70);
+  await pet.mouse.down();
+  await pet.mouse.move(20, 40);
+  await pet.mouse.up();
+  const moved = { x: corner.x - 40, y: corner.y - 30 };
+  const stored = async () => JSON.parse(await readFile(join(home.data, "settings.json"), "utf8"));
+  await expect.poll(stored).toMatchObject({ companionWindowPos: moved });
+
+  // It goes to the tray with the main window, and comes back as it was.
+  await api.appHideToTray();
+  await expect.poll(() => companionWindow(app)).toBeUndefined();
+  pet = await opened(app, () => control.clickTrayItem("Open orvanta Desktop"));
+  expect(await companionWindow(app)).toMatchObject({ bounds: moved });
+  await showsCrewlet(app, pet, "Fire Crewlet");
+
+  // Its window may be gone before the click has heard back.
+  await pet
+    .getByRole("button", { name: "Hide companion" })
+    .click()
+    .catch(() => {});
+  await expect.poll(() => setting.isChecked()).toBe(false);
+  await expect.poll(() => companionWindow(app)).toBeUndefined();
+
+  await opened(app, () => setting.check());
+  await control.closeWindow((await companionWindow(app))?.id);
+  await expect.poll(() => setting.isChecked()).toBe(false);
+});
+
+test("a package opens the companion at its next start, where it was left", async () => {
+  const first = await startApp({
+    packaged: true,
+    settings: { setupCompletedAt: "2026-01-01T00:00:00Z" },
+  });
+  await first.page.getByRole("link", { name: "Settings" }).click();
+  await opened(first, () => first.page.getByLabel("Show the companion").check());
+  await first.control.moveWindow(300, 200, (await companionWindow(first))?.id);
+  await expect
+    .poll(() => first.api.settingsGet())
+    .toMatchObject({ companionWindowPos: { x: 300, y: 200 } });
+  await first.control.exit(0).catch(() => {});
+  await first.exited;
+
+  const second = await startApp({ packaged: true, home: first.home });
+  await expect
+    .poll(() => companionWindow(second))
+    .toMatchObject({
+      url: "orvanta://renderer/companion.html",
+      visible: true,
+      bounds: { x: 300, y: 200 },
+    });
+});

@@ -1,0 +1,185 @@
+import type { BrowserWindow, BrowserWindowConstructorOptions, Point, Screen } from "electron";
+import { COMPANION_WINDOW_ARG } from "../../shared/app.ts";
+import { bridge } from "../../shared/bridge-contract.ts";
+import type { DesktopSettings } from "../../shared/settings.ts";
+import { withTestLabel } from "../../shared/test-label.ts";
+import { inBackground } from "../lib/in-background.ts";
+import { createPushToPage } from "../lib/push-to-page.ts";
+import { quietTimeout } from "../lib/timers.ts";
+import { COMPANION_WINDOW_SIZE, clampToVisible, defaultCorner } from "./companion-position.ts";
+import type { MainWindow } from "./main-window.ts";
+import { installNavigationGuards } from "./navigation-guards.ts";
+import type { PageAddresses } from "./page-addresses.ts";
+
+/** The pet's window. The main window's page decides whether it is wanted and what it shows. */
+export interface Companion {
+  setCompanionVisible(visible: boolean, settings: PositionSettings): void;
+  /** The main window is back: so is the companion, if it is wanted. */
+  restoreCompanion(): void;
+  /** Closes the window; the page's wish stays. */
+  destroyCompanionWindow(): void;
+  isCompanionSender(sender: { readonly id: number }): boolean;
+  forwardPet(selection: unknown): void;
+  sendCompanionCommand(command: "show" | "hide"): void;
+  toggleCompanionFromMenu(visible: boolean): Promise<void>;
+}
+
+type StoredPosition = Pick<DesktopSettings, "companionWindowPos">;
+
+interface PositionSettings {
+  get(): Promise<StoredPosition>;
+  set(patch: StoredPosition): Promise<void>;
+}
+
+interface CompanionDeps {
+  readonly newWindow: (options: BrowserWindowConstructorOptions) => BrowserWindow;
+  readonly openInBrowser: (url: string) => void;
+  readonly pages: PageAddresses;
+  readonly bridgeScript: string;
+  readonly testLabel: string | null;
+  readonly screen: Pick<Screen, "getAllDisplays" | "getPrimaryDisplay">;
+  readonly mainWindow: Pick<MainWindow, "live" | "reveal">;
+  readonly isQuitting: () => boolean;
+  readonly setMenuChecked: (checked: boolean) => void;
+  readonly showDockIcon: () => void;
+}
+
+/** Linux tells of every step of a drag, and never of its end. */
+const DRAG_SETTLED_MS = 300;
+
+export function createCompanion(deps: CompanionDeps): Companion {
+  const { mainWindow, screen } = deps;
+  let current: BrowserWindow | undefined;
+  /** The page's last "show", with the settings that hold the position. It outlasts a stay in the tray. */
+  let wanted: PositionSettings | undefined;
+  let desired = false;
+  /** Known before the settings file has it. */
+  let movedTo: Point | undefined;
+
+  const live = () => (current && !current.isDestroyed() ? current : undefined);
+  const pushToMain = createPushToPage(mainWindow.live);
+  const sendCompanionCommand = (command: "show" | "hide") =>
+    pushToMain(bridge.onCompanionCommand, command);
+
+  function mainIsOnDesktop(): boolean {
+    const window = mainWindow.live();
+    return !!window && (window.isVisible() || window.isMinimized());
+  }
+
+  function setDesired(value: boolean): void {
+    desired = value;
+    deps.setMenuChecked(value);
+  }
+
+  function restoreCompanion(): void {
+    if (!wanted || !mainIsOnDesktop()) return;
+    setDesired(true);
+    if (!live()) inBackground(createCompanionWindow(wanted), "[companion] could not open:");
+  }
+
+  function destroyCompanionWindow(): void {
+    setDesired(false);
+    live()?.destroy();
+    current = undefined;
+  }
+
+  async function createCompanionWindow(settings: PositionSettings): Promise<void> {
+    const { companionWindowPos } = await settings.get();
+    if (live() || !desired) return;
+
+    const position = clampToVisible(
+      movedTo ?? companionWindowPos ?? defaultCorner(screen.getPrimaryDisplay().workArea),
+      screen.getAllDisplays().map(({ bounds }) => bounds),
+    );
+    const window = deps.newWindow(companionWindowOptions(position, deps));
+    current = window;
+
+    installNavigationGuards(window.webContents, deps.pages.isOwn, deps.openInBrowser);
+    window.on("page-title-updated", (event) => event.preventDefault());
+    window.setAlwaysOnTop(true, "floating");
+    window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true });
+    // That has taken the application out of the dock of macOS.
+    deps.showDockIcon();
+    onDragSettled(window, position, (place) => {
+      movedTo = place;
+      // A position that is lost costs the user one more drag.
+      settings.set({ companionWindowPos: place }).catch(() => {});
+    });
+    window.once("ready-to-show", () => {
+      if (!window.isDestroyed()) window.showInactive();
+    });
+    // Only a key or the desktop asks this window to close, which is the user's way to hide it.
+    window.on("close", () => {
+      if (deps.isQuitting()) return;
+      wanted = undefined;
+      setDesired(false);
+      sendCompanionCommand("hide");
+    });
+    window.webContents.on("did-finish-load", () => pushToMain(bridge.onCompanionReplayRequest));
+    await window.loadURL(deps.pages.companion).catch((error: unknown) => {
+      if (!window.isDestroyed()) throw error;
+    });
+  }
+
+  return {
+    restoreCompanion,
+    destroyCompanionWindow,
+    sendCompanionCommand,
+    setCompanionVisible(visible, settings) {
+      wanted = visible ? settings : undefined;
+      if (visible) restoreCompanion();
+      else destroyCompanionWindow();
+    },
+    isCompanionSender: ({ id }) => live()?.webContents.id === id,
+    forwardPet: (selection) => createPushToPage(live)(bridge.onCompanionPet, selection),
+    async toggleCompanionFromMenu(visible) {
+      // The checkbox follows the window, not the click.
+      deps.setMenuChecked(desired);
+      if (!mainIsOnDesktop()) await mainWindow.reveal();
+      sendCompanionCommand(visible ? "show" : "hide");
+    },
+  };
+}
+
+function onDragSettled(window: BrowserWindow, from: Point, listener: (place: Point) => void): void {
+  let settled = from;
+  let latest = from;
+  let cancel = () => {};
+  const settle = () => {
+    cancel();
+    if (latest.x === settled.x && latest.y === settled.y) return;
+    settled = latest;
+    listener(settled);
+  };
+  window.on("move", () => {
+    const { x, y } = window.getBounds();
+    latest = { x, y };
+    cancel();
+    cancel = quietTimeout(settle, DRAG_SETTLED_MS);
+  });
+  window.on("closed", settle);
+}
+
+const companionWindowOptions = (
+  position: Point,
+  deps: CompanionDeps,
+): BrowserWindowConstructorOptions => ({
+  ...position,
+  width: COMPANION_WINDOW_SIZE,
+  height: COMPANION_WINDOW_SIZE,
+  title: withTestLabel("Desktop companion", deps.testLabel),
+  show: false,
+  frame: false,
+  transparent: true,
+  resizable: false,
+  skipTaskbar: true,
+  hasShadow: false,
+  alwaysOnTop: true,
+  webPreferences: {
+    preload: deps.bridgeScript,
+    contextIsolation: true,
+    nodeIntegration: false,
+    sandbox: true,
+    additionalArguments: [COMPANION_WINDOW_ARG],
+  },
+});

@@ -1,0 +1,20 @@
+import { StrictMode } from "react";
+import { flushSync } from "react-dom";
+import { createRoot } from "react-dom/client";
+import { CompanionErrorBoundary } from "./error-boundary.tsx";
+import { Widget } from "./widget.tsx";
+import "./companion.css";
+
+const root = document.getElementById("root");
+if (!root) throw new Error("Root element not found");
+
+// The selection is sent once, when the page has loaded: the widget must be listening by then.
+flushSync(() =>
+  createRoot(root).render(
+    <StrictMode>
+      <CompanionErrorBoundary>
+        <Widget />
+      </CompanionErrorBoundary>
+    </StrictMode>,
+  ),
+);
