@@ -1,0 +1,49 @@
+import { focusables } from "./focusables.ts";
+
+/** An element around the focus, and what stood after it. */
+type Place = readonly [element: HTMLElement, next: Element | null];
+
+/**
+ * A ref for an area whose controls go away or are switched off under the user's hands. The focus
+ * returns to a control that is on again, and moves to the nearest one when its own is gone.
+ */
+export function keepFocus(area: HTMLElement): () => void {
+  let trail: readonly Place[] = [];
+  const ending = new AbortController();
+  const listening = { signal: ending.signal, capture: true };
+
+  const note = ({ target }: Event) => {
+    // A dialog only borrows the focus.
+    if (!(target instanceof HTMLElement) || target.closest("[role=dialog]")) return;
+    trail = placesAround(target, area);
+  };
+  const forget = ({ target }: Event) => {
+    if (!(target instanceof Node && trail[0]?.[0].contains(target))) trail = [];
+  };
+  document.addEventListener("focusin", note, listening);
+  document.addEventListener("pointerdown", forget, listening);
+
+  const changes = new MutationObserver(() => {
+    if (document.activeElement === document.body) heir(trail)?.focus({ preventScroll: true });
+  });
+  changes.observe(document.body, { subtree: true, childList: true, attributeFilter: ["disabled"] });
+  return () => {
+    ending.abort();
+    changes.disconnect();
+  };
+}
+
+function placesAround(element: HTMLElement | null, area: HTMLElement): Place[] {
+  if (!element || !area.contains(element)) return [];
+  return [[element, element.nextElementSibling], ...placesAround(element.parentElement, area)];
+}
+
+function heir(trail: readonly Place[]): HTMLElement | undefined {
+  const [own] = trail[0] ?? [];
+  if (own?.isConnected) return own;
+  const gone = trail.findLast(([element]) => !element.isConnected);
+  return [gone?.[1], ...trail.map(([element]) => element)]
+    .filter((element): element is HTMLElement => element instanceof HTMLElement)
+    .filter((element) => element.isConnected)
+    .flatMap((element) => focusables(element))[0];
+}
