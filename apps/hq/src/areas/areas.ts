@@ -9,9 +9,11 @@ import { crewletScenario } from "./crewlet.ts";
 import { openGoals } from "./goals/goals.ts";
 import { openLimits } from "./limits.ts";
 import { managedBrowserArea } from "./managed-browser/managed-browser.ts";
+import { openMemory } from "./memory/memory.ts";
 import { openPlugins } from "./plugins/plugins.ts";
 import { openQuestions } from "./questions.ts";
 import { openRoutines } from "./routines/routines.ts";
+import { openSkills } from "./skills/skills.ts";
 import { openThreads } from "./threads/threads.ts";
 
 export interface Areas {
@@ -27,6 +29,8 @@ export function openAreas(core: HqCore): Areas {
   const limits = openLimits(core);
   const areas: readonly Area[] = [
     // In the order in which "/scenarios" lists their commands.
+    openMemory(core),
+    openSkills(core),
     managedBrowserArea(core),
     openGoals(core, limits),
     openThreads(core, limits),

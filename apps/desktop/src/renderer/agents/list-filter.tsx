@@ -21,7 +21,14 @@ interface ListFilterProps {
   total: number;
 }
 
-export function ListFilter({ placeholder, noun, query, onChange, matches, total }: ListFilterProps) {
+export function ListFilter({
+  placeholder,
+  noun,
+  query,
+  onChange,
+  matches,
+  total,
+}: ListFilterProps) {
   // A filter that is set stays when the list shrinks, or it could never be taken off.
   if (total <= MOST_WITHOUT_FILTER && query === "") return null;
   return (

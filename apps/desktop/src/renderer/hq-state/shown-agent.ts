@@ -1,6 +1,5 @@
 import { useEffect } from "react";
 import type { StoreApi, UseBoundStore } from "zustand";
-import { reuse } from "../lib/reuse.ts";
 
 /** What a store has that holds something of one agent at a time. */
 export interface ShownAgent {
@@ -38,7 +37,7 @@ export function holdShownAgent<Held extends object>(
     set({ ...fresh, agentId, loading: true, error: null });
     try {
       const held = await read(agentId);
-      if (own === generation) set({ ...reuse(get(), held), isRead: true, loading: false });
+      if (own === generation) set({ ...held, isRead: true, loading: false });
     } catch (failure) {
       if (own === generation) set({ loading: false, error: errorText(failure) });
     }

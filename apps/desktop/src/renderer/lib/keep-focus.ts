@@ -1,4 +1,4 @@
-import { focusables } from "./focusables.ts";
+const CONTROLS = ":is(button, input, select, textarea, a[href]):not(:disabled)";
 
 /** An element around the focus, and what stood after it. */
 type Place = readonly [element: HTMLElement, next: Element | null];
@@ -7,7 +7,8 @@ type Place = readonly [element: HTMLElement, next: Element | null];
  * A ref for an area whose controls go away or are switched off under the user's hands. The focus
  * returns to a control that is on again, and moves to the nearest one when its own is gone.
  */
-export function keepFocus(area: HTMLElement): () => void {
+export function keepFocus(area: HTMLElement | null): (() => void) | undefined {
+  if (!area) return;
   let trail: readonly Place[] = [];
   const ending = new AbortController();
   const listening = { signal: ending.signal, capture: true };
@@ -43,7 +44,9 @@ function heir(trail: readonly Place[]): HTMLElement | undefined {
   if (own?.isConnected) return own;
   const gone = trail.findLast(([element]) => !element.isConnected);
   return [gone?.[1], ...trail.map(([element]) => element)]
-    .filter((element): element is HTMLElement => element instanceof HTMLElement)
-    .filter((element) => element.isConnected)
-    .flatMap((element) => focusables(element))[0];
+    .flatMap((near) => (near?.isConnected ? [near, ...near.querySelectorAll(CONTROLS)] : []))
+    .find(isControl);
 }
+
+const isControl = (element: Element): element is HTMLElement =>
+  element.matches(CONTROLS) && !element.closest("[hidden]");

@@ -9,9 +9,19 @@ const entry = (type: string, name: string, description: string, why: string): Ex
   content: `${description}.\n\n${why}`,
 });
 
-export const DATE_FORMAT = entry("user", "date-format", "Dates are written as 2026-03-01", "They sort well that way.");
+export const DATE_FORMAT = entry(
+  "user",
+  "date-format",
+  "Dates are written as 2026-03-01",
+  "They sort well that way.",
+);
 export const TONE = entry("feedback", "tone", "Answers are short", "Details only when asked for.");
-export const OLD_ADDRESS = entry("reference", "old-address", "The office is in Mill Lane", "Second floor.");
+export const OLD_ADDRESS = entry(
+  "reference",
+  "old-address",
+  "The office is in Mill Lane",
+  "Second floor.",
+);
 
 export const CREW_MEMORIES: Readonly<Record<string, readonly Example[]>> = {
   Mira: [
@@ -27,7 +37,10 @@ export const CREW_MEMORIES: Readonly<Record<string, readonly Example[]>> = {
     entry("feedback", "small-commits", "Commits are small", "Each one passes the tests."),
     entry("project", "release", "Releases go out on Tuesdays", "Never before a holiday."),
   ],
-  Juno: [DATE_FORMAT, entry("user", "mornings", "No meetings before ten", "Mornings are for work.")],
+  Juno: [
+    DATE_FORMAT,
+    entry("user", "mornings", "No meetings before ten", "Mornings are for work."),
+  ],
   Pablo: [TONE],
   Wren: [entry("reference", "backups", "Backups run at three", "They take about an hour.")],
 };

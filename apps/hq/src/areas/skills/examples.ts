@@ -32,17 +32,34 @@ export const TIDY_DATES = learned(
 export const CREW_SKILLS: Readonly<Record<string, readonly Skill[]>> = {
   Mira: [
     TIDY_DATES,
-    learned("weigh-sources", "When two sources disagree.", "Prefer the one that shows its data.", "Name both."),
+    learned(
+      "weigh-sources",
+      "When two sources disagree.",
+      "Prefer the one that shows its data.",
+      "Name both.",
+    ),
     skill("managed", "cite", "When a text needs its references.", "Author, title, year, address."),
     skill("managed", "brief", "When a long finding must fit one page.", "The answer comes first."),
-    skill("remote", "pdf-tools", "When tables are locked in a PDF.", "Check the totals afterwards."),
+    skill(
+      "remote",
+      "pdf-tools",
+      "When tables are locked in a PDF.",
+      "Check the totals afterwards.",
+    ),
     skill("remote", "web-archive", "When a page has gone.", "Note the date of the copy."),
   ],
   Otto: [
-    learned("flaky-tests", "When a test fails now and then.", "Run it alone first.", "Wait for states, not for time."),
+    learned(
+      "flaky-tests",
+      "When a test fails now and then.",
+      "Run it alone first.",
+      "Wait for states, not for time.",
+    ),
     skill("managed", "review", "When a change is ready to be read.", "Read the tests first."),
   ],
   Juno: [skill("managed", "find-a-time", "When several people must meet.", "Offer three times.")],
-  Pablo: [skill("remote", "plain-words", "When a text is hard to read.", "One thought a sentence.")],
+  Pablo: [
+    skill("remote", "plain-words", "When a text is hard to read.", "One thought a sentence."),
+  ],
   Wren: [learned("read-logs", "When a server misbehaves.", "Begin with what changed last.")],
 };

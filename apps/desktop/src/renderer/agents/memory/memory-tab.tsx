@@ -30,7 +30,11 @@ export function MemoryTab({ agentId }: { agentId: string }) {
   return (
     <>
       <TabHeading title="Memory" count={isRead && memories.length} />
-      <TabError error={editing ? null : error} isRead={isRead} onRetry={() => store.load(agentId)} />
+      <TabError
+        error={editing ? null : error}
+        isRead={isRead}
+        onRetry={() => store.load(agentId)}
+      />
       {!isRead && error === null && <Reading>Loading…</Reading>}
       {isRead && (
         <>

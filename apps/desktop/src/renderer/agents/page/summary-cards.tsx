@@ -19,7 +19,11 @@ export function MemorySummary(props: SummaryProps) {
     primary: description,
     secondary: name,
   }));
-  const texts = { title: "Memory", empty: "No memories yet.", failed: "The memories did not load." };
+  const texts = {
+    title: "Memory",
+    empty: "No memories yet.",
+    failed: "The memories did not load.",
+  };
   return <SummaryCard {...props} {...texts} store={store} items={items} />;
 }
 

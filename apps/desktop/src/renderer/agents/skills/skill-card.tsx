@@ -51,7 +51,10 @@ export function SkillCard({ agentId, skill }: { agentId: string; skill: SkillRec
           setEditing({ draft: text });
           return useAgentSkillsStore.getState().edit(agentId, name, text);
         }}
-        onClose={() => setEditing(null)}
+        onClose={() => {
+          setEditing(null);
+          forget();
+        }}
       >
         <TextArea
           mono
@@ -69,7 +72,9 @@ export function SkillCard({ agentId, skill }: { agentId: string; skill: SkillRec
   const title = (
     <>
       <span className="truncate">{name}</span>
-      <Badge tone={source === "agent" ? "accent" : "neutral"}>{SOURCE_LABEL[source] ?? source}</Badge>
+      <Badge tone={source === "agent" ? "accent" : "neutral"}>
+        {SOURCE_LABEL[source] ?? source}
+      </Badge>
     </>
   );
   const actions = isEditable(skill) && (
@@ -77,7 +82,13 @@ export function SkillCard({ agentId, skill }: { agentId: string; skill: SkillRec
       <Button look="quiet" size="small" aria-label={`Edit ${name}`} onClick={edit}>
         Edit
       </Button>
-      <Button look="quiet" size="small" aria-label={`Remove ${name}`} busy={isRemoving} onClick={remove}>
+      <Button
+        look="quiet"
+        size="small"
+        aria-label={`Remove ${name}`}
+        busy={isRemoving}
+        onClick={remove}
+      >
         Remove
       </Button>
     </>

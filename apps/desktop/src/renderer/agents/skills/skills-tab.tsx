@@ -17,7 +17,10 @@ export function SkillsTab({ agentId }: { agentId: string }) {
   const store = useShownAgent(useAgentSkillsStore, agentId);
   const { skills, config, picker, isRead, error } = store;
   const [panel, setPanel] = useState<Panel | null>(null);
-  const buttons = { install: useRef<HTMLButtonElement>(null), create: useRef<HTMLButtonElement>(null) };
+  const buttons = {
+    install: useRef<HTMLButtonElement>(null),
+    create: useRef<HTMLButtonElement>(null),
+  };
 
   const toggle = (which: Panel) => {
     if (which === "install") store.closePicker();
@@ -48,7 +51,10 @@ export function SkillsTab({ agentId }: { agentId: string }) {
       </TabHeading>
       <TabError error={error} isRead={isRead} onRetry={() => store.load(agentId)} />
       {panel === "create" && (
-        <CreateForm onCreate={(skill) => store.create(agentId, skill)} onClose={closing("create")} />
+        <CreateForm
+          onCreate={(skill) => store.create(agentId, skill)}
+          onClose={closing("create")}
+        />
       )}
       {panel === "install" &&
         (picker ? (

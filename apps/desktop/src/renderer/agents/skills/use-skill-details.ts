@@ -4,40 +4,37 @@ import { api } from "../../lib/bridge.ts";
 import { plainError } from "../../lib/ipc-error.ts";
 
 interface ContentRead {
-  readonly of: SkillRecord;
   readonly content?: string;
   readonly error?: string;
 }
 
 /** An HQ may list a skill without its instructions. Then they are read once its card is open. */
 export function useSkillContent(agentId: string, skill: SkillRecord, isOpen: boolean) {
-  const [last, setLast] = useState<ContentRead | null>(null);
-  const read = last?.of === skill ? last : null;
+  const { name, source } = skill;
+  const [read, setRead] = useState<ContentRead | null>(null);
   const isWanted = isOpen && skill.content === undefined && read === null;
 
   useEffect(() => {
     if (!isWanted) return;
     let isCurrent = true;
-    readContent(agentId, skill).then((answer) => isCurrent && setLast(answer));
+    readContent(agentId, name, source).then((answer) => isCurrent && setRead(answer));
     return () => {
       isCurrent = false;
     };
-  }, [agentId, skill, isWanted]);
+  }, [agentId, name, source, isWanted]);
 
-  const forget = () => setLast(null);
+  const forget = () => setRead(null);
   return { content: skill.content ?? read?.content, error: read?.error, forget };
 }
 
-async function readContent(agentId: string, of: SkillRecord): Promise<ContentRead> {
+async function readContent(agentId: string, name: string, source: string): Promise<ContentRead> {
   try {
-    const found = await api().skillsGet(agentId, of.name);
+    const found = await api().skillsGet(agentId, name);
     // The name alone may lead to another source's skill.
-    if (found?.source === of.source && found.content !== undefined) {
-      return { of, content: found.content };
-    }
-    return { of, error: "The HQ did not send the instructions of this skill." };
+    if (found?.source === source && found.content !== undefined) return { content: found.content };
+    return { error: "The HQ did not send the instructions of this skill." };
   } catch (failure) {
-    return { of, error: plainError(failure) };
+    return { error: plainError(failure) };
   }
 }
 
