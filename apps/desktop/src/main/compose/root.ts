@@ -17,6 +17,8 @@ import { createOwnHqServices } from "./own-hq.ts";
 import { createQuitServices } from "./quit.ts";
 import { createSetupServices } from "./setup.ts";
 import { createDesktopTray } from "./tray.ts";
+import { offerUpdates } from "./updates.ts";
+import { collectUsageData } from "./usage-data.ts";
 
 /**
  * Builds every lasting service of the main process, in the order in which they need one another.
@@ -32,6 +34,7 @@ export async function registerIpcHandlers(deps: {
 
   const home = await openDataHome();
   const controlPlane = connectControlPlane({ push, hasPage: () => !!mainWindow.live() });
+  const usage = collectUsageData(controlPlane);
   const localHq = await superviseLocalHq({
     home,
     controlPlane,
@@ -51,6 +54,7 @@ export async function registerIpcHandlers(deps: {
     home,
     controlPlane,
     localHq,
+    usage,
     mainWindow,
     onHqRenamed: () => tray.refreshLabel(),
     onSignedIn: () => chatToken.afterSignIn(),
@@ -72,6 +76,7 @@ export async function registerIpcHandlers(deps: {
     localHq,
     tray,
     mainWindow,
+    usage,
     push,
     async cleanUp() {
       localHq.gate.beginShutdown();
@@ -79,7 +84,9 @@ export async function registerIpcHandlers(deps: {
       await connection.close();
     },
   });
+  const update = offerUpdates({ localHq, tray, quit, mainWindow, push });
   const ownHq = createOwnHqServices({
+    usage,
     home,
     localHq,
     account,
@@ -101,6 +108,8 @@ export async function registerIpcHandlers(deps: {
     ownHq,
     tray,
     quit,
+    usage,
+    update,
     mainWindow,
   });
 
@@ -121,13 +130,15 @@ export async function registerIpcHandlers(deps: {
   }
 
   return {
-    startBackgroundServices: () => startInBackground({ localHq, setup, watch, chatToken, tray }),
+    startBackgroundServices: () =>
+      startInBackground({ localHq, setup, watch, chatToken, tray, usage }),
     isQuitting: quit.flow.isQuitting,
     quitHqFromTray: quit.flow.quitHqFromTray,
     onWindowHidden: tray.onWindowHidden,
     requestClose: quit.flow.requestClose,
     hasTray: tray.exists,
     allowSystemEnd: quit.allowSystemEnd,
+    setUpdateReady: update.markUpdateReady,
     releasePage: connection.releasePage,
   };
 }
