@@ -10,6 +10,7 @@ type Place = readonly [element: HTMLElement, next: Element | null];
 export function keepFocus(area: HTMLElement | null): (() => void) | undefined {
   if (!area) return;
   let trail: readonly Place[] = [];
+  let wasOff = false;
   const ending = new AbortController();
   const listening = { signal: ending.signal, capture: true };
 
@@ -17,6 +18,7 @@ export function keepFocus(area: HTMLElement | null): (() => void) | undefined {
     // A dialog only borrows the focus.
     if (!(target instanceof HTMLElement) || target.closest("[role=dialog]")) return;
     trail = placesAround(target, area);
+    wasOff = false;
   };
   const forget = ({ target }: Event) => {
     if (!(target instanceof Node && trail[0]?.[0].contains(target))) trail = [];
@@ -25,7 +27,12 @@ export function keepFocus(area: HTMLElement | null): (() => void) | undefined {
   document.addEventListener("pointerdown", forget, listening);
 
   const changes = new MutationObserver(() => {
-    if (document.activeElement === document.body) heir(trail)?.focus({ preventScroll: true });
+    const [own] = trail[0] ?? [];
+    wasOff ||= own?.matches(":disabled") ?? false;
+    if (!own || document.activeElement !== document.body) return;
+    // The body also has the focus for a moment while Tab moves it on, and that must not be undone.
+    if (!own.isConnected) heir(trail)?.focus({ preventScroll: true });
+    else if (wasOff) own.focus({ preventScroll: true });
   });
   changes.observe(document.body, { subtree: true, childList: true, attributeFilter: ["disabled"] });
   return () => {
@@ -40,8 +47,6 @@ function placesAround(element: HTMLElement | null, area: HTMLElement): Place[] {
 }
 
 function heir(trail: readonly Place[]): HTMLElement | undefined {
-  const [own] = trail[0] ?? [];
-  if (own?.isConnected) return own;
   const gone = trail.findLast(([element]) => !element.isConnected);
   return [gone?.[1], ...trail.map(([element]) => element)]
     .flatMap((near) => (near?.isConnected ? [near, ...near.querySelectorAll(CONTROLS)] : []))
