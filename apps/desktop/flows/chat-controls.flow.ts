@@ -15,6 +15,8 @@ test("a rejected key is replaced from its card, checked, and the message is sent
   await api.credentialsSet("anthropic-api-key:team_2.b", "two");
   await send(app, "/which-key");
   await conversation(app).getByText("Anthropic rejected this API key.").waitFor();
+  // It comes with the stored reply, which takes the place of the streamed one.
+  await page.getByRole("button", { name: "View logs" }).waitFor();
   const replace = page.getByRole("button", { name: "Replace API key" });
   const dialog = page.getByRole("dialog", { name: "Connect to Anthropic" });
 

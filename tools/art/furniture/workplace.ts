@@ -20,7 +20,8 @@ export const WORKPLACE = {
     canvas.rect(19, 10, 18, 1, SLATE.base);
     paint(canvas, ".**. **** **** .**.", 26, 3);
     thing(canvas, "wwwwwwww wSSSSSww wwwwwwww wSSSSSSw wwwwwwww wSSSwwww wwwwwwww", 5, 4);
-    thing(canvas, "wwwww... wEEEw... wwwwwwww wrwrw..w wrrrw..w wwrwwwww wwwww...", 44, 4);
+    thing(canvas, "bEEEb.. bbbbbbb bbbbb.b bbbbbbb BBBBB..", 44, 6);
+    paint(canvas, ".t t. .t", 45, 2);
   },
 
   chair(canvas) {

@@ -2,6 +2,7 @@ import type { OfficeKind } from "../../../apps/desktop/src/renderer/office/art/s
 import { Canvas } from "../pixels/canvas.ts";
 import { both, oval, type Point, solid, stroke, traced, union } from "../pixels/masks.ts";
 import { COLOURS, type Ramp, ramp } from "../pixels/palette.ts";
+import { stampCentred } from "../pixels/stamp.ts";
 import { ACCENTS, ACCESSORIES, type Accessory, type Wearer } from "./accessories.ts";
 import { drawFace } from "./face.ts";
 import { SHAPES, type Shape } from "./shapes.ts";
@@ -10,6 +11,8 @@ import type { Hand, Stance } from "./stance.ts";
 const FRAME = 64;
 /** The desk hides the lowest twelve rows of a seated figure; the keys lie just above them. */
 const KEYS_ABOVE_GROUND = 13;
+
+const PAW = ".mmm. mmmmm mmmmm mMmMm .mmm.";
 
 interface Parts {
   readonly shape: Shape;
@@ -48,11 +51,16 @@ function draw(parts: Parts, stance: Stance, top: number): Canvas {
       const held = stance.hands[side < 0 ? 0 : 1];
       const hanging = "down" in held && held.down > 0;
       // An arm that hangs comes out from behind the body, which keeps the body's outline whole.
-      if (inFront === (hanging && !wearer.turn) || (hanging && shape.ownArms)) continue;
+      if (inFront === (hanging && !wearer.turn) || ("down" in held && shape.ownArms)) continue;
       const [shoulder, hand] = arm(wearer, side, held, stance.ground);
+      if ("overKeys" in held) {
+        const paw = ramp(skin.outline, skin.base, skin.light, skin.light);
+        stampCentred(canvas, PAW, hand[0], hand[1] - 2, { letters: { m: paw } });
+        continue;
+      }
       solid(canvas, union(stroke(1.5, shoulder, hand), oval(...hand, 2.3, 2.3)), skin);
       // No outline cuts the arm off at the shoulder.
-      if (inFront && !wearer.turn && "down" in held) joinAt(shoulder);
+      if (inFront && !wearer.turn) joinAt(shoulder);
     }
   };
   const joinAt = (shoulder: Point) => {
@@ -71,7 +79,8 @@ function draw(parts: Parts, stance: Stance, top: number): Canvas {
     shape.features?.(canvas, wearer.front, wearer.eyes, wearer);
   }
   accessory.over(canvas, wearer);
-  stance.prop?.(canvas, arm(wearer, -1, stance.hands[0], stance.ground)[1]);
+  const [, leftHand] = arm(wearer, -1, stance.hands[0], stance.ground);
+  stance.prop?.(canvas, shape.ownArms ? [wearer.cx - 19, wearer.eyes] : leftHand);
   drawArms(true);
   return canvas;
 }
@@ -88,6 +97,10 @@ function measure(canvas: Canvas, { shape, colour }: Parts, stance: Stance, top: 
     facing: stance.facing,
     turn,
     sway: stance.sway ?? 0,
+    raised: (side: number) => {
+      const hand = stance.hands[side < 0 ? 0 : 1];
+      return "down" in hand ? Math.max(0, -hand.down) : 0;
+    },
   };
   const body = traced(canvas, shape.body(room));
   const eyes = Math.round(room.at(shape.eyes));
@@ -98,6 +111,7 @@ function measure(canvas: Canvas, { shape, colour }: Parts, stance: Stance, top: 
     head: Math.round(room.at(shape.head)),
     eyes,
     neck: eyes + 10,
+    ears: shape.ownArms ? Math.round(room.at(shape.head)) - 1 : eyes + 1,
     accent: ACCENTS[colour],
     edge(row, side) {
       let x = side < 0 ? 0 : FRAME - 1;
@@ -132,10 +146,11 @@ function arm(
   ground: number,
 ): [shoulder: Point, hand: Point] {
   const row = wearer.neck;
-  const outer = wearer.edge(row, side) + (side > 0 ? 0 : 1);
+  const widest = Math.max(...[row, row + 4].map((y) => side * wearer.edge(y, side)));
+  const outer = side * widest + (side > 0 ? 0 : 1);
   const shoulder: Point = [wearer.turn ? wearer.cx + side * 4 : outer, row + (wearer.turn ? 3 : 1)];
   if ("overKeys" in hand) {
-    return [shoulder, [wearer.cx + side * 10, ground - KEYS_ABOVE_GROUND - hand.overKeys]];
+    return [shoulder, [wearer.cx + side * 9, ground - KEYS_ABOVE_GROUND - hand.overKeys]];
   }
   return [shoulder, [shoulder[0] + side * hand.out, shoulder[1] + hand.down]];
 }

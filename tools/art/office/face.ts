@@ -5,20 +5,19 @@ import { stampCentred } from "../pixels/stamp.ts";
 const EYES = {
   open: ".##. #*## #### #### .##.",
   wide: ".##. #**# #*## #### ###* .##.",
-  down: ".... #### #*## #### .##.",
+  down: ".... .##. #*## #### #### .##.",
   shut: ".... .... .... #..# .##.",
   happy: "...... ..##.. .####. ##..## ......",
-  crossed: "#...# .#.#. ..#.. .#.#. #...#",
+  crossed: "##..## .####. ..##.. .####. ##..##",
 };
 
 const MOUTHS = {
   smile: "#..# .##.",
-  set: ".... .##.",
-  tongue: "#### ..~~",
+  tongue: "#..# .##~ ..~~",
   call: ".##. #RR# #~~# .##.",
   small: ".##. .##.",
   laugh: "###### #RRRR# .#~~#. ..##..",
-  wobble: ".##..##. #..##..#",
+  frown: ".####. #....#",
 };
 
 export type Eyes = keyof typeof EYES;
@@ -42,5 +41,7 @@ export function drawFace(
       flat: true,
     });
   }
-  stampCentred(canvas, MOUTHS[mouth], x, y + (mouth === "wobble" ? 6 : 5), { flat: true });
+  stampCentred(canvas, MOUTHS[mouth], x, y + (mouth === "frown" || eyes === "down" ? 6 : 5), {
+    flat: true,
+  });
 }

@@ -6,7 +6,7 @@ import {
   WALK_ROW,
 } from "../../../apps/desktop/src/renderer/office/art/sheets.ts";
 import { type Canvas, cycle, grid } from "../pixels/canvas.ts";
-import { QUESTION, SPARKLE, SWEAT, TICK, TWINKLE, WARNING } from "../pixels/signs.ts";
+import { QUESTION, SPARKLE, SWEAT, TICK, TWINKLE, WARNING, writing } from "../pixels/signs.ts";
 import { stamp, stampCentred } from "../pixels/stamp.ts";
 import { drawCharacter } from "./character.ts";
 import type { Facing, Hand, Stance } from "./stance.ts";
@@ -38,13 +38,8 @@ const POSES: Record<SheetPose, (frame: number, bounds: Bounds) => Stance> = {
     top: bounds.top + cycle([0, 0, 1, 1], frame),
     hands: [{ overKeys: cycle([3, 0, 2, 0], frame) }, { overKeys: cycle([0, 3, 0, 2], frame) }],
     eyes: "down",
-    mouth: frame < 4 ? "set" : "tongue",
-    prop(canvas) {
-      // Lines of work rise beside the character, one after the other.
-      for (const [i, line] of ["ccccc", "cc.ww", "ww.ccc", "ccc"].entries()) {
-        stamp(canvas, line, 5, bounds.ground - 19 - ((frame * 2 + i * 4) % 16));
-      }
-    },
+    mouth: frame < 4 ? "smile" : "tongue",
+    prop: (canvas) => stamp(canvas, writing((frame + 3) % 8), 1, bounds.top + 1),
   }),
 
   needs: (frame, bounds) => ({
@@ -60,7 +55,7 @@ const POSES: Record<SheetPose, (frame: number, bounds: Bounds) => Stance> = {
     prop(canvas, [x, y]) {
       const top = Math.max(bounds.top + 1, y - 17 + cycle([0, 0, 1, 1], frame));
       stampCentred(canvas, "dd ".repeat(y - top - 6), x, top + 7);
-      stampCentred(canvas, QUESTION, x - 1, top);
+      stampCentred(canvas, QUESTION, Math.max(7, x - 1), top);
     },
   }),
 
@@ -105,10 +100,10 @@ const POSES: Record<SheetPose, (frame: number, bounds: Bounds) => Stance> = {
     sway: cycle([0, 1, 0, -1, 0, 0, 0, 0], frame),
     hands: [hand(2, 5), hand(2, 5)],
     eyes: "crossed",
-    mouth: "wobble",
+    mouth: "frown",
     prop(canvas) {
-      stamp(canvas, WARNING, 3, bounds.top + 2 + (frame % 2));
-      stamp(canvas, SWEAT, 50, bounds.top + 9 + (frame % 4) * 2);
+      stamp(canvas, WARNING, 2, bounds.top + 2 + (frame % 2));
+      stamp(canvas, SWEAT, 53, bounds.top + 9 + (frame % 4) * 2);
     },
   }),
 

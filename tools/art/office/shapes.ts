@@ -28,6 +28,8 @@ export interface Room {
   readonly turn: number;
   /** -1, 0 or 1: what hangs loosely swings by it. */
   readonly sway: number;
+  /** How far the hand on the left (-1) or the right (1) is above its shoulder. */
+  raised(side: number): number;
 }
 
 export interface Shape {
@@ -39,7 +41,7 @@ export interface Shape {
   readonly legs: number;
   /** How far the feet stand from the middle. */
   readonly stand?: number;
-  /** The form has points that pass for arms while it has nothing to do with them. */
+  /** The form has points that are its arms. */
   readonly ownArms?: boolean;
   /** The body's own material, where the colour goes to another part. */
   readonly skin?: Ramp;
@@ -54,11 +56,13 @@ const egg = (width: number, power: number) => (room: Room) =>
 
 /** A form by its half width at each part of the height. */
 const turned =
-  (halfWidth: (part: number) => number, bend = (_: number) => 0) =>
+  (halfWidth: (part: number) => number, bend = (_part: number, _room: Room) => 0) =>
   (room: Room): Mask =>
   (x, y) => {
     const part = (y + 0.5 - room.top) / room.height;
-    return part > 0 && part < 1 && Math.abs(x + 0.5 - room.cx - bend(part)) <= halfWidth(part);
+    return (
+      part > 0 && part < 1 && Math.abs(x + 0.5 - room.cx - bend(part, room)) <= halfWidth(part)
+    );
   };
 
 /** From 1 in the middle of a stretch to 0 at its ends, as a circle falls. */
@@ -116,7 +120,8 @@ export const SHAPES: Readonly<Record<string, Shape>> = {
     body: turned(
       (part) =>
         (12.5 + part * 1.5 - 1.6 * Math.sin(part * Math.PI) ** 6) * bulge(part, 0.5, 0.5, 3),
-      (part) => 2 - 3.4 * Math.sin(part * Math.PI) ** 4,
+      // The hollow stays away from the face.
+      (part, { turn }) => (2 - 3.4 * Math.sin(part * Math.PI) ** 4) * (turn > 0 ? -1 : 1),
     ),
     head: 0.19,
     eyes: 0.3,
@@ -124,10 +129,10 @@ export const SHAPES: Readonly<Record<string, Shape>> = {
   },
 
   star: {
-    body({ cx, at, top }) {
+    body({ cx, at, top, raised }) {
       const side = (by: number): Point[] => [
         [cx + by * 6, at(0.28)],
-        [cx + by * 17, at(0.36)],
+        [cx + by * 17, at(0.38) - raised(by) * 0.3],
         [cx + by * 9.5, at(0.62)],
         [cx + by * 11, at(1) - 2.5],
       ];

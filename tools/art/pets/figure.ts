@@ -1,4 +1,4 @@
-import { type Canvas, cycle } from "../pixels/canvas.ts";
+import { Canvas, cycle } from "../pixels/canvas.ts";
 import { dye, oval, type Point, solid, stroke } from "../pixels/masks.ts";
 import { BLUSH, BROWN, CHARCOAL, COLOURS, MATERIALS, ramp, WHITE } from "../pixels/palette.ts";
 import { halves, heightOf, stamp, stampCentred } from "../pixels/stamp.ts";
@@ -46,9 +46,9 @@ const CUTS = {
 };
 
 /** One picture, or a loop of them. They are placed by their lower left corner. */
-export type Art = string | readonly [string, ...string[]];
+type Art = string | readonly [string, ...string[]];
 
-export interface Placed {
+interface Placed {
   readonly art: Art;
   readonly at: Point;
 }
@@ -66,6 +66,8 @@ export interface Person {
   readonly hat?: string;
   /** The hat's lowest row. */
   readonly brim?: number;
+  /** The hat is only a band or an ornament. */
+  readonly showsHair?: boolean;
   /** Painted on the face from row 18 down: glasses, a beard. */
   readonly face?: string;
   /** Letters of the palette. Sleeves of "f" are bare arms. */
@@ -157,14 +159,17 @@ export function drawHead(
   solid(canvas, oval(x, top + 7, 9, 7, 3), letters.f);
   drawFace(canvas, beat, x + turn, top + 7);
   if (person.face) stampCentred(canvas, person.face, x + turn, top + 6, { letters, flat: true });
-  stampCentred(canvas, CUTS[person.cut ?? "short"], x, top - 2, { letters });
+  const brim = top - 12 + (person.brim ?? 15);
+  const hair = new Canvas(PET_SIZE, PET_SIZE);
+  stampCentred(hair, CUTS[person.cut ?? "short"], x, top - 2, { letters });
+  const hairFrom = person.hat && !person.showsHair ? brim : 0;
+  canvas.fill((column, row) => row >= hairFrom && hair.get(column, row));
   if (person.hat) {
-    const brim = top - 12 + (person.brim ?? 15);
     stampCentred(canvas, person.hat, x, brim - heightOf(person.hat) + 1, { letters });
   }
 }
 
-const EYES = { open: "*# ## ##", shut: ".. .. ##", happy: ".##. #..#", crossed: "#.# .#. #.#" };
+const EYES = { open: "s# ## ##", shut: ".. .. ##", happy: ".##. #..#", crossed: "#.# .#. #.#" };
 const MOUTHS = { smile: "#..# .##.", open: "#### .RR.", frown: ".##. #..#" };
 
 /** With y at the top of the eyes. */

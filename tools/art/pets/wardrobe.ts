@@ -5,11 +5,13 @@ import { halves } from "../pixels/stamp.ts";
 const of = (art: string) => (letter: string) =>
   art.replaceAll("x", letter).replaceAll("X", letter.toUpperCase());
 
-export const MOUSTACHE = halves("......... ......... ......... ......... ...h.hhhh ....hhh..");
+export const MOUSTACHE = halves(
+  "......... ......... ......... ......... ......hhh ...hhhhHf ....HH.fR",
+);
 export const BEARD = halves(
   "......... ......... ......... hh....... hhh..hhhh hhhhhhh.. hhhhhhhh. .hhhhhhhh ..Hhhhhhh ....HHHHH",
 );
-export const GLASSES = halves("...####.. ###*..*## ..#*..*#. ..#*..*#. ...####..");
+export const GLASSES = halves("...RRRR.. RRR....RR ..R....R. ..R....R. ...RRRR..");
 export const SHADES = halves("......... ######### ..#s####. ..######. ...####..");
 
 export const apron = of(
@@ -49,12 +51,12 @@ export const helmet = of(
 );
 
 export const PEAKED_CAP = halves(
-  "......nnnnn ..nnnnnnnnn nnnnnnnnnny nnnnnnnnnyy .nnnnnnnnyy ..NNNNNNNNy ..wkwkwkwkw ..kkkkkkkkk ....kkkkkkk",
+  "......nnnnn ..nnnnnnnnn nnnnnnnnnyy nnnnnnnnnyy .nnnnnnnnyy ..NNNNNNNNy ..wkwkwkwkw ..kkkkkkkkk ....kkkkkkk",
 );
 
 export const fireHelmet = of(
   halves(
-    "...........xx ........xxxyy ......xxxxyyy .....xxxxxyyk ....xxxXxxyyk ....xxxXxxyyy ....xxxXxxxyy ..xxXXXXXXXXX xxxxxxxxxxxxx xxx..........",
+    "............x ........xxxxx ......xxxxwww .....xxxxxwoo ....xxxXxxwoo ....xxxXxxwwo ....xxxXxxxww ..xxXXXXXXXXX xxxxxxxxxxxxx xxx..........",
   ),
 );
 
@@ -64,6 +66,6 @@ export const STRAW_HAT = halves(
 
 /** Two wisps that take turns, to stand above something hot. */
 export const steaming = (art: string): [string, string] => [
-  `..*..* .*..*. ..*..* ...... ${art}`,
-  `.*..*. ..*..* .*..*. ...... ${art}`,
+  `...^..^ ..^..^. ..^..^. ...^..^ ....... ${art}`,
+  `..^..^. ...^..^ ...^..^ ..^..^. ....... ${art}`,
 ];

@@ -11,6 +11,16 @@ export const QUESTION = `
   yyyyy##yyyy
   .yyyyyyyyy.`;
 
+/** A small window in which three lines are written; after seven steps they are complete. */
+export function writing(step: number): string {
+  const lines = ["nnnnn.nn", "nn.nnnnn", "nnnnn"].map((line, i) => {
+    const written = line.slice(0, Math.max(0, 5 + step * 3 - i * 8));
+    return `bw${written.padEnd(9, "w").replaceAll(".", "w")}b`;
+  });
+  const blank = " bwwwwwwwwwwb ";
+  return `bbbbbbbbbbbb b*b*bbbbbbbb bbbbbbbbbbbb ${blank}${lines.join(blank)}${blank} bbbbbbbbbbbb`;
+}
+
 export const TICK = `
   .......gg
   ......ggg
@@ -20,21 +30,22 @@ export const TICK = `
   ..ggg....`;
 
 export const WARNING = `
-  ....rr....
-  ...rrrr...
-  ...r**r...
-  ..rr**rr..
-  ..rr**rr..
-  .rrrrrrrr.
-  .rrr**rrr.
-  rrrrrrrrrr`;
+  .....rr.....
+  ....rrrr....
+  ....r**r....
+  ...rr**rr...
+  ...rr**rr...
+  ..rrr**rrr..
+  ..rrrrrrrr..
+  .rrrr**rrrr.
+  rrrrrrrrrrrr`;
 
 export const SWEAT = `
-  .c.
-  .c.
-  c*c
-  ccc
-  .c.`;
+  ..c..
+  .ccc.
+  c*ccc
+  c*ccc
+  .ccc.`;
 
 export const SPARKLE = `
   ..y..

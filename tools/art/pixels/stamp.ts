@@ -7,7 +7,7 @@ import { MATERIALS, type Ramp } from "./palette.ts";
  * on the edges are added here, after any mirroring, so that the light never changes sides.
  */
 
-export interface StampOptions {
+interface StampOptions {
   /** Materials of this use, beside those of the palette or in their place. */
   readonly letters?: Readonly<Record<string, Ramp>>;
   readonly mirrored?: boolean;
@@ -39,7 +39,7 @@ export function stamp(
       const [below, after] = [materialAt(x, y + 1), materialAt(x + 1, y)];
       if (!material) {
         const beside = below ?? above ?? before ?? after;
-        if (beside && !options.flat) canvas.set(left + x, top + y, beside.outline);
+        if (beside?.outline && !options.flat) canvas.set(left + x, top + y, beside.outline);
         continue;
       }
       const shaded = /[A-Z]/.test(lines[y]?.[x] ?? "");

@@ -42,7 +42,7 @@ const scarecrow: Pet = (canvas, beat) => {
   stampCentred(canvas, halves("..yyy....... yyyy........ ..yy........ .yy........."), x, 16);
   solid(canvas, oval(x, 19, 8.5, 7, 2.6), CREAM);
   drawFace(canvas, beat, x, 18);
-  stampCentred(canvas, "...oo... e..oo..e .eeeeee. .e.ee.e.", x, 21, { flat: true });
+  stampCentred(canvas, "oo OO", x, 20, { flat: true });
   stampCentred(
     canvas,
     `
@@ -91,7 +91,7 @@ export const FARMER = {
     hair: "fair",
     cut: "long",
     hat: halves(".....bbbbb ...bbwbbbb ..bbbbbbwb .bbwbbbbbb .bbbbbwbbb"),
-    brim: 13,
+    brim: 14,
     shirt: "w",
     trousers: "g",
     legs: boots("k"),

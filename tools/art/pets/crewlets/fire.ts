@@ -15,30 +15,30 @@ const GEAR = {
   brim: 17,
 } satisfies Partial<Outfit>;
 const HOSE =
-  "...yy.... ..yyy.... ..yyy.... ..ss..... ..tt..... ..tt..... ..tt..... ..tt..... ...tt.... ....ttttt";
+  "...yy.... ..yyyy... ..yyy.... .sssss... ..ttt.... ..ttt.... ..ttt.... ..ttt.... ..ttt.... ..tttt... ...tttttt ....ttttt";
 const BUCKET = "sccccccs rrrrrrrr rrwwwwrr .rrrrrr. .rrrrrr.";
 
-const SPOTS: readonly (readonly [...Point, size: number])[] = [
-  [17, 34, 1.6],
-  [27, 32, 1.3],
-  [13, 38, 1.5],
-  [30, 37, 1.7],
-  [25, 38, 1.1],
-  [19, 39, 1.1],
-];
+const SITTING = `
+  ....wwwwwwwwwwww....
+  ....wkkwwwwwwwww....
+  ...wwkkwwwwwwwkww...
+  ...wwwwwwwwwwwwww...
+  ..wwWwwwwWWwwwwWww..
+  .wkkWwwwwWWwkkwWwww.
+  wwkkWwwwwWWwkkwWwkkw
+  wwwwWwkwwWWwwwwWwkkw
+  wwwwWwwwwWWwwwwWwwww
+  .wwwWwwwwWWwwwwWwww.
+  wwwwWwwwwWWwwwwWwwww
+  wWww.wWwW..WwWw.wwWw`;
 
 const dalmatian: Pet = (canvas, beat) => {
   const { bob, step } = beat;
   const tip: Point = [cycle([36, 39], step), cycle([29, 31], step)];
   solid(canvas, stroke(1.3, [30, 39], [35, 37], tip), WHITE);
   dye(canvas, oval(...tip, 2, 2), WHITE, CHARCOAL);
-  solid(canvas, union(oval(14, 38, 4.5, 4), oval(30, 38, 4.5, 4)), WHITE);
-  solid(canvas, oval(22, 34, 7, 8, 3), WHITE);
-  for (const x of [19, 25])
-    solid(canvas, union(stroke(1.6, [x, 36], [x, 40]), oval(x, 41, 2.5, 1.2)), WHITE);
-  canvas.rect(16, 33, 12, 2, WHITE.base);
-  for (const [x, y, size] of SPOTS) dye(canvas, oval(x, y, size, size), WHITE, CHARCOAL);
-  stampCentred(canvas, halves("rrrrrrr rrrrrrr .....yy .....yy"), 22, 28 + bob);
+  stampCentred(canvas, SITTING, 22, 30);
+  stampCentred(canvas, halves("rrrrrrr rrrrrrr ......y ......y"), 22, 28 + bob);
 
   solid(canvas, oval(22, 20 + bob, 9, 7.4, 2.6), WHITE);
   dye(canvas, union(oval(28, 25 + bob, 1.5, 1.2), oval(15, 17 + bob, 1.6, 1.2)), WHITE, CHARCOAL);
@@ -57,7 +57,7 @@ export const FIRE = {
     skin: "tan",
     hair: "brown",
     tool: {
-      grip: [2, 5],
+      grip: [3, 6],
       art: [
         `......cc. .....c*cc ....ccc.c ....cc... ....cc..c ...cc.... ...cc.... ${HOSE}`,
         `.....cc.. ....cc*cc ....cc... ....cc..c ...ccc... ...cc...c ...cc.... ${HOSE}`,

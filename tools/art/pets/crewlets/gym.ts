@@ -25,12 +25,13 @@ const athlete = (skin: Person["skin"], hair: Person["hair"], shirt: string, band
     trousers: "n",
     hat: sweatband(band),
     brim: 16,
+    showsHair: true,
     body: SINGLET,
     legs: SHORTS,
   }) as const;
 
 const BALL =
-  "...rrrr... .rrkrrkrr. .r*krrkrr. rrkrrrrkrr rrkwwwwkrr rrkwwwwkrr rrkrrrrkrr .rrkrrkrr. .rrkrrkrr. ...rrrr...";
+  "...rrrr... .rrrrrrrr. .r**rrrrr. rr*rrrrrrr krrrrrrrRk kkkrrrRkkk rkkkkkkkkR .rrkkkkRR. .rrrrRRRR. ...RRRR...";
 
 const PUSHER: Person = {
   ...athlete("brown", "black", "o", "w"),
@@ -126,7 +127,7 @@ export const GYM = {
 
   weightlifter: dressed({
     ...athlete("tan", "brown", "r", "w"),
-    cut: "bald",
+
     face: MOUSTACHE,
     twoHanded: true,
     other: { at: [13, 34] },

@@ -10,6 +10,7 @@ export const OFFICE = {
   boss: dressed({
     skin: "fair",
     hair: "grey",
+    cut: "bald",
     face: MOUSTACHE,
     shirt: "n",
     trousers: "n",
@@ -17,7 +18,7 @@ export const OFFICE = {
     tool: {
       grip: [-1, 1],
       at: [33, 32],
-      art: steaming("wwwwwww. wwrwrwww wrrrrr.w wwrwrwww wrrrrrw. wwrwrww."),
+      art: steaming("wwwwwww.. wwwrwwwww wwrrwww.w wwwrwww.w wwrrrwwww wwwwwww.."),
     },
     other: {
       at: [8, 33],
@@ -29,8 +30,8 @@ export const OFFICE = {
   accountant: dressed({
     skin: "tan",
     hair: "grey",
-    cut: "bald",
     face: GLASSES,
+    showsHair: true,
     hat: halves("..GGGGGGGGG .gggggggggg ggglggggggg"),
     brim: 16,
     shirt: "w",
@@ -48,6 +49,7 @@ export const OFFICE = {
     hair: "black",
     hat: "....h..h.. .h.hh.hh.h hhhhhhhhhh",
     brim: 10,
+    showsHair: true,
     shirt: "c",
     trousers: "d",
     body: halves(".mmrww mmmrmw mmmmrm mmmmmr mmmwww mmmwkk mmmwww uuuuuu uuuuuu"),
@@ -68,25 +70,25 @@ export const OFFICE = {
   "it-support": dressed({
     skin: "tan",
     hair: "brown",
-    face: GLASSES,
     hat: `
-      .......kkkkkkkkkk.......
-      .....kkk........kkk.....
-      ....kk............kk....
-      ...kk..............kk...
-      ..kk................kk..
-      ..k..................k..
-      ..k..................k..
-      ..k..................k..
-      .ook................koo.
-      oook................kooo
-      oook................kooo
-      oook................kooo
-      .ook................koo.
-      ..k.....................
-      ..kk....................
-      ...kkkoo................`,
+      .......ssssssssss.......
+      .....sss........sss.....
+      ....ss............ss....
+      ...ss..............ss...
+      ..ss................ss..
+      ..s..................s..
+      ..s..................s..
+      ..s..................s..
+      .oos................soo.
+      ooos................sooo
+      ooos................sooo
+      ooos................sooo
+      .oos................soo.
+      ..s.....................
+      ..ss....................
+      ...sssoo................`,
     brim: 24,
+    showsHair: true,
     shirt: "b",
     trousers: "k",
     body: halves(".MMMMM mmmwmm mmmwmm mmmwmm mmmmmm mmMMMM mMmmmm mmmmmm MMMMMM"),
@@ -111,6 +113,7 @@ export const OFFICE = {
     cut: "long",
     hat: halves("..hh .hhh hhhh hhhh .vvv"),
     brim: 9,
+    showsHair: true,
     shirt: "v",
     trousers: "k",
     body: suit("w"),

@@ -28,7 +28,7 @@ const RIDER: Person = {
   hair: "brown",
   face: SHADES,
   hat: halves(
-    ".....wwwww ...wwwwwww ..wwwwwwwy .wwwwwwwyy .wwwwwwwwy nnnnnnnnnn wwkkkkkkkk ww........ ww........ ww........",
+    ".....wwwww ...wwwwwww ..wwwwwwyy .wwwwwwwyy .wwwwwwwwy nnnnnnnnnn wwkkkkkkkk ww........ ww........ ww........",
   ),
   brim: 19,
   shirt: "b",

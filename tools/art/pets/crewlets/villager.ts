@@ -43,7 +43,7 @@ export const VILLAGER = {
     hair: "black",
     cut: "bald",
     face: BEARD,
-    hat: halves("rrrrrrrrr rrrrrrrrr"),
+
     shirt: "f",
     trousers: "k",
     body: apron("e"),

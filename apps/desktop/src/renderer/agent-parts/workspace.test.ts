@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
-import { installFakeBridge } from "../testing/fake-bridge.ts";
-import { customWorkspace, openWorkspace, splitWorkspacePath } from "./workspace.ts";
+import { customWorkspace, splitWorkspacePath } from "./workspace.ts";
 
 test.each([
   ["/hq/workspaces/a1/", null],
@@ -12,16 +11,4 @@ test.each([
 ])("the agent a1 in %j has the chosen folder %j", (path, shown) => {
   const chosen = customWorkspace(path, "a1");
   expect(chosen && splitWorkspacePath(chosen)).toEqual(shown);
-});
-
-test("the folder of a remote HQ is not opened on this computer", async () => {
-  const { calls } = installFakeBridge({
-    gatewayConnectionGet: async () => ({
-      profile: { mode: "relay" },
-      hasRemoteSecrets: true,
-      health: "healthy",
-    }),
-  });
-  await expect(openWorkspace("/srv/site")).rejects.toThrow("on your HQ's computer");
-  expect(calls).toEqual([["gatewayConnectionGet"]]);
 });

@@ -1,5 +1,3 @@
-import { api } from "../lib/bridge.ts";
-
 /** The folder that the user chose for an agent; none where it works in the one that the HQ made. */
 export function customWorkspace(path: string | null | undefined, agentId: string): string | null {
   const parts = path?.split(/[/\\]+/).filter((part) => part.trim() !== "") ?? [];
@@ -12,13 +10,4 @@ export function splitWorkspacePath(path: string): { parent: string; name: string
   if (trimmed === "") return { parent: "", name: path };
   const nameStart = Math.max(trimmed.lastIndexOf("/"), trimmed.lastIndexOf("\\")) + 1;
   return { parent: trimmed.slice(0, nameStart), name: trimmed.slice(nameStart) };
-}
-
-/** Opening makes a missing folder, so the path of a remote HQ must never get that far. */
-export async function openWorkspace(path: string): Promise<void> {
-  const { profile } = await api().gatewayConnectionGet();
-  if (profile.mode !== "local") {
-    throw new Error("This folder is on your HQ's computer. It can't be opened here.");
-  }
-  await api().openPath(path);
 }

@@ -144,6 +144,18 @@ describe("agents", () => {
     expect([agentListStatus(getState()), getState().error]).toEqual(["stale", "Full"]);
   });
 
+  it("are not brought back by a read that was overtaken", async () => {
+    const slow = Promise.withResolvers<AgentRecord[]>();
+    const answers = [slow.promise];
+    installFakeBridge({ agentsList: async () => answers.pop() ?? [] });
+    const { getState } = createAgentsStore();
+    const overtaken = getState().loadAgents();
+    await getState().loadAgents();
+    slow.resolve([agent]);
+    await overtaken;
+    expect(agentListStatus(getState())).toBe("empty");
+  });
+
   it("are counted as deleted once the HQ has removed them", async () => {
     const { calls } = installFakeBridge({
       agentsRemove: async () => {},

@@ -41,15 +41,11 @@ function Submit({ creation }: Props) {
   const { setup, checking } = useStore(creation.view);
   const { draft, phase } = useCreationDraft();
   const isReady = !checking && setup?.status === "ready" && isAvailable(setup.models, draft.model);
+  const canCreate = isReady && draft.name.trim() !== "";
   return (
     <>
       {phase === "draft" && <p className="grow text-ink-muted">Your agent opens in a new chat</p>}
-      <Button
-        type="submit"
-        look="primary"
-        busy={phase === "submitting"}
-        disabled={!isReady || !draft.name.trim()}
-      >
+      <Button type="submit" look="primary" busy={phase === "submitting"} disabled={!canCreate}>
         {phase === "submitting" ? "Creating…" : "Create and open chat"}
       </Button>
     </>

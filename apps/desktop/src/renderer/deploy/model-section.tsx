@@ -20,6 +20,7 @@ export function ModelSection({ creation }: { creation: AgentCreation }) {
 
   const isReady = setup?.status === "ready";
   const chosen = setup?.models.find(({ value }) => value === model);
+  const selectedMissing = isReady && model !== "" && !chosen?.available;
   const found = setup
     ? creationSetupMessage(setup.status, chosen?.keyless)
     : (setupError ?? "Setup status is Unknown. Retry the check.");
@@ -60,7 +61,7 @@ export function ModelSection({ creation }: { creation: AgentCreation }) {
       >
         {checking ? "Checking HQ and providers…" : found}
       </p>
-      {isReady && model && !chosen?.available && (
+      {selectedMissing && (
         <Notice tone="bad" role="alert">
           {MODEL_UNAVAILABLE}
         </Notice>

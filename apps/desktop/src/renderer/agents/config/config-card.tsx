@@ -20,8 +20,9 @@ export function ConfigCard({ place, summary, error, ...content }: ConfigCardProp
   const { open, onOpenChange } = place;
   const card = useRef<HTMLDivElement>(null);
   const wasOpen = useRef(open);
-  // Save and Cancel go with the body, and the focus would go with them.
   useEffect(() => {
+    if (open) card.current?.scrollIntoView({ block: "nearest" });
+    // Save and Cancel go with the body, and the focus would go with them.
     const header = card.current?.querySelector("button");
     const focused = document.activeElement;
     const isOurs = focused === document.body || card.current?.contains(focused);
@@ -35,7 +36,7 @@ export function ConfigCard({ place, summary, error, ...content }: ConfigCardProp
     </span>
   );
   return (
-    <div ref={card}>
+    <div ref={card} className="scroll-my-4">
       <FoldingCard
         open={open}
         onOpenChange={onOpenChange}
@@ -71,6 +72,13 @@ export function DraftCard<Draft>({
   children,
   ...header
 }: DraftCardProps<Draft>) {
+  // The button was off while it saved, and lost the focus; after a refusal it is needed again.
+  const saveButton = useRef<HTMLButtonElement>(null);
+  const isRefused = card.error !== null && !card.saving;
+  useEffect(() => {
+    if (isRefused && document.activeElement === document.body) saveButton.current?.focus();
+  }, [isRefused]);
+
   const heading = (
     <>
       {title}
@@ -83,7 +91,7 @@ export function DraftCard<Draft>({
       <SaveError error={card.error} />
       <div className="flex justify-end gap-2">
         {cancel && <Button onClick={() => card.onOpenChange(false)}>Cancel</Button>}
-        <Button look="primary" busy={card.saving} onClick={onSave}>
+        <Button ref={saveButton} look="primary" busy={card.saving} onClick={onSave}>
           {card.saving ? "Saving..." : "Save"}
         </Button>
       </div>

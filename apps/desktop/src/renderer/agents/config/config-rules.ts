@@ -2,13 +2,6 @@ import type { AgentConfig } from "../../../shared/agents.ts";
 import { subagentsEnabledFor } from "../../hq-state/agents-store.ts";
 import { commaList } from "../../lib/comma-list.ts";
 
-/** The folder that the user chose; empty where the agent works in the one that the HQ made for it. */
-export function customWorkspace(path: string, agentId: string): string {
-  const parts = path.split(/[/\\]+/).filter((part) => part.trim() !== "");
-  const isOwn = parts.at(-1) === agentId && parts.at(-2) === "workspaces";
-  return parts.length === 0 || isOwn ? "" : path;
-}
-
 export const SWARM_CAPS = [
   { cap: "maxConcurrentWorkers", label: "Max concurrent workers" },
   { cap: "maxWorkersPerRun", label: "Max workers per run" },

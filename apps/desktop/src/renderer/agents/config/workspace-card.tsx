@@ -1,15 +1,15 @@
 import { FolderOpen, RotateCcw } from "lucide-react";
+import { customWorkspace } from "../../agent-parts/workspace.ts";
 import { WorkspaceField } from "../../agent-parts/workspace-field.tsx";
 import { useIsLocalHq } from "../../hq-state/use-hq-capability.ts";
 import { api } from "../../lib/bridge.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import type { CardPlace } from "./card-place.ts";
 import { CardNote, DraftCard } from "./config-card.tsx";
-import { customWorkspace } from "./config-rules.ts";
 import { useCardDraft } from "./use-card-draft.ts";
 
 export function WorkspaceCard({ place }: { place: CardPlace }) {
-  const chosen = customWorkspace(place.agent.config.workspace ?? "", place.agent.id);
+  const chosen = customWorkspace(place.agent.config.workspace, place.agent.id) ?? "";
   const card = useCardDraft(place, chosen);
   // Opening makes a folder that is missing, and a remote HQ's is none of this computer's.
   const canOpen = useIsLocalHq() && chosen !== "";

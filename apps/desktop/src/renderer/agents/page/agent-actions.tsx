@@ -44,7 +44,7 @@ export function AgentActions({ agent, action, onRemove }: AgentActionsProps) {
             Chat
           </Button>
           <Button {...switchTo("disable")}>
-            <Square />
+            <Square className="scale-75 fill-current" />
             Disable
           </Button>
         </>

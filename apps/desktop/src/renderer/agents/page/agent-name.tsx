@@ -55,7 +55,7 @@ export function AgentName({ agent, action }: { agent: AgentRecord; action: Heade
           </button>
         </Tooltip>
       ) : (
-        <span className="flex min-w-0 max-w-sm flex-1 items-center gap-1">
+        <span className="flex @2xl:w-80 w-38 max-w-sm grow items-center">
           <input
             aria-label="Agent name"
             // biome-ignore lint/a11y/noAutofocus: the user has just asked for this field
@@ -66,12 +66,18 @@ export function AgentName({ agent, action }: { agent: AgentRecord; action: Heade
             onFocus={(event) => event.target.select()}
             onChange={(event) => setTyped(event.target.value)}
             onKeyDown={onKeyDown}
-            className={cx(inputClass, "h-8 min-w-28")}
+            className={cx(inputClass, "h-8 min-w-20")}
           />
-          <IconButton label="Save" disabled={action.running} onClick={save}>
+          <IconButton
+            size="small"
+            className="mx-1"
+            label="Save"
+            disabled={action.running}
+            onClick={save}
+          >
             <Check />
           </IconButton>
-          <IconButton label="Cancel" onClick={cancel}>
+          <IconButton size="small" label="Cancel" onClick={cancel}>
             <X />
           </IconButton>
         </span>

@@ -60,12 +60,19 @@ export function AgentPage({ agent, onRemove }: AgentPageProps) {
         </Notice>
       )}
       <Tabs label="Agent" tabs={tabs} active={active?.key ?? ""} onChange={openTab}>
-        {browserOffer.isShown && <BrowserInstallCard onDismiss={browserOffer.dismiss} />}
+        {browserOffer.isShown && (
+          <div ref={bringIntoView} className="scroll-mt-32">
+            <BrowserInstallCard onDismiss={browserOffer.dismiss} />
+          </div>
+        )}
         {active?.draw(context)}
       </Tabs>
     </Page>
   );
 }
+
+/** The save that calls for it may have been made far down the page. */
+const bringIntoView = (card: HTMLElement | null) => void card?.scrollIntoView({ block: "nearest" });
 
 /** Offers a download when an agent has got the browser tool and the HQ finds no browser. */
 function useBrowserOffer() {

@@ -61,7 +61,13 @@ export function ChatModelPicker({ value, onChange }: ModelPickerProps) {
       <StripList
         label="Model"
         className="w-72"
-        footer={footer && <div className="border-line border-t px-3 py-2">{footer}</div>}
+        footer={
+          footer && (
+            <div className="border-line border-t px-3 py-2 peer-empty:border-0 peer-empty:p-2">
+              {footer}
+            </div>
+          )
+        }
       >
         {groupModelsByProvider(models).map(([provider, group]) => (
           // biome-ignore lint/a11y/useSemanticElements: a list box has no field sets

@@ -31,7 +31,11 @@ export function StripList({ label, className, footer, children }: StripListProps
           className,
         )}
       >
-        <div role="listbox" aria-label={label} className="min-h-0 scroll-py-8 overflow-y-auto p-1">
+        <div
+          role="listbox"
+          aria-label={label}
+          className="peer min-h-0 scroll-py-8 overflow-y-auto p-1 empty:hidden"
+        >
           {children}
         </div>
         {footer}

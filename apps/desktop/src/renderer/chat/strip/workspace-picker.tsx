@@ -1,8 +1,9 @@
 import { ChevronDown, Folder, FolderOpen, FolderPen, RotateCcw } from "lucide-react";
 import { useState } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
-import { customWorkspace, openWorkspace, splitWorkspacePath } from "../../agent-parts/workspace.ts";
+import { customWorkspace, splitWorkspacePath } from "../../agent-parts/workspace.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { useIsLocalHq } from "../../hq-state/use-hq-capability.ts";
 import { api } from "../../lib/bridge.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { DropdownMenu, type MenuEntry } from "../../ui/menu.tsx";
@@ -12,6 +13,7 @@ import { STRIP_TRIGGER_CLASS } from "./strip-list.tsx";
 /** The folder that the agent works in, in all its chats. */
 export function ChatWorkspacePicker({ agent }: { agent: AgentRecord }) {
   const [isPending, setPending] = useState(false);
+  const isLocalHq = useIsLocalHq();
   const folder = customWorkspace(agent.config.workspace, agent.id);
 
   /** The empty path stands for the HQ's own folder, none for a choice that was given up. */
@@ -37,7 +39,13 @@ export function ChatWorkspacePicker({ agent }: { agent: AgentRecord }) {
   ];
   if (folder) {
     entries.push(
-      { label: "Open in Finder", icon: <FolderOpen />, onSelect: () => open(folder) },
+      {
+        label: "Open in Finder",
+        icon: <FolderOpen />,
+        // Opening would make the missing folder on this computer.
+        unavailable: isLocalHq ? null : "The folder is on your HQ's computer",
+        onSelect: () => open(folder),
+      },
       {
         label: "Reset to auto-generated",
         icon: <RotateCcw />,
@@ -77,7 +85,7 @@ const Path = ({ parent, name }: { parent: string; name: string }) => (
 );
 
 function open(folder: string): void {
-  openWorkspace(folder).catch((failure) =>
-    showToast("change", { text: ipcErrorMessage(failure), isFailure: true }),
-  );
+  api()
+    .openPath(folder)
+    .catch((failure) => showToast("change", { text: ipcErrorMessage(failure), isFailure: true }));
 }

@@ -13,7 +13,9 @@ export function useAgentWork(agents: readonly AgentRecord[]): void {
     const refresh = () => {
       for (const id of JSON.parse(ids)) useWorkStore.getState().load(id);
     };
-    refresh();
+    // Each agent takes three requests: one that comes or goes must not have all others read again.
+    const { byAgent, load } = useWorkStore.getState();
+    for (const id of JSON.parse(ids)) if (!byAgent[id]) load(id);
     const timer = setInterval(refresh, WORK_REFRESH_MS);
     return () => clearInterval(timer);
   }, [ids]);

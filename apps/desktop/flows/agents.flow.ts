@@ -1,0 +1,192 @@
+import { globSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Locator, Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { type RunningApp, startApp } from "./support/app.ts";
+import { endHqs } from "./support/hq-processes.ts";
+import { hqRequests } from "./support/hq-requests.ts";
+import { playTrial } from "./support/hq-trial.ts";
+
+async function startWithKey(): Promise<RunningApp> {
+  const app = await startApp({ settings: { setupCompletedAt: "2026-01-01T00:00:00Z" } });
+  await app.page.getByRole("link", { name: "Manage" }).waitFor();
+  await app.api.credentialsSet("anthropic-api-key:default", "sk-ant-secret");
+  return app;
+}
+
+const button = (page: Page, name: string | RegExp): Locator =>
+  page.getByRole("main").getByRole("button", { name, exact: true });
+
+const hasFocus = (control: Locator) =>
+  expect.poll(() => control.evaluate((element) => element === document.activeElement)).toBe(true);
+
+async function openAgent(page: Page, name: string, tab: string): Promise<void> {
+  await page.getByRole("link", { name: "Manage" }).click();
+  await page.getByRole("table").getByRole("button", { name, exact: true }).click();
+  await page.getByRole("tab", { name: tab }).click();
+}
+
+test("a refused creation can be mended; one whose answer is lost is never sent again", async () => {
+  const { page, home } = await startWithKey();
+  const name = page.getByLabel("Agent name");
+  const create = button(page, "Create and open chat");
+  const posts = () => hqRequests(home.data, "POST /agents").map(({ status }) => status);
+  await page.getByRole("link", { name: "Create agent" }).click();
+  await name.fill("Robin");
+  await page.getByLabel("Instructions (optional)").fill("Be brief.");
+  await create.click();
+  await page.getByText("This agent name is in use. Enter another name.").waitFor();
+  await hasFocus(name);
+
+  playTrial(home.data, { http: [{ route: "POST /agents", loseAnswer: true }] });
+  await name.fill("Scout");
+  await create.click();
+  await page.getByText(/^We could not confirm agent creation\./).waitFor();
+  expect([await name.isDisabled(), await create.count()]).toEqual([true, 0]);
+  await hasFocus(button(page, "Check crewlet"));
+  await page.keyboard.press("Enter");
+  await page.getByRole("table").getByRole("button", { name: "Scout", exact: true }).waitFor();
+
+  await page.getByRole("main").getByRole("link", { name: "Create agent" }).click();
+  await button(page, "Start a new draft").click();
+  await hasFocus(name);
+  await button(page, "Previous uncertain draft").click();
+  await page.getByText("Instructions: Be brief.").waitFor();
+  expect(posts()).toEqual([409, "broken off"]);
+
+  // The same loss at the first chat is mended by asking again with the same id.
+  playTrial(home.data, { http: [{ route: "POST /conversations", loseAnswer: true, times: 1 }] });
+  await name.fill("Pilot");
+  await create.click();
+  await page.getByText("Agent created. The chat could not open. Retry the chat.").waitFor();
+  await button(page, "Open chat").click();
+  await page.getByRole("textbox", { name: "Message" }).waitFor();
+  const [lost, again] = hqRequests(home.data, "POST /conversations");
+  expect(again?.body).toEqual(lost?.body);
+  expect(posts()).toHaveLength(3);
+});
+
+test("each card saves its own fields, and what was typed survives refusals and reloads", async () => {
+  const { page, home, api } = await startWithKey();
+  const patches = () => hqRequests(home.data, /^PUT \/agents\//).map(({ body }) => body);
+  const prompt = page.getByRole("textbox", { name: "System Prompt" });
+  await openAgent(page, "Robin", "Configuration");
+  await button(page, /^System Prompt/).press("Enter");
+  await prompt.fill("Answer in verse.");
+
+  const [robin] = await api.agentsList();
+  await api.agentsUpdate(robin?.id ?? "", { name: "Robyn" });
+  await button(page, "Robyn").waitFor();
+  playTrial(home.data, { http: [{ route: "PUT /agents/*", status: 400, times: 1 }] });
+  await button(page, "Save").press("Enter");
+  await page.getByText(/^Could not save\. HQ updateAgent failed: 400/).waitFor();
+  expect(await prompt.inputValue()).toBe("Answer in verse.");
+  await hasFocus(button(page, "Save"));
+  await page.keyboard.press("Enter");
+  await hasFocus(button(page, "System Prompt Answer in verse."));
+  expect(patches().slice(1)).toEqual(Array(2).fill({ systemPrompt: "Answer in verse." }));
+
+  await button(page, /^Models/).click();
+  await button(page, "+ Add fallback").click();
+  await button(page, "Save").click();
+  await page.getByLabel("Primary model").waitFor({ state: "detached" });
+  await button(page, /^Providers/).click();
+  await page.getByLabel("Add provider...").selectOption("openai");
+  await button(page, "Remove openai").click();
+  await expect
+    .poll(() => patches().slice(3))
+    .toEqual([
+      { model: "anthropic/claude-sonnet-4.5", fallbackModels: ["anthropic/claude-opus-4.5"] },
+      { providers: ["openai"] },
+      { providers: null },
+    ]);
+
+  await button(page, "Disable").press("Enter");
+  await hasFocus(button(page, "Enable"));
+  await button(page, "Remove").click();
+  const dialog = page.getByRole("dialog", { name: "Remove Robyn?" });
+  playTrial(home.data, { http: [{ route: "DELETE /agents/*", status: 503, times: 1 }] });
+  await dialog.getByRole("button", { name: "Remove" }).click();
+  await dialog.getByText(/^Could not remove the agent\./).waitFor();
+  const texts = await page.evaluateHandle(() => {
+    const seen: string[] = [];
+    const watcher = new MutationObserver(() => seen.push(document.body.textContent));
+    watcher.observe(document.body, { subtree: true, childList: true });
+    return seen;
+  });
+  await dialog.getByRole("button", { name: "Remove" }).click();
+  await page.getByRole("link", { name: "Create your first agent" }).waitFor();
+  expect((await texts.jsonValue()).join()).not.toContain("Agent not found.");
+});
+
+test("without a browser one is offered, and its download is followed while it is shown", async () => {
+  const { page, home } = await startWithKey();
+  const reads = () => hqRequests(home.data, "GET /browser/status").length;
+  await openAgent(page, "Robin", "Configuration");
+  await button(page, /^Tools/).click();
+  await page.getByLabel("Select all").click();
+  await button(page, "Save").click();
+  // So slow that the download can't end before the page is left.
+  playTrial(home.data, { speed: 0.2 });
+  await button(page, "Download browser (about 170 MB)").click();
+  await page.getByText(/^Downloading… \d+%$/).waitFor();
+
+  await page.getByRole("link", { name: "Back to Agents" }).click();
+  await page.getByRole("heading", { name: "Crewlet" }).waitFor();
+  // That nothing happens can only be seen by waiting: a read on its way, then two of the poll's.
+  await page.waitForTimeout(500);
+  const readsAtLeaving = reads();
+  await page.waitForTimeout(2200);
+  expect(reads()).toBe(readsAtLeaving);
+
+  await page.getByRole("main").getByRole("link", { name: "Create agent" }).click();
+  await button(page, "Advanced").click();
+  await page.getByRole("heading", { name: "Your agent needs a browser" }).waitFor();
+
+  // An agent whose chat didn't open leads to its page, which takes up the same download.
+  playTrial(home.data, { speed: 0.2, http: [{ route: "POST /conversations", status: 503 }] });
+  await page.getByLabel("Agent name").fill("Scout");
+  await button(page, "Create and open chat").click();
+  await button(page, "Review browser setup").click();
+  await page.getByRole("tabpanel").getByText("Your agent needs a browser").waitFor();
+  expect(page.url()).not.toContain("newBrowserTool");
+  playTrial(home.data, { speed: 50 });
+  await page.getByText("Browser ready.").waitFor();
+  expect(hqRequests(home.data, "POST /browser/install")).toHaveLength(1);
+});
+
+test("two hundred agents are searched, opened and removed by keyboard", async () => {
+  const { home, api, end } = await startWithKey();
+  const [robin] = await api.agentsList();
+  await end();
+  await endHqs(home.data);
+  const many = Array.from({ length: 200 }, (_, at) => ({
+    ...robin,
+    id: `a${at}`,
+    name: `Agent ${at}`,
+  }));
+  for (const file of globSync(join(home.data, "orvanta/*/agents.json"))) {
+    writeFileSync(file, JSON.stringify(many));
+  }
+  const { page } = await startApp({ home });
+  await page.getByRole("link", { name: "Manage" }).click();
+  const rows = page.locator("tbody tr");
+  await expect.poll(() => rows.count()).toBe(200);
+
+  const search = page.getByLabel("Search agents");
+  await rows.last().scrollIntoViewIfNeeded();
+  await search.pressSequentially("AGENT 19");
+  await expect.poll(() => rows.count()).toBe(11);
+
+  for (const key of ["Tab", "Tab", "Tab", "Enter"]) await page.keyboard.press(key);
+  await hasFocus(page.getByRole("dialog", { name: "Remove Agent 19?" }).getByText("Cancel"));
+  for (const key of ["Tab", "Enter"]) await page.keyboard.press(key);
+  await expect.poll(() => rows.count()).toBe(10);
+  await hasFocus(search);
+
+  for (const key of ["Tab", "Tab", "Enter"]) await page.keyboard.press(key);
+  await page.getByRole("heading", { level: 1 }).getByText("Agent 190").press("Enter");
+  await page.keyboard.type(" Last ");
+  await page.keyboard.press("Enter");
+  await hasFocus(button(page, "Last"));
+});

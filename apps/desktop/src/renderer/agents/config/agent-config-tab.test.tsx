@@ -1,0 +1,136 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, it } from "vitest";
+import type { AgentConfig, AgentPatch, AgentRecord } from "../../../shared/agents.ts";
+import type { BridgeApi } from "../../../shared/bridge-api.ts";
+import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { resetHqStores } from "../../hq-state/hq-store.ts";
+import { installFakeBridge } from "../../testing/fake-bridge.ts";
+import { TooltipProvider } from "../../ui/tooltip.tsx";
+import { AgentConfigTab } from "./agent-config-tab.tsx";
+
+afterEach(cleanup);
+
+function Tab() {
+  const [agent] = useAgentsStore(({ agents }) => agents);
+  return (
+    agent && <AgentConfigTab agent={agent} messagingSupported onBrowserToolEnabled={() => {}} />
+  );
+}
+
+/** The tab over an HQ that answers each save when the test says so, and fails to list afterwards. */
+async function openTab(config: AgentConfig = {}, mode = "local") {
+  resetHqStores();
+  let agent = { id: "a1", config } as AgentRecord;
+  const patches: AgentPatch[] = [];
+  const waiting: PromiseWithResolvers<void>[] = [];
+  installFakeBridge({
+    agentsList: () =>
+      patches.length > 0 ? Promise.reject(new Error("Busy")) : Promise.resolve([agent]),
+    async agentsUpdate(_: string, patch: AgentPatch) {
+      const turn = Promise.withResolvers<void>();
+      patches.push(patch);
+      waiting.push(turn);
+      await turn.promise;
+      agent = { ...agent, config: { ...agent.config, ...patch } };
+      return agent;
+    },
+    gatewayConnectionGet: async () => ({ profile: { mode } }),
+    plugins: {
+      runtime: async () => ({ providers: ["a", "b", "c"].map((id) => ({ id, label: id })) }),
+    },
+  } as unknown as Partial<BridgeApi>);
+  await useAgentsStore.getState().loadAgents();
+  await act(async () => render(<Tab />, { wrapper: TooltipProvider }));
+  const answer = async (settle: (turn: PromiseWithResolvers<void>) => void) => {
+    await act(async () => {});
+    await act(async () => waiting.splice(0, 1).forEach(settle));
+  };
+  return {
+    patches,
+    accept: () => answer((turn) => turn.resolve()),
+    refuse: () => answer((turn) => turn.reject(new Error("No."))),
+  };
+}
+
+const button = (name: string | RegExp) => screen.getByRole("button", { name });
+const press = (name: string | RegExp) => fireEvent.click(button(name));
+const field = (label: string) => screen.getByLabelText<HTMLInputElement>(label);
+const type = (label: string, value: string) =>
+  fireEvent.change(field(label), { target: { value } });
+
+it("quick changes of a scope go one by one, and a refusal takes back only its own", async () => {
+  const { patches, accept, refuse } = await openTab({ providers: [] });
+  press(/No providers \(agent blocked\)/);
+  for (const id of ["a", "b", "c"]) type("Add provider...", id);
+  expect(button(/^Providers/).textContent).toContain("3 selected");
+  await accept();
+  await refuse();
+  await accept();
+  expect(patches.map(({ providers }) => providers)).toEqual([["a"], ["a", "b"], ["a", "c"]]);
+  const chips = screen.getAllByRole("button", { name: /^Remove/ });
+  expect(chips.map((chip) => chip.getAttribute("aria-label"))).toEqual(["Remove a", "Remove c"]);
+  expect(screen.getByRole("alert").textContent).toBe("Could not save. No.");
+});
+
+it("the outcome of a save belongs to its card, whichever is open by then", async () => {
+  const { accept, refuse } = await openTab();
+  press(/^System Prompt/);
+  type("System Prompt", "In verse.");
+  press("Save");
+  press(/^Swarm/);
+  type("Max run seconds", "30");
+  await refuse();
+  expect(button(/^System Prompt/).textContent).toContain("Could not save. No.");
+
+  press(/^System Prompt/);
+  expect(field("System Prompt").value).toBe("In verse.");
+  press("Save");
+  press(/^Swarm/);
+  await accept();
+  expect(button(/^System Prompt/).textContent).toContain("In verse.");
+  expect(field("Max run seconds").value).toBe("30");
+});
+
+it("what is typed while a save runs stays in the open card", async () => {
+  const { accept } = await openTab();
+  press(/^System Prompt/);
+  type("System Prompt", "One.");
+  press("Save");
+  type("System Prompt", "One. Two.");
+  await accept();
+  expect(field("System Prompt").value).toBe("One. Two.");
+});
+
+it("the swarm is sent with its valid caps only, and with the HQ's own keys of sub-agents", async () => {
+  const subagents = { depth: 2 } as NonNullable<AgentConfig["subagents"]>;
+  const { patches } = await openTab({ swarm: { enabled: false, maxRunSeconds: 60 }, subagents });
+  press(/^Swarm/);
+  fireEvent.click(screen.getByLabelText(/^Enable swarm/));
+  type("Max concurrent workers", "1e3");
+  type("Max workers per run", "2.5");
+  type("Max steers per worker", "0");
+  type("Allowed models (comma-separated, optional)", "a, b, a ,,c");
+  press("Save");
+  expect(patches).toEqual([
+    {
+      swarm: { maxConcurrentWorkers: 1000, maxRunSeconds: 60, allowedModels: ["a", "b", "c"] },
+      subagents: { depth: 2, enabled: true },
+    },
+  ]);
+});
+
+it.each([
+  ["local", "C:\\hq\\workspaces\\a1\\", "", ["Browse…"]],
+  ["local", "/hq/workspaces/a2", "/hq/workspaces/a2", ["Open in Finder", "Browse…"]],
+  ["relay", "/srv/notes", "/srv/notes", []],
+])(
+  "on a %s HQ the folder %s shows as '%s' and offers %j",
+  async (mode, workspace, shown, offers) => {
+    await openTab({ workspace }, mode);
+    press(/^Working Directory/);
+    expect(field("Working Directory").value).toBe(shown);
+    const isOffered = (name: string) => screen.queryByRole("button", { name });
+    expect(["Open in Finder", "Browse…"].filter(isOffered)).toEqual(offers);
+  },
+);

@@ -1,0 +1,166 @@
+// @vitest-environment happy-dom
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import type { AgentRecord } from "../../shared/agents.ts";
+import type { BridgeApi } from "../../shared/bridge-api.ts";
+import {
+  resetCreationDraft,
+  updateCreationDraft,
+  useCreationDraft,
+} from "../agent-parts/creation/creation-draft.ts";
+import { installFakeBridge } from "../testing/fake-bridge.ts";
+import { createAgentCreation } from "./agent-creation.ts";
+
+const stored = useCreationDraft.getState;
+const ADA = '["ada","org","first"]';
+const MODELS = ["local/free", "paid/big", "paid/small", "other/locked"].map((value) => ({
+  value,
+  label: value,
+  provider: value.split("/")[0] ?? "",
+}));
+
+/** A remote HQ that a test can swap or take offline under the page. */
+function startHq(answers: Record<string, unknown> = {}) {
+  const hq = { gatewayId: "attic", health: "healthy" };
+  const { calls } = installFakeBridge({
+    gatewayConnectionGet: async () => ({
+      profile: { mode: "relay", gatewayId: hq.gatewayId },
+      health: hq.health,
+    }),
+    modelsList: async () => ({ models: MODELS }),
+    credentialsList: async () => ["paid-api-key:default"],
+    plugins: { runtime: async () => ({ providers: [{ id: "local", label: "L", keyless: true }] }) },
+    agentsCreate: async () => ({ id: "new" }),
+    chatListConversations: async () => ({ authority: "gateway", gatewayOnline: true }),
+    chatCreateConversation: async () => ({ id: "chat" }),
+    ...answers,
+  } as unknown as Partial<BridgeApi>);
+  const count = (method: string) => calls.filter(([name]) => name === method).length;
+  return { hq, count };
+}
+
+async function showPage(account = ADA) {
+  const navigate = vi.fn(async () => {});
+  const creation = createAgentCreation(account, navigate);
+  const leave = creation.show();
+  await creation.load();
+  return { ...creation, leave, navigate };
+}
+
+async function showNamedDraft() {
+  const page = await showPage();
+  updateCreationDraft({ name: "Scout" });
+  return page;
+}
+
+beforeEach(() => {
+  resetCreationDraft();
+  localStorage.clear();
+});
+
+describe("a creation", () => {
+  it.each([
+    ['HQ createAgent failed: 422 {"error":{"message":"Too long."}}', "draft", /^Too long\.$/],
+    ['Management API error 403: {"error":"Not yours."}', "draft", /^Not yours\.$/],
+    ["HQ createAgent failed: 500 already exists", "uncertain", /^We could not confirm/],
+    ["HQ createAgent failed: 4001", "uncertain", /^We could not confirm/],
+    ["fetch failed", "uncertain", /^We could not confirm/],
+  ])("that fails with %s ends as %s", async (failure, phase, message) => {
+    const { count } = startHq({ agentsCreate: () => Promise.reject(new Error(failure)) });
+    const page = await showNamedDraft();
+    await Promise.all([page.submit(), page.submit()]);
+    expect(stored()).toMatchObject({ phase, error: expect.stringMatching(message), request: null });
+    await page.submit();
+    expect(count("agentsCreate")).toBe(phase === "draft" ? 2 : 1);
+  });
+
+  it.each([
+    [{ gatewayId: "cellar" }, {}, /^The account or HQ changed/],
+    [{ health: "unhealthy" }, {}, /^HQ is offline/],
+    [{}, { model: "other/locked" }, /^Selected model is unavailable/],
+    [{}, { fallbackModels: ["paid/typo"] }, /^A fallback model is unavailable/],
+  ])("is not sent after %j %j", async (hqChange, edit, message) => {
+    const { hq, count } = startHq();
+    const page = await showNamedDraft();
+    Object.assign(hq, hqChange);
+    updateCreationDraft(edit);
+    await page.submit();
+    expect(stored()).toMatchObject({ phase: "draft", error: expect.stringMatching(message) });
+    expect(count("agentsCreate")).toBe(0);
+  });
+
+  it("is given up when the page is left before it was sent", async () => {
+    const { count } = startHq();
+    const page = await showNamedDraft();
+    const submitted = page.submit();
+    page.leave();
+    await submitted;
+    expect(stored()).toMatchObject({ phase: "draft", error: null, draft: { name: "Scout" } });
+    expect(count("agentsCreate")).toBe(0);
+  });
+
+  describe("that is answered after the page was left", () => {
+    async function leaveWhileSent() {
+      const answer = Promise.withResolvers<Partial<AgentRecord>>();
+      const hq = startHq({ agentsCreate: () => answer.promise });
+      const page = await showNamedDraft();
+      const submitted = page.submit();
+      await vi.waitFor(() => expect(hq.count("agentsCreate")).toBe(1));
+      page.leave();
+      expect(stored().phase).toBe("uncertain");
+      const finish = async () => {
+        answer.resolve({ id: "new" });
+        await submitted;
+        expect(page.navigate).not.toHaveBeenCalled();
+      };
+      return { ...hq, finish };
+    }
+
+    it("waits there with its chat", async () => {
+      await (await leaveWhileSent()).finish();
+      const page = await showPage();
+      expect(stored().error).toBe("Agent created. Open chat to continue.");
+      await page.retryChat();
+      expect(page.navigate).toHaveBeenCalledExactlyOnceWith({
+        to: "/chat",
+        search: { agentId: "new", conversationId: "chat", origin: "gateway" },
+      });
+      expect(stored()).toMatchObject({ phase: "draft", createdId: null, scope: null });
+    });
+
+    it("doesn't reach the draft of another HQ", async () => {
+      const { hq, finish } = await leaveWhileSent();
+      hq.gatewayId = "cellar";
+      await showPage();
+      await finish();
+      expect(stored()).toMatchObject({ phase: "draft", createdId: null, draft: { name: "" } });
+    });
+  });
+});
+
+it("a new sign-in drops the draft and keeps what still works of the chosen chain", async () => {
+  startHq();
+  const page = await showNamedDraft();
+  expect(stored().draft.model).toBe("paid/big");
+  page.typeFallbacks("local/free, other/locked , paid/big, paid/small,local/free,");
+  const small = page.view.getState().setup?.models[2];
+  if (small) page.selectModel(small);
+  page.leave();
+
+  await showPage('["ada","org","second"]');
+  expect(stored().draft).toMatchObject({
+    name: "",
+    model: "paid/small",
+    fallbackModels: ["local/free"],
+  });
+  await showPage('["bob","org","third"]');
+  expect(stored().draft).toMatchObject({ model: "paid/big", fallbackModels: [] });
+});
+
+it.each([
+  ["modelsList", "catalog-error"],
+  ["credentialsList", "credentials-error"],
+])("no model is chosen while %s fails", async (method, status) => {
+  startHq({ [method]: () => Promise.reject(new Error("No")) });
+  const page = await showPage();
+  expect([page.view.getState().setup?.status, stored().draft.model]).toEqual([status, ""]);
+});

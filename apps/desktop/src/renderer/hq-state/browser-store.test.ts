@@ -1,0 +1,64 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { BrowserInstall, BrowserProfile, BrowserStatus } from "../../shared/hq.ts";
+import { installFakeBridge } from "../testing/fake-bridge.ts";
+import { useBrowserStore } from "./browser-store.ts";
+import { resetHqStores } from "./hq-store.ts";
+
+const store = useBrowserStore.getState;
+const IDLE: BrowserInstall = { state: "idle", done: 0, total: 0 };
+
+/** Each read takes the next state, and the last for ever; null fails. */
+function startHq(states: readonly (BrowserInstall["state"] | null)[]) {
+  let reads = 0;
+  installFakeBridge({
+    browserInstall: async () => IDLE,
+    async browserStatus() {
+      const state = states[Math.min(reads++, states.length - 1)];
+      if (!state) throw new Error("No");
+      return { install: { ...IDLE, state } } as BrowserStatus;
+    },
+  });
+  return () => reads;
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  resetHqStores();
+});
+afterEach(() => vi.useRealTimers());
+
+it.each([
+  [["idle", "downloading", "verifying", "done"], 5],
+  [["downloading", "failed"], 2],
+  [[null, null, null, null, "downloading", null], 10],
+] as const)("an install that goes %j is read %i times", async (states, count) => {
+  const reads = startHq(states);
+  await store().install();
+  await store().install();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(reads()).toBe(count);
+});
+
+it.each([
+  ["its page goes", () => store().stopPolling()],
+  ["another HQ becomes active", resetHqStores],
+])("no poll starts for a request that is answered after %s", async (_, leave) => {
+  const reads = startHq(["downloading"]);
+  const asked = store().install();
+  leave();
+  await asked;
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(reads()).toBe(0);
+});
+
+it("a profile whose deletion is refused comes back, with the HQ's reason", async () => {
+  const profiles = [{ name: "work" } as BrowserProfile];
+  installFakeBridge({ browserProfilesList: async () => profiles });
+  await store().loadProfiles("a");
+  const refusal = new Error('Management API error 409: {"error":"In use."}');
+  installFakeBridge({ browserProfilesDelete: () => Promise.reject(refusal) });
+  const removal = store().removeProfile("a", "work");
+  expect(store().profilesByAgent.a).toEqual([]);
+  await expect(removal).rejects.toBe(refusal);
+  expect([store().profilesByAgent.a, store().profilesError.a]).toEqual([profiles, "In use."]);
+});
