@@ -1,5 +1,6 @@
 import { app, powerMonitor } from "electron";
 import { createHqConnection } from "../hq-connection/hq-connection.ts";
+import type { SecretStoreRequest } from "../hq-lifecycle/secrets/store-mode.ts";
 import { inBackground } from "../lib/in-background.ts";
 import { createPushToPage } from "../lib/push-to-page.ts";
 import type { Companion } from "../window/companion-window.ts";
@@ -16,6 +17,7 @@ import { superviseLocalHq } from "./local-hq.ts";
 import { createOwnHqServices } from "./own-hq.ts";
 import { createQuitServices } from "./quit.ts";
 import { createSetupServices } from "./setup.ts";
+import { createStoreRecovery } from "./store-recovery.ts";
 import { createDesktopTray } from "./tray.ts";
 
 /**
@@ -26,11 +28,12 @@ export async function registerIpcHandlers(deps: {
   mainWindow: MainWindow;
   companion: Companion;
   scriptFolder: string;
+  secretStoreRequest: SecretStoreRequest;
 }): Promise<DesktopServices> {
   const { mainWindow, scriptFolder } = deps;
   const push = createPushToPage(mainWindow.live);
 
-  const home = await openDataHome();
+  const home = await openDataHome(deps.secretStoreRequest);
   const controlPlane = connectControlPlane({ push, hasPage: () => !!mainWindow.live() });
   const localHq = await superviseLocalHq({
     home,
@@ -38,6 +41,7 @@ export async function registerIpcHandlers(deps: {
     push,
     scriptFolder,
     onNoticeClicked: () => openFromTray(),
+    recovery: () => recovery,
   });
   const connection = createHqConnection({
     local: localHq.hq,
@@ -53,7 +57,7 @@ export async function registerIpcHandlers(deps: {
     localHq,
     mainWindow,
     onHqRenamed: () => tray.refreshLabel(),
-    onSignedIn: () => chatToken.afterSignIn(),
+    onSignedIn: () => recovery.afterSignIn().then(chatToken.afterSignIn),
   });
   const tray = createDesktopTray({
     home,
@@ -65,8 +69,9 @@ export async function registerIpcHandlers(deps: {
     quitWithHq: () => inBackground(quit.flow.quitHqFromTray(), "[quit] could not quit:"),
   });
   const watch = watchHq({ localHq, connection, tray, push });
-  const setup = createSetupServices({ home, localHq, connection, account, watch });
-  const chatToken = createChatTokenRepair({ localHq, account, setup, watch });
+  const recovery = createStoreRecovery({ home, localHq, account, watch, push });
+  const setup = createSetupServices({ home, localHq, connection, account, watch, recovery, tray });
+  const chatToken = createChatTokenRepair({ localHq, account, setup, watch, recovery });
   const quit = createQuitServices({
     home,
     localHq,
@@ -121,7 +126,8 @@ export async function registerIpcHandlers(deps: {
   }
 
   return {
-    startBackgroundServices: () => startInBackground({ localHq, setup, watch, chatToken, tray }),
+    startBackgroundServices: () =>
+      startInBackground({ localHq, recovery, setup, watch, chatToken, tray }),
     isQuitting: quit.flow.isQuitting,
     quitHqFromTray: quit.flow.quitHqFromTray,
     onWindowHidden: tray.onWindowHidden,

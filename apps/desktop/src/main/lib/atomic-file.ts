@@ -53,7 +53,9 @@ export async function flushFolder(dir: string): Promise<void> {
 /** Removes what a crash left of a replacement of this file. Never fails. */
 export async function removeTemporaryFiles(path: string): Promise<void> {
   const names = await readdir(dirname(path)).catch(() => []);
-  const left = names.filter((name) => /^(.+)\.[0-9a-f-]{36}\.tmp$/.exec(name)?.[1] === basename(path));
+  const left = names.filter(
+    (name) => /^(.+)\.[0-9a-f-]{36}\.tmp$/.exec(name)?.[1] === basename(path),
+  );
   await Promise.allSettled(left.map((name) => rm(join(dirname(path), name))));
 }
 

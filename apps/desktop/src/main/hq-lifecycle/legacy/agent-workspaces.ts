@@ -89,7 +89,9 @@ async function selectedWorkspace(
 
 async function isRealFolder(path: string, relocations: readonly Relocation[]): Promise<boolean> {
   const entry = await lstat(path)
-    .catch((error) => (errorCode(error) === "ENOENT" ? lstat(remapPrefix(path, relocations)) : null))
+    .catch((error) =>
+      errorCode(error) === "ENOENT" ? lstat(remapPrefix(path, relocations)) : null,
+    )
     .catch(() => null);
   return entry?.isDirectory() ?? false;
 }

@@ -18,9 +18,7 @@ export interface HomeMigrationDeps {
 }
 
 export type HomeMigration =
-  | "no-legacy"
-  | "hq-running"
-  | { readonly hqId: string; readonly moved: boolean };
+  "no-legacy" | "hq-running" | { readonly hqId: string; readonly moved: boolean };
 
 /**
  * Moves the legacy home into the data home, and overwrites nothing. Every step can be run again, so

@@ -1,6 +1,6 @@
 import { errorMessage } from "../../lib/error-message.ts";
-import type { OldestLayout } from "./legacy-paths.ts";
 import { LEGACY_HQ_RUNNING_TEXT, type LegacyMoveDeps, runLegacyMove } from "./legacy-move.ts";
+import type { OldestLayout } from "./legacy-paths.ts";
 import { migrateLegacyLayout } from "./oldest-layout.ts";
 
 /**

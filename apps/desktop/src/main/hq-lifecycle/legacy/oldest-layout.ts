@@ -57,10 +57,15 @@ export async function migrateLegacyLayout(deps: {
 
 async function desktopItems(desktop: string, legacyHome: string): Promise<Item[]> {
   const logs = (await unlessMissing(readdir(join(desktop, "logs")))) ?? [];
-  const logNames = logs.map((name) => (name.endsWith(COPIED) ? name.slice(0, -COPIED.length) : name));
+  const logNames = logs.map((name) =>
+    name.endsWith(COPIED) ? name.slice(0, -COPIED.length) : name,
+  );
   return [
     ...DESKTOP_ITEMS.map((name) => ({ name: `desktop/${name}`, from: join(desktop, name) })),
-    ...[...new Set(logNames)].map((name) => ({ name: `logs/${name}`, from: join(desktop, "logs", name) })),
+    ...[...new Set(logNames)].map((name) => ({
+      name: `logs/${name}`,
+      from: join(desktop, "logs", name),
+    })),
   ].map((item) => ({ ...item, to: join(legacyHome, item.name) }));
 }
 
@@ -80,7 +85,11 @@ async function move({ from, to }: Item): Promise<void> {
       if (errorCode(error) !== "EXDEV") throw error;
     }
     await rm(to + COPYING, { recursive: true, force: true });
-    await cp(from, to + COPYING, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true });
+    await cp(from, to + COPYING, {
+      recursive: true,
+      verbatimSymlinks: true,
+      preserveTimestamps: true,
+    });
     await rename(from, from + COPIED);
   }
   // Fails without the copy, and then the source stays.

@@ -8,7 +8,14 @@ import { type AllowEmpty, type SecretFile, secretEntries, type WithFile } from "
 import { type SecretStoreLock, SecretStoreLockedError } from "./secret-store-lock.ts";
 import { SecretStoreUnavailableError, SecretStoreWaitError } from "./store-errors.ts";
 import { storeAccess } from "./store-facts.ts";
-import { FILE_STORE_FILE, isPresent, KEY_FILE, SECRETS_FILE, SECURE_STORE_MARKER, writePrivateJson } from "./store-files.ts";
+import {
+  FILE_STORE_FILE,
+  isPresent,
+  KEY_FILE,
+  SECRETS_FILE,
+  SECURE_STORE_MARKER,
+  writePrivateJson,
+} from "./store-files.ts";
 import type { EnclaveMode } from "./store-mode.ts";
 
 export interface SecureStore {
@@ -69,7 +76,9 @@ export function createSecureStore(mode: EnclaveMode, storeLock: SecretStoreLock)
     lastLogged = line;
     if (error.reason !== "helper_failed") return locked(error.reason, error);
     const access = (await hasEnclave()) === false ? storeAccess(await mode.facts(), true) : null;
-    return access?.kind === "locked" ? locked(access.reason, error) : new SecretStoreWaitError(error);
+    return access?.kind === "locked"
+      ? locked(access.reason, error)
+      : new SecretStoreWaitError(error);
   }
 
   const settle: WithFile = async (use, isWrite) => {

@@ -6,7 +6,11 @@ export class SecretStoreUnavailableError extends Error {
   readonly reason: "damaged" | "key_missing" | "helper_failed";
   readonly detail: string;
 
-  constructor(reason: SecretStoreUnavailableError["reason"], detail: string, options?: ErrorOptions) {
+  constructor(
+    reason: SecretStoreUnavailableError["reason"],
+    detail: string,
+    options?: ErrorOptions,
+  ) {
     super(`The secret store cannot open: ${reason} (${detail})`, options);
     this.reason = reason;
     this.detail = detail;

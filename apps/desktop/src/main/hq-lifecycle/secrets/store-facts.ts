@@ -5,7 +5,13 @@ import type { StoreLockReason } from "../../../shared/setup.ts";
 import { errorCode, unlessMissing } from "../../lib/file-errors.ts";
 import { isHqId } from "../../lib/hq-id.ts";
 import { type RecoveryJournal, readRecoveryJournal } from "./recovery/journal.ts";
-import { FILE_STORE_FILE, isPresent, KEY_FILE, SECRETS_FILE, SECURE_STORE_MARKER } from "./store-files.ts";
+import {
+  FILE_STORE_FILE,
+  isPresent,
+  KEY_FILE,
+  SECRETS_FILE,
+  SECURE_STORE_MARKER,
+} from "./store-files.ts";
 
 /** What is on the disk now. */
 export interface SecretStoreFacts {
@@ -19,8 +25,7 @@ export interface SecretStoreFacts {
 }
 
 export type StoreAccess =
-  | { readonly kind: "open" | "new" }
-  | { readonly kind: "locked"; readonly reason: StoreLockReason };
+  { readonly kind: "open" | "new" } | { readonly kind: "locked"; readonly reason: StoreLockReason };
 
 export async function readSecretStoreFacts(where: {
   readonly storeDir: string;

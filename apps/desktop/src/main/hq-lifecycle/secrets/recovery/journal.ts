@@ -7,7 +7,12 @@ import { errorCode, unlessMissing } from "../../../lib/file-errors.ts";
 import { RECOVERY_JOURNAL, writePrivateJson } from "../store-files.ts";
 
 const PHASES = ["stop", "start", "account"] as const;
-const LOCK_REASONS: readonly StoreLockReason[] = ["damaged", "key_missing", "store_missing", "setup_incomplete"];
+const LOCK_REASONS: readonly StoreLockReason[] = [
+  "damaged",
+  "key_missing",
+  "store_missing",
+  "setup_incomplete",
+];
 
 /** How far an unlock has come. It lies beside the store's folder. */
 export interface RecoveryJournal {

@@ -27,7 +27,8 @@ export async function reconnectRecoveredHq(deps: ReconnectDeps): Promise<Reconne
   if (!(await deps.accountToken())) return "later";
 
   const [list] = await Promise.allSettled([deps.listGateways()]);
-  if (list.status === "rejected") return later("no account HQ list, tries again later:", list.reason);
+  if (list.status === "rejected")
+    return later("no account HQ list, tries again later:", list.reason);
   const listed = list.value.find((hq) => hq.gatewayId === gatewayId);
   if (!listed) {
     return later(

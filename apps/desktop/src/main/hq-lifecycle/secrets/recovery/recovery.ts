@@ -1,4 +1,9 @@
-import type { RecoveryProgress, RecoveryResult, StoreLockReason, StoreRecovery } from "../../../../shared/setup.ts";
+import type {
+  RecoveryProgress,
+  RecoveryResult,
+  StoreLockReason,
+  StoreRecovery,
+} from "../../../../shared/setup.ts";
 import { singleFlight } from "../../../lib/single-flight.ts";
 import { readRecoveryJournal } from "./journal.ts";
 import { type UnlockDeps, unlock } from "./unlock.ts";
@@ -48,7 +53,9 @@ export function createSecretStoreRecovery(deps: UnlockDeps): SecretStoreRecovery
 
   async function resume(): Promise<void> {
     if (!(await pending())) return;
-    await recover().catch((error) => console.error("[km] secure store recovery did not finish:", error));
+    await recover().catch((error) =>
+      console.error("[km] secure store recovery did not finish:", error),
+    );
   }
 
   return {

@@ -1,7 +1,11 @@
 import { readdir, rename } from "node:fs/promises";
 import { basename } from "node:path";
 import { HQ_CREATION_FAILURE } from "../../../../shared/hq-creation-failure.ts";
-import type { RecoveryProgress, RecoveryResult, StoreLockReason } from "../../../../shared/setup.ts";
+import type {
+  RecoveryProgress,
+  RecoveryResult,
+  StoreLockReason,
+} from "../../../../shared/setup.ts";
 import type { HqOwnership } from "../../../account/hq-owner.ts";
 import { errorMessage } from "../../../lib/error-message.ts";
 import { unlessMissing } from "../../../lib/file-errors.ts";
@@ -79,7 +83,9 @@ export async function unlock(
     console.warn(`${LOG} step ${step} failed: ${message}`, ...(cause ? [cause] : []));
     return { ok: false, step, message };
   }
-  await deps.refreshConnection().catch((error) => console.warn(`${LOG} chat refresh failed:`, error));
+  await deps
+    .refreshConnection()
+    .catch((error) => console.warn(`${LOG} chat refresh failed:`, error));
   return { ok: true };
 }
 

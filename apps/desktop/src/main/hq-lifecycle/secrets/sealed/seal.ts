@@ -38,7 +38,11 @@ export function checkHeader(file: Buffer, point: Uint8Array): void {
 
 export function unseal(file: Buffer, key: SealingKey): Secrets {
   const text = withFileKey(key, file.subarray(AT.salt, AT.nonce), (fileKey) => {
-    const decipher = createDecipheriv("aes-256-gcm", fileKey, file.subarray(AT.nonce, AT.ciphertext))
+    const decipher = createDecipheriv(
+      "aes-256-gcm",
+      fileKey,
+      file.subarray(AT.nonce, AT.ciphertext),
+    )
       .setAAD(file.subarray(0, AT.ciphertext))
       .setAuthTag(file.subarray(-TAG_BYTES));
     try {
