@@ -6,6 +6,7 @@ import type { ChatTokenRepair } from "./chat-token.ts";
 import type { HqWatch } from "./hq-watch.ts";
 import type { LocalHqServices } from "./local-hq.ts";
 import type { SetupServices } from "./setup.ts";
+import type { UsageData } from "./usage-data.ts";
 
 interface Services {
   readonly localHq: LocalHqServices;
@@ -14,18 +15,21 @@ interface Services {
   readonly watch: HqWatch;
   readonly chatToken: ChatTokenRepair;
   readonly tray: TrayService;
+  readonly usage: UsageData;
 }
 
 /** What runs beside the first window: the tray, the HQ of a finished set-up, and the watch over it. */
 export async function startInBackground(services: Services): Promise<void> {
-  const { watch, tray } = services;
+  const { setup, watch, tray } = services;
   tray.start();
-  await startHqIfDue(services);
+  const isConfigured = await setup.completion.isConfigured();
+  await startHqIfDue(services, isConfigured);
   watch.start();
+  if (isConfigured) services.usage.startSession();
 }
 
-async function startHqIfDue(services: Services): Promise<void> {
-  const { localHq, recovery, setup } = services;
+async function startHqIfDue(services: Services, isConfigured: boolean): Promise<void> {
+  const { localHq, recovery } = services;
   const { gate, secretStore } = localHq;
   if (gate.blocked !== null) {
     console.warn(`[km] no HQ start: ${gate.blocked}`);
@@ -34,7 +38,7 @@ async function startHqIfDue(services: Services): Promise<void> {
     void recovery.resume();
   } else if (secretStore.reason) {
     console.warn(`[km] no HQ start: secure store locked (${secretStore.reason})`);
-  } else if (await setup.completion.isConfigured()) {
+  } else if (isConfigured) {
     await bringBackHq(services);
   } else {
     console.info(FIRST_RUN);

@@ -16,9 +16,12 @@ import { watchHq } from "./hq-watch.ts";
 import { superviseLocalHq } from "./local-hq.ts";
 import { createOwnHqServices } from "./own-hq.ts";
 import { createQuitServices } from "./quit.ts";
+import { createRemoteHqServices } from "./remote-hq.ts";
 import { createSetupServices } from "./setup.ts";
 import { createStoreRecovery } from "./store-recovery.ts";
 import { createDesktopTray } from "./tray.ts";
+import { offerUpdates } from "./updates.ts";
+import { collectUsageData } from "./usage-data.ts";
 
 /**
  * Builds every lasting service of the main process, in the order in which they need one another.
@@ -35,6 +38,7 @@ export async function registerIpcHandlers(deps: {
 
   const home = await openDataHome(deps.secretStoreRequest);
   const controlPlane = connectControlPlane({ push, hasPage: () => !!mainWindow.live() });
+  const usage = collectUsageData(controlPlane);
   const localHq = await superviseLocalHq({
     home,
     controlPlane,
@@ -55,6 +59,7 @@ export async function registerIpcHandlers(deps: {
     home,
     controlPlane,
     localHq,
+    usage,
     mainWindow,
     onHqRenamed: () => tray.refreshLabel(),
     onSignedIn: () => recovery.afterSignIn().then(chatToken.afterSignIn),
@@ -69,14 +74,16 @@ export async function registerIpcHandlers(deps: {
     quitWithHq: () => inBackground(quit.flow.quitHqFromTray(), "[quit] could not quit:"),
   });
   const watch = watchHq({ localHq, connection, tray, push });
-  const recovery = createStoreRecovery({ home, localHq, account, watch, push });
+  const recovery = createStoreRecovery({ home, localHq, account, watch, usage, push });
   const setup = createSetupServices({ home, localHq, connection, account, watch, recovery, tray });
+  const remoteHq = createRemoteHqServices({ home, localHq, connection, watch });
   const chatToken = createChatTokenRepair({ localHq, account, setup, watch, recovery });
   const quit = createQuitServices({
     home,
     localHq,
     tray,
     mainWindow,
+    usage,
     push,
     async cleanUp() {
       localHq.gate.beginShutdown();
@@ -84,7 +91,9 @@ export async function registerIpcHandlers(deps: {
       await connection.close();
     },
   });
+  const update = offerUpdates({ localHq, tray, quit, mainWindow, push });
   const ownHq = createOwnHqServices({
+    usage,
     home,
     localHq,
     account,
@@ -104,8 +113,11 @@ export async function registerIpcHandlers(deps: {
     watch,
     setup,
     ownHq,
+    remoteHq,
     tray,
     quit,
+    usage,
+    update,
     mainWindow,
   });
 
@@ -127,13 +139,14 @@ export async function registerIpcHandlers(deps: {
 
   return {
     startBackgroundServices: () =>
-      startInBackground({ localHq, recovery, setup, watch, chatToken, tray }),
+      startInBackground({ localHq, recovery, setup, watch, chatToken, tray, usage }),
     isQuitting: quit.flow.isQuitting,
     quitHqFromTray: quit.flow.quitHqFromTray,
     onWindowHidden: tray.onWindowHidden,
     requestClose: quit.flow.requestClose,
     hasTray: tray.exists,
     allowSystemEnd: quit.allowSystemEnd,
+    setUpdateReady: update.markUpdateReady,
     releasePage: connection.releasePage,
   };
 }

@@ -14,6 +14,7 @@ import type { AccountServices } from "./account.ts";
 import type { DataHome } from "./data-home.ts";
 import type { HqWatch } from "./hq-watch.ts";
 import type { LocalHqServices } from "./local-hq.ts";
+import type { UsageData } from "./usage-data.ts";
 
 /** The way out of a locked store, which must get by without reading a secret. */
 export function createStoreRecovery(deps: {
@@ -21,6 +22,7 @@ export function createStoreRecovery(deps: {
   localHq: LocalHqServices;
   account: AccountServices;
   watch: HqWatch;
+  usage: UsageData;
   push: PushToPage;
 }): SecretStoreRecovery {
   const { localHq, account } = deps;
@@ -34,6 +36,7 @@ export function createStoreRecovery(deps: {
         controlPlane: account.client,
         saveIssuedGateway: (identity) => keychain.setIssuedGateway(folder.hqId, identity),
         registerWebChatToken: localHq.webChatToken.register,
+        onRegistered: () => deps.usage.track("gateway_paired"),
       },
       { hqId, displayName: await localHqLabel(folder.dir) },
       onApproval,
