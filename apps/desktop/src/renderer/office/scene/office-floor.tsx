@@ -2,6 +2,7 @@ import { Fragment, memo } from "react";
 import { resolveFurniture } from "../art/resolve.ts";
 import { computeDecor } from "../room/decor.ts";
 import { DESK_COVER, type OfficeLayout, type Point } from "../room/layout.ts";
+import { Carpet, Light } from "./ambience.tsx";
 import { Pantry } from "./pantry.tsx";
 import { boxStyle, Piece, PieceShadow, tileStyle } from "./pieces.tsx";
 
@@ -21,6 +22,7 @@ export const OfficeFloor = memo(function OfficeFloor({ layout }: { layout: Offic
       style={tileStyle(resolveFurniture("floor"), layout.px)}
     >
       <div className="absolute inset-0 bg-linear-to-b from-room-wash to-room-shadow/60" />
+      <Carpet layout={layout} />
       <Decor layout={layout} />
       {layout.desks.map(({ row, col, anchor }) => (
         <Desk key={`${row},${col}`} anchor={anchor} layout={layout} />
@@ -71,6 +73,7 @@ function Decor({ layout }: { layout: OfficeLayout }) {
         return (
           <Fragment key={`${piece.name},${piece.x},${piece.y}`}>
             {piece.on === "floor" && <PieceShadow box={piece} px={px} foot={art?.foot} />}
+            <Light from={piece} wall={wall} px={px} />
             <Piece art={art} box={piece} />
           </Fragment>
         );
