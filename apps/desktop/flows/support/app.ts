@@ -26,6 +26,8 @@ export interface AppOptions {
   readonly args?: readonly string[];
   /** As users get it: private scheme, policy and launch guards. */
   readonly packaged?: boolean;
+  /** Its page knows when the window is hidden. Otherwise it is told that it is seen and focused. */
+  readonly knowsVisibility?: boolean;
 }
 
 export interface AppHome {
@@ -57,7 +59,7 @@ export interface RunningApp {
 
 /** Starts the built application for one test, and ends it and its HQ with the test. */
 export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
-  return openPage(await startAppProcess(options));
+  return openPage(await startAppProcess(options), options.knowsVisibility);
 }
 
 /** The application after it has started itself anew. */
@@ -68,11 +70,11 @@ export async function startedAnew(before: RunningApp): Promise<RunningApp> {
   return app;
 }
 
-async function openPage(started: AppProcess): Promise<RunningApp> {
+async function openPage(started: AppProcess, noDefaults = false): Promise<RunningApp> {
   const control = await connectControl(started.controlSocket);
   onTestFinished(() => control.disconnect());
   const { pathname } = await mainPageAddress(control);
-  const browser = await chromium.connectOverCDP(await control.devtools());
+  const browser = await chromium.connectOverCDP(await control.devtools(), { noDefaults });
   // The browser lists its pages in no particular order.
   const pages = browser.contexts()[0]?.pages() ?? [];
   const page = pages.find((page) => URL.parse(page.url())?.pathname === pathname);

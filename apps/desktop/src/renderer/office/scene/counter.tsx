@@ -9,14 +9,13 @@ const CUPBOARD_H = 15;
 const WORKTOP_H = 4;
 const MARGIN = 4;
 
-/** Each with its height over the worktop. The first one that has no room ends the row. */
+/** Each with its height over the worktop. A short counter has the first few. */
 const OVER_THE_COUNTER: readonly (readonly [FurnitureName, number])[] = [
   ["noticeboard", 9],
-  ["window", 9],
+  ["picture", 8],
   ["plant-small", -2],
   ["clock", 8],
-  ["window", 9],
-  ["picture", 8],
+  ["whiteboard", 8],
 ];
 
 /** Cupboards along what the pantry's pieces leave of its wall. */

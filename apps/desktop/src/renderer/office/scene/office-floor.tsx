@@ -2,6 +2,7 @@ import { Fragment, memo } from "react";
 import { resolveFurniture } from "../art/resolve.ts";
 import { computeDecor } from "../room/decor.ts";
 import { DESK_COVER, type OfficeLayout, type Point } from "../room/layout.ts";
+import type { DecorPiece } from "../room/placing.ts";
 import { Carpet, Light } from "./ambience.tsx";
 import { Pantry } from "./pantry.tsx";
 import { boxStyle, Piece, PieceShadow, tileStyle } from "./pieces.tsx";
@@ -58,6 +59,9 @@ function Decor({ layout }: { layout: OfficeLayout }) {
           style={{ height: wall.skirting, borderBottomWidth: px }}
         />
       </div>
+      {pieces.map((piece) => (
+        <Light key={keyOf(piece)} from={piece} wall={wall} px={px} />
+      ))}
       {partitions.map((strip) => (
         <div
           key={`${strip.kind},${strip.lit}`}
@@ -71,9 +75,8 @@ function Decor({ layout }: { layout: OfficeLayout }) {
       {layered.map((piece) => {
         const art = resolveFurniture(piece.name);
         return (
-          <Fragment key={`${piece.name},${piece.x},${piece.y}`}>
+          <Fragment key={keyOf(piece)}>
             {piece.on === "floor" && <PieceShadow box={piece} px={px} foot={art?.foot} />}
-            <Light from={piece} wall={wall} px={px} />
             <Piece art={art} box={piece} />
           </Fragment>
         );
@@ -81,6 +84,8 @@ function Decor({ layout }: { layout: OfficeLayout }) {
     </>
   );
 }
+
+const keyOf = ({ name, x, y }: DecorPiece): string => `${name},${x},${y}`;
 
 function Desk({ anchor: { x, y }, layout }: { anchor: Point; layout: OfficeLayout }) {
   const { px, art } = layout;
