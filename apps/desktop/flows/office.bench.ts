@@ -1,5 +1,7 @@
-import type { Page } from "playwright-core";
+import { setTimeout as sleep } from "node:timers/promises";
+import { chromium, type Page } from "playwright-core";
 import { expect, test } from "vitest";
+import type { RunningApp } from "./support/app.ts";
 import { report } from "./support/bench-report.ts";
 import { character, giveWork, hireUpTo, openOffice, startWithRobin } from "./support/office.ts";
 import { busyShareOf, watchPace } from "./support/page-pace.ts";
@@ -10,10 +12,10 @@ const WORDS_PER_SECOND = 50;
 const SECONDS = 20;
 
 test("the office", async () => {
-  const app = await startWithRobin({ knowsVisibility: true });
-  const { page, control } = app;
+  const app = await startWithRobin();
+  const { page } = app;
   const agents = await hireUpTo(app, AGENTS);
-  const ticksInTwoSeconds = await countTicks(page);
+  await countTicks(page);
   await openOffice(app);
 
   // At rest there are always some on their way to the pantry.
@@ -29,15 +31,13 @@ test("the office", async () => {
   await page.waitForTimeout(SECONDS * 1000);
   const { framesPerSecond, longestTask } = await endWatch();
 
-  expect(await ticksInTwoSeconds()).toBeGreaterThan(0);
+  expect(await ticksInTwoSeconds(page)).toBeGreaterThan(0);
   await page.emulateMedia({ reducedMotion: "reduce" });
-  const reduced = await ticksInTwoSeconds();
+  const reduced = await ticksInTwoSeconds(page);
   await page.emulateMedia({ reducedMotion: "no-preference" });
-  expect(await ticksInTwoSeconds()).toBeGreaterThan(0);
-  await control.minimizeWindow();
-  await expect.poll(() => page.evaluate(() => document.hidden)).toBe(true);
-  const hidden = await ticksInTwoSeconds();
+  expect(await ticksInTwoSeconds(page)).toBeGreaterThan(0);
   await page.getByText(`${AGENTS} agents · ${STREAMING} working`).waitFor();
+  const hidden = await ticksWhileHidden(app);
 
   report([
     [
@@ -52,24 +52,45 @@ test("the office", async () => {
   ]);
 });
 
+/** In the page. */
+declare const ticks: { seen: number; hidden: number; visibilityChanges: number };
+
 /** Counts the beats of every fast interval that the page sets from now on. */
-async function countTicks(page: Page): Promise<() => Promise<number>> {
-  const counter = await page.evaluateHandle(() => {
-    const counter = { ticks: 0 };
+function countTicks(page: Page): Promise<void> {
+  return page.evaluate(() => {
+    const ticks = { seen: 0, hidden: 0, visibilityChanges: 0 };
     const every = window.setInterval.bind(window);
     const counting = (beat: () => void, ms: number) =>
       every(() => {
-        if (ms < 1000) counter.ticks += 1;
+        if (ms < 1000) ticks[document.hidden ? "hidden" : "seen"] += 1;
         beat();
       }, ms);
-    Object.assign(window, { setInterval: counting });
-    return counter;
+    document.addEventListener("visibilitychange", () => {
+      ticks.visibilityChanges += 1;
+    });
+    Object.assign(window, { ticks, setInterval: counting });
   });
-  const read = () => counter.evaluate(({ ticks }) => ticks);
-  return async () => {
-    await page.waitForTimeout(500);
-    const before = await read();
-    await page.waitForTimeout(2000);
-    return (await read()) - before;
-  };
+}
+
+async function ticksInTwoSeconds(page: Page): Promise<number> {
+  await sleep(500);
+  const before = await page.evaluate(() => ticks.seen);
+  await sleep(2000);
+  return (await page.evaluate(() => ticks.seen)) - before;
+}
+
+/** Playwright keeps every page awake, so it has to leave for that time. */
+async function ticksWhileHidden({ page, control }: RunningApp): Promise<number> {
+  await page.context().browser()?.close();
+  await control.minimizeWindow();
+  await sleep(4000);
+  await control.restoreWindow();
+  const browser = await chromium.connectOverCDP(await control.devtools());
+  const office = browser
+    .contexts()[0]
+    ?.pages()
+    .find((one) => one.url().endsWith("/office"));
+  const counted = await office?.evaluate(() => ticks);
+  expect(counted?.visibilityChanges).toBeGreaterThan(0);
+  return counted?.hidden ?? Number.NaN;
 }

@@ -26,8 +26,8 @@ export interface AppOptions {
   readonly args?: readonly string[];
   /** As users get it: private scheme, policy and launch guards. */
   readonly packaged?: boolean;
-  /** Its page knows when the window is hidden. Otherwise it is told that it is seen and focused. */
-  readonly knowsVisibility?: boolean;
+  /** Where the package looks for updates. */
+  readonly updateFeed?: string;
 }
 
 export interface AppHome {
@@ -59,7 +59,7 @@ export interface RunningApp {
 
 /** Starts the built application for one test, and ends it and its HQ with the test. */
 export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
-  return openPage(await startAppProcess(options), options.knowsVisibility);
+  return openPage(await startAppProcess(options));
 }
 
 /** The application after it has started itself anew. */
@@ -70,11 +70,11 @@ export async function startedAnew(before: RunningApp): Promise<RunningApp> {
   return app;
 }
 
-async function openPage(started: AppProcess, noDefaults = false): Promise<RunningApp> {
+async function openPage(started: AppProcess): Promise<RunningApp> {
   const control = await connectControl(started.controlSocket);
   onTestFinished(() => control.disconnect());
   const { pathname } = await mainPageAddress(control);
-  const browser = await chromium.connectOverCDP(await control.devtools(), { noDefaults });
+  const browser = await chromium.connectOverCDP(await control.devtools());
   // The browser lists its pages in no particular order.
   const pages = browser.contexts()[0]?.pages() ?? [];
   const page = pages.find((page) => URL.parse(page.url())?.pathname === pathname);
@@ -130,7 +130,9 @@ export async function startAppProcess(options: AppOptions = {}): Promise<AppProc
       KM_KEYCHAIN_SERVICE: home.keychainService,
       DBUS_SESSION_BUS_ADDRESS: home.sessionBus,
       CHROMIUM_SHELL_CONTROL: controlSocket,
-      ...(options.packaged ? { CHROMIUM_SHELL_PACKAGED: await packagedResources(home) } : {}),
+      ...(options.packaged
+        ? { CHROMIUM_SHELL_PACKAGED: await packagedResources(home, options) }
+        : {}),
       ...options.env,
     },
   });
@@ -167,7 +169,7 @@ export async function newHome(): Promise<AppHome> {
 }
 
 /** What a package ships beside the application: the HQ, its runtime and the tray's icons. */
-async function packagedResources({ folder }: AppHome): Promise<string> {
+async function packagedResources({ folder }: AppHome, { updateFeed }: AppOptions): Promise<string> {
   const resources = await mkdtemp(join(folder, "resources-"));
   const shipped = {
     "apps/hq": "apps/hq",
@@ -178,6 +180,10 @@ async function packagedResources({ folder }: AppHome): Promise<string> {
     const path = join(resources, name);
     await mkdir(dirname(path), { recursive: true });
     await symlink(join(repository, source), path);
+  }
+  if (updateFeed) {
+    const feed = { provider: "generic", url: updateFeed, updaterCacheDirName: "orvanta-updater" };
+    await writeFile(join(resources, "app-update.yml"), JSON.stringify(feed));
   }
   return resources;
 }
