@@ -14,6 +14,7 @@ import { openDataHome } from "./data-home.ts";
 import { watchHq } from "./hq-watch.ts";
 import { superviseLocalHq } from "./local-hq.ts";
 import { createOwnHqServices } from "./own-hq.ts";
+import { createPhoneServices } from "./phones.ts";
 import { createQuitServices } from "./quit.ts";
 import { createSetupServices } from "./setup.ts";
 import { createDesktopTray } from "./tray.ts";
@@ -89,7 +90,9 @@ export async function registerIpcHandlers(deps: {
     mainWindow,
     push,
   });
+  const phones = createPhoneServices({ localHq, connection, account, mainWindow, push });
   openChannels({
+    phones,
     companion: deps.companion,
     home,
     controlPlane,
@@ -128,6 +131,9 @@ export async function registerIpcHandlers(deps: {
     requestClose: quit.flow.requestClose,
     hasTray: tray.exists,
     allowSystemEnd: quit.allowSystemEnd,
-    releasePage: connection.releasePage,
+    releasePage(pageId) {
+      connection.releasePage(pageId);
+      phones.offers.releasePage();
+    },
   };
 }
