@@ -56,7 +56,8 @@ const listOf = (scenarios: readonly Scenario[]) =>
     "Everything else gets a short answer.",
   ].join("\n");
 
-function answerTo({ text, images = [], questionAnswers, origin = "user" }: Turn): string {
+function answerTo(turn: Turn): string {
+  const { text, images = [], questionAnswers, origin = "user", originDetail } = turn;
   if (questionAnswers) {
     const chosen = questionAnswers.answers.map(({ question, selected, other }) => {
       const answer = [...selected, ...(other ? [other] : [])].join(", ");
@@ -64,7 +65,7 @@ function answerTo({ text, images = [], questionAnswers, origin = "user" }: Turn)
     });
     return `Thank you. I go on with this:\n\n${chosen.join("\n")}`;
   }
-  if (origin === "routine") return "No update.";
+  if (origin === "routine" && !originDetail?.report) return "No update.";
   if (origin !== "user") return `I took care of it: “${quote(text)}”.`;
   const pictures =
     images.length === 0

@@ -3,11 +3,15 @@ import type { Scenario } from "../agent/scenarios/scenario.ts";
 import type { Routes } from "../http/routes.ts";
 import { openAccounts } from "./accounts/accounts.ts";
 import type { Area, HqCore } from "./area.ts";
+import { openChannels } from "./channels/channels.ts";
 import { openConnectors } from "./connectors/connectors.ts";
 import { crewletScenario } from "./crewlet.ts";
 import { openGoals } from "./goals/goals.ts";
+import { openLimits } from "./limits.ts";
 import { managedBrowserArea } from "./managed-browser/managed-browser.ts";
 import { openPlugins } from "./plugins/plugins.ts";
+import { openQuestions } from "./questions.ts";
+import { openRoutines } from "./routines/routines.ts";
 import { openThreads } from "./threads/threads.ts";
 
 export interface Areas {
@@ -20,12 +24,17 @@ export interface Areas {
 
 export function openAreas(core: HqCore): Areas {
   const plugins = openPlugins(core);
+  const limits = openLimits(core);
   const areas: readonly Area[] = [
     // In the order in which "/scenarios" lists their commands.
     managedBrowserArea(core),
-    openGoals(core),
-    openThreads(core),
+    openGoals(core, limits),
+    openThreads(core, limits),
+    openRoutines(core, limits),
+    limits,
+    openQuestions(core),
     openAccounts(core),
+    openChannels(core),
     openConnectors(core, plugins),
     plugins,
   ];

@@ -34,6 +34,10 @@ export function createConversationStore({ sql }: Database) {
   const running = sql.prepare(
     "SELECT summary FROM conversations WHERE summary ->> 'activeTurnId' IS NOT NULL",
   );
+  const unarchived = sql.prepare(
+    `SELECT summary FROM conversations WHERE parent_id IS NULL AND summary ->> 'status' != 'archived'
+     ORDER BY summary ->> 'createdAt', id`,
+  );
   const insertSummary = sql.prepare(
     `INSERT INTO conversations (id, agent_id, request_id, parent_id, updated_at, summary)
      VALUES (?, ?, ?, ?, ?, ?)`,
@@ -53,6 +57,13 @@ export function createConversationStore({ sql }: Database) {
   const messagesBefore = sql.prepare(
     `SELECT message, first_seq FROM messages WHERE conversation_id = ? AND ordinal < ?
      ORDER BY ordinal DESC LIMIT ?`,
+  );
+  const messagesSinceUser = sql.prepare(
+    `SELECT message FROM messages WHERE conversation_id = :id AND instr(message, :word) AND ordinal >
+       coalesce((SELECT ordinal FROM messages WHERE conversation_id = :id
+                 AND message ->> 'role' = 'user' AND coalesce(message ->> 'origin', 'user') = 'user'
+                 ORDER BY ordinal DESC LIMIT 1), 0)
+     ORDER BY ordinal`,
   );
   const streamingMessage = sql.prepare(
     `SELECT message, first_seq FROM messages
@@ -102,6 +113,8 @@ export function createConversationStore({ sql }: Database) {
     },
     children: (parentId: string) => summaries(children.all(parentId)),
     running: () => summaries(running.all()),
+    /** The oldest first, without those of sub-agents. */
+    unarchived: () => summaries(unarchived.all()),
 
     /** The newest first; `after` is the last row of the page before. */
     list(options: {
@@ -156,6 +169,9 @@ export function createConversationStore({ sql }: Database) {
     messagesBefore(id: string, ordinal: number, limit: number): StoredMessage[] {
       return messagesBefore.all(id, ordinal, limit).map(storedMessage).reverse();
     },
+    /** Those after the last that the user wrote, as far as they hold the word. */
+    messagesSinceUser: (id: string, word: string) =>
+      messagesSinceUser.all({ id, word }).map((row) => fromJson<ConversationMessage>(row.message)),
 
     addFrame(record: MobileSequencedFrame) {
       insertFrame.run(record.conversationId, record.seq, JSON.stringify(record));

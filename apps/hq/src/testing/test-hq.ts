@@ -46,6 +46,7 @@ export async function startTestHq(trial: Trial = {}, given?: string) {
       });
       return { status: answer.status, body: (await answer.json()) as Body };
     },
+    needsYou: async () => (await client.listNeedsYou())?.items,
     async newConversation(): Promise<HqConversationSummary> {
       const [agent] = await client.listAgents();
       return client.createConversation(agent?.id ?? "", randomUUID());

@@ -7,6 +7,8 @@ import type { Step } from "../agent/steps.ts";
 export interface Trial {
   /** How many times faster the agent speaks, works and waits. */
   readonly speed?: number;
+  /** How far the clock of routines and daily limits is ahead. */
+  readonly clockAheadMs?: number;
   readonly scenarios?: Readonly<Record<string, readonly Step[]>>;
   readonly http?: readonly HttpFault[];
   readonly commands?: readonly CommandFault[];

@@ -4,6 +4,7 @@ import type { Scenario } from "../../agent/scenarios/scenario.ts";
 import type { Scene, Step } from "../../agent/steps.ts";
 import { postNotice } from "../../chat/turns.ts";
 import type { Area, HqCore } from "../area.ts";
+import type { Limits } from "../limits.ts";
 import { openTitledChat } from "../titled-chat.ts";
 import { type Goal, hasEnded, newGoal, withStatus } from "./goal.ts";
 import { openGoalBook } from "./goal-book.ts";
@@ -13,10 +14,10 @@ import { createPursuit } from "./pursuit.ts";
 type Place = Pick<Scene, "agentId" | "conversationId">;
 
 /** Objectives that an agent pursues over many turns. */
-export function openGoals(core: HqCore): Area {
+export function openGoals(core: HqCore, limits: Limits): Area {
   const { agents, store, log } = core;
   const book = openGoalBook(core);
-  const pursuit = createPursuit(core, book);
+  const pursuit = createPursuit(core, book, limits);
   const command = createGoalCommands(core, book, pursuit);
 
   /** A chat command that sets a goal, unless the chat has one. */

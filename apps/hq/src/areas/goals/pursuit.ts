@@ -3,11 +3,11 @@ import type { Step } from "../../agent/steps.ts";
 import type { RunEnd } from "../../chat/turns.ts";
 import { createScriptTimers } from "../../lib/script-timers.ts";
 import type { HqCore } from "../area.ts";
+import { type Limits, USD_PER_TURN } from "../limits.ts";
 import { type Goal, openChecks, withStatus } from "./goal.ts";
 import type { GoalBook } from "./goal-book.ts";
 
 const REST_MS = 2000;
-const USD_PER_ITERATION = 0.04;
 
 /** The work of each iteration, by the number of checks that are still open. */
 const WORK: Readonly<Record<number, { steps: readonly Step[]; found: string; next?: string }>> = {
@@ -56,7 +56,8 @@ const WORK: Readonly<Record<number, { steps: readonly Step[]; found: string; nex
 export type Pursuit = ReturnType<typeof createPursuit>;
 
 /** Runs an active goal's iterations whenever its chat is free; each verifies one check. */
-export function createPursuit({ startRun, runner, agents, store, trials }: HqCore, book: GoalBook) {
+export function createPursuit(core: HqCore, book: GoalBook, limits: Limits) {
+  const { startRun, runner, agents, store, trials } = core;
   const timers = createScriptTimers(trials);
   /** The run of each conversation's iteration. */
   const working = new Map<string, string>();
@@ -64,10 +65,22 @@ export function createPursuit({ startRun, runner, agents, store, trials }: HqCor
   const pursue = (conversationId: string) =>
     timers.after(conversationId, REST_MS, () => iterate(conversationId));
 
+  /** A goal waits while its agent is at the daily limit, and goes on by itself afterwards. */
+  function withinLimit(goal: Goal): Goal {
+    const { agentId, conversationId } = goal;
+    const status = limits.admit(agentId, conversationId) ? "active" : "waiting";
+    if (status === goal.status) return goal;
+    const reason = { code: "daily_limit", wakeAt: limits.resetsAt(agentId) };
+    const changed = withStatus(goal, status, status === "waiting" ? reason : undefined);
+    book.put(changed);
+    return changed;
+  }
+
   function iterate(conversationId: string): void {
-    const goal = book.find(conversationId);
-    const agent = goal && agents.find(goal.agentId);
-    if (goal?.status !== "active" || !agent) return;
+    const found = book.find(conversationId);
+    const agent = found && agents.find(found.agentId);
+    if (!found || !isPursued(found) || !agent) return;
+    const goal = withinLimit(found);
     const iteration = goal.iteration + 1;
     const startedAt = Date.now();
 
@@ -91,11 +104,13 @@ export function createPursuit({ startRun, runner, agents, store, trials }: HqCor
       { waitMs: 2000 },
       { act: () => change((current) => withNextCheck(current, Date.now() - startedAt)) },
     ];
-    const run = agent.status === "disabled" ? null : startRun(conversationId, turn, steps);
+    const mayRun = goal.status === "active" && agent.status !== "disabled";
+    const run = mayRun ? startRun(conversationId, turn, steps) : null;
     if (!run) {
       pursue(conversationId);
       return;
     }
+    limits.countTurn(agent.id, conversationId);
     working.set(conversationId, store.summary(conversationId)?.activeTurnId ?? "");
     void run.then((end) => {
       working.delete(conversationId);
@@ -106,7 +121,7 @@ export function createPursuit({ startRun, runner, agents, store, trials }: HqCor
     });
   }
 
-  for (const goal of book.all()) if (goal.status === "active") pursue(goal.conversationId);
+  for (const goal of book.all()) if (isPursued(goal)) pursue(goal.conversationId);
 
   return {
     /** Keeps a goal, and starts or stops the work on it. */
@@ -123,6 +138,9 @@ export function createPursuit({ startRun, runner, agents, store, trials }: HqCor
   };
 }
 
+const isPursued = ({ status, reason }: Goal): boolean =>
+  status === "active" || reason?.code === "daily_limit";
+
 function withNextCheck(goal: Goal, milliseconds: number): Goal {
   const open = openChecks(goal);
   const { found = "", next } = WORK[open.length] ?? {};
@@ -133,7 +151,7 @@ function withNextCheck(goal: Goal, milliseconds: number): Goal {
     criteria: goal.criteria.map((check) => (check === open[0] ? { ...check, ...verified } : check)),
     evidence: [...goal.evidence, { id: randomUUID(), success: true, summary: found }],
     pursuingDurationMs: goal.pursuingDurationMs + milliseconds,
-    usage: { usdEstimate: (goal.usage.usdEstimate ?? 0) + USD_PER_ITERATION },
+    usage: { usdEstimate: (goal.usage.usdEstimate ?? 0) + USD_PER_TURN },
   };
   return next ? { ...checked, nextAction: next } : withStatus(checked, "completed");
 }

@@ -10,6 +10,7 @@ import { Failure, notFound } from "../../failure.ts";
 import { createScriptTimers } from "../../lib/script-timers.ts";
 import { openRecords } from "../../store/records.ts";
 import type { HqCore } from "../area.ts";
+import type { Limits } from "../limits.ts";
 
 /** What the two agents have to tell each other, in turns. */
 const LINES = [
@@ -36,7 +37,8 @@ interface StoredThread extends ThreadDetail {
 }
 
 /** Carries the messages of threads between the chats of their two agents. */
-export function openExchange({ database, events, store, agents, startRun, trials }: HqCore) {
+export function openExchange(core: HqCore, limits: Limits) {
+  const { database, events, store, agents, startRun, trials } = core;
   const threads = openRecords<StoredThread>(database, "thread");
   const timers = createScriptTimers(trials);
 
@@ -99,9 +101,14 @@ export function openExchange({ database, events, store, agents, startRun, trials
       origin: "agent",
       originDetail: { kind: "agent", fromAgentId, fromAgentName, threadId: id, messageId },
     } as const;
-    const run = startRun(chat.id, turn, [{ waitMs: 1000 }, { act: () => send(id) }]);
-    if (run) settle({ status: "delivered" });
-    else deliverSoon(id);
+    // At the recipient's daily limit the message waits, as it does for a busy chat.
+    const steps = [{ waitMs: 1000 }, { act: () => send(id) }];
+    if (limits.admit(recipient.id, chat.id) && startRun(chat.id, turn, steps)) {
+      limits.countTurn(recipient.id, chat.id);
+      settle({ status: "delivered" });
+    } else {
+      deliverSoon(id);
+    }
   }
 
   for (const { thread } of threads.all()) if (thread.state === "open") deliverSoon(thread.id);

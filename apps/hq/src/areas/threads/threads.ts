@@ -2,15 +2,16 @@ import type { AgentRecord } from "../../../../desktop/src/shared/agents.ts";
 import type { NeedsYouItem, ThreadPage } from "../../../../desktop/src/shared/work.ts";
 import type { Scene } from "../../agent/steps.ts";
 import type { Area, HqCore } from "../area.ts";
+import type { Limits } from "../limits.ts";
 import { openTitledChat } from "../titled-chat.ts";
 import { openExchange } from "./exchange.ts";
 
 const TITLE = "Figures for March";
 
 /** Agents that write to each other. */
-export function openThreads(core: HqCore): Area {
+export function openThreads(core: HqCore, limits: Limits): Area {
   const { agents } = core;
-  const exchange = openExchange(core);
+  const exchange = openExchange(core, limits);
 
   const side = ({ id, name }: AgentRecord, conversationId = openTitledChat(core, id, TITLE)) => ({
     agentId: id,

@@ -83,7 +83,11 @@ const routeTree = root.addChildren([
     component: lazyRouteComponent(() => import("../../deploy/deploy-wizard.tsx"), "DeployWizard"),
   }),
   createRoute({ ...underRoot, path: "/needs-you", ...later }),
-  createRoute({ ...underRoot, path: "/office", ...later }),
+  createRoute({
+    ...underRoot,
+    path: "/office",
+    component: lazyRouteComponent(() => import("../../office/office-page.tsx"), "OfficePage"),
+  }),
   settings.addChildren([
     createRoute({
       ...underSettings,

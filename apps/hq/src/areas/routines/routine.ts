@@ -1,0 +1,52 @@
+import { randomUUID } from "node:crypto";
+import type {
+  RoutineRecord,
+  RoutineRequest,
+  RoutineRun,
+} from "../../../../desktop/src/shared/work.ts";
+import { nextRunAfter } from "./schedule.ts";
+
+export const MOST_FAILURES = 3;
+
+export interface Routine extends RoutineRecord {
+  readonly agentId: string;
+  /** Runs that failed in a row. */
+  readonly failures: number;
+  /** When the HQ itself paused it for them. */
+  readonly stoppedAt: string | null;
+}
+
+export type RoutineWish = Pick<Routine, "agentId" | "title" | "instructions" | "schedule"> &
+  Partial<Routine>;
+
+export const newRoutine = (wish: RoutineWish, now: Date): Routine => ({
+  id: randomUUID(),
+  purpose: "routine",
+  state: "active",
+  createdBy: "user",
+  destination: "main_chat",
+  notify: "with_updates",
+  nextRunAt: nextRunOf(wish, now),
+  lastRun: null,
+  expiresAt: null,
+  missedCount: 0,
+  conversationId: null,
+  failures: 0,
+  stoppedAt: null,
+  ...wish,
+});
+
+/** A single run whose time passed during a pause is made up for. */
+export const nextRunOf = ({ schedule }: Pick<RoutineRequest, "schedule">, now: Date) =>
+  schedule.kind === "once" ? schedule.at : (nextRunAfter(schedule, now)?.toISOString() ?? null);
+
+export const isLive = ({ state }: Routine): boolean => state === "active" || state === "paused";
+
+/** With a run that is over: the routine ends when no other follows, and stops when it keeps failing. */
+export function settled(routine: Routine, lastRun: RoutineRun, now: Date): Routine {
+  const failures = lastRun.status === "failed" ? routine.failures + 1 : 0;
+  const after = { ...routine, lastRun, failures };
+  if (isLive(routine) && routine.nextRunAt === null) return { ...after, state: "ended" };
+  if (routine.state !== "active" || failures < MOST_FAILURES) return after;
+  return { ...after, state: "paused", stoppedAt: now.toISOString() };
+}

@@ -1,0 +1,117 @@
+import type { NeedsYouItem, RoutineRequest } from "../../../../desktop/src/shared/work.ts";
+import { Failure, notFound } from "../../failure.ts";
+import type { Call } from "../../http/routes.ts";
+import { clockOf } from "../../lib/clock.ts";
+import { oneOf, text } from "../../routes/fields.ts";
+import { openRecords } from "../../store/records.ts";
+import type { Area, HqCore } from "../area.ts";
+import type { Limits } from "../limits.ts";
+import {
+  isLive,
+  MOST_FAILURES,
+  newRoutine,
+  nextRunOf,
+  type Routine,
+  type RoutineWish,
+} from "./routine.ts";
+import { routineScenarios } from "./routine-scenarios.ts";
+import { readSchedule } from "./schedule.ts";
+import { createScheduler } from "./scheduler.ts";
+
+/** Routines, which run an agent on a schedule, and wake-ups, which bring it back to a chat. */
+export function openRoutines(core: HqCore, limits: Limits): Area {
+  const { agents } = core;
+  const routines = openRecords<Routine>(core.database, "routine");
+  const forget = (isGone: (agentId: string) => boolean) =>
+    routines.removeWhere(({ agentId }) => isGone(agentId));
+  forget((agentId) => !agents.find(agentId));
+  const scheduler = createScheduler(core, routines, limits);
+  const now = clockOf(core.trials);
+
+  function add(wish: RoutineWish): Routine {
+    const routine = newRoutine(wish, now());
+    return routines.put(routine.id, routine);
+  }
+
+  function get(id: string): Routine {
+    const routine = routines.get(id);
+    if (!routine) throw notFound("The routine");
+    return routine;
+  }
+
+  function live(id: string): Routine {
+    const routine = get(id);
+    if (!isLive(routine)) throw conflict("This routine has ended.");
+    return routine;
+  }
+
+  function patch({ params: [id = ""], body }: Call): Routine {
+    const before = live(id);
+    const given = { ...before, ...body };
+    const state = oneOf(given, "state", ["active", "paused"]);
+    const schedule = "schedule" in body ? readSchedule(body.schedule, now()) : before.schedule;
+    const isResumed = before.state === "paused" && state === "active";
+    return routines.put(id, {
+      ...before,
+      ...wordsOf(given),
+      state,
+      schedule,
+      ...((isResumed || "schedule" in body) && { nextRunAt: nextRunOf({ schedule }, now()) }),
+      ...(isResumed && { failures: 0, stoppedAt: null }),
+    });
+  }
+
+  function needsYou({ id, agentId, title, state, stoppedAt }: Routine): NeedsYouItem[] {
+    if (state !== "paused" || !stoppedAt) return [];
+    return [
+      {
+        id: `routine:${id}`,
+        kind: "routine",
+        agentId,
+        agentName: agents.get(agentId).name,
+        title: `“${title}” stopped after ${MOST_FAILURES} failed runs`,
+        createdAt: stoppedAt,
+        ref: { routineId: id },
+      },
+    ];
+  }
+
+  return {
+    capabilities: ["long-horizon-v1"],
+    routes: {
+      "GET /agents/:id/routines": ({ params: [id = ""] }) => {
+        agents.get(id);
+        return { items: routines.all().filter(({ agentId }) => agentId === id) };
+      },
+      "POST /agents/:id/routines": ({ params: [id = ""], body }) =>
+        add({
+          agentId: agents.get(id).id,
+          ...wordsOf(body),
+          schedule: readSchedule(body.schedule, now()),
+        }),
+      "PATCH /routines/:id": patch,
+      "DELETE /routines/:id": ({ params: [id = ""] }) => {
+        routines.remove(get(id).id);
+        return { ok: true };
+      },
+      "POST /routines/:id/run": ({ params: [id = ""] }) => {
+        const routine = live(id);
+        if (routine.lastRun?.status === "running") throw conflict("This routine runs already.");
+        return scheduler.runNow(routine);
+      },
+    },
+    ...routineScenarios(core, add),
+    needsYou: () => routines.all().flatMap(needsYou),
+    forgetAgent: (id) => forget((agentId) => agentId === id),
+    close: scheduler.close,
+  };
+}
+
+const wordsOf = (body: Call["body"]): Omit<RoutineRequest, "schedule"> => ({
+  title: text(body, "title").trim(),
+  instructions: text(body, "instructions").trim(),
+  destination: oneOf(body, "destination", ["main_chat", "new_chat_each_run"]),
+  notify: oneOf(body, "notify", ["always", "with_updates"]),
+});
+
+const conflict = (sentence: string) => new Failure("validation_failed", sentence, { status: 409 });
