@@ -6,7 +6,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { keychainProcess } from "../../../tools/system/keyring-session.ts";
 import { newHome, startApp, startedAnew } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
-import { nameHq, signUp } from "./support/first-run.ts";
+import { nameHq, signUp, skipPhone } from "./support/first-run.ts";
 
 // Each of them starts the application more than once, or waits out a time limit.
 vi.setConfig({ testTimeout: 120_000 });
@@ -70,6 +70,7 @@ test("a frozen keychain leaves the application alive, and gets a sentence", asyn
   process.kill(keychain, "SIGCONT");
   await page.getByRole("button", { name: "Try again" }).click();
   await nameHq(page, "Attic Mac");
+  await skipPhone(page);
 });
 
 test("a Linux without a keychain is told what it lacks", async () => {
@@ -115,6 +116,7 @@ test("neither a damaged token file nor a missing network keeps a user signed out
   await page.context().setOffline(false);
   await page.getByLabel("Password", { exact: true }).press("Enter");
   await nameHq(page, "Attic Mac");
+  await skipPhone(page);
   await first.end();
 
   await setReachable(false);

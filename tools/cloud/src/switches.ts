@@ -6,6 +6,10 @@ export interface Switches {
   controlPlaneSilent: boolean;
   /** A new HQ's approval carries the fingerprint of another key. */
   fingerprintForged: boolean;
+  /** No phone codes are made, and an account without a trusted phone pairs no device. */
+  firstPhonePaused: boolean;
+  /** New HQs and phone codes are refused. */
+  tooManyRequests: boolean;
   /** An unknown address is refused at once, not turned into a sign-up after its code. */
   unknownAddressRefused: boolean;
 }
@@ -15,5 +19,7 @@ export const allWell: Switches = {
   accountServiceUnreachable: false,
   controlPlaneSilent: false,
   fingerprintForged: false,
+  firstPhonePaused: false,
+  tooManyRequests: false,
   unknownAddressRefused: false,
 };

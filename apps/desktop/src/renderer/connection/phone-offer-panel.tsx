@@ -105,7 +105,9 @@ function Standing({ view }: { view: PhoneOfferView }) {
     case "offer":
       if (!view.asking) return <TimeLeft expiresAt={view.offer.expiresAt} />;
       return (
-        <Notice role="status">Your phone scanned this code. Answer the question on this Mac.</Notice>
+        <Notice role="status">
+          Your phone scanned this code. Answer the question on this Mac.
+        </Notice>
       );
     case "expired":
       return (
