@@ -84,10 +84,10 @@ test("an interrupted set-up goes on where it stopped, and can be finished later"
   const interrupted = await startApp({ env });
   await signUp(interrupted.page, cloud);
   await nameHq(interrupted.page, "Attic Mac");
-  await skipPhone(interrupted.page);
   await interrupted.end();
 
   const { page, home } = await startApp({ home: interrupted.home, env });
+  await skipPhone(page);
   await page.getByRole("button", { name: "Do this later" }).click();
   await page.getByText("Not connected").waitFor();
   await expect

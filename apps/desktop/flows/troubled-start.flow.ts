@@ -116,7 +116,6 @@ test("neither a damaged token file nor a missing network keeps a user signed out
   await page.context().setOffline(false);
   await page.getByLabel("Password", { exact: true }).press("Enter");
   await nameHq(page, "Attic Mac");
-  await skipPhone(page);
   await first.end();
 
   await setReachable(false);
@@ -124,6 +123,6 @@ test("neither a damaged token file nor a missing network keeps a user signed out
   await second.page.getByLabel("Email address").waitFor();
   await setReachable(true);
   await second.control.power("resume");
-  await second.page.getByRole("heading", { name: "Connect an AI provider" }).waitFor();
+  await second.page.getByRole("heading", { name: "Add your phone" }).waitFor();
   expect(await second.api.controlPlaneStatus()).toMatchObject({ signedIn: true });
 });

@@ -6,8 +6,8 @@ import { useNow } from "../lib/use-now.ts";
 import { Button } from "../ui/button.tsx";
 import { Notice } from "../ui/notice.tsx";
 import { QrPicture } from "../ui/qr-picture.tsx";
+import { BesideCode, PHONE_CODE_SIZE, ScanSteps } from "./beside-code.tsx";
 import { createPhoneOffering, type PhoneOfferView } from "./phone-offer.ts";
-import { PHONE_CODE_SIZE, ScanSteps } from "./scan-steps.tsx";
 
 interface PhoneOfferPanelProps {
   /** The HQ can't add phones; the host shows something else in the panel's place. */
@@ -43,9 +43,10 @@ export function PhoneOfferPanel({ onUnavailable, onPhoneAdded, children }: Phone
             Your phone manages this account: it approves new HQs and new sign-ins. Scan this code
             with the orvanta app on your iPhone.
           </p>
-          <ScanSteps code={<Code view={view} />} steps={STEPS}>
+          <BesideCode code={<Code view={view} />}>
+            {STEPS}
             <Standing view={view} />
-          </ScanSteps>
+          </BesideCode>
         </>
       )}
       <div ref={actions} className="flex flex-wrap justify-end gap-2">
@@ -68,13 +69,13 @@ const ENDINGS: ReadonlySet<PhoneOfferView["kind"]> = new Set([
 ]);
 
 const STEPS = (
-  <>
+  <ScanSteps>
     <li>Open orvanta on your iPhone and sign in with the same account.</li>
     <li>
       Tap <strong className="font-semibold">Add this Mac</strong>, then scan this code.
     </li>
     <li>This Mac then asks you to allow your phone.</li>
-  </>
+  </ScanSteps>
 );
 
 function Code({ view }: { view: PhoneOfferView }) {

@@ -1,7 +1,7 @@
-import type { ReactNode } from "react";
 import { useStore } from "zustand";
 import type { RelayPairingInfo } from "../../../shared/account.ts";
 import { approvalCode, NOT_ENROLLED_MESSAGE } from "../../../shared/phones.ts";
+import { BesideCode } from "../../connection/beside-code.tsx";
 import { countdownText } from "../../lib/countdown.ts";
 import { useNow } from "../../lib/use-now.ts";
 import { Button } from "../../ui/button.tsx";
@@ -93,20 +93,11 @@ function PairingCode({ info, hqName }: { info: RelayPairingInfo; hqName: string 
   );
   return (
     <BesideCode code={code}>
-      {hqName && <p className="wrap-anywhere font-medium">HQ: {hqName}</p>}
+      {hqName && <p className="font-medium">HQ: {hqName}</p>}
       <p className="text-ink-muted">
         This code connects your phone over the internet through your relay. The mobile token and a
         per-device relay credential are embedded in the QR code and are never displayed here.
       </p>
     </BesideCode>
-  );
-}
-
-function BesideCode({ code, children }: { code: ReactNode; children: ReactNode }) {
-  return (
-    <div className="flex flex-wrap justify-center gap-x-6 gap-y-4">
-      {code}
-      <div className="flex min-w-0 grow basis-44 flex-col gap-2">{children}</div>
-    </div>
   );
 }

@@ -58,7 +58,7 @@ function DeviceCards() {
           <>
             <p className="wrap-anywhere flex items-center gap-2">
               <span className="size-2 shrink-0 rounded-full bg-good" />
-              HQ ready: {hqName}
+              HQ ready: {hqName ?? "…"}
             </p>
             <PairedDevices displayedPairingId={pairingId} onRevoked={pairing.dropRevoked} />
           </>

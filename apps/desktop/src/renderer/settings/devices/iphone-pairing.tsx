@@ -1,4 +1,5 @@
 import { useState } from "react";
+import type { ControlPlaneStatus } from "../../../shared/account.ts";
 import { FIRST_PHONE_PAUSED_MESSAGE } from "../../../shared/phones.ts";
 import { PhoneOfferPanel } from "../../connection/phone-offer-panel.tsx";
 import { TrustedPhoneUnknown, useTrustedPhone } from "../../connection/trusted-phone.tsx";
@@ -10,8 +11,9 @@ const JUST_SIGN_IN =
   "sign in to the orvanta app with the same orvanta account, then choose this HQ. No QR code needed.";
 
 /** These phones find the HQ through the account. Only the account's first one needs a code. */
-export function IphonePairing({ canAskAccount }: { canAskAccount: boolean }) {
-  return canAskAccount ? <ByAccount /> : <Platform name={NAME} advice={JUST_SIGN_IN} />;
+export function IphonePairing({ status }: { status: ControlPlaneStatus | undefined }) {
+  if (status?.enrolled && status.signedIn) return <ByAccount />;
+  return <Platform name={NAME} advice={status ? JUST_SIGN_IN : null} />;
 }
 
 function ByAccount() {

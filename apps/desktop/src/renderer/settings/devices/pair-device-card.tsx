@@ -19,7 +19,7 @@ export function PairDeviceCard({ status, hqName, pairing }: PairDeviceCardProps)
       description="Connect the orvanta mobile app to this HQ."
     >
       <ul className="-mx-4 mt-1 -mb-4">
-        <IphonePairing canAskAccount={status?.enrolled === true && status.signedIn} />
+        <IphonePairing status={status} />
         <AndroidPairing enrolled={status?.enrolled} hqName={hqName} pairing={pairing} />
       </ul>
     </TitledCard>

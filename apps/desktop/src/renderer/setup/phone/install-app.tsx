@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { PRODUCT_ADDRESSES } from "../../../shared/product-addresses.ts";
-import { PHONE_CODE_SIZE, ScanSteps } from "../../connection/scan-steps.tsx";
+import { BesideCode, PHONE_CODE_SIZE, ScanSteps } from "../../connection/beside-code.tsx";
 import { api } from "../../lib/bridge.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
@@ -20,12 +20,12 @@ export function InstallApp({ onSkip }: { onSkip: () => void }) {
     />
   );
   const steps = (
-    <>
+    <ScanSteps>
       <li>Scan this code with your iPhone camera.</li>
       <li>Install orvanta from TestFlight.</li>
       <li>Open the app. Sign in with the same account.</li>
       <li>Select this HQ: {hqLabel}.</li>
-    </>
+    </ScanSteps>
   );
   return (
     <Screen wide>
@@ -34,12 +34,13 @@ export function InstallApp({ onSkip }: { onSkip: () => void }) {
         recommend it. Your phone also approves new sign-ins to your account.
       </ScreenHeading>
       <Card className="flex flex-col gap-4 p-5">
-        <ScanSteps code={code} steps={steps}>
+        <BesideCode code={code}>
+          {steps}
           <p role="status" className="flex gap-2 text-ink-muted">
             <Spinner className="mt-0.5 shrink-0" />
             Waiting for your iPhone… This screen moves on by itself when your phone connects.
           </p>
-        </ScanSteps>
+        </BesideCode>
         <div className="flex justify-end gap-2">
           <Button onClick={onSkip}>Skip for now</Button>
           <Button look="primary" disabled>
