@@ -8,6 +8,8 @@ import { serve } from "./server.ts";
 import { createSessionTokens } from "./session-token.ts";
 import { openStore } from "./store.ts";
 import { allWell, type Switches } from "./switches.ts";
+import { updateFeedRoutes } from "./update-feed.ts";
+import { usageOperatorRoutes } from "./usage-data.ts";
 
 export interface CloudOptions {
   /** 0 picks a free port. */
@@ -44,6 +46,8 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       ...accountServiceRoutes({ store, tokens, now, onMail }, switches),
       ...providerSignInRoutes(),
       ...phoneRoutes({ store, offers, now }),
+      ...updateFeedRoutes(),
+      ...usageOperatorRoutes(store),
       ...operatorRoutes({ store, switches, now, onSwitched }),
     },
     isSilent: (path) => switches.accountServiceSilent && path.startsWith("/v1/"),

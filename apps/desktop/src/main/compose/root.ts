@@ -16,8 +16,11 @@ import { superviseLocalHq } from "./local-hq.ts";
 import { createOwnHqServices } from "./own-hq.ts";
 import { createPhoneServices } from "./phones.ts";
 import { createQuitServices } from "./quit.ts";
+import { createRemoteHqServices } from "./remote-hq.ts";
 import { createSetupServices } from "./setup.ts";
 import { createDesktopTray } from "./tray.ts";
+import { offerUpdates } from "./updates.ts";
+import { collectUsageData } from "./usage-data.ts";
 
 /**
  * Builds every lasting service of the main process, in the order in which they need one another.
@@ -33,6 +36,7 @@ export async function registerIpcHandlers(deps: {
 
   const home = await openDataHome();
   const controlPlane = connectControlPlane({ push, hasPage: () => !!mainWindow.live() });
+  const usage = collectUsageData(controlPlane);
   const localHq = await superviseLocalHq({
     home,
     controlPlane,
@@ -52,6 +56,7 @@ export async function registerIpcHandlers(deps: {
     home,
     controlPlane,
     localHq,
+    usage,
     mainWindow,
     onHqRenamed: () => tray.refreshLabel(),
     onSignedIn: () => chatToken.afterSignIn(),
@@ -67,12 +72,14 @@ export async function registerIpcHandlers(deps: {
   });
   const watch = watchHq({ localHq, connection, tray, push });
   const setup = createSetupServices({ home, localHq, connection, account, watch });
+  const remoteHq = createRemoteHqServices({ home, localHq, connection, watch });
   const chatToken = createChatTokenRepair({ localHq, account, setup, watch });
   const quit = createQuitServices({
     home,
     localHq,
     tray,
     mainWindow,
+    usage,
     push,
     async cleanUp() {
       localHq.gate.beginShutdown();
@@ -80,7 +87,9 @@ export async function registerIpcHandlers(deps: {
       await connection.close();
     },
   });
+  const update = offerUpdates({ localHq, tray, quit, mainWindow, push });
   const ownHq = createOwnHqServices({
+    usage,
     home,
     localHq,
     account,
@@ -102,8 +111,11 @@ export async function registerIpcHandlers(deps: {
     watch,
     setup,
     ownHq,
+    remoteHq,
     tray,
     quit,
+    usage,
+    update,
     mainWindow,
   });
 
@@ -124,7 +136,8 @@ export async function registerIpcHandlers(deps: {
   }
 
   return {
-    startBackgroundServices: () => startInBackground({ localHq, setup, watch, chatToken, tray }),
+    startBackgroundServices: () =>
+      startInBackground({ localHq, setup, watch, chatToken, tray, usage }),
     isQuitting: quit.flow.isQuitting,
     quitHqFromTray: quit.flow.quitHqFromTray,
     onWindowHidden: tray.onWindowHidden,
@@ -135,5 +148,6 @@ export async function registerIpcHandlers(deps: {
       connection.releasePage(pageId);
       phones.offers.releasePage();
     },
+    setUpdateReady: update.markUpdateReady,
   };
 }
