@@ -2,14 +2,12 @@ import { useEffect, useState } from "react";
 import { useStore } from "zustand";
 import { useAccountAuth } from "../../account/use-account-auth.ts";
 import { api } from "../../lib/bridge.ts";
-import { TitledCard } from "../../ui/card.tsx";
 import { Page } from "../../ui/page.tsx";
-import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { useRead } from "../use-read.ts";
-import { SET_UP_REMOTE_ACCESS } from "./device-words.ts";
 import { PairDeviceCard } from "./pair-device-card.tsx";
 import { PairedDevices } from "./paired-devices.tsx";
 import { createPairing, displayedPairingId } from "./pairing.ts";
+import { RelaySettings } from "./relay-settings.tsx";
 
 export function DeviceSettings() {
   const { userId } = useAccountAuth();
@@ -43,27 +41,9 @@ function DeviceCards() {
   return (
     <>
       <PairDeviceCard status={status} hqName={hqName} pairing={pairing} />
-      <TitledCard
-        level={3}
-        title="Remote access"
-        description="Turn on remote access to reach your crewlet from your phone and the web."
-      >
-        {failure !== null && <ReadFailure onRetry={reload}>{failure}</ReadFailure>}
-        {!status && failure === null && <Reading>Checking this HQ…</Reading>}
-        {status?.enrolled === false && <p>{SET_UP_REMOTE_ACCESS}</p>}
-        {status?.enrolled && !status.signedIn && (
-          <p>Your phones stay paired. Sign in to change remote access.</p>
-        )}
-        {status?.enrolled && status.signedIn && (
-          <>
-            <p className="wrap-anywhere flex items-center gap-2">
-              <span className="size-2 shrink-0 rounded-full bg-good" />
-              HQ ready: {hqName ?? "…"}
-            </p>
-            <PairedDevices displayedPairingId={pairingId} onRevoked={pairing.dropRevoked} />
-          </>
-        )}
-      </TitledCard>
+      <RelaySettings status={status} failure={failure} onRetry={reload} hqName={hqName}>
+        <PairedDevices displayedPairingId={pairingId} onRevoked={pairing.dropRevoked} />
+      </RelaySettings>
     </>
   );
 }
