@@ -8,6 +8,7 @@ import { openConnectors } from "./connectors/connectors.ts";
 import { crewletScenario } from "./crewlet.ts";
 import { openGoals } from "./goals/goals.ts";
 import { openLimits } from "./limits.ts";
+import { liveChatsArea } from "./live-chats.ts";
 import { managedBrowserArea } from "./managed-browser/managed-browser.ts";
 import { phonesArea } from "./phones/phones.ts";
 import { openPlugins } from "./plugins/plugins.ts";
@@ -39,6 +40,7 @@ export function openAreas(core: HqCore): Areas {
     openConnectors(core, plugins),
     plugins,
     phonesArea(core),
+    liveChatsArea(core),
   ];
 
   const needsYou = () =>
