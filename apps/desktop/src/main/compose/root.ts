@@ -1,5 +1,6 @@
 import { app, powerMonitor } from "electron";
 import { createHqConnection } from "../hq-connection/hq-connection.ts";
+import type { SecretStoreRequest } from "../hq-lifecycle/secrets/store-mode.ts";
 import { inBackground } from "../lib/in-background.ts";
 import { createPushToPage } from "../lib/push-to-page.ts";
 import type { Companion } from "../window/companion-window.ts";
@@ -18,6 +19,7 @@ import { createPhoneServices } from "./phones.ts";
 import { createQuitServices } from "./quit.ts";
 import { createRemoteHqServices } from "./remote-hq.ts";
 import { createSetupServices } from "./setup.ts";
+import { createStoreRecovery } from "./store-recovery.ts";
 import { createDesktopTray } from "./tray.ts";
 import { offerUpdates } from "./updates.ts";
 import { collectUsageData } from "./usage-data.ts";
@@ -30,11 +32,12 @@ export async function registerIpcHandlers(deps: {
   mainWindow: MainWindow;
   companion: Companion;
   scriptFolder: string;
+  secretStoreRequest: SecretStoreRequest;
 }): Promise<DesktopServices> {
   const { mainWindow, scriptFolder } = deps;
   const push = createPushToPage(mainWindow.live);
 
-  const home = await openDataHome();
+  const home = await openDataHome(deps.secretStoreRequest);
   const controlPlane = connectControlPlane({ push, hasPage: () => !!mainWindow.live() });
   const usage = collectUsageData(controlPlane);
   const localHq = await superviseLocalHq({
@@ -43,6 +46,7 @@ export async function registerIpcHandlers(deps: {
     push,
     scriptFolder,
     onNoticeClicked: () => openFromTray(),
+    recovery: () => recovery,
   });
   const connection = createHqConnection({
     local: localHq.hq,
@@ -59,7 +63,7 @@ export async function registerIpcHandlers(deps: {
     usage,
     mainWindow,
     onHqRenamed: () => tray.refreshLabel(),
-    onSignedIn: () => chatToken.afterSignIn(),
+    onSignedIn: () => recovery.afterSignIn().then(chatToken.afterSignIn),
   });
   const tray = createDesktopTray({
     home,
@@ -71,9 +75,10 @@ export async function registerIpcHandlers(deps: {
     quitWithHq: () => inBackground(quit.flow.quitHqFromTray(), "[quit] could not quit:"),
   });
   const watch = watchHq({ localHq, connection, tray, push });
-  const setup = createSetupServices({ home, localHq, connection, account, watch });
+  const recovery = createStoreRecovery({ home, localHq, account, watch, usage, push });
+  const setup = createSetupServices({ home, localHq, connection, account, watch, recovery, tray });
   const remoteHq = createRemoteHqServices({ home, localHq, connection, watch });
-  const chatToken = createChatTokenRepair({ localHq, account, setup, watch });
+  const chatToken = createChatTokenRepair({ localHq, account, setup, watch, recovery });
   const quit = createQuitServices({
     home,
     localHq,
@@ -137,7 +142,7 @@ export async function registerIpcHandlers(deps: {
 
   return {
     startBackgroundServices: () =>
-      startInBackground({ localHq, setup, watch, chatToken, tray, usage }),
+      startInBackground({ localHq, recovery, setup, watch, chatToken, tray, usage }),
     isQuitting: quit.flow.isQuitting,
     quitHqFromTray: quit.flow.quitHqFromTray,
     onWindowHidden: tray.onWindowHidden,
