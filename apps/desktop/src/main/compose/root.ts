@@ -15,6 +15,7 @@ import { openDataHome } from "./data-home.ts";
 import { watchHq } from "./hq-watch.ts";
 import { superviseLocalHq } from "./local-hq.ts";
 import { createOwnHqServices } from "./own-hq.ts";
+import { createPhoneServices } from "./phones.ts";
 import { createQuitServices } from "./quit.ts";
 import { createRemoteHqServices } from "./remote-hq.ts";
 import { createSetupServices } from "./setup.ts";
@@ -103,7 +104,9 @@ export async function registerIpcHandlers(deps: {
     mainWindow,
     push,
   });
+  const phones = createPhoneServices({ localHq, connection, account, mainWindow, push });
   openChannels({
+    phones,
     companion: deps.companion,
     home,
     controlPlane,
@@ -146,7 +149,10 @@ export async function registerIpcHandlers(deps: {
     requestClose: quit.flow.requestClose,
     hasTray: tray.exists,
     allowSystemEnd: quit.allowSystemEnd,
+    releasePage(pageId) {
+      connection.releasePage(pageId);
+      phones.offers.releasePage();
+    },
     setUpdateReady: update.markUpdateReady,
-    releasePage: connection.releasePage,
   };
 }
