@@ -8,6 +8,7 @@ import { openConnectors } from "./connectors/connectors.ts";
 import { crewletScenario } from "./crewlet.ts";
 import { openGoals } from "./goals/goals.ts";
 import { openLimits } from "./limits.ts";
+import { liveChatsArea } from "./live-chats.ts";
 import { managedBrowserArea } from "./managed-browser/managed-browser.ts";
 import { openPlugins } from "./plugins/plugins.ts";
 import { openQuestions } from "./questions.ts";
@@ -37,6 +38,7 @@ export function openAreas(core: HqCore): Areas {
     openChannels(core),
     openConnectors(core, plugins),
     plugins,
+    liveChatsArea(core),
   ];
 
   const needsYou = () =>
