@@ -10,6 +10,7 @@ import { openGoals } from "./goals/goals.ts";
 import { openLimits } from "./limits.ts";
 import { liveChatsArea } from "./live-chats.ts";
 import { managedBrowserArea } from "./managed-browser/managed-browser.ts";
+import { phonesArea } from "./phones/phones.ts";
 import { openPlugins } from "./plugins/plugins.ts";
 import { openQuestions } from "./questions.ts";
 import { openRoutines } from "./routines/routines.ts";
@@ -38,6 +39,7 @@ export function openAreas(core: HqCore): Areas {
     openChannels(core),
     openConnectors(core, plugins),
     plugins,
+    phonesArea(core),
     liveChatsArea(core),
   ];
 
