@@ -144,6 +144,8 @@ test("an HQ that freezes in the middle of a reply goes on where it was", async (
   for (const pid of runningHqs(data)) process.kill(pid, "SIGSTOP");
   await new Promise((resolve) => setTimeout(resolve, 10_000));
   for (const pid of runningHqs(data)) process.kill(pid, "SIGCONT");
+  // The list can tell of the reply's end before its last words are read.
+  await conversation(app).getByText("541 out").waitFor();
   await endOfReply(app);
 
   const shown = await read(app);

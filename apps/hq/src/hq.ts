@@ -124,6 +124,8 @@ export async function startHq(dependencies: {
   };
   const token = bearers.management;
   const management = createManagementServer({ token, routes, trials, requests });
+  // A relay offers one address for both.
+  management.on("upgrade", (...upgrade) => chat.http.emit("upgrade", ...upgrade));
 
   const managementPort: number = await listen(management, options.managementPort);
   const channelPort = await listen(chat.http, options.channelPort);

@@ -25,7 +25,8 @@ export const ROOM = {
     canvas.fill((x, y) => {
       const plank = Math.floor(y / 8);
       const along = (x + plank * 13) % 32;
-      if (y % 8 === 7 || (along === 0 && plank % 2 === 0)) return JOINT;
+      if (y % 8 === 7) return JOINT;
+      if (along === 0 && plank === 1) return GRAIN;
       const grain =
         (y % 8 === 2 && along > 5 && along < 13) || (y % 8 === 4 && along > 18 && along < 28);
       return grain ? GRAIN : PLANKS[plank];

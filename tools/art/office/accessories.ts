@@ -12,8 +12,8 @@ import {
   union,
   without,
 } from "../pixels/masks.ts";
-import { CHARCOAL, COLOURS, NAVY, type Ramp, ramp, WHITE } from "../pixels/palette.ts";
-import { stamp, stampCentred } from "../pixels/stamp.ts";
+import { CHARCOAL, COLOURS, type Ramp, ramp, WHITE } from "../pixels/palette.ts";
+import { halves, stamp, stampCentred } from "../pixels/stamp.ts";
 import { eyeGap } from "./face.ts";
 import type { Room } from "./shapes.ts";
 
@@ -60,41 +60,43 @@ function crown({ cx, head, top }: Wearer, width: number, above: number): Mask {
   return both(oval(cx, head, width, head - top + above, 2.2), rows(0, head - 1));
 }
 
-const PACK = `
-  .....eeee.....
-  ....e....e....
-  ..mmmmmmmmmm..
-  .mmmmmmmmmmmm.
-  mmmmmmmmmmmmmm
-  mmmemmmmmmemmm
-  mMMeMMMMMMeMMm
-  mmmymmmmmmymmm
-  mmmmmmmmmmmmmm
-  mmMMMMMMMMMMmm
-  mmMmmmwwmmmMmm
-  mmMmmmmmmmmMmm
-  mmMmmmmmmmmMmm
-  mmMMMMMMMMMMmm
-  .mmmmmmmmmmmm.`;
+const TIE = "mmmm .MM. .mm. mmmy mmym mymm mmmy mmym .mm.";
+
+const PACK = halves(`
+  .bbbebbb
+  bBbbebbb
+  bBbbebbb
+  .BBBeBBB
+  .ddddddd
+  .dddeddd
+  .DDDeDDD
+  .mmmwmmm
+  .mmmmmmm
+  .mmddddd
+  .mmDDDDw
+  .mmMmmmm
+  .mmMmmmm
+  .mmMMMMM
+  ..mmmmmm`);
 
 const PACK_FROM_SIDE = `
-  .....eee...
-  ....e...e..
-  ...mmmmmmmm
-  ..mmmmmmmmm
-  ..mmemmmmmm
-  ..mmemmmmmm
-  ..MMeMMMMmm
-  ..mmwmmmmmm
-  ..mmmmmmmmm
-  .mmmmmmmmmm
-  mmmmMmmmmmm
-  wwwmMmmmmmm
-  mmmmMmmmmmm
-  mmmmMmmmmmm
-  mmmmMmmmmmm
-  .MMMMmmmmmm
-  ...mmmmmmm.`;
+  ....bbbbbbbb
+  ...bBBbbebbb
+  ...bBbBbebbb
+  ....BBBBeBBB
+  ..dddddddddd
+  ..dddeddddDd
+  ..DDDeDDDDDD
+  ..mmmwmmmmmm
+  ..mmmmmmmmmm
+  ddddmmmmmmmm
+  DwDDmmmmmmmm
+  mmmMmmmmmmmm
+  mmmMmmmmmmmm
+  mmmMmmmmmmmm
+  MMMMmmmmmmmm
+  ..mmmmmmmmmm
+  ...mmmmmmmmm`;
 
 export const ACCESSORIES: Readonly<Record<string, Accessory>> = {
   headphones: {
@@ -246,8 +248,8 @@ export const ACCESSORIES: Readonly<Record<string, Accessory>> = {
     behind(canvas, { eyes, turn, facing, edge, accent }) {
       if (facing === "north") return;
       const side = turn ? -turn : 1;
-      const x = edge(eyes + 6, side) + side * 4;
-      stampCentred(canvas, PACK_FROM_SIDE, x, eyes - 2, {
+      const x = edge(eyes + 6, side) + side * 5;
+      stampCentred(canvas, PACK_FROM_SIDE, x, eyes - 4, {
         letters: { m: accent },
         mirrored: side > 0,
       });
@@ -341,21 +343,16 @@ export const ACCESSORIES: Readonly<Record<string, Accessory>> = {
     },
   },
 
-  tie: onChest(
-    `
-    .wwwwmmmmwwww.
-    ..www.MM.www..
-    .....mmmm.....
-    .....mmmy.....
-    ....mmmymm....
-    ....mmymmm....
-    ....mymmmy....
-    ....mmmmym....
-    .....mmmm.....
-    ......mm......`,
-    0,
-    1,
-  ),
+  tie: {
+    // Without a shirt to lie on, it would pass for a tongue.
+    over(canvas, { body, front, neck, facing, colour, accent }) {
+      dye(canvas, both(body, rows(neck, neck + 20)), colour, WHITE);
+      canvas.fill((x, y) => y === neck - 1 && body(x, y) && colour.outline);
+      if (facing === "north") return;
+      stampCentred(canvas, halves("S...... .S..... ..S..SS ...SS.."), front, neck, { flat: true });
+      stampCentred(canvas, TIE, front, neck, { letters: { m: accent } });
+    },
+  },
 };
 
 /** What each colour of body wears. */
@@ -369,11 +366,11 @@ export const ACCENTS: Record<keyof typeof COLOURS, Ramp> = {
   teal: COLOURS.red,
   red: COLOURS.yellow,
   lime: COLOURS.purple,
-  lavender: NAVY,
+  lavender: COLOURS.blue,
   coral: COLOURS.teal,
   sky: COLOURS.red,
 };
 
 function ears({ cx, ears: row, edge }: Wearer): { row: number; reach: number } {
-  return { row, reach: Math.max(10, cx - edge(row, -1)) };
+  return { row, reach: Math.max(11, cx - edge(row, -1)) };
 }

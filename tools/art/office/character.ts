@@ -111,7 +111,7 @@ function measure(canvas: Canvas, { shape, colour }: Parts, stance: Stance, top: 
     head: Math.round(room.at(shape.head)),
     eyes,
     neck: eyes + 10,
-    ears: shape.ownArms ? Math.round(room.at(shape.head)) : eyes + 1,
+    ears: shape.ownArms ? Math.round(room.at(shape.head)) - 1 : eyes + 1,
     accent: ACCENTS[colour],
     edge(row, side) {
       let x = side < 0 ? 0 : FRAME - 1;
@@ -146,7 +146,8 @@ function arm(
   ground: number,
 ): [shoulder: Point, hand: Point] {
   const row = wearer.neck;
-  const outer = wearer.edge(row, side) + (side > 0 ? 0 : 1);
+  const widest = Math.max(...[row, row + 4].map((y) => side * wearer.edge(y, side)));
+  const outer = side * widest + (side > 0 ? 0 : 1);
   const shoulder: Point = [wearer.turn ? wearer.cx + side * 4 : outer, row + (wearer.turn ? 3 : 1)];
   if ("overKeys" in hand) {
     return [shoulder, [wearer.cx + side * 9, ground - KEYS_ABOVE_GROUND - hand.overKeys]];

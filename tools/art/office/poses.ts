@@ -6,7 +6,7 @@ import {
   WALK_ROW,
 } from "../../../apps/desktop/src/renderer/office/art/sheets.ts";
 import { type Canvas, cycle, grid } from "../pixels/canvas.ts";
-import { GEAR, QUESTION, SPARKLE, SWEAT, TICK, TWINKLE, WARNING } from "../pixels/signs.ts";
+import { QUESTION, SPARKLE, SWEAT, TICK, TWINKLE, WARNING, writing } from "../pixels/signs.ts";
 import { stamp, stampCentred } from "../pixels/stamp.ts";
 import { drawCharacter } from "./character.ts";
 import type { Facing, Hand, Stance } from "./stance.ts";
@@ -39,7 +39,7 @@ const POSES: Record<SheetPose, (frame: number, bounds: Bounds) => Stance> = {
     hands: [{ overKeys: cycle([3, 0, 2, 0], frame) }, { overKeys: cycle([0, 3, 0, 2], frame) }],
     eyes: "down",
     mouth: frame < 4 ? "smile" : "tongue",
-    prop: (canvas) => stamp(canvas, cycle(GEAR, frame >> 1), 1, bounds.top + 1),
+    prop: (canvas) => stamp(canvas, writing((frame + 3) % 8), 1, bounds.top + 1),
   }),
 
   needs: (frame, bounds) => ({

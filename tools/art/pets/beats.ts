@@ -1,6 +1,6 @@
 import type { PetMood } from "../../../apps/desktop/src/renderer/pets/moods.ts";
 import { type Canvas, cycle } from "../pixels/canvas.ts";
-import { GEAR, QUESTION, TICK, WARNING } from "../pixels/signs.ts";
+import { QUESTION, TICK, WARNING, writing } from "../pixels/signs.ts";
 import { stamp } from "../pixels/stamp.ts";
 
 /** One moment of a mood, the same for every pet. */
@@ -36,7 +36,7 @@ export const BEATS: Record<PetMood, readonly Beat[]> = {
     lift: frame * 3,
     eyes: "open",
     mouth: "smile",
-    sign: sign(cycle(GEAR, frame), 0),
+    sign: sign(writing(2 + frame * 4), 0),
   })),
   needs: beats(2, (frame) => ({
     step: 0,

@@ -46,9 +46,9 @@ const CUTS = {
 };
 
 /** One picture, or a loop of them. They are placed by their lower left corner. */
-export type Art = string | readonly [string, ...string[]];
+type Art = string | readonly [string, ...string[]];
 
-export interface Placed {
+interface Placed {
   readonly art: Art;
   readonly at: Point;
 }

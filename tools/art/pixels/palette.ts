@@ -12,8 +12,8 @@ export function ramp(outline: Colour, shade: Colour, base: Colour, light: Colour
   return { outline, shade, base, light };
 }
 
-export const INK = "#2a1f38";
-export const SHINE = "#ffffff";
+const INK = "#2a1f38";
+const SHINE = "#ffffff";
 export const BLUSH = "#ff8f9f";
 
 /** The colours of the office's characters. */
@@ -35,12 +35,12 @@ export const COLOURS = {
 export const WHITE = ramp("#4a4666", "#c6c8de", "#f1f1f7", "#ffffff");
 export const CHARCOAL = ramp("#17141f", "#302d42", "#46435c", "#686683");
 export const STEEL = ramp("#33364d", "#838ba6", "#b0b9cc", "#dfe6f0");
-export const GREEN = ramp("#173f2b", "#2f8748", "#4cb356", "#8fdc73");
-export const NAVY = ramp("#141735", "#26326b", "#37499a", "#566fc2");
+const GREEN = ramp("#173f2b", "#2f8748", "#4cb356", "#8fdc73");
+const NAVY = ramp("#141735", "#26326b", "#37499a", "#566fc2");
 export const WOOD = ramp("#45251c", "#8f5a34", "#b97d45", "#dba566");
 export const CREAM = ramp("#66432f", "#dcb98c", "#f5dfb4", "#fff5dc");
 export const BROWN = ramp("#2b1719", "#54332a", "#774a35", "#9a6845");
-export const OLIVE = ramp("#212b18", "#485c2e", "#687f3e", "#90a75a");
+const OLIVE = ramp("#212b18", "#485c2e", "#687f3e", "#90a75a");
 
 /** The letters of a stamp. */
 export const MATERIALS: Readonly<Record<string, Ramp>> = {
@@ -66,7 +66,5 @@ export const MATERIALS: Readonly<Record<string, Ramp>> = {
   "*": ramp(WHITE.outline, SHINE, SHINE, SHINE),
   // Steam has no outline.
   "^": ramp("", WHITE.shade, WHITE.shade, WHITE.shade),
-  // Too many edges for light and shade: a gear.
-  "=": ramp(COLOURS.sky.outline, COLOURS.sky.base, COLOURS.sky.base, COLOURS.sky.base),
   "~": ramp(INK, BLUSH, BLUSH, BLUSH),
 };

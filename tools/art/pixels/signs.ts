@@ -11,37 +11,15 @@ export const QUESTION = `
   yyyyy##yyyy
   .yyyyyyyyy.`;
 
-/** A gear, and the same gear half a tooth further. */
-export const GEAR = [
-  `
-  .....===.....
-  .....===.....
-  ..==.===.==..
-  ..=========..
-  ...=======...
-  =====...=====
-  =====...=====
-  =====...=====
-  ...=======...
-  ..=========..
-  ..==.===.==..
-  .....===.....
-  .....===.....`,
-  `
-  .............
-  ...==...==...
-  ...===.===...
-  .===========.
-  .===========.
-  ..===...===..
-  ...==...==...
-  ..===...===..
-  .===========.
-  .===========.
-  ...===.===...
-  ...==...==...
-  .............`,
-] as const;
+/** A small window in which three lines are written; after seven steps they are complete. */
+export function writing(step: number): string {
+  const lines = ["nnnnn.nn", "nn.nnnnn", "nnnnn"].map((line, i) => {
+    const written = line.slice(0, Math.max(0, 5 + step * 3 - i * 8));
+    return `bw${written.padEnd(9, "w").replaceAll(".", "w")}b`;
+  });
+  const blank = " bwwwwwwwwwwb ";
+  return `bbbbbbbbbbbb b*b*bbbbbbbb bbbbbbbbbbbb ${blank}${lines.join(blank)}${blank} bbbbbbbbbbbb`;
+}
 
 export const TICK = `
   .......gg

@@ -7,7 +7,7 @@ import { MATERIALS, type Ramp } from "./palette.ts";
  * on the edges are added here, after any mirroring, so that the light never changes sides.
  */
 
-export interface StampOptions {
+interface StampOptions {
   /** Materials of this use, beside those of the palette or in their place. */
   readonly letters?: Readonly<Record<string, Ramp>>;
   readonly mirrored?: boolean;

@@ -52,5 +52,9 @@ async function callMethod({ path, args }: { path: readonly string[]; args: unkno
     return { value: await method(...args) };
   } catch (failure) {
     return { failure };
+  } finally {
+    // The DevTools hold a settled promise weakly. Among the page's own work, which the same batch of
+    // answers sets off, it can be collected before they have read it: so it settles in its own task.
+    await scheduler.postTask(() => {});
   }
 }

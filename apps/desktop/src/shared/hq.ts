@@ -42,6 +42,9 @@ export interface GatewayConnectionStatus {
   readonly issue?: Omit<ConnectionIssue, "conversation">;
 }
 
+/** What a relay asks of every request and socket before it passes them on to an HQ. */
+export const RELAY_CREDENTIAL_HEADER = "x-zelk-relay-credential";
+
 export interface GatewayRelayInput {
   readonly mode?: "relay";
   readonly name?: string;

@@ -4,3 +4,7 @@ export const PRODUCT_ADDRESSES = {
   support: "support@orvanta.example",
   helpSite: "https://help.orvanta.example",
 } as const;
+
+/** Where a server gets the HQ's source unless the user names another place. */
+export const DEFAULT_REPO_URL = "https://git.orvanta.example/orvanta.git";
+export const DEFAULT_BRANCH = "main";

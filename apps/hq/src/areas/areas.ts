@@ -3,6 +3,7 @@ import type { Scenario } from "../agent/scenarios/scenario.ts";
 import type { Routes } from "../http/routes.ts";
 import { openAccounts } from "./accounts/accounts.ts";
 import type { Area, HqCore } from "./area.ts";
+import { openChannels } from "./channels/channels.ts";
 import { openConnectors } from "./connectors/connectors.ts";
 import { crewletScenario } from "./crewlet.ts";
 import { openGoals } from "./goals/goals.ts";
@@ -33,6 +34,7 @@ export function openAreas(core: HqCore): Areas {
     limits,
     openQuestions(core),
     openAccounts(core),
+    openChannels(core),
     openConnectors(core, plugins),
     plugins,
   ];

@@ -24,6 +24,7 @@ export function createCredentialStore({ sql, transaction }: Database) {
      ON CONFLICT (name) DO UPDATE SET record = excluded.record`,
   );
   const remove = sql.prepare("DELETE FROM credentials WHERE name = ?");
+  const rename = sql.prepare("UPDATE OR REPLACE credentials SET name = ? WHERE name = ?");
 
   const save = (name: string, value: string) => {
     const saved: CredentialRecord = { refused: /invalid/i.test(value), check: NOT_CHECKED };
@@ -38,6 +39,7 @@ export function createCredentialStore({ sql, transaction }: Database) {
     names: () => names.all().map((row) => String(row.name)),
     save,
     remove: (name: string) => void remove.run(name),
+    rename: (from: string, to: string) => void rename.run(to, from),
 
     /** A pasted key takes the place of a sign-in with the same name. */
     saveProviderKey: (provider: string, name: string, value: string) =>

@@ -31,7 +31,7 @@ const athlete = (skin: Person["skin"], hair: Person["hair"], shirt: string, band
   }) as const;
 
 const BALL =
-  "...oooo... .ooOooOoo. .o*OooOoo. o*OooooOoo ooOooooOoo ooOooooOoo ooOooooOoo .ooOooOoo. .ooOooOoo. ...oooo...";
+  "...rrrr... .rrrrrrrr. .r**rrrrr. rr*rrrrrrr krrrrrrrRk kkkrrrRkkk rkkkkkkkkR .rrkkkkRR. .rrrrRRRR. ...RRRR...";
 
 const PUSHER: Person = {
   ...athlete("brown", "black", "o", "w"),

@@ -5,8 +5,7 @@ import { apron, BEARD, cap, MOUSTACHE, steaming, suit, waistcoat } from "../ward
 export const WAIT = {
   waiter: dressed({
     skin: "tan",
-    hair: "black",
-    face: MOUSTACHE,
+    hair: "brown",
     shirt: "w",
     trousers: "k",
     body: waistcoat("k"),

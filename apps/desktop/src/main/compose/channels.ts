@@ -15,6 +15,7 @@ import { registerLogChannels } from "../ipc/log-channels.ts";
 import { registerOwnHqChannels } from "../ipc/own-hq-channels.ts";
 import { registerProviderSignInChannels } from "../ipc/provider-sign-in-channels.ts";
 import { registerQuitChannels } from "../ipc/quit-channels.ts";
+import { registerRemoteHqChannels } from "../ipc/remote-hq-channels.ts";
 import { registerSettingsChannels } from "../ipc/settings-channels.ts";
 import { registerSetupIpcHandlers } from "../ipc/setup-channels.ts";
 import { buildChannelOf } from "../launch/build-channel.ts";
@@ -30,6 +31,7 @@ import type { HqWatch } from "./hq-watch.ts";
 import type { LocalHqServices } from "./local-hq.ts";
 import type { OwnHqServices } from "./own-hq.ts";
 import type { QuitServices } from "./quit.ts";
+import type { RemoteHqServices } from "./remote-hq.ts";
 import type { SetupServices } from "./setup.ts";
 
 /** Opens the services to the pages. The order of the registrations has no meaning. */
@@ -42,6 +44,7 @@ export function openChannels(deps: {
   watch: HqWatch;
   setup: SetupServices;
   ownHq: OwnHqServices;
+  remoteHq: RemoteHqServices;
   tray: TrayService;
   quit: QuitServices;
   mainWindow: MainWindow;
@@ -101,6 +104,7 @@ export function openChannels(deps: {
         readLocalLabel: () => localHqLabel(folder.dir),
       }),
   });
+  registerRemoteHqChannels(channels, deps.remoteHq);
   registerSetupIpcHandlers(channels, { ...setup, markCompleted: markSetupCompleted });
   registerOwnHqChannels(channels, {
     ...localHq,

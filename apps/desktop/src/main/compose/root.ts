@@ -15,6 +15,7 @@ import { watchHq } from "./hq-watch.ts";
 import { superviseLocalHq } from "./local-hq.ts";
 import { createOwnHqServices } from "./own-hq.ts";
 import { createQuitServices } from "./quit.ts";
+import { createRemoteHqServices } from "./remote-hq.ts";
 import { createSetupServices } from "./setup.ts";
 import { createDesktopTray } from "./tray.ts";
 
@@ -66,6 +67,7 @@ export async function registerIpcHandlers(deps: {
   });
   const watch = watchHq({ localHq, connection, tray, push });
   const setup = createSetupServices({ home, localHq, connection, account, watch });
+  const remoteHq = createRemoteHqServices({ home, localHq, connection, watch });
   const chatToken = createChatTokenRepair({ localHq, account, setup, watch });
   const quit = createQuitServices({
     home,
@@ -99,6 +101,7 @@ export async function registerIpcHandlers(deps: {
     watch,
     setup,
     ownHq,
+    remoteHq,
     tray,
     quit,
     mainWindow,

@@ -12,7 +12,7 @@ export function registerLocalHqChannels(
     status: () => GatewayStatus;
     label: () => Promise<string>;
     chatTokenNotice: ChatTokenNotice;
-    activeHq: Pick<ActiveHq, "connectionStatus">;
+    activeHq: Pick<ActiveHq, "connectionStatus" | "change">;
     settings: SettingsStore;
     startLocalHq: () => Promise<unknown>;
     refreshSwitchedHq: () => Promise<void>;
@@ -24,7 +24,9 @@ export function registerLocalHqChannels(
   channels.handle(bridge.gatewayConnectionGet, activeHq.connectionStatus);
   channels.handle(bridge.gatewayConnectionUseLocal, async () => {
     const updatedAt = new Date().toISOString();
-    await deps.settings.set({ gatewayConnection: { mode: "local", updatedAt } });
+    await activeHq.change(() =>
+      deps.settings.set({ gatewayConnection: { mode: "local", updatedAt } }),
+    );
     await deps.startLocalHq();
     await deps.refreshSwitchedHq();
     return activeHq.connectionStatus();

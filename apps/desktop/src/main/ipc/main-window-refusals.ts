@@ -11,6 +11,9 @@ const notFromThisWindow = fails("Not allowed from this window.");
 const refusals: readonly (readonly [{ readonly channel: string }, () => unknown])[] = [
   [bridge.gatewayGetHqVersion, notFromThisWindow],
   [bridge.gatewayRestart, notFromThisWindow],
+  [bridge.gatewayConnectionTest, notFromThisWindow],
+  [bridge.gatewayConnectionSaveRelay, notFromThisWindow],
+  [bridge.gatewayDeployVps, notFromThisWindow],
   [bridge.phoneOfferCreate, notFromThisWindow],
   [bridge.phoneOfferCancel, notFromThisWindow],
   [bridge.phoneApprovalsList, notFromThisWindow],

@@ -1,7 +1,8 @@
 import type { Point, Rectangle } from "electron";
 
-/** The pet's 88 pixels with 16 on each side. */
-export const COMPANION_WINDOW_SIZE = 120;
+const CHARACTER_SIZE = 88;
+const PADDING = 16;
+export const COMPANION_WINDOW_SIZE = CHARACTER_SIZE + 2 * PADDING;
 const MIN_OVERLAP = 40;
 const MARGIN = 24;
 

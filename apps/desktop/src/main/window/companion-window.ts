@@ -31,7 +31,7 @@ interface PositionSettings {
   set(patch: StoredPosition): Promise<void>;
 }
 
-export interface CompanionDeps {
+interface CompanionDeps {
   readonly newWindow: (options: BrowserWindowConstructorOptions) => BrowserWindow;
   readonly openInBrowser: (url: string) => void;
   readonly pages: PageAddresses;

@@ -1,5 +1,6 @@
-import { useEffect, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { useFocusAfterWork } from "../lib/use-focus-after-work.ts";
 
 export const SAVE_FAILED = "Could not save. Try again.";
 
@@ -18,19 +19,12 @@ export function useWrite(
   const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
   const isRunning = useRef(false);
-  const focused = useRef<Element | null>(null);
-
-  // A control that is off while its work runs loses the focus; afterwards it gets it back.
-  useEffect(() => {
-    const isLost = !busy && document.activeElement === document.body;
-    if (isLost && focused.current instanceof HTMLElement)
-      focused.current.focus({ preventScroll: true });
-  }, [busy]);
+  const keepFocus = useFocusAfterWork(busy);
 
   const run: Write["run"] = async (work) => {
     if (isRunning.current) return;
     isRunning.current = true;
-    focused.current = document.activeElement;
+    keepFocus();
     setBusy(true);
     setFailure(null);
     try {

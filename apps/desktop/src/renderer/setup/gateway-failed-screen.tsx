@@ -1,11 +1,13 @@
-import { RotateCw, Server } from "lucide-react";
+import { Pencil, RotateCw, Server } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { GatewayConnectionStatus } from "../../shared/hq.ts";
 import { QuitButton } from "../connection/waiting.tsx";
+import { GatewayConnectionWizard } from "../connection/wizard/gateway-connection-wizard.tsx";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { OrvantaMark } from "../ui/brand-mark.tsx";
 import { Button } from "../ui/button.tsx";
+import { Card } from "../ui/card.tsx";
 import { HqStartFailure } from "./hq-start-failure.tsx";
 
 interface GatewayFailedScreenProps {
@@ -18,6 +20,7 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
   const [connection, setConnection] = useState<GatewayConnectionStatus | null>(null);
   const [running, setRunning] = useState<"retry" | "use-local" | null>(null);
   const [error, setError] = useState<string | null>(null);
+  const [editing, setEditing] = useState<"no" | "yes" | "cancelled">("no");
   const isRemote = connection !== null && connection.profile.mode !== "local";
 
   useEffect(() => {
@@ -46,6 +49,20 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
   };
   const retry = () => recover("retry", isRemote ? reachRemoteHq : () => api().setupEnsureGateway());
 
+  if (editing === "yes") {
+    return (
+      <main className="flex h-full overflow-y-auto p-8">
+        <Card className="m-auto w-full max-w-xl">
+          <GatewayConnectionWizard
+            level={1}
+            onConnected={() => onRecovered()}
+            onCancel={() => setEditing("cancelled")}
+          />
+        </Card>
+      </main>
+    );
+  }
+
   return (
     // No other screen follows here, so it stands right in the middle.
     <main className="flex h-full overflow-y-auto p-8 *:min-h-0!">
@@ -71,6 +88,15 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
             >
               {running !== "retry" && <RotateCw className="size-4" />}
               Retry
+            </Button>
+            <Button
+              size="large"
+              disabled={running !== null}
+              autoFocus={editing === "cancelled"}
+              onClick={() => setEditing("yes")}
+            >
+              <Pencil className="size-4" />
+              Edit HQ connection
             </Button>
             <Button
               size="large"

@@ -1,5 +1,6 @@
 import type { GatewayConnectionProfile, GatewayConnectionStatus } from "../../../shared/hq.ts";
 import type { DesktopSettings, SettingsPatch } from "../../../shared/settings.ts";
+import { createChangeGuard } from "../../lib/change-guard.ts";
 import { ManagementClient } from "../management/direct-client.ts";
 import type { ManagementAccess } from "../management/hq-headers.ts";
 import { GatewayManagementClient } from "../management/management-client.ts";
@@ -48,6 +49,8 @@ export type DirectFeature =
 /** Which HQ the application talks to: its own or a remote one, read anew for every call. */
 export interface ActiveHq {
   profile(): Promise<GatewayConnectionProfile>;
+  /** For whoever stores another profile or other tokens: neither is read until `write` has ended. */
+  change(write: () => Promise<void>): Promise<void>;
   /** None for a local profile; fails when a remote one is incomplete. */
   remoteEndpoint(): Promise<GatewayEndpoint | null>;
   endpoint(): Promise<GatewayEndpoint | null>;
@@ -69,14 +72,18 @@ export function createActiveHq(deps: {
   remoteSecrets(): Promise<RemoteHqSecrets | undefined>;
 }): ActiveHq {
   const { local } = deps;
+  const guard = createChangeGuard();
 
-  const profile = async (): Promise<GatewayConnectionProfile> =>
+  const storedProfile = async (): Promise<GatewayConnectionProfile> =>
     (await deps.settings.get()).gatewayConnection ?? { mode: "local" };
 
-  async function remote(): Promise<GatewayEndpoint | null> {
-    const active = await profile();
-    return active.mode === "local" ? null : remoteEndpoint(active, await deps.remoteSecrets());
-  }
+  const profile = () => guard.read(storedProfile);
+
+  const remote = (): Promise<GatewayEndpoint | null> =>
+    guard.read(async () => {
+      const active = await storedProfile();
+      return active.mode === "local" ? null : remoteEndpoint(active, await deps.remoteSecrets());
+    });
 
   async function startLocal(): Promise<GatewayManagementClient> {
     const client = await local.start();
@@ -103,6 +110,7 @@ export function createActiveHq(deps: {
 
   return {
     profile,
+    change: guard.change,
     remoteEndpoint: remote,
     runningClient,
 

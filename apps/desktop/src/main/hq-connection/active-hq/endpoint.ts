@@ -2,7 +2,7 @@ import {
   MOBILE_CLIENT_CAPABILITIES_HEADER,
   sharedCapabilities,
 } from "../../../shared/capabilities.ts";
-import type { GatewayConnectionProfile } from "../../../shared/hq.ts";
+import { type GatewayConnectionProfile, RELAY_CREDENTIAL_HEADER } from "../../../shared/hq.ts";
 import type { GatewayChatConnection } from "../sockets/chat-socket.ts";
 
 /** How to reach one HQ: both of its addresses, with what each request and socket has to carry. */
@@ -60,7 +60,9 @@ export function remoteEndpoint(
     {
       mode: "remote",
       managementBaseUrl,
-      chatBaseUrl: withoutSlashes(profile.chatBaseUrl || chatBaseOf(managementBaseUrl)),
+      chatBaseUrl: withoutSlashes(
+        profile.chatBaseUrl || websocketBaseFromHttpBase(managementBaseUrl),
+      ),
       managementToken: secrets.managementToken,
       chatToken: secrets.chatToken,
       headers: relayHeaders(secrets.relayCredential),
@@ -91,7 +93,7 @@ export function capabilityHeaders(hqCapabilities: readonly string[] = []): Recor
 }
 
 const relayHeaders = (credential: string | undefined): Record<string, string> =>
-  credential ? { "x-zelk-relay-credential": credential } : {};
+  credential ? { [RELAY_CREDENTIAL_HEADER]: credential } : {};
 
 export const chatConnection = (endpoint: GatewayEndpoint): GatewayChatConnection => ({
   url: `${endpoint.chatBaseUrl}/ws/chat?token=${encodeURIComponent(endpoint.chatToken)}`,
@@ -99,9 +101,9 @@ export const chatConnection = (endpoint: GatewayEndpoint): GatewayChatConnection
   capabilities: endpoint.capabilities,
 });
 
-const withoutSlashes = (url: string) => url.replace(/\/+$/, "");
+export const withoutSlashes = (url: string): string => url.replace(/\/+$/, "");
 
-function chatBaseOf(managementBaseUrl: string): string {
+export function websocketBaseFromHttpBase(managementBaseUrl: string): string {
   const { protocol, host } = new URL(managementBaseUrl);
   return `${protocol === "https:" ? "wss:" : "ws:"}//${host}`;
 }

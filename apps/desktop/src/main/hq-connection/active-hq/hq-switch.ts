@@ -4,11 +4,10 @@ type Profile = Pick<GatewayConnectionProfile, "mode" | "managementBaseUrl" | "ga
 
 export const isSamePlace = (a: Profile, b: Profile): boolean => placeOf(a) === placeOf(b);
 
-/** An HQ is told by its name, and until it has given that, by where it is. */
+/** Users name the HQs that they deploy, so two in different places may well have the same id. */
 export const isAnotherHq = (before: Profile, now: Profile): boolean =>
-  before.gatewayId && now.gatewayId
-    ? before.gatewayId !== now.gatewayId
-    : !isSamePlace(before, now);
+  !isSamePlace(before, now) ||
+  Boolean(before.gatewayId && now.gatewayId && before.gatewayId !== now.gatewayId);
 
 const placeOf = ({ mode, managementBaseUrl }: Profile) =>
   mode === "local" ? mode : managementBaseUrl;

@@ -154,6 +154,8 @@ export function mirrorProjectionSummary(conversations: Summaries, run: RunState)
   ) {
     return conversations;
   }
+  // Frames that are still catching up don't bring back a run that the row has seen end.
+  if (isIdle(row) && row.revision > revision) return conversations;
   const mirrored = { ...row, status, activeTurnId, revision: Math.max(row.revision, revision) };
   return sortConversations(conversations.with(place, mirrored));
 }

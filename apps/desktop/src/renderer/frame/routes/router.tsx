@@ -90,7 +90,11 @@ const routeTree = root.addChildren([
       "NeedsYouPage",
     ),
   }),
-  createRoute({ ...underRoot, path: "/office", ...later }),
+  createRoute({
+    ...underRoot,
+    path: "/office",
+    component: lazyRouteComponent(() => import("../../office/office-page.tsx"), "OfficePage"),
+  }),
   settings.addChildren([
     createRoute({
       ...underSettings,

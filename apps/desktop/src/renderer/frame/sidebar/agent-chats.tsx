@@ -1,12 +1,12 @@
 import type { ReactNode } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { hasMoreThanRecent, recentChats } from "../../chat-state/chats-by-agent.ts";
 import { type ConversationKey, conversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { toggleAgentView, useAgentView } from "./agent-views.ts";
 import { ChatRow } from "./chat-row.tsx";
 import { useChatRows } from "./chat-rows.ts";
-import { hasMoreThanRecent, recentChats } from "./chats-by-agent.ts";
 import { Chevron } from "./chevron.tsx";
 
 interface AgentChatsProps {

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useRef } from "react";
+import { chatsByAgent } from "../../chat-state/chats-by-agent.ts";
 import { keyOrNull, sameConversation } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
@@ -12,7 +13,6 @@ import { AgentListState } from "./agent-list-state.tsx";
 import { AgentNavHeader } from "./agent-nav-header.tsx";
 import { openSelectedAgent, resetAgentViews } from "./agent-views.ts";
 import { resetChatRows } from "./chat-rows.ts";
-import { chatsByAgent } from "./chats-by-agent.ts";
 import { UndoToast } from "./undo-toast.tsx";
 import { useAgentWork } from "./use-agent-work.ts";
 

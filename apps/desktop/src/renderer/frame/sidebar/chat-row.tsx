@@ -1,13 +1,13 @@
 import { Target } from "lucide-react";
 import { memo, useState } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { archivedLine, isRunning } from "../../chat-state/chats-by-agent.ts";
 import { conversationKey } from "../../chat-state/conversation-keys.ts";
 import { isUnfinishedGoal } from "../../chat-state/goal-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { cx } from "../../ui/cx.ts";
 import { ChatRowActions } from "./chat-row-actions.tsx";
 import { useChatRows } from "./chat-rows.ts";
-import { archivedLine, isRunning } from "./chats-by-agent.ts";
 import { useFocusWhenAsked } from "./focus-next.ts";
 import { RenameField } from "./rename-field.tsx";
 import { RowStrips } from "./row-strips.tsx";

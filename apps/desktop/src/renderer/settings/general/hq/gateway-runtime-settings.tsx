@@ -1,8 +1,10 @@
 import { Cloud, Server } from "lucide-react";
-import { useEffect } from "react";
+import { useEffect, useState } from "react";
 import type { GatewayConnectionStatus } from "../../../../shared/hq.ts";
+import { GatewayConnectionWizard } from "../../../connection/wizard/gateway-connection-wizard.tsx";
 import { api } from "../../../lib/bridge.ts";
 import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
+import { useFocusAfterWork } from "../../../lib/use-focus-after-work.ts";
 import { Button } from "../../../ui/button.tsx";
 import { ReadFailure } from "../../../ui/read-state.tsx";
 import { CardPart, FailureLine } from "../../card-parts.tsx";
@@ -23,10 +25,13 @@ const readConnection = () => api().gatewayConnectionGet();
 export function GatewayRuntimeSettings({ onSwitched }: { onSwitched: () => void }) {
   const { value: status, failure, reload, put } = useRead(readConnection);
   const switching = useWrite((error) => ipcErrorMessage(error, SWITCH_FAILED) || SWITCH_FAILED);
+  const [showWizard, setShowWizard] = useState(false);
+  const keepFocus = useFocusAfterWork(showWizard);
   useEffect(() => api().gatewayOnStatus(reload), [reload]);
 
   const connected = (next: GatewayConnectionStatus) => {
     put(next);
+    setShowWizard(false);
     onSwitched();
   };
   const switchToLocal = () =>
@@ -50,7 +55,21 @@ export function GatewayRuntimeSettings({ onSwitched }: { onSwitched: () => void 
             Use this computer
           </Button>
         )}
+        <Button
+          aria-expanded={showWizard}
+          onClick={() => {
+            keepFocus();
+            setShowWizard(true);
+          }}
+        >
+          Change HQ
+        </Button>
       </div>
+      {showWizard && (
+        <div className="-mx-4 mt-1 border-line border-t px-4 pt-3">
+          <GatewayConnectionWizard onConnected={connected} onCancel={() => setShowWizard(false)} />
+        </div>
+      )}
       {failure !== null && <ReadFailure onRetry={reload}>{failure}</ReadFailure>}
       <FailureLine>{switching.failure}</FailureLine>
     </CardPart>

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { summary } from "../../chat-state/testing/fixtures.ts";
 import { archivedLine, chatsByAgent, recentChats } from "./chats-by-agent.ts";
+import { summary } from "./testing/fixtures.ts";
 
 const chat = (id: string, changes: Parameters<typeof summary>[0] = {}) =>
   summary({ id, lastSeq: 1, updatedAt: `2026-01-05T10:00:0${id.at(-1)}Z`, ...changes });

@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
-import type { GoalSummary } from "../../../shared/conversations.ts";
-import type { GoalRecord, RoutineRecord } from "../../../shared/work.ts";
-import { summary } from "../../chat-state/testing/fixtures.ts";
-import type { AgentWork } from "../../hq-state/work-store.ts";
+import type { GoalSummary } from "../../shared/conversations.ts";
+import type { GoalRecord, RoutineRecord } from "../../shared/work.ts";
+import type { AgentWork } from "../hq-state/work-store.ts";
 import { agentWorkLine } from "./agent-work-line.ts";
+import { summary } from "./testing/fixtures.ts";
 
 const now = Date.parse("2026-01-05T10:00:00Z");
 

@@ -1,7 +1,7 @@
-import type { ConversationSummary, GoalSummary } from "../../../shared/conversations.ts";
-import { isUnfinishedGoal } from "../../chat-state/goal-words.ts";
-import type { AgentWork } from "../../hq-state/work-store.ts";
-import { clockInWords, localTimeZone } from "../../lib/clock.ts";
+import type { ConversationSummary, GoalSummary } from "../../shared/conversations.ts";
+import type { AgentWork } from "../hq-state/work-store.ts";
+import { clockInWords, localTimeZone } from "../lib/clock.ts";
+import { isUnfinishedGoal } from "./goal-words.ts";
 
 const DAY_MS = 86_400_000;
 

@@ -1,6 +1,6 @@
-import type { ConversationSummary } from "../../../shared/conversations.ts";
-import { isUnusedConversation } from "../../chat-state/chat-store/summaries.ts";
-import { type ConversationKey, conversationKey } from "../../chat-state/conversation-keys.ts";
+import type { ConversationSummary } from "../../shared/conversations.ts";
+import { isUnusedConversation } from "./chat-store/summaries.ts";
+import { type ConversationKey, conversationKey } from "./conversation-keys.ts";
 
 type Chats = readonly ConversationSummary[];
 

@@ -1,0 +1,190 @@
+import { mkdtempSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { startRelay } from "../../../tools/cloud/src/relay/relay.ts";
+import { startHq } from "../../hq/src/hq.ts";
+import { readLaunchOptions } from "../../hq/src/process/launch-options.ts";
+import { createTrials } from "../../hq/src/trials/trial-file.ts";
+import { GatewayManagementClient } from "../src/main/hq-connection/management/management-client.ts";
+import { createTestServer } from "../src/main/remote-hq/testing/test-server.ts";
+import { type RunningApp, startApp } from "./support/app.ts";
+import { conversation, endOfReply, send } from "./support/chat.ts";
+import { openSettings } from "./support/settings.ts";
+
+vi.setConfig({ testTimeout: 120_000 });
+
+const repository = join(import.meta.dirname, "../../..");
+const settings = { setupCompletedAt: "2026-01-01T00:00:00Z" };
+const env = { NODE_OPTIONS: `--require "${repository}/tools/cloud/src/relay/localhost-names.cjs"` };
+const credential = "relay-pass";
+
+async function startTestRelay(portOf: (gatewayId: string) => number | undefined) {
+  const relay = await startRelay({ port: 0, credential, portOf });
+  onTestFinished(relay.close);
+  return relay;
+}
+
+/** An HQ with one agent, behind a relay of its own. All of them have the same id. */
+async function startRemoteHq(agent: string) {
+  const dataDir = mkdtempSync(join(tmpdir(), "orvanta-remote-"));
+  const bearers = { management: `manage-${agent}`, chat: `chat-${agent}` };
+  const options = readLaunchOptions(["--data-dir", dataDir, "--gateway-id", "hq"]);
+  writeFileSync(join(dataDir, "trial.json"), JSON.stringify({ speed: 20 }));
+  const hq = await startHq({ options, bearers, trials: createTrials(dataDir), onShutdown() {} });
+  onTestFinished(() => {
+    hq.close();
+    rmSync(dataDir, { recursive: true });
+  });
+  const client = new GatewayManagementClient(
+    `http://127.0.0.1:${hq.managementPort}`,
+    bearers.management,
+  );
+  for (const { id } of await client.listAgents()) await client.updateAgent(id, { name: agent });
+  const relay = await startTestRelay(() => hq.managementPort);
+  const fields = {
+    "HQ name": `${agent}'s place`,
+    "Management URL": relay.url.replace("ws://", "http://hq."),
+    "Management token": bearers.management,
+    "Chat token": bearers.chat,
+    "Relay credential": credential,
+  };
+  return { fields, relay };
+}
+
+const press = (page: Page, name: string) =>
+  page.getByRole("button", { name: new RegExp(`^${name}`) }).click();
+
+async function fill(page: Page, fields: Record<string, string>): Promise<void> {
+  for (const [label, text] of Object.entries(fields)) {
+    await page.getByLabel(label, { exact: true }).fill(text);
+  }
+}
+
+async function openWizard(page: Page, choice: string): Promise<void> {
+  await openSettings(page, "General");
+  await press(page, "Change HQ");
+  await press(page, choice);
+}
+
+async function connect(page: Page, fields: Record<string, string>): Promise<void> {
+  await fill(page, fields);
+  await press(page, "Test connection");
+  await page.getByText("Connection looks good").waitFor();
+  await press(page, "Use this HQ");
+}
+
+const sidebarAgent = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+
+/** The HQ names a chat after its first message. */
+async function chatWith(app: RunningApp, agent: string, text: string): Promise<void> {
+  await sidebarAgent(app.page, agent).hover();
+  await press(app.page, `New chat with ${agent}`);
+  await conversation(app).waitFor();
+  await send(app, text);
+  await expect
+    .poll(async () => (await app.api.chatListConversations()).items)
+    .toMatchObject([{ title: text, status: "idle" }]);
+  await endOfReply(app);
+}
+
+/** The window shows this HQ's agent and chat, and nothing of the others. */
+async function expectOnly(page: Page, agent: string): Promise<void> {
+  await page.getByRole("button", { name: `Hello ${agent}`, exact: true }).waitFor();
+  const shown = await page.locator("body").innerText();
+  expect(["Robin", "Ada", "Bo"].filter((name) => new RegExp(`\\b${name}\\b`).test(shown))).toEqual([
+    agent,
+  ]);
+}
+
+test("one remote HQ after another takes this computer's place, and gives it back", async () => {
+  const [ada, bo] = [await startRemoteHq("Ada"), await startRemoteHq("Bo")];
+  const app = await startApp({ settings, env });
+  const { page, api } = app;
+  await chatWith(app, "Robin", "Hello Robin");
+
+  await openWizard(page, "Connect existing HQ");
+  await fill(page, { ...ada.fields, "Chat token": "wrong" });
+  await page.keyboard.press("Enter");
+  await page.getByText("Could not reach that HQ. Check the URL and tokens").waitFor();
+  expect(await page.getByRole("button", { name: "Use this HQ" }).isDisabled()).toBe(true);
+  expect(await api.gatewayConnectionGet()).toMatchObject({
+    profile: { mode: "local" },
+    hasRemoteSecrets: false,
+  });
+
+  await connect(page, ada.fields);
+  await page.getByText("Ada's place - healthy").waitFor();
+  await chatWith(app, "Ada", "Hello Ada");
+  await expectOnly(page, "Ada");
+
+  await openWizard(page, "Connect existing HQ");
+  await connect(page, bo.fields);
+  await page.getByText("Bo's place - healthy").waitFor();
+  await chatWith(app, "Bo", "Hello Bo");
+  await expectOnly(page, "Bo");
+
+  await app.end();
+  await bo.relay.close();
+  const again = await startApp({ home: app.home, env });
+  await press(again.page, "Edit HQ connection");
+  await press(again.page, "Connect existing HQ");
+  await connect(again.page, ada.fields);
+  await sidebarAgent(again.page, "Ada").click();
+  await expectOnly(again.page, "Ada");
+
+  await openSettings(again.page, "General");
+  await press(again.page, "Use this computer");
+  await again.page.getByText("This computer - healthy").waitFor();
+  await sidebarAgent(again.page, "Robin").click();
+  await expectOnly(again.page, "Robin");
+});
+
+test("a deployment with all defaults spares a folder in its way, and ends in a chat", async () => {
+  const server = createTestServer();
+  server.publish(readFileSync(join(repository, "apps/hq/dist/index.js"), "utf8"));
+  server.write(
+    ".zelk/gateway/trial.json",
+    JSON.stringify({ speed: 20, process: { startDelayMs: 1500 } }),
+  );
+  const installDir = ".zelk/vps-gateway/Zelk";
+  server.write(`${installDir}/thesis.txt`, "years of work");
+  const relay = await startTestRelay((id) =>
+    id === "vps-1"
+      ? JSON.parse(server.read(".zelk/gateway/ports.json") || "{}").managementPort
+      : undefined,
+  );
+  const app = await startApp({ settings, env: { ...env, ...server.env } });
+  const { page } = app;
+
+  await openWizard(page, "Self-host on a VPS");
+  await fill(page, {
+    Host: "server.example",
+    "HQ id": "vps-1",
+    "Relay URL": relay.url,
+    "Relay token": "dial-secret",
+    "VPS relay credential": credential,
+  });
+  await press(page, "Deploy and connect");
+  await page.getByText(/^SSH deployment failed: .* is not empty and is no git checkout/).waitFor();
+  expect(server.read(`${installDir}/thesis.txt`)).toBe("years of work");
+
+  renameSync(join(server.home, installDir), join(server.home, "kept"));
+  await press(page, "Deploy and connect");
+  await page.getByText("vps-1 - healthy").waitFor({ timeout: 60_000 });
+  await chatWith(app, "Robin", "Hello server");
+  expect(server.read(".zelk/gateway/requests.jsonl")).toContain("Hello server");
+
+  const secretsFile = ".config/zelk-gateway/hq.env";
+  expect(statSync(join(server.home, secretsFile)).mode & 0o777).toBe(0o600);
+  const tokens = server.read(secretsFile).match(/(?<=TOKEN=).+/g) ?? [];
+  expect(tokens).toHaveLength(3);
+  const inTheOpen = [
+    readFileSync(join(server.home, ".config/systemd/user/zelk-gateway.service"), "utf8"),
+    readFileSync(join(app.home.data, "settings.json"), "utf8"),
+    server.read("ssh-calls"),
+    app.output(),
+  ].join();
+  expect(tokens.filter((token) => inTheOpen.includes(token))).toEqual([]);
+});

@@ -1,0 +1,39 @@
+import { closeError } from "../../shared/wire/chat-errors.ts";
+import { clientHello } from "../../shared/wire/client-frames.ts";
+import { checkRemoteGateway } from "../hq-connection/active-hq/active-hq.ts";
+import { chatConnection, remoteEndpoint } from "../hq-connection/active-hq/endpoint.ts";
+import type { VerifiedHq } from "../hq-connection/active-hq/hq-check.ts";
+import {
+  defaultSocketFactory,
+  type GatewayChatConnection,
+  readServerFrame,
+} from "../hq-connection/sockets/chat-socket.ts";
+import { within } from "../lib/bounded.ts";
+import type { RemoteHq } from "./relay-input.ts";
+
+const HELLO_ACK_TIMEOUT_MS = 10_000;
+
+/** Tries both addresses and both tokens: the management routes say nothing about the chat's. */
+export async function checkRemoteHq({ profile, secrets }: RemoteHq): Promise<VerifiedHq> {
+  const verified = await checkRemoteGateway(profile, secrets);
+  const { capabilities } = verified;
+  await greet(chatConnection(remoteEndpoint({ ...profile, capabilities }, secrets)));
+  return verified;
+}
+
+async function greet(connection: GatewayChatConnection): Promise<void> {
+  const socket = defaultSocketFactory(connection);
+  const firstMessage = new Promise<string>((resolve, reject) => {
+    socket.on("open", () => socket.send(JSON.stringify(clientHello(connection.capabilities))));
+    socket.on("message", (data) => resolve(String(data)));
+    socket.on("close", (code, reason) =>
+      reject(closeError(code, String(reason)) ?? new Error(`The chat socket closed (${code})`)),
+    );
+  });
+  try {
+    const answer = await within(firstMessage, HELLO_ACK_TIMEOUT_MS, "The chat did not answer");
+    if (readServerFrame(answer).type !== "hello_ack") throw new Error("The chat did not greet");
+  } finally {
+    socket.terminate();
+  }
+}

@@ -1,0 +1,70 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { delimiter, dirname, join } from "node:path";
+import { onTestFinished } from "vitest";
+import { DEFAULT_REPO_URL } from "../../../shared/product-addresses.ts";
+
+export interface TestServer {
+  readonly home: string;
+  /** Makes `ssh` lead to this server. */
+  readonly env: Readonly<Record<string, string>>;
+  /** Paths are from its home; a file that is missing reads as empty. */
+  read(path: string): string;
+  write(path: string, text: string): void;
+  /** Puts a shell script in place of one of its programs. */
+  replaceTool(name: string, script: string): void;
+  /** A new commit in the default repository, whose build makes this text the HQ's program. */
+  publish(program: string): void;
+  stopService(): void;
+}
+
+/** A server for one test: a home of its own, the real bash, git and npm, and no network. */
+export function createTestServer(): TestServer {
+  const home = mkdtempSync(join(tmpdir(), "orvanta-server-"));
+  const path = (...first: string[]) =>
+    [...first, dirname(process.execPath), process.env.PATH].join(delimiter);
+  const serverPath = path(join(home, "bin"), join(import.meta.dirname, "server-bin"));
+  const run = (command: string, ...args: string[]) =>
+    execFileSync(command, args, {
+      cwd: join(home, "origin"),
+      env: { HOME: home, PATH: serverPath },
+    });
+  const write = (name: string, text: string, mode = 0o644) => {
+    mkdirSync(dirname(join(home, name)), { recursive: true });
+    writeFileSync(join(home, name), text, { mode });
+  };
+  const stopService = () => void run(join(import.meta.dirname, "server-bin/systemctl"), "stop");
+  onTestFinished(() => {
+    stopService();
+    rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+  });
+
+  write(".npmrc", "offline=true\naudit=false\nupdate-notifier=false\n");
+  write(
+    ".gitconfig",
+    `[user]\nname = Ada\nemail = ada@example.test\n[url "${home}/origin"]\ninsteadOf = ${DEFAULT_REPO_URL}\n`,
+  );
+  // Like a tool that asks a question, this build reads its input to the end.
+  const build = "cat >/dev/null && mkdir -p apps/hq/dist && cp hq.js apps/hq/dist/index.js";
+  write("origin/package.json", JSON.stringify({ type: "module", scripts: { build } }));
+  run("git", "init", "--quiet", "--initial-branch=main");
+
+  return {
+    home,
+    env: {
+      PATH: path(join(import.meta.dirname, "client-bin")),
+      TEST_SERVER_HOME: home,
+      TEST_SERVER_PATH: serverPath,
+    },
+    read: (name) => (existsSync(join(home, name)) ? readFileSync(join(home, name), "utf8") : ""),
+    write,
+    replaceTool: (name, script) => write(`bin/${name}`, `#!/bin/sh\n${script}\n`, 0o755),
+    publish(program) {
+      write("origin/hq.js", program);
+      run("git", "add", ".");
+      run("git", "commit", "--quiet", "--message=Publish the HQ");
+    },
+    stopService,
+  };
+}

@@ -1,0 +1,116 @@
+# Installs or updates an HQ on a server and runs it as a service of the user. The application puts
+# the variables in capitals before this text and hands it to "bash -s".
+
+fail() {
+  printf '%s\n' "$2" >&2
+  exit "$1"
+}
+
+require_tools() {
+  command -v git >/dev/null || fail 11 "git is required"
+  command -v npm >/dev/null || fail 12 "npm is required"
+  command -v node >/dev/null || fail 13 "node is required"
+  local version major minor
+  version=$(node --version)
+  IFS=. read -r major minor _ <<<"${version#v}"
+  ((major > 22 || (major == 22 && minor >= 14))) ||
+    fail 14 "node 22.14 or later is required; this server has $version"
+}
+
+# The service manager knows neither "~" nor relative paths.
+absolute() {
+  case $1 in
+    "~" | "~/"*) printf '%s' "$HOME${1:1}" ;;
+    /*) printf '%s' "$1" ;;
+    *) printf '%s' "$HOME/$1" ;;
+  esac
+}
+
+get_source() {
+  export GIT_TERMINAL_PROMPT=0
+  if [[ -d $INSTALL_DIR/.git ]]; then
+    git -C "$INSTALL_DIR" fetch --quiet origin "$BRANCH"
+    git -C "$INSTALL_DIR" checkout --quiet "$BRANCH" --
+    git -C "$INSTALL_DIR" pull --quiet --ff-only origin "$BRANCH"
+  elif [[ -e $INSTALL_DIR && -n $(ls -A "$INSTALL_DIR/" 2>&1) ]]; then
+    fail 15 "$INSTALL_DIR is not empty and is no git checkout. Move it away, then deploy again."
+  else
+    mkdir -p "$(dirname "$INSTALL_DIR")"
+    git clone --quiet --branch "$BRANCH" -- "$REPO_URL" "$INSTALL_DIR"
+  fi
+}
+
+# No token is written while others could read the file.
+write_secrets() {
+  mkdir -p "$(dirname "$ENV_FILE")"
+  chmod 700 "$(dirname "$ENV_FILE")"
+  : >"$ENV_FILE"
+  chmod 600 "$ENV_FILE"
+  printf 'ORVANTA_HQ_TOKEN=%s\nORVANTA_HQ_CHAT_TOKEN=%s\nORVANTA_HQ_RELAY_TOKEN=%s\n' \
+    "$MANAGEMENT_TOKEN" "$CHAT_TOKEN" "$RELAY_TOKEN" >"$ENV_FILE"
+}
+
+# A path of a unit takes no quotes. "%" begins a specifier, and a last "\" would join the next line.
+unit_path() {
+  sed -e 's/%/%%/g' -e 's|\\$|\\/|' <<<"$1"
+}
+
+unit_program() {
+  sed -e 's/[\\"]/\\&/g' -e 's/%/%%/g' -e 's/.*/"&"/' <<<"$1"
+}
+
+# In an argument, "$" begins a variable as well.
+unit_argument() {
+  unit_program "$1" | sed -e 's/\$/$$/g'
+}
+
+write_unit() {
+  mkdir -p "$(dirname "$UNIT_FILE")"
+  cat >"$UNIT_FILE" <<UNIT
+[Unit]
+Description=Zelk HQ
+After=network-online.target
+
+[Service]
+Type=simple
+WorkingDirectory=$(unit_path "$INSTALL_DIR")
+EnvironmentFile=$(unit_path "$ENV_FILE")
+ExecStart=$(unit_program "$(command -v node)") $(unit_argument "$INSTALL_DIR/apps/hq/dist/index.js") --management-port 9300 --channel-port 9200 --data-dir $(unit_argument "$DATA_DIR") --relay-url $(unit_argument "$RELAY_URL") --gateway-id $(unit_argument "$GATEWAY_ID")
+Restart=always
+RestartSec=5
+
+[Install]
+WantedBy=default.target
+UNIT
+}
+
+start_service() {
+  # Without lingering the service ends with the user's last login. Not every user may ask for it.
+  loginctl enable-linger >/dev/null 2>&1 || true
+  systemctl --user daemon-reload
+  systemctl --user --quiet enable --now "$SERVICE"
+  systemctl --user restart "$SERVICE"
+  systemctl --user --no-pager status "$SERVICE" || fail 16 "$SERVICE is not running"
+}
+
+main() {
+  set -euo pipefail
+  require_tools
+  INSTALL_DIR=$(absolute "$INSTALL_DIR")
+  DATA_DIR=$(absolute "$DATA_DIR")
+  SERVICE=zelk-gateway.service
+  ENV_FILE=$HOME/.config/zelk-gateway/hq.env
+  UNIT_FILE=$HOME/.config/systemd/user/$SERVICE
+
+  get_source
+  mkdir -p "$DATA_DIR"
+  cd "$INSTALL_DIR"
+  npm install
+  npm run build
+  write_secrets
+  write_unit
+  start_service
+}
+
+# The shell reads this text from its input: a command that read there too would swallow the rest.
+main </dev/null

@@ -1,0 +1,44 @@
+import { spawn } from "node:child_process";
+import type { Deployment } from "./deploy-request.ts";
+
+/** A failing build can print without end; its last lines say why. */
+const KEPT_CHARACTERS = 64 * 1024;
+
+export interface SshResult {
+  readonly ok: boolean;
+  readonly errorOutput: string;
+}
+
+/** Fails only when `ssh` can't be started or the signal ends it. */
+export type SshRunner = (
+  args: readonly string[],
+  script: string,
+  signal: AbortSignal,
+) => Promise<SshResult>;
+
+export function buildSshArgs({ host, user, sshPort, sshKeyPath }: Deployment): string[] {
+  return [
+    ...(sshPort ? ["-p", String(sshPort)] : []),
+    ...(sshKeyPath ? ["-i", sshKeyPath] : []),
+    user ? `${user}@${host}` : host,
+    "bash -s",
+  ];
+}
+
+export const defaultSshRunner: SshRunner = (args, script, signal) =>
+  new Promise((resolve, reject) => {
+    const ssh = spawn("ssh", args, {
+      stdio: ["pipe", "ignore", "pipe"],
+      signal,
+      windowsHide: true,
+    });
+    let errorOutput = "";
+    ssh.on("error", reject);
+    ssh.on("close", (code) => resolve({ ok: code === 0, errorOutput }));
+    ssh.stderr.setEncoding("utf8").on("data", (text: string) => {
+      errorOutput = (errorOutput + text).slice(-KEPT_CHARACTERS);
+    });
+    // One that gets no connection ends without reading; its exit code tells.
+    ssh.stdin.on("error", () => undefined);
+    ssh.stdin.end(script);
+  });

@@ -1,0 +1,173 @@
+import { existsSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, describe, expect, test, vi } from "vitest";
+import type { VpsDeployRequest } from "../../../shared/hq.ts";
+import { patience } from "../../hq-connection/testing/patience.ts";
+import type { RemoteHqDeps } from "../relay-connection.ts";
+import { createTestServer } from "../testing/test-server.ts";
+import { defaultSshRunner, type SshRunner } from "./ssh.ts";
+import { createVpsDeployer } from "./vps-deployer.ts";
+
+const request: VpsDeployRequest = {
+  host: " server.example ",
+  gatewayId: "vps-1",
+  relayUrl: "wss://relay.example:8443/dial",
+  relayToken: "dial-secret",
+};
+const verified = {
+  identity: { gatewayId: "vps-1", publicKey: "" },
+  apiVersion: 1,
+  capabilities: [],
+};
+
+function setUp(runner: SshRunner = async () => ({ ok: true, errorOutput: "" })) {
+  const runSsh = vi.fn(runner);
+  const check = vi.fn<RemoteHqDeps["check"]>(async () => verified);
+  const switchTo = vi.fn<RemoteHqDeps["switchTo"]>(async ({ profile }) => ({
+    profile,
+    hasRemoteSecrets: true,
+    health: "healthy",
+  }));
+  const deployer = createVpsDeployer({ now: () => "now", check, switchTo, runSsh });
+  return { ...deployer, runSsh, check, switchTo };
+}
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllEnvs();
+});
+
+test.each<[Partial<VpsDeployRequest>, string]>([
+  [{ host: " ", gatewayId: "" }, "VPS host is required"],
+  [{ gatewayId: " ", relayUrl: "" }, "HQ id is required"],
+  [{ relayUrl: "", relayToken: "" }, "Relay URL is required"],
+  [{ relayToken: "" }, "Relay token is required"],
+  [{ relayToken: "a$b", chatToken: "'" }, "Relay token contains a character that is not permitted"],
+  [{ chatToken: "a\nb" }, "Chat token contains a character that is not permitted"],
+  [{ relayCredential: "pässe" }, "Relay credential contains a character that is not permitted"],
+  [{ gatewayId: "Vps" }, "HQ id must be a DNS-safe label"],
+  [{ gatewayId: "a".repeat(64) }, "HQ id must be a DNS-safe label"],
+  [{ relayUrl: "relay.example" }, "Relay URL must be an absolute ws(s) or http(s) URL"],
+  [{ relayUrl: "ftp://relay.example" }, "Relay URL must use ws, wss, http, or https"],
+  [{ relayUrl: "wss://ada:pw@relay.example" }, "Relay URL must not hold a user"],
+  [{ relayUrl: "wss://relay.example/\nUser=root" }, "Relay URL must not hold"],
+  [{ relayUrl: "ws://192.0.2.1" }, "Relay URL must have a host name"],
+  [{ host: "-oProxyCommand=id" }, 'VPS host must not begin with "-"'],
+  [{ user: " -F" }, 'User must not begin with "-"'],
+  [{ repoUrl: "--upload-pack=id" }, 'Repo URL must not begin with "-"'],
+  [{ branch: "-f" }, 'Branch must not begin with "-"'],
+  [{ dataDir: "a\nExecStartPre=id" }, "Data folder contains a character that is not permitted"],
+  [{ sshPort: 70_000 }, "SSH port must be a whole number"],
+])("%j never reaches the server", async (change, message) => {
+  const { deploy, runSsh } = setUp();
+  await expect(deploy({ ...request, ...change })).rejects.toThrow(message);
+  expect(runSsh).not.toHaveBeenCalled();
+});
+
+test("a new HQ is asked for a minute, and no second deployment begins meanwhile", async () => {
+  vi.useFakeTimers();
+  const { deploy, check, switchTo } = setUp();
+  check.mockRejectedValue(new Error("refused"));
+
+  const never = deploy(request).catch(String);
+  await expect(deploy(request)).rejects.toThrow("A deployment is already running");
+  await vi.advanceTimersByTimeAsync(61_000);
+  expect(await never).toContain("Could not reach that HQ.");
+  expect(switchTo).not.toHaveBeenCalled();
+
+  const late = deploy(request);
+  await vi.advanceTimersByTimeAsync(58_000);
+  check.mockResolvedValue(verified);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect((await late).profile).toMatchObject({
+    mode: "relay",
+    name: "vps-1",
+    managementBaseUrl: "https://vps-1.relay.example:8443",
+    chatBaseUrl: "wss://vps-1.relay.example:8443",
+  });
+});
+
+describe("on a server", () => {
+  /** An HQ that only writes down how it was started. */
+  const program = (version: string) => `
+    import { writeFileSync } from "node:fs";
+    const { argv, env } = process;
+    const started = { version: "${version}", args: argv.slice(2), token: env.ORVANTA_HQ_TOKEN };
+    writeFileSync("started.json", JSON.stringify(started));
+    setInterval(() => {}, 1000);`;
+
+  function setUpServer() {
+    const server = createTestServer();
+    server.publish(program("first"));
+    for (const [name, value] of Object.entries(server.env)) vi.stubEnv(name, value);
+    return { server, ...setUp(defaultSshRunner) };
+  }
+
+  test("odd folders reach the HQ unchanged, and a second deployment updates it", async () => {
+    const { server, deploy, switchTo } = setUpServer();
+    const [source, data] = ["Ada's 100% $HOME", `"data" \\ %h $(id) \${HOME}`];
+    const odd = { ...request, installDir: `~/${source}`, dataDir: data };
+    const started = () => JSON.parse(server.read(`${source}/started.json`) || "{}");
+
+    await deploy({ ...odd, user: "ada", sshPort: 2222, sshKeyPath: " ~/key " });
+    await expect.poll(() => started().args, patience).toContain(join(server.home, data));
+    server.write(`${data}/hq.db`, "conversations");
+    server.publish(program("second"));
+    await deploy(odd);
+
+    await expect.poll(() => started().version, patience).toBe("second");
+    const [first, second] = switchTo.mock.calls.map(([{ secrets }]) => secrets);
+    expect(started().token).toBe(second?.managementToken);
+    expect(new Set([first?.managementToken, second?.managementToken, second?.chatToken]).size).toBe(
+      3,
+    );
+    expect(server.read(`${data}/hq.db`)).toBe("conversations");
+    expect(statSync(join(server.home, ".config/zelk-gateway")).mode & 0o777).toBe(0o700);
+    expect(server.read("ssh-calls").trim().split("\n")).toEqual([
+      "-p 2222 -i ~/key ada@server.example bash -s",
+      "server.example bash -s",
+    ]);
+  });
+
+  test.each([
+    [
+      "an old Node",
+      "node",
+      "echo v22.13.1",
+      ": node 22.14 or later is required; this server has v22.13.1",
+    ],
+    ["a silent failure", "npm", "exit 1", ""],
+    [
+      "a service that died",
+      "systemctl",
+      '[ "$3" != status ]',
+      ": zelk-gateway.service is not running",
+    ],
+    ["an ssh that reads nothing", "bash", "echo 'No route' >&2; exit 255", ": No route"],
+    [
+      "a shell that shows tokens",
+      "bash",
+      "grep _TOKEN=\\' >&2; exit 1",
+      ": RELAY_TOKEN='<token>'\nMANAGEMENT_TOKEN='<token>'\nCHAT_TOKEN='<token>'",
+    ],
+  ])("%s fails it", async (_case, tool, script, reason) => {
+    const { server, deploy, check } = setUpServer();
+    server.replaceTool(tool, script);
+    // Longer than a pipe holds, so that its writing meets the closed end.
+    const padded = tool === "bash" ? { branch: "b".repeat(1_000_000) } : {};
+    await expect(deploy({ ...request, ...padded })).rejects.toThrow(
+      new Error(`SSH deployment failed${reason}`),
+    );
+    expect(check).not.toHaveBeenCalled();
+  });
+
+  test("ssh ends with the application", async () => {
+    const { server, deploy, stop } = setUpServer();
+    server.replaceTool("bash", "echo $$ >pid; exec sleep 30");
+    const deployment = deploy(request);
+    const pid = await vi.waitUntil(() => server.read("pid").trim(), patience);
+    stop();
+    await expect(deployment).rejects.toThrow("aborted");
+    await expect.poll(() => existsSync(`/proc/${pid}`), patience).toBe(false);
+  });
+});

@@ -1,0 +1,126 @@
+import { Cloud, type LucideIcon, Server, SquareTerminal } from "lucide-react";
+import { useEffect, useId, useRef, useState } from "react";
+import type { GatewayConnectionStatus } from "../../../shared/hq.ts";
+import { Button } from "../../ui/button.tsx";
+import { SectionHeading } from "../../ui/section-heading.tsx";
+import { Spinner } from "../../ui/spinner.tsx";
+import { ExistingStep } from "./existing-step.tsx";
+import { useConnectionWizard } from "./use-connection-wizard.ts";
+import { VpsStep } from "./vps-step.tsx";
+
+type Step = "choose" | "existing" | "vps";
+
+/** Where the HQ runs: on this computer, behind a relay, or on a server that is yet to get one. */
+export function GatewayConnectionWizard(props: {
+  onConnected: (status: GatewayConnectionStatus) => void;
+  onCancel?: () => void;
+  /** Of its heading. */
+  level?: 1 | 4;
+}) {
+  const { onCancel, level = 4 } = props;
+  const wizard = useConnectionWizard(props.onConnected);
+  const [step, setStep] = useState<Step>("choose");
+  const [cameFrom, setCameFrom] = useState<Step>("existing");
+  const headingId = useId();
+  const isBusy = wizard.running !== null;
+
+  const back = () => {
+    setCameFrom(step);
+    setStep("choose");
+  };
+
+  return (
+    <section aria-labelledby={headingId} className="@container flex flex-col gap-3">
+      <header className="flex min-h-7 items-center justify-between gap-4">
+        <SectionHeading as={`h${level}`} id={headingId}>
+          Choose an HQ
+        </SectionHeading>
+        {onCancel && (
+          <Button look="quiet" size="small" className="-mr-2" onClick={onCancel}>
+            Cancel
+          </Button>
+        )}
+      </header>
+      {step === "choose" && (
+        <fieldset disabled={isBusy} className="flex min-w-0 flex-col gap-2">
+          <Option
+            icon={Server}
+            title="Use this computer"
+            line="Local HQ"
+            busy={wizard.running === "local"}
+            onClick={wizard.switchToLocal}
+          />
+          <Option
+            icon={Cloud}
+            title="Connect existing HQ"
+            line="Relay URL and tokens"
+            busy={wizard.running === "test" || wizard.running === "save"}
+            autoFocus={cameFrom === "existing"}
+            onClick={() => setStep("existing")}
+          />
+          <Option
+            icon={SquareTerminal}
+            title="Self-host on a VPS"
+            line="Advanced"
+            busy={wizard.running === "vps"}
+            autoFocus={cameFrom === "vps"}
+            onClick={() => setStep("vps")}
+          />
+        </fieldset>
+      )}
+      {step === "existing" && <ExistingStep wizard={wizard} onBack={back} />}
+      {step === "vps" && <VpsStep wizard={wizard} onBack={back} />}
+      {wizard.error && <ErrorLine key={wizard.error} text={wizard.error} />}
+    </section>
+  );
+}
+
+function Option(props: {
+  icon: LucideIcon;
+  title: string;
+  line: string;
+  busy: boolean;
+  autoFocus?: boolean;
+  onClick: () => void;
+}) {
+  const { icon: Icon, autoFocus } = props;
+  const button = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    if (autoFocus) button.current?.focus();
+  }, [autoFocus]);
+  return (
+    <button
+      ref={button}
+      type="button"
+      aria-busy={props.busy || undefined}
+      className="flex items-center gap-3 rounded-control bg-raised px-3 py-2.5 text-left ring-1 ring-line ring-inset transition-colors duration-100 enabled:hover:bg-overlay disabled:not-aria-busy:opacity-45"
+      onClick={props.onClick}
+    >
+      <span className="flex size-5 shrink-0 items-center justify-center text-ink-muted">
+        {props.busy ? <Spinner /> : <Icon className="size-5" />}
+      </span>
+      <span className="flex flex-col">
+        <span className="font-medium text-ui">{props.title}</span>{" "}
+        <span className="text-ink-faint text-small">{props.line}</span>
+      </span>
+    </button>
+  );
+}
+
+/** It stands below a long form, and may hold many lines of a server's output. */
+function ErrorLine({ text }: { text: string }) {
+  const line = useRef<HTMLParagraphElement>(null);
+  useEffect(() => {
+    line.current?.scrollIntoView({ block: "nearest" });
+  }, []);
+  return (
+    <p
+      ref={line}
+      role="alert"
+      data-selectable
+      className="wrap-anywhere scroll-my-6 whitespace-pre-wrap text-bad text-small"
+    >
+      {text}
+    </p>
+  );
+}

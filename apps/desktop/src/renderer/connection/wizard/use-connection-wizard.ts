@@ -1,0 +1,81 @@
+import { useEffect, useRef, useState } from "react";
+import type { GatewayConnectionStatus } from "../../../shared/hq.ts";
+import { api } from "../../lib/bridge.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
+import { useFocusAfterWork } from "../../lib/use-focus-after-work.ts";
+import {
+  emptyRelayForm,
+  emptyVpsForm,
+  type RelayForm,
+  relayPayload,
+  type VpsForm,
+  vpsPayload,
+} from "./forms.ts";
+
+type Action = "local" | "test" | "save" | "vps";
+
+export type ConnectionWizard = ReturnType<typeof useConnectionWizard>;
+
+/** Both forms, and the one action that may run with them. */
+export function useConnectionWizard(onConnected: (status: GatewayConnectionStatus) => void) {
+  const [relay, setRelay] = useState<RelayForm>(emptyRelayForm);
+  const [vps, setVps] = useState<VpsForm>(emptyVpsForm);
+  // Every edit makes a new form, so no test holds for it, not even one that ends afterwards.
+  const [tested, setTested] = useState<RelayForm | null>(null);
+  const [running, setRunning] = useState<Action | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const keepFocus = useFocusAfterWork(running !== null);
+
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+
+  async function run(action: Action, fallback: string, work: () => Promise<void>): Promise<void> {
+    keepFocus();
+    setRunning(action);
+    setError(null);
+    try {
+      await work();
+    } catch (failure) {
+      const text = ipcErrorMessage(failure, fallback) || fallback;
+      setError(text);
+      // A deployment takes minutes, and nobody has to wait here for its end.
+      if (!isShown.current && action !== "test") useUndoToastStore.getState().show(lastLine(text));
+    }
+    setRunning(null);
+  }
+
+  const connect = (action: Action, call: () => Promise<GatewayConnectionStatus>) =>
+    run(action, "HQ update failed", async () => onConnected(await call()));
+
+  return {
+    relay,
+    vps,
+    running,
+    error,
+    isTested: tested === relay,
+    editRelay(change: Partial<RelayForm>) {
+      setRelay((form) => ({ ...form, ...change }));
+      setError(null);
+    },
+    editVps: (change: Partial<VpsForm>) => setVps((form) => ({ ...form, ...change })),
+    test: () =>
+      run("test", "HQ connection test failed", async () => {
+        setTested(null);
+        const answer = await api().gatewayConnectionTest(relayPayload(relay));
+        if (answer.ok) setTested(relay);
+        else setError(answer.message);
+      }),
+    save: () => connect("save", () => api().gatewayConnectionSaveRelay(relayPayload(relay))),
+    switchToLocal: () => connect("local", () => api().gatewayConnectionUseLocal()),
+    deploy: () => connect("vps", () => api().gatewayDeployVps(vpsPayload(vps))),
+  };
+}
+
+/** A toast has no room for a server's output. */
+const lastLine = (text: string) => text.replace(/^([^:\n]*): [\s\S]*\n/, "$1: ");

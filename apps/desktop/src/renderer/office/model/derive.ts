@@ -1,0 +1,131 @@
+import { compareText } from "../../../shared/compare.ts";
+import { chatsByAgent } from "../../chat-state/chats-by-agent.ts";
+import { reuse } from "../../lib/reuse.ts";
+import type { PetMood } from "../../pets/moods.ts";
+import { compareAgents } from "./kinds.ts";
+import {
+  type CharacterBubble,
+  type CharacterModel,
+  type CharacterState,
+  type Glyph,
+  type OfficeAgent,
+  type OfficeInput,
+  type OfficeModel,
+  STATE_PRECEDENCE,
+  type StateKind,
+} from "./model.ts";
+import { isOffline, stateFor } from "./state.ts";
+import { truncateLine } from "./text.ts";
+
+/** The states that have a bubble; where room is short, the earlier one gets it. */
+const BUBBLE_PRIORITY: readonly StateKind[] = ["needs_you", "errored", "working", "done"];
+const ANIMATED: readonly StateKind[] = ["working", "needs_you", "errored", "done"];
+const DIMMED: readonly StateKind[] = ["offline", "disabled", "unknown"];
+
+const STATE_MOOD: Partial<Record<StateKind, PetMood>> = {
+  needs_you: "needs",
+  working: "working",
+  errored: "error",
+  done: "done",
+};
+
+const STATE_GLYPH: Record<StateKind, Glyph> = {
+  offline: "unplug",
+  disabled: "minus",
+  needs_you: "bell",
+  working: "play",
+  errored: "cross",
+  limited: "gauge",
+  done: "check",
+  unknown: "help",
+  idle: "moon",
+};
+
+export function deriveOffice(
+  input: OfficeInput,
+  { bubbleCap }: { bubbleCap: number },
+): OfficeModel {
+  const chats = chatsByAgent(input.conversations, null);
+  const needs = Map.groupBy(input.needsYou.items, ({ agentId }) => agentId);
+  const characters = input.agents.toSorted(compareAgents).map((agent) => {
+    const facts = { agent, chats: chats.get(agent.id) ?? [], needs: needs.get(agent.id) ?? [] };
+    return characterFor(agent, stateFor(facts, input), input);
+  });
+  const count = (kind: StateKind) => characters.filter(({ state }) => state.kind === kind).length;
+  const counts = Object.fromEntries(STATE_PRECEDENCE.map((kind) => [kind, count(kind)]));
+  const updatedAtById = new Map(input.conversations.map(({ id, updatedAt }) => [id, updatedAt]));
+
+  return {
+    connection: connectionOf(input),
+    characters: applyBubbleCap(characters, updatedAtById, bubbleCap),
+    counts: counts as OfficeModel["counts"],
+    partial: count("unknown") > 0,
+  };
+}
+
+/** The next model with all of the previous one that hasn't changed, which so isn't drawn again. */
+export function shareCharacters(previous: OfficeModel | null, next: OfficeModel): OfficeModel {
+  if (!previous) return next;
+  const known = new Map(previous.characters.map((character) => [character.agentId, character]));
+  const characters = next.characters.map((one) => reuse(known.get(one.agentId), one));
+  return reuse(previous, { ...next, characters });
+}
+
+export const byBubblePriority = (a: CharacterModel, b: CharacterModel): number =>
+  BUBBLE_PRIORITY.indexOf(a.state.kind) - BUBBLE_PRIORITY.indexOf(b.state.kind);
+
+function connectionOf(input: OfficeInput): OfficeModel["connection"] {
+  if (isOffline(input)) return "disconnected";
+  return input.gatewayStatus === "starting" ? "connecting" : "connected";
+}
+
+const characterFor = (
+  { id, name }: OfficeAgent,
+  state: CharacterState,
+  { kinds }: OfficeInput,
+): CharacterModel => ({
+  agentId: id,
+  name,
+  kind: kinds[id] ?? "",
+  mood: STATE_MOOD[state.kind] ?? "idle",
+  state,
+  bubble: bubbleFor(state),
+  bubbleVisible: false,
+  glyph: glyphFor(state),
+  beacon: state.kind === "needs_you" || state.kind === "errored",
+  animated: ANIMATED.includes(state.kind),
+  canWander: state.kind === "idle",
+  dimmed: DIMMED.includes(state.kind),
+});
+
+function glyphFor({ kind, needsKind }: CharacterState): Glyph {
+  if (needsKind === "question" || needsKind === "question_live") return "question";
+  return needsKind === "limit" ? "gauge" : STATE_GLYPH[kind];
+}
+
+function bubbleFor(state: CharacterState): CharacterBubble | null {
+  const { kind, label, needsTitle, live, workLine } = state;
+  if (!BUBBLE_PRIORITY.includes(kind)) return null;
+  const line = needsTitle ?? live?.toolName ?? live?.text ?? workLine;
+  return {
+    tone: live?.phase === "thinking" ? "thought" : "speech",
+    label,
+    ...(line && { line: truncateLine(line) }),
+    mono: live?.toolName !== undefined,
+  };
+}
+
+/** A bubble without a line tells no more than the badge, and takes none of the places. */
+function applyBubbleCap(
+  characters: readonly CharacterModel[],
+  updatedAtById: ReadonlyMap<string, string>,
+  cap: number,
+): CharacterModel[] {
+  const updatedAt = ({ state }: CharacterModel) =>
+    updatedAtById.get(state.conversationId ?? "") ?? "";
+  const shown = characters
+    .filter(({ bubble }) => bubble?.line)
+    .sort((a, b) => byBubblePriority(a, b) || compareText(updatedAt(b), updatedAt(a)))
+    .slice(0, cap);
+  return characters.map((one) => (shown.includes(one) ? { ...one, bubbleVisible: true } : one));
+}

@@ -1,0 +1,78 @@
+import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
+import type { ConversationProjection, LiveSegment } from "../../chat-state/projection/model.ts";
+import { ASK_USER_QUESTION_TOOL } from "../../chat-state/question-card.ts";
+import { memoByIdentity } from "../../lib/memo.ts";
+import type { LiveDetail } from "./model.ts";
+import { lastSentence, MAX_LINE } from "./text.ts";
+
+type Events = readonly MobileAgentEvent[];
+
+/** What the turn that runs in a conversation is doing. */
+export function deriveLiveDetail(projection: ConversationProjection): LiveDetail | undefined {
+  const { activeTurnId } = projection.conversation;
+  const segment =
+    newestSegment(projection, ({ runId }) => runId === activeTurnId) ??
+    newestSegment(projection, isStreaming);
+  return segment && isStreaming(segment) ? scanSegment(segment.events) : undefined;
+}
+
+export function newestSegment(
+  { timeline, liveSegments }: ConversationProjection,
+  test: (segment: LiveSegment) => boolean,
+): LiveSegment | undefined {
+  for (const entry of newestFirst(timeline)) {
+    if (entry.kind !== "assistant_segment") continue;
+    const segment = liveSegments.get(entry.assistantMessageId);
+    if (segment && test(segment)) return segment;
+  }
+  return undefined;
+}
+
+const isStreaming = ({ status }: LiveSegment): boolean => status === "streaming";
+
+const scanSegment = memoByIdentity((events: Events): LiveDetail | undefined => {
+  const toolName = openTool(events);
+  // After a "question" the run stands still until the user has answered it.
+  if (toolName === ASK_USER_QUESTION_TOOL || events.at(-1)?.type === "question") {
+    return { phase: "asking" };
+  }
+  if (toolName) return { phase: "tool", toolName };
+  if (hasRunningSubagent(events)) return { phase: "child" };
+  const text = lastSentence(latestSpeech(events));
+  if (text) return { phase: "speaking", text };
+  return events.some(({ type }) => type === "thinking_delta") ? { phase: "thinking" } : undefined;
+});
+
+function openTool(events: Events): string | undefined {
+  const closed = new Set<unknown>();
+  const start = events.findLast(({ type, id, name }) => {
+    if (type === "tool_result") closed.add(id);
+    return type === "tool_use_start" && isFilled(id) && isFilled(name) && !closed.has(id);
+  });
+  return start && String(start.name);
+}
+
+function hasRunningSubagent(events: Events): boolean {
+  const finished = new Set<unknown>();
+  const start = events.findLast(({ type, subagentId }) => {
+    if (type === "subagent_finished") finished.add(subagentId);
+    return type === "subagent_started" && isFilled(subagentId) && !finished.has(subagentId);
+  });
+  return start !== undefined;
+}
+
+/** Only as much of the words since the last tool as a line can show, however long the reply is. */
+function latestSpeech(events: Events): string {
+  let speech = "";
+  for (const { type, text } of newestFirst(events)) {
+    if (type === "tool_result" || speech.trim().length > 2 * MAX_LINE) break;
+    if (type === "text_delta" && isFilled(text)) speech = (text + speech).replace(/\s+/g, " ");
+  }
+  return speech;
+}
+
+function* newestFirst<T>(list: readonly T[]): Generator<T> {
+  for (let index = list.length - 1; index >= 0; index -= 1) yield list[index] as T;
+}
+
+const isFilled = (value: unknown): value is string => typeof value === "string" && value !== "";

@@ -1,0 +1,121 @@
+import type { AgentRecord } from "../../../shared/agents.ts";
+import type { ConversationListResult, ConversationSummary } from "../../../shared/conversations.ts";
+import type { GatewayStatus } from "../../../shared/hq.ts";
+import type { NeedsYouItem, NeedsYouKind } from "../../../shared/work.ts";
+import type { AgentWork } from "../../hq-state/work-store.ts";
+import type { PetMood } from "../../pets/moods.ts";
+
+export type OfficeAgent = Pick<AgentRecord, "id" | "name" | "status" | "registeredAt">;
+
+/** All that the office is derived from. */
+export interface OfficeInput {
+  readonly agents: readonly OfficeAgent[];
+  readonly conversations: readonly ConversationSummary[];
+  /** No further page of the list will be read. */
+  readonly conversationsComplete: boolean;
+  readonly conversationAuthority: ConversationListResult["authority"];
+  readonly gatewayOnline: boolean;
+  readonly gatewayStatus: GatewayStatus;
+  /** Without the snoozed ones. */
+  readonly needsYou: { readonly items: readonly NeedsYouItem[] };
+  /** By agent. */
+  readonly work: Readonly<Record<string, AgentWork>>;
+  readonly outcomes: Outcomes;
+  /** By conversation, for those that the office holds open. */
+  readonly live: Readonly<Record<string, LiveDetail>>;
+  readonly kinds: Kinds;
+  readonly now: number;
+}
+
+/** The sprite kind of each agent. */
+export type Kinds = Readonly<Record<string, string>>;
+
+/** By conversation: how the runs ended that the user hasn't looked at yet. */
+export type Outcomes = Readonly<Record<string, RunOutcome>>;
+
+export interface RunOutcome {
+  readonly conversationId: string;
+  readonly runId: string;
+  readonly outcome: "completed" | "failed";
+}
+
+export interface LiveDetail {
+  readonly phase: "thinking" | "tool" | "speaking" | "child" | "asking";
+  readonly toolName?: string;
+  readonly text?: string;
+}
+
+export interface OfficeModel {
+  readonly connection: "connected" | "connecting" | "disconnected";
+  /** Character number i sits at desk number i. */
+  readonly characters: readonly CharacterModel[];
+  readonly counts: Readonly<Record<StateKind, number>>;
+  /** Some agent's chats haven't been read. */
+  readonly partial: boolean;
+}
+
+export interface CharacterModel {
+  readonly agentId: string;
+  readonly name: string;
+  readonly kind: string;
+  readonly mood: PetMood;
+  readonly state: CharacterState;
+  readonly bubble: CharacterBubble | null;
+  readonly bubbleVisible: boolean;
+  readonly glyph: Glyph;
+  /** It asks for the user's attention. */
+  readonly beacon: boolean;
+  readonly animated: boolean;
+  readonly canWander: boolean;
+  readonly dimmed: boolean;
+}
+
+export const STATE_PRECEDENCE = [
+  "offline",
+  "disabled",
+  "needs_you",
+  "working",
+  "errored",
+  "limited",
+  "done",
+  "unknown",
+  "idle",
+] as const;
+
+export type StateKind = (typeof STATE_PRECEDENCE)[number];
+
+export interface CharacterState {
+  readonly kind: StateKind;
+  readonly source:
+    | "gateway"
+    | "agent"
+    | "needs_you"
+    | "question_live"
+    | "conversation"
+    | "goal"
+    | "error_frame"
+    | "autonomy"
+    | "completed_frame"
+    | "list"
+    | "none";
+  readonly label: string;
+  /** Where opening the character leads. */
+  readonly conversationId: string | null;
+  /** The need hides a running turn. */
+  readonly alsoWorking: boolean;
+  readonly needsKind?: NeedsYouKind | "question_live";
+  readonly needsTitle?: string;
+  readonly live?: LiveDetail;
+  readonly workLine?: string;
+}
+
+export interface CharacterBubble {
+  readonly tone: "speech" | "thought";
+  readonly label: string;
+  readonly line?: string;
+  /** The line is a tool's name. */
+  readonly mono: boolean;
+}
+
+export type Glyph =
+  "question" | "bell" | "gauge" | "play" | "cross" | "check" | "moon" | "minus" | "unplug" | "help";

@@ -1,0 +1,124 @@
+import { compareText } from "../../../shared/compare.ts";
+import type { ConversationSummary } from "../../../shared/conversations.ts";
+import type { NeedsYouItem, NeedsYouKind } from "../../../shared/work.ts";
+import { agentWorkLine } from "../../chat-state/agent-work-line.ts";
+import { isRunning, splitArchived } from "../../chat-state/chats-by-agent.ts";
+import type {
+  CharacterState,
+  LiveDetail,
+  OfficeAgent,
+  OfficeInput,
+  RunOutcome,
+  StateKind,
+} from "./model.ts";
+import { truncateLine } from "./text.ts";
+
+export interface AgentFacts {
+  readonly agent: OfficeAgent;
+  /** The latest change first. */
+  readonly chats: readonly ConversationSummary[];
+  readonly needs: readonly NeedsYouItem[];
+}
+
+const STATE_LABEL: Record<StateKind, string> = {
+  offline: "HQ offline",
+  disabled: "Disabled",
+  needs_you: "Needs you",
+  working: "Working",
+  errored: "Failed",
+  limited: "Limit reached",
+  done: "Finished",
+  unknown: "Unknown",
+  idle: "Idle",
+};
+
+const LIVE_LABEL: Record<LiveDetail["phase"], string> = {
+  thinking: "Thinking",
+  tool: "Running",
+  speaking: "Replying",
+  child: "Waiting on a sub-agent",
+  asking: "Asking you",
+};
+
+/** The needs whose title is a sentence that the character could say. */
+const BUBBLE_HQ_SENTENCE: readonly NeedsYouKind[] = ["question", "limit", "thread"];
+const GOAL_PROGRESS_PREFIX = "Working on goal";
+const LIMIT_LINES = ["Limit reached", "Goal limit reached"];
+
+export const isOffline = (input: OfficeInput): boolean =>
+  input.gatewayStatus === "unhealthy" ||
+  !input.gatewayOnline ||
+  input.conversationAuthority === "unresolved";
+
+/** The first rule that fits decides. */
+export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput): CharacterState {
+  const picked = pickConversation(chats);
+  const running = picked !== undefined && isRunning(picked);
+  const state = (
+    kind: StateKind,
+    source: CharacterState["source"],
+    more?: Partial<CharacterState>,
+  ): CharacterState => ({
+    kind,
+    source,
+    label: STATE_LABEL[kind],
+    conversationId: picked?.id ?? null,
+    alsoWorking: kind === "needs_you" && running,
+    ...more,
+  });
+
+  if (isOffline(input)) return state("offline", "gateway");
+  if (agent.status === "disabled") return state("disabled", "agent");
+
+  const [need] = needs.toSorted((a, b) => compareText(a.createdAt, b.createdAt));
+  if (need) {
+    return state("needs_you", "needs_you", {
+      needsKind: need.kind,
+      ...(BUBBLE_HQ_SENTENCE.includes(need.kind) && { needsTitle: truncateLine(need.title) }),
+      ...(need.conversationId && { conversationId: need.conversationId }),
+    });
+  }
+  const asking = chats.find(({ id }) => input.live[id]?.phase === "asking");
+  if (asking) {
+    return state("needs_you", "question_live", {
+      label: LIVE_LABEL.asking,
+      needsKind: "question_live",
+      conversationId: asking.id,
+      live: { phase: "asking" },
+    });
+  }
+
+  const work = input.work[agent.id];
+  // The office shows no clock time, so it needn't look up the user's zone.
+  const workLine = agentWorkLine(splitArchived(chats).active, work, input.now, "UTC") ?? "";
+  if (running) {
+    const live = input.live[picked.id];
+    return state("working", "conversation", {
+      ...(live && { live, label: liveLabel(live) }),
+      ...(workLine.startsWith(GOAL_PROGRESS_PREFIX) && { workLine }),
+    });
+  }
+
+  // An outcome is forgotten when its own chat is opened, which needn't be the newest one.
+  const ended = (outcome: RunOutcome["outcome"]) => {
+    const chat = chats.find(({ id }) => input.outcomes[id]?.outcome === outcome);
+    return chat && { conversationId: chat.id };
+  };
+  const [failed, completed] = [ended("failed"), ended("completed")];
+  if (chats[0]?.status === "interrupted") {
+    return state("errored", "conversation", { label: "Interrupted" });
+  }
+  if (workLine === "Goal blocked") return state("errored", "goal", { label: workLine });
+  if (failed) return state("errored", "error_frame", failed);
+  if (LIMIT_LINES.includes(workLine)) {
+    return state("limited", work?.autonomy?.limitReached ? "autonomy" : "goal");
+  }
+  if (completed) return state("done", "completed_frame", completed);
+  if (chats.length === 0 && !input.conversationsComplete) return state("unknown", "list");
+  return state("idle", "none");
+}
+
+const pickConversation = (chats: AgentFacts["chats"]) => chats.find(isRunning) ?? chats[0];
+
+const liveLabel = ({ phase, toolName }: LiveDetail): string =>
+  toolName ? `${LIVE_LABEL[phase]} ${toolName}` : LIVE_LABEL[phase];

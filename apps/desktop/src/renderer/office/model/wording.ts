@@ -1,0 +1,34 @@
+import type { CharacterModel, CharacterState, OfficeModel } from "./model.ts";
+
+export function countLine({ characters, counts }: OfficeModel): string {
+  return [
+    agentCount(characters.length),
+    counts.working > 0 && `${counts.working} working`,
+    counts.needs_you > 0 && `${counts.needs_you} needs you`,
+  ]
+    .filter(Boolean)
+    .join(" · ");
+}
+
+export const agentCount = (count: number): string => `${count} ${count === 1 ? "agent" : "agents"}`;
+
+/** A state as it is written. */
+export function stateText({ state }: CharacterModel): string {
+  const reason = needsReason(state);
+  return reason ? `${state.label} · ${reason}` : state.label;
+}
+
+/** A state as it is spoken. */
+export function glyphText({ state }: CharacterModel): string {
+  const reason = needsReason(state);
+  const text = reason ? `${state.label}: ${reason}` : state.label;
+  return state.alsoWorking ? `${text}, also working` : text;
+}
+
+export function beaconAnnouncement({ name, state }: CharacterModel): string {
+  if (state.kind !== "needs_you") return `${name} ${state.label.toLowerCase()}`;
+  return `${name} needs you: ${needsReason(state) ?? "question"}`;
+}
+
+const needsReason = ({ source, needsKind }: CharacterState): string | undefined =>
+  source === "needs_you" ? needsKind?.replaceAll("_", " ") : undefined;

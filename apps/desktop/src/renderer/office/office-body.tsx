@@ -1,0 +1,54 @@
+import { useNavigate } from "@tanstack/react-router";
+import { useCallback, useEffect, useRef, useState } from "react";
+import { OVERFLOW_FADE, useOverflowFade } from "../lib/overflow-fade.ts";
+import type { OfficeModel } from "./model/model.ts";
+import { OfficeRoster } from "./roster/office-roster.tsx";
+import { type Jump, OfficeScene } from "./scene/office-scene.tsx";
+import { useOfficeStore } from "./store/office-store.ts";
+import { useOfficeLayout } from "./use-office-layout.ts";
+
+export function OfficeBody({ model }: { model: OfficeModel }) {
+  const viewport = useRef<HTMLDivElement>(null);
+  const layout = useOfficeLayout(viewport, model.characters.length);
+  const more = useOverflowFade(viewport);
+  const open = useOpenCharacter();
+  const [jump, setJump] = useState<Jump | null>(null);
+  const jumpTo = useCallback((agentId: string) => setJump({ agentId }), []);
+
+  useEffect(() => useOfficeStore.getState().setBubbleCap(layout.bubbleCap), [layout.bubbleCap]);
+
+  return (
+    <>
+      <div
+        ref={viewport}
+        className="min-h-0 flex-1 overflow-y-auto overflow-x-hidden"
+        style={more ? OVERFLOW_FADE : undefined}
+      >
+        <OfficeScene characters={model.characters} layout={layout} jump={jump} onOpen={open} />
+      </div>
+      <OfficeRoster model={model} onJump={jumpTo} />
+    </>
+  );
+}
+
+/** Reads the model when it is called, so that it stays the same function for every character. */
+function useOpenCharacter(): (agentId: string) => void {
+  const navigate = useNavigate();
+  return useCallback(
+    (agentId) => {
+      const { model, forgetOutcome } = useOfficeStore.getState();
+      const character = model?.characters.find((one) => one.agentId === agentId);
+      if (!model || !character) return;
+      const { conversationId } = character.state;
+      if (conversationId !== null) {
+        forgetOutcome(conversationId);
+        void navigate({ to: "/chat", search: { agentId, conversationId, origin: "gateway" } });
+      } else if (model.connection === "connected") {
+        void navigate({ to: "/chat", search: { agentId } });
+      } else {
+        void navigate({ to: "/agents/$id", params: { id: agentId } });
+      }
+    },
+    [navigate],
+  );
+}

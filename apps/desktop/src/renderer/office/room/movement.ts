@@ -1,0 +1,119 @@
+import type { CharacterModel } from "../model/model.ts";
+import type { OfficeLayout, Point } from "./layout.ts";
+import { mulberry32 } from "./random.ts";
+import { routeToDesk, routeToSpot, samePoint } from "./routes.ts";
+import { destination, estimatePosition, isMoving, leg, still, type WalkState } from "./walk.ts";
+
+const WANDER_DECISION_TICKS = 10;
+const WANDER_CHANCE = 0.02;
+const PANTRY_STAY_TICKS = { min: 80, max: 200 };
+/** In art pixels a second. */
+const WALK_SPEED_PX_S = 30;
+const RETURN_SPEED_PX_S = 90;
+const ORIGIN: Point = { x: 0, y: 0 };
+
+/** Who is where. The state of a character that does nothing new stays the same object. */
+export interface FlavourWorld {
+  readonly seed: number;
+  readonly tick: number;
+  readonly byAgent: ReadonlyMap<string, WalkState>;
+  /** How many aren't at their desks. */
+  readonly wanderers: number;
+}
+
+type Cast = readonly Pick<CharacterModel, "agentId" | "canWander">[];
+
+interface Moment {
+  readonly layout: OfficeLayout;
+  readonly tick: number;
+  readonly draw: () => number;
+}
+
+export function snapAll(
+  characters: Cast,
+  layout: OfficeLayout,
+  seed: number,
+  tick: number,
+): FlavourWorld {
+  const seated = characters.map(
+    ({ agentId }, index) => [agentId, still(anchorOf(layout, index), "at_desk", tick)] as const,
+  );
+  return { seed, tick, byAgent: new Map(seated), wanderers: 0 };
+}
+
+/** Ends the legs and stays that are over, and now and then sends an idle character to the pantry. */
+export function stepFlavour(
+  world: FlavourWorld,
+  characters: Cast,
+  layout: OfficeLayout,
+  tick: number,
+): FlavourWorld {
+  const moment = { layout, tick, draw: mulberry32((world.seed ^ tick) >>> 0) };
+  const byAgent = new Map(
+    characters.map(({ agentId, canWander }, index) => {
+      const anchor = anchorOf(layout, index);
+      const state = world.byAgent.get(agentId) ?? still(anchor, "at_desk", tick);
+      return [agentId, advance(state, anchor, canWander, moment)];
+    }),
+  );
+  // A second step within a tick would draw the same luck for the next in line.
+  if (tick % WANDER_DECISION_TICKS === 0 && tick !== world.tick) {
+    sendWandering(byAgent, characters, moment);
+  }
+  return { seed: world.seed, tick, byAgent, wanderers: countAway(byAgent) };
+}
+
+const anchorOf = ({ desks }: OfficeLayout, index: number): Point => desks[index]?.anchor ?? ORIGIN;
+
+const isPantryBound = ({ activity }: WalkState): boolean =>
+  activity === "walking" || activity === "at_pantry";
+
+const countAway = (byAgent: FlavourWorld["byAgent"]): number =>
+  [...byAgent.values()].filter(({ activity }) => activity !== "at_desk").length;
+
+function advance(state: WalkState, anchor: Point, canWander: boolean, moment: Moment): WalkState {
+  const { layout, tick, draw } = moment;
+  const speed = (canWander ? WALK_SPEED_PX_S : RETURN_SPEED_PX_S) * layout.px;
+  const pace = { tick, speed, px: layout.px };
+  const sitDown = () => still(anchor, "at_desk", tick);
+  const goHome = () => {
+    const here = estimatePosition(state, tick);
+    if (samePoint(here, anchor)) return sitDown();
+    return leg("returning", here, routeToDesk(here, anchor, layout), pace);
+  };
+
+  if (state.activity === "at_desk") return samePoint(state.pos, anchor) ? state : sitDown();
+  // Also one who was strolling back already breaks into a run.
+  const isCalledBack = !canWander && (isPantryBound(state) || state.speed < speed);
+  if (isCalledBack || !placed(state, anchor, layout)) return goHome();
+  if (tick < state.untilTick) return state;
+  if (!isMoving(state)) return goHome();
+  if (state.route.length > 0) return leg(state.activity, state.pos, state.route, pace);
+  if (state.activity === "returning") return sitDown();
+  const { min, max } = PANTRY_STAY_TICKS;
+  return still(state.pos, "at_pantry", tick, tick + min + Math.floor(draw() * (max - min + 1)));
+}
+
+/** False once another layout has moved the desk or the spot that a character is bound for. */
+function placed(state: WalkState, anchor: Point, { pantryPoints }: OfficeLayout): boolean {
+  const goals = isPantryBound(state) ? pantryPoints : [anchor];
+  return goals.some((goal) => samePoint(goal, destination(state)));
+}
+
+function sendWandering(byAgent: Map<string, WalkState>, characters: Cast, moment: Moment): void {
+  const { layout, tick, draw } = moment;
+  const pace = { tick, speed: WALK_SPEED_PX_S * layout.px, px: layout.px };
+  const taken = [...byAgent.values()].filter(isPantryBound).map(destination);
+  const free = layout.pantryPoints.filter((spot) => !taken.some((one) => samePoint(one, spot)));
+  let away = countAway(byAgent);
+
+  for (const { agentId, canWander } of characters) {
+    const [spot] = free;
+    if (!spot || away >= layout.wanderCap) return;
+    const state = byAgent.get(agentId);
+    if (!canWander || state?.activity !== "at_desk" || draw() >= WANDER_CHANCE) continue;
+    byAgent.set(agentId, leg("walking", state.pos, routeToSpot(state.pos, spot, layout), pace));
+    free.shift();
+    away += 1;
+  }
+}

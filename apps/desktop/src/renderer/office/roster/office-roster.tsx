@@ -1,0 +1,108 @@
+import { memo, useRef, useState } from "react";
+import { overflowFade, useOverflowFade } from "../../lib/overflow-fade.ts";
+import { cx } from "../../ui/cx.ts";
+import { GLYPH_ICON } from "../glyph-icons.ts";
+import type { CharacterModel, OfficeModel, StateKind } from "../model/model.ts";
+import { glyphText, stateText } from "../model/wording.ts";
+import { moveFocus, rovingAgent } from "../roving.ts";
+import { useAnnouncements } from "./use-announcements.ts";
+
+const PARTIAL_NOTICE = "Some agents have no loaded chat yet";
+const ROSTER_FADE = overflowFade(8);
+
+const TINT: Partial<Record<StateKind, string>> = {
+  needs_you: "text-warn",
+  errored: "text-bad",
+  working: "text-good",
+};
+
+/** Everyone in two rows of chips, those first who need attention. */
+export function OfficeRoster({
+  model,
+  onJump,
+}: {
+  model: OfficeModel;
+  onJump(agentId: string): void;
+}) {
+  const list = useRef<HTMLUListElement>(null);
+  const more = useOverflowFade(list);
+  const [active, setActive] = useState<string | null>(null);
+  const announcement = useAnnouncements(model);
+  const order = rosterOrder(model.characters);
+  const roving = rovingAgent(order, active);
+
+  return (
+    <div className="relative shrink-0 px-2 py-2">
+      <p aria-live="polite" className="mb-1 px-1 text-ink-muted text-micro empty:mb-0">
+        {model.partial ? PARTIAL_NOTICE : null}
+      </p>
+      <ul
+        ref={list}
+        aria-label="Roster"
+        data-overflow={more ? "more" : "end"}
+        className="flex h-13 flex-wrap content-start gap-1 overflow-y-auto"
+        style={more ? ROSTER_FADE : undefined}
+        onKeyDown={(event) => moveFocus(event, order, 1)}
+      >
+        {/* The chips keep their places in the document, or a move would cost one its focus. */}
+        {model.characters.map((character) => (
+          <RosterChip
+            key={character.agentId}
+            character={character}
+            order={order.indexOf(character.agentId)}
+            roving={character.agentId === roving}
+            jump={onJump}
+            activate={setActive}
+          />
+        ))}
+      </ul>
+      <p aria-live="polite" className="sr-only">
+        {announcement && <span key={announcement.number}>{announcement.text}</span>}
+      </p>
+    </div>
+  );
+}
+
+const RosterChip = memo(function RosterChip({
+  character,
+  order,
+  roving,
+  jump,
+  activate,
+}: {
+  character: CharacterModel;
+  order: number;
+  roving: boolean;
+  jump(agentId: string): void;
+  activate(agentId: string): void;
+}) {
+  const { agentId, name, glyph, state, dimmed } = character;
+  const Icon = GLYPH_ICON[glyph];
+  return (
+    <li data-row className="max-w-full" style={{ order }}>
+      <button
+        type="button"
+        data-agent-id={agentId}
+        aria-label={`${name}, ${glyphText(character)}`}
+        tabIndex={roving ? 0 : -1}
+        className="flex h-6 max-w-full items-center gap-1.5 rounded-control bg-raised px-2 text-ink-muted text-small transition-colors duration-100 hover:bg-line"
+        onFocus={() => activate(agentId)}
+        onClick={() => jump(agentId)}
+      >
+        <Icon aria-hidden size={12} className={cx("shrink-0", TINT[state.kind])} />
+        <span className={cx("max-w-28 shrink-0 truncate font-medium", !dimmed && "text-ink")}>
+          {name}
+        </span>
+        <span className="truncate">{stateText(character)}</span>
+      </button>
+    </li>
+  );
+});
+
+function rosterOrder(characters: readonly CharacterModel[]): string[] {
+  const rank = ({ beacon, state }: CharacterModel) => {
+    if (beacon) return 0;
+    return state.kind === "working" ? 1 : 2;
+  };
+  return characters.toSorted((a, b) => rank(a) - rank(b)).map(({ agentId }) => agentId);
+}

@@ -1,0 +1,90 @@
+import { useEffect, useRef, useState } from "react";
+import { useReducedMotion } from "../../lib/reduced-motion.ts";
+import { resolveSheet } from "../art/resolve.ts";
+import type { CharacterModel } from "../model/model.ts";
+import { agentCount } from "../model/wording.ts";
+import { createSpriteAnimator, warmSheets } from "../motion/sprite-animator.ts";
+import { officeTicker } from "../motion/ticker.ts";
+import { useOfficeFlavour } from "../motion/use-office-flavour.ts";
+import type { OfficeLayout } from "../room/layout.ts";
+import { buttonOf, moveFocus, rovingAgent } from "../roving.ts";
+import { pickBubbles } from "./bubbles.ts";
+import { OfficeCharacter } from "./office-character.tsx";
+import { OfficeFloor } from "./office-floor.tsx";
+
+const HIGHLIGHT_MS = 1500;
+
+/** A wish to be shown a character; each new object is a new wish. */
+export interface Jump {
+  readonly agentId: string;
+}
+
+export function OfficeScene({
+  characters,
+  layout,
+  jump,
+  onOpen,
+}: {
+  characters: readonly CharacterModel[];
+  layout: OfficeLayout;
+  jump: Jump | null;
+  onOpen(agentId: string): void;
+}) {
+  const scene = useRef<HTMLFieldSetElement>(null);
+  const reducedMotion = useReducedMotion();
+  const world = useOfficeFlavour(characters, layout, reducedMotion);
+  const [animator] = useState(() => createSpriteAnimator(officeTicker));
+  const [focusedAgentId, setFocusedAgentId] = useState<string | null>(null);
+  const [highlighted, setHighlighted] = useState<string | null>(null);
+
+  const kinds = [...new Set(characters.map(({ kind }) => kind))].join(" ");
+  useEffect(() => warmSheets(kinds.split(" "), resolveSheet), [kinds]);
+
+  useEffect(() => {
+    if (!jump) return;
+    const button = buttonOf(scene.current, jump.agentId);
+    button?.scrollIntoView({ block: "center", inline: "center" });
+    button?.focus({ preventScroll: true });
+    setHighlighted(jump.agentId);
+    const timer = setTimeout(() => setHighlighted(null), HIGHLIGHT_MS);
+    return () => clearTimeout(timer);
+  }, [jump]);
+
+  const order = characters.map(({ agentId }) => agentId);
+  const roving = rovingAgent(order, focusedAgentId);
+  const bubbles = pickBubbles(characters, layout);
+
+  return (
+    <fieldset
+      ref={scene}
+      aria-label={`Office floor, ${agentCount(characters.length)}`}
+      className="relative isolate overflow-clip [image-rendering:pixelated]"
+      style={{ width: layout.scene.w, height: layout.scene.h }}
+      onKeyDown={(event) => moveFocus(event, order, layout.cols)}
+    >
+      <OfficeFloor layout={layout} />
+      {characters.map((character) => {
+        const { agentId } = character;
+        // A newcomer has a place in the world before the page is painted.
+        const walk = world.byAgent.get(agentId);
+        return (
+          walk && (
+            <OfficeCharacter
+              key={agentId}
+              character={character}
+              walk={walk}
+              layout={layout}
+              animator={animator}
+              reducedMotion={reducedMotion}
+              roving={agentId === roving}
+              highlighted={agentId === highlighted}
+              bubbleVisible={bubbles.has(agentId)}
+              onOpen={onOpen}
+              onFocus={setFocusedAgentId}
+            />
+          )
+        );
+      })}
+    </fieldset>
+  );
+}

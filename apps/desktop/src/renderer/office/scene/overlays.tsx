@@ -1,0 +1,121 @@
+import { MOOD_COLLARS } from "../../pets/moods.ts";
+import { cx } from "../../ui/cx.ts";
+import { GLYPH_ICON } from "../glyph-icons.ts";
+import type { CharacterBubble, CharacterModel } from "../model/model.ts";
+import { stateText } from "../model/wording.ts";
+import type { OfficeLayout } from "../room/layout.ts";
+import type { BubblePlace } from "./bubbles.ts";
+
+// Each of these is placed from the feet of its character.
+
+/** In art pixels, from the character's middle. */
+const BADGE_INSET = 14;
+const SIGN_SIDE = 5;
+const PLATE_REASON_MIN_W = 180;
+const THOUGHT_DOTS = [5, 3, 2];
+
+interface Worn {
+  character: CharacterModel;
+  layout: OfficeLayout;
+}
+
+export function OfficeBadge({ character, layout, height }: Worn & { height: number }) {
+  const Icon = GLYPH_ICON[character.glyph];
+  const side = layout.dense ? 14 : 18;
+  return (
+    <span
+      data-badge={character.glyph}
+      className={cx(
+        "absolute grid place-content-center rounded-small border bg-panel",
+        character.animated ? "border-current" : "border-line-strong",
+      )}
+      style={{
+        left: BADGE_INSET * layout.px,
+        top: -height - side / 2,
+        width: side,
+        height: side,
+        color: MOOD_COLLARS[character.mood],
+      }}
+    >
+      <Icon aria-hidden size={side - (layout.dense ? 4 : 6)} strokeWidth={2.5} />
+    </span>
+  );
+}
+
+export function NamePlate({ character, layout, x, top }: Worn & { x: number; top: number }) {
+  const { cell, scene, dense } = layout;
+  const width = cell.w + 2 * SIGN_SIDE;
+  const left = Math.max(0, Math.min(x - width / 2, scene.w - width)) - x;
+  return (
+    <span className="absolute flex justify-center" style={{ left, top, width }}>
+      <span
+        className={cx(
+          "flex flex-col rounded-small bg-room-plate px-1.5 text-center text-micro leading-3.5",
+          !dense && "py-px",
+        )}
+        // Neighbours with long names keep a gap between them.
+        style={{ maxWidth: cell.w - 2 }}
+      >
+        <span className={cx("truncate font-medium", character.dimmed && "text-ink-muted")}>
+          {character.name}
+        </span>
+        {!dense && (
+          <span
+            className="truncate text-ink-muted"
+            style={character.animated ? { color: MOOD_COLLARS[character.mood] } : undefined}
+          >
+            {cell.w >= PLATE_REASON_MIN_W ? stateText(character) : character.state.label}
+          </span>
+        )}
+      </span>
+    </span>
+  );
+}
+
+export function OfficeBubble({
+  bubble,
+  place: { left, top, width, lineHeight },
+  dense,
+  urgent,
+}: {
+  bubble: CharacterBubble;
+  place: BubblePlace;
+  dense: boolean;
+  urgent: boolean;
+}) {
+  const paper = cx("border border-room-outline", urgent ? "bg-room-note" : "bg-room-paper");
+  const tailX = -left;
+  return (
+    <div
+      data-bubble={bubble.tone}
+      className={cx(
+        "absolute animate-appear rounded-control px-2 py-0.5 text-room-outline",
+        dense ? "text-micro" : "text-small",
+        paper,
+      )}
+      style={{ left, top, width, lineHeight: `${lineHeight}px` }}
+    >
+      <div className="truncate font-semibold">{bubble.label}</div>
+      {bubble.line && (
+        <div className={cx("truncate text-room-outline/75", bubble.mono && "font-mono")}>
+          {bubble.line}
+        </div>
+      )}
+      {bubble.tone === "speech" ? (
+        <div
+          className={cx("absolute -bottom-[5px] size-2 rotate-45 border-t-0 border-l-0", paper)}
+          style={{ left: tailX - 5 }}
+        />
+      ) : (
+        <div
+          className="absolute top-full mt-[3px] flex w-1.5 flex-col items-center gap-px"
+          style={{ left: tailX - 4 }}
+        >
+          {THOUGHT_DOTS.map((side) => (
+            <div key={side} className="bg-room-paper" style={{ width: side, height: side }} />
+          ))}
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,62 @@
+import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { conversationKey, hqConversation } from "../../chat-state/conversation-keys.ts";
+import type { ConversationProjection } from "../../chat-state/projection/model.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { useNeedsYouStore, visibleNeedsYou } from "../../hq-state/needs-you-store.ts";
+import { useWorkStore } from "../../hq-state/work-store.ts";
+import { deriveLiveDetail } from "../model/live-detail.ts";
+import type { OfficeInput } from "../model/model.ts";
+import { useGatewayStatusStore } from "./gateway-status-store.ts";
+import type { Holds } from "./holds.ts";
+
+/** The stores that the office lives from. */
+export const OFFICE_SOURCES = [
+  useAgentsStore,
+  useChatStore,
+  useNeedsYouStore,
+  useWorkStore,
+  useGatewayStatusStore,
+] as const;
+
+/** Pages of the list beyond the first that are read in search of an agent's chats. */
+const MAX_PAGES = 4;
+
+type Own = Pick<OfficeInput, "conversations" | "live" | "outcomes" | "kinds" | "now">;
+
+export function readOfficeInput(own: Own, pagesLoaded: number): OfficeInput {
+  const { nextConversationCursor, conversationAuthority, gatewayOnline } = useChatStore.getState();
+  const { items, snoozedUntil } = useNeedsYouStore.getState();
+  return {
+    ...own,
+    agents: useAgentsStore.getState().agents,
+    conversationsComplete: nextConversationCursor === null || pagesLoaded >= MAX_PAGES,
+    conversationAuthority,
+    gatewayOnline,
+    gatewayStatus: useGatewayStatusStore.getState().status,
+    needsYou: { items: visibleNeedsYou(items, snoozedUntil, own.now) },
+    work: useWorkStore.getState().byAgent,
+  };
+}
+
+export const projectionOf = (conversationId: string): ConversationProjection | undefined =>
+  useChatStore.getState().projections[conversationKey(hqConversation(conversationId))];
+
+/** The list's rows; of a held conversation its frames may know more than the list. */
+export function authoritativeRows(held: Holds): readonly ConversationSummary[] {
+  return useChatStore.getState().conversations.map((row) => {
+    const live = held.has(row.id) ? projectionOf(row.id)?.conversation : undefined;
+    if (!live || live.revision < row.revision) return row;
+    return { ...row, status: live.status, activeTurnId: live.activeTurnId };
+  });
+}
+
+export function readLiveDetails(held: Holds): OfficeInput["live"] {
+  return Object.fromEntries(
+    held.keys().flatMap((id) => {
+      const projection = projectionOf(id);
+      const detail = projection && deriveLiveDetail(projection);
+      return detail ? [[id, detail]] : [];
+    }),
+  );
+}

@@ -1,0 +1,197 @@
+import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { chatsByAgent } from "../../chat-state/chats-by-agent.ts";
+import { hqConversation } from "../../chat-state/conversation-keys.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
+import { useWorkStore } from "../../hq-state/work-store.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { OFFICE_KINDS } from "../art/sheets.ts";
+import { deriveOffice, shareCharacters } from "../model/derive.ts";
+import { stickyKinds } from "../model/kinds.ts";
+import type { Kinds, OfficeInput, OfficeModel, Outcomes, RunOutcome } from "../model/model.ts";
+import { useGatewayStatusStore } from "./gateway-status-store.ts";
+import {
+  type Holds,
+  type LiveApi,
+  nextRelease,
+  selectLiveWanted,
+  syncLiveSubscriptions,
+} from "./holds.ts";
+import { createNeedsYouNudge } from "./needs-you-nudge.ts";
+import {
+  authoritativeRows,
+  OFFICE_SOURCES,
+  projectionOf,
+  readLiveDetails,
+  readOfficeInput,
+} from "./office-input.ts";
+import { forgetEnded, outcomeOf, withOutcomes } from "./outcomes.ts";
+
+const COMMIT_DEBOUNCE_MS = 100;
+const OFFICE_OWNER = "office";
+
+export interface OfficeState {
+  /** Null while the office isn't on show. */
+  readonly model: OfficeModel | null;
+  readonly outcomes: Outcomes;
+  readonly kinds: Kinds;
+  readonly bubbleCap: number;
+  /** Why the list of chats could not be read. */
+  readonly error: string | null;
+}
+
+export interface Visit {
+  scheduleCommit(): void;
+  end(): void;
+}
+
+/** What fails here is told by the chat store; the office shows what the stores hold. */
+const liveApi: LiveApi = {
+  open: (id) => settle(useChatStore.getState().openConversation(hqConversation(id), OFFICE_OWNER)),
+  close: (id) =>
+    settle(useChatStore.getState().closeConversation(hqConversation(id), OFFICE_OWNER)),
+};
+
+const settle = (call: Promise<void>): void => void call.catch(() => {});
+
+/** Follows the page's stores for as long as the office is on show, and keeps its model up to date. */
+export function beginVisit(
+  get: () => OfficeState,
+  set: (change: Partial<OfficeState>) => void,
+): Visit {
+  let isOver = false;
+  let commitTimer: ReturnType<typeof setTimeout> | undefined;
+  let releaseTimer: ReturnType<typeof setTimeout> | undefined;
+  let held: Holds = new Map();
+  /** By conversation: the run whose end is waited for. */
+  const watched = new Map<string, string>();
+  let asking: readonly string[] = [];
+  const workRequested = new Set<string>();
+  const needsYou = createNeedsYouNudge();
+  let pagesGeneration = useChatStore.getState().conversationListGeneration;
+  let pagesLoaded = 0;
+  let pageInFlight = false;
+
+  function scheduleCommit(): void {
+    if (isOver || commitTimer !== undefined || document.hidden) return;
+    commitTimer = setTimeout(commit, COMMIT_DEBOUNCE_MS);
+  }
+
+  function commit(): void {
+    commitTimer = undefined;
+    const now = Date.now();
+    noticeFirstPage();
+    const conversations = authoritativeRows(held);
+    watchRuns(conversations);
+    const ended = takeEndedRuns();
+
+    const before = get();
+    const outcomes = forgetEnded(withOutcomes(before.outcomes, ended), conversations);
+    const kinds = stickyKinds(before.kinds, useAgentsStore.getState().agents, OFFICE_KINDS);
+    const live = readLiveDetails(held);
+    const input = readOfficeInput({ conversations, live, outcomes, kinds, now }, pagesLoaded);
+    const model = shareCharacters(before.model, deriveOffice(input, before));
+    if (model !== before.model || outcomes !== before.outcomes) set({ model, outcomes, kinds });
+
+    hold(selectLiveWanted(model, conversations), now);
+    watchRuns(conversations);
+    if (hasNewQuestion(live) || ended.length > 0) needsYou.nudge();
+    requestMissingWork(input);
+    if (!pageInFlight && lacksChats(input)) void loadNextPage();
+  }
+
+  function noticeFirstPage(): void {
+    const { conversationListGeneration } = useChatStore.getState();
+    if (conversationListGeneration === pagesGeneration) return;
+    pagesGeneration = conversationListGeneration;
+    pagesLoaded = 0;
+    if (get().error !== null) set({ error: null });
+  }
+
+  function watchRuns(conversations: readonly ConversationSummary[]): void {
+    for (const id of watched.keys()) if (!held.has(id)) watched.delete(id);
+    for (const { id, activeTurnId } of conversations) {
+      if (activeTurnId !== null && held.has(id)) watched.set(id, activeTurnId);
+    }
+  }
+
+  function takeEndedRuns(): RunOutcome[] {
+    const ended = [...watched].flatMap(([id, runId]) => {
+      const projection = projectionOf(id);
+      return (projection && outcomeOf(projection, runId)) ?? [];
+    });
+    for (const { conversationId } of ended) watched.delete(conversationId);
+    return ended;
+  }
+
+  function hold(wanted: readonly string[], now: number): void {
+    held = syncLiveSubscriptions(wanted, held, now, liveApi);
+    clearTimeout(releaseTimer);
+    const releaseAt = nextRelease(held);
+    if (releaseAt !== null) releaseTimer = setTimeout(scheduleCommit, releaseAt - now);
+  }
+
+  function hasNewQuestion(live: OfficeInput["live"]): boolean {
+    const known = asking;
+    asking = Object.keys(live).filter((id) => live[id]?.phase === "asking");
+    return asking.some((id) => !known.includes(id));
+  }
+
+  function requestMissingWork({ agents, work }: OfficeInput): void {
+    for (const { id } of agents) {
+      if (id in work || workRequested.has(id)) continue;
+      workRequested.add(id);
+      void useWorkStore.getState().load(id);
+    }
+  }
+
+  async function loadNextPage(): Promise<void> {
+    pageInFlight = true;
+    const { nextConversationCursor: cursor, loadMoreConversations } = useChatStore.getState();
+    // The chat store asks for nothing while it reads a first page. A failure counts, or an HQ that
+    // fails would be asked for ever.
+    const counts = await loadMoreConversations().then(
+      () => useChatStore.getState().nextConversationCursor !== cursor,
+      () => true,
+    );
+    pageInFlight = false;
+    if (!counts) return;
+    pagesLoaded += 1;
+    scheduleCommit();
+  }
+
+  async function loadFirstPage(): Promise<void> {
+    const { loadConversations } = useChatStore.getState();
+    const error = await loadConversations().then(() => null, ipcErrorMessage);
+    if (!isOver) set({ error });
+  }
+
+  useGatewayStatusStore.getState().start();
+  const subscriptions = OFFICE_SOURCES.map((store) => store.subscribe(scheduleCommit));
+  document.addEventListener("visibilitychange", scheduleCommit);
+  void useNeedsYouStore.getState().load();
+  void loadFirstPage();
+  scheduleCommit();
+
+  return {
+    scheduleCommit,
+    end() {
+      isOver = true;
+      clearTimeout(commitTimer);
+      clearTimeout(releaseTimer);
+      needsYou.cancel();
+      for (const unsubscribe of subscriptions) unsubscribe();
+      document.removeEventListener("visibilitychange", scheduleCommit);
+      for (const id of held.keys()) liveApi.close(id);
+      useGatewayStatusStore.getState().stop();
+    },
+  };
+}
+
+/** Whether a further page of the list could tell what some agent is doing. */
+function lacksChats({ agents, conversations, conversationsComplete }: OfficeInput): boolean {
+  if (conversationsComplete) return false;
+  const chats = chatsByAgent(conversations, null);
+  return agents.some(({ id, status }) => status !== "disabled" && !chats.has(id));
+}
