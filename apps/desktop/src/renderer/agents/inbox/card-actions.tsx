@@ -7,7 +7,8 @@ import { api } from "../../lib/bridge.ts";
 import { formatClock } from "../../lib/clock.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { Button } from "../../ui/button.tsx";
-import { ErrorLine } from "../error-line.tsx";
+import { cx } from "../../ui/cx.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { useFocusReturn } from "../use-focus-return.ts";
 import { limitRaise } from "./inbox-words.ts";
 
@@ -68,7 +69,8 @@ export function CardActions({ item, limit, asksItself, card, onSettling }: CardA
         {(conversationId ? [...own, openChat] : own).map(({ label, isPrimary, run }) => (
           <Button
             key={label}
-            look={isPrimary ? "primary" : "secondary"}
+            look={isPrimary ? "primary" : asksItself ? "quiet" : "secondary"}
+ className={cx(asksItself && "-my-1 -ml-3")}
             data-primary={isPrimary || undefined}
             disabled={isBusy}
             // By the second click of a double click, the next card's button stands here.
@@ -78,7 +80,7 @@ export function CardActions({ item, limit, asksItself, card, onSettling }: CardA
           </Button>
         ))}
       </div>
-      <ErrorLine error={error} />
+      <FailureLine>{error}</FailureLine>
     </>
   );
 }

@@ -40,7 +40,17 @@ const KIND_ICON: Readonly<Record<NeedsYouKind, LucideIcon>> = {
 /** Long enough to read what became of a held action. */
 const OUTCOME_SHOWN_MS = 3000;
 
-export function NeedsYouCard({ item, focus }: { item: NeedsYouItem; focus: CardFocus }) {
+/** An action that failed, or of which nobody knows, stays for as long as the page does. */
+const PLAIN_OUTCOMES = ["sent", "denied", "cancelled"];
+
+interface NeedsYouCardProps {
+  item: NeedsYouItem;
+  focus: CardFocus;
+  /** The outcome of its held action has been shown. */
+  onRelease: () => void;
+}
+
+export function NeedsYouCard({ item, focus, onRelease }: NeedsYouCardProps) {
   const { id, kind, agentName, conversationId, createdAt, ref } = item;
   const titleId = useId();
   const card = useRef<HTMLLIElement>(null);
@@ -49,6 +59,7 @@ export function NeedsYouCard({ item, focus }: { item: NeedsYouItem; focus: CardF
   const limit = useLimitStatus(item);
   const held = useHeldAction(item, () => {
     if (card.current?.contains(document.activeElement)) focus.onSettling();
+    onRelease();
   });
   const [hasQuestion, setHasQuestion] = useState(false);
 
@@ -118,19 +129,18 @@ function useLimitStatus({ kind, agentId }: NeedsYouItem): AutonomyStatus | null 
   return status;
 }
 
-function useHeldAction({ kind, ref }: NeedsYouItem, onAnswered: () => void) {
+function useHeldAction({ kind, ref }: NeedsYouItem, onOutcomeShown: () => void) {
   const action = useConnectedAccountsStore(({ snapshot }) =>
     kind === "confirm_action" ? snapshot?.actions.find(({ id }) => id === ref.actionId) : undefined,
   );
   const status = action?.status ?? "pending";
-  const tellAnswered = useEffectEvent(onAnswered);
+  const tellShown = useEffectEvent(onOutcomeShown);
   useEffect(() => {
-    if (status !== "pending") tellAnswered();
-    // No chat changes with the answer, so nothing else asks for the list soon. The timer outlives
-    // the card for the sidebar's count.
-    if (status === "sent" || status === "denied") {
-      setTimeout(() => useNeedsYouStore.getState().load(), OUTCOME_SHOWN_MS);
-    }
+    // No chat changes with the answer, so nothing else would bring the sidebar's count down.
+    if (status !== "pending") useNeedsYouStore.getState().load();
+    if (!PLAIN_OUTCOMES.includes(status)) return;
+    const timer = setTimeout(() => tellShown(), OUTCOME_SHOWN_MS);
+    return () => clearTimeout(timer);
   }, [status]);
   return action;
 }

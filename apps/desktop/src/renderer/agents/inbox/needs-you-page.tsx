@@ -1,20 +1,18 @@
 import { useState } from "react";
-import { useShallow } from "zustand/react/shallow";
 import { useConnectedAccountsWatch } from "../../hq-state/connected-accounts-watch.ts";
-import { useNeedsYouStore, visibleNeedsYou } from "../../hq-state/needs-you-store.ts";
+import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { Notice } from "../../ui/notice.tsx";
 import { Page } from "../../ui/page.tsx";
 import { HqAtNight } from "../../ui/pixel-scenes.tsx";
 import { withoutTryAgain } from "./inbox-words.ts";
 import { NeedsYouCard } from "./needs-you-card.tsx";
+import { useInboxItems } from "./use-inbox-items.ts";
 import { useInboxFocus } from "./use-inbox-focus.ts";
 
 /** Everything that waits for the user, with what settles it. The sidebar keeps the list fresh. */
 export function NeedsYouPage() {
-  const items = useNeedsYouStore(
-    useShallow((store) => visibleNeedsYou(store.items, store.snoozedUntil)),
-  );
+  const { items, release } = useInboxItems();
   const loaded = useNeedsYouStore((store) => store.loaded);
   const available = useNeedsYouStore((store) => store.available);
   const error = useNeedsYouStore((store) => store.error);
@@ -44,7 +42,7 @@ export function NeedsYouPage() {
           <p className="sr-only">Use the up and down arrows to move. Press Enter to act.</p>
           <ul ref={focus.list} aria-label="Needs you" className="flex flex-col gap-3">
             {items.map((item, index) => (
-              <NeedsYouCard key={item.id} item={item} focus={focus.ofCard(item.id, index)} />
+              <NeedsYouCard key={item.id} item={item} focus={focus.ofCard(item.id, index)} onRelease={() => release(item.id)} />
             ))}
           </ul>
         </>

@@ -10,7 +10,7 @@ import {
   findQuestionCard,
   questionCardSendErrorMessage,
 } from "../../transcript/questions/question-card-states.ts";
-import { ErrorLine } from "../error-line.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { useFocusReturn } from "../use-focus-return.ts";
 
 interface NeedsYouQuestionProps {
@@ -65,7 +65,7 @@ export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
         onSubmit={(answers) => send(formatQuestionAnswersText(answers), { toolCallId, answers })}
         onSkip={() => send(SKIP_QUESTIONS_TEXT)}
       />
-      <ErrorLine error={error} />
+      <FailureLine>{error}</FailureLine>
     </>
   );
 }

@@ -1,10 +1,10 @@
 import { type FormEvent, type ReactNode, useState } from "react";
 import type { RoutineRecord } from "../../../shared/work.ts";
 import { Button } from "../../ui/button.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { TextArea, TextField } from "../../ui/field.tsx";
 import { RadioGroup } from "../../ui/radio-group.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
-import { ErrorLine } from "../error-line.tsx";
 import {
   initialState,
   type RoutineEdit,
@@ -102,7 +102,7 @@ export function RoutineForm({ routine, timeZone, pending, onSubmit, onCancel }: 
           onChange={(notify) => change({ notify })}
         />
       </Choice>
-      <ErrorLine error={error} />
+      <FailureLine>{error}</FailureLine>
       <div className="flex gap-2">
         <Button type="submit" look="primary" busy={pending}>
           {pending ? "Saving…" : routine ? "Save routine" : "Create routine"}

@@ -3,11 +3,11 @@ import { useRef, useState } from "react";
 import type { RoutineRecord } from "../../../shared/work.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { Button } from "../../ui/button.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { DropdownMenu, type MenuEntry } from "../../ui/menu.tsx";
 import { Notice } from "../../ui/notice.tsx";
 import { Switch } from "../../ui/switch.tsx";
-import { ErrorLine } from "../error-line.tsx";
 import { useFocusReturn } from "../use-focus-return.ts";
 import type { RoutineEdit } from "./routine-draft.ts";
 import { RoutineForm } from "./routine-form.tsx";
@@ -115,7 +115,7 @@ export function RoutineRow({ view, routine }: RoutineRowProps) {
           Delete {title}? Its past runs stay in the chats.
         </Notice>
       )}
-      <ErrorLine error={error} />
+      <FailureLine>{error}</FailureLine>
     </>
   );
 }

@@ -40,7 +40,7 @@ export function ScheduleFields({ state, zone, localZone, onChange }: ScheduleFie
         onChange={(chosen) => onChange({ kind: chosen })}
       />
       {kind === "weekly" && (
-        <fieldset aria-label="Days" className="flex flex-wrap gap-x-4 gap-y-2">
+        <fieldset aria-label="Days" className="flex flex-wrap gap-x-3 gap-y-2 [&_label]:gap-1.5">
           {DAY_LABELS.map((label, at) => (
             <Checkbox
               key={label}

@@ -3,7 +3,7 @@ import type { RoutineRecord } from "../../../shared/work.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
-import { ErrorLine } from "../error-line.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { useChatTitle } from "../use-chat-title.ts";
 import { dotted, wakeUpNote } from "./routine-words.ts";
 import { wakeInWords } from "./time-words.ts";
@@ -21,7 +21,7 @@ export function WakeUpsCard(props: { view: WorkView; wakeUps: readonly RoutineRe
           <WakeUp key={wakeUp.id} view={view} wakeUp={wakeUp} onCancel={() => cancel(wakeUp.id)} />
         ))}
       </ul>
-      <ErrorLine error={error} />
+      <FailureLine>{error}</FailureLine>
     </TitledCard>
   );
 }
