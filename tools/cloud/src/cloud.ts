@@ -6,6 +6,8 @@ import { serve } from "./server.ts";
 import { createSessionTokens } from "./session-token.ts";
 import { openStore } from "./store.ts";
 import { allWell, type Switches } from "./switches.ts";
+import { updateFeedRoutes } from "./update-feed.ts";
+import { usageOperatorRoutes } from "./usage-data.ts";
 
 export interface CloudOptions {
   /** 0 picks a free port. */
@@ -40,6 +42,8 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
     routes: {
       ...accountServiceRoutes({ store, tokens, now, onMail }, switches),
       ...providerSignInRoutes(),
+      ...updateFeedRoutes(),
+      ...usageOperatorRoutes(store),
       ...operatorRoutes({ store, switches, now, onSwitched }),
     },
     isSilent: (path) => switches.accountServiceSilent && path.startsWith("/v1/"),

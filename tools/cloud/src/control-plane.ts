@@ -18,6 +18,7 @@ import {
   type User,
 } from "./store.ts";
 import type { Switches } from "./switches.ts";
+import { usageDataRoutes } from "./usage-data.ts";
 
 const approvalLifetimeMs = 5 * 60_000;
 const relayHost = "relay.localhost";
@@ -212,13 +213,7 @@ export function controlPlaneRoutes({ store, tokens, switches, now }: ControlPlan
       signers: state.signers.filter(({ userId }) => userId === user.id),
     })),
 
-    "POST /v1/events": forUser(() => ({})),
-    "GET /v1/flags": forUser(() => ({ flags: {} })),
-    "GET /v1/analytics": forUser((user) => ({ enabled: user.usageData, available: true })),
-    "PUT /v1/analytics": forUser((user, request) => {
-      user.usageData = request.fields.enabled === true;
-      return { enabled: user.usageData };
-    }),
+    ...usageDataRoutes({ store, switches, forUser }),
   };
 }
 

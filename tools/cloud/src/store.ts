@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { Usage } from "./usage-data.ts";
 
 export interface User {
   readonly id: string;
@@ -104,6 +105,7 @@ export interface Approval {
 
 export interface CloudState {
   readonly signingKey: string;
+  usage?: Usage;
   users: User[];
   clients: Client[];
   mails: Mail[];

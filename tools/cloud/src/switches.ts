@@ -4,6 +4,8 @@ export interface Switches {
   /** It breaks every connection, as a missing network would. */
   accountServiceUnreachable: boolean;
   controlPlaneSilent: boolean;
+  /** The usage-data preference can't be read or changed, while events are still taken. */
+  usagePreferenceFails: boolean;
   /** A new HQ's approval carries the fingerprint of another key. */
   fingerprintForged: boolean;
   /** An unknown address is refused at once, not turned into a sign-up after its code. */
@@ -14,6 +16,7 @@ export const allWell: Switches = {
   accountServiceSilent: false,
   accountServiceUnreachable: false,
   controlPlaneSilent: false,
+  usagePreferenceFails: false,
   fingerprintForged: false,
   unknownAddressRefused: false,
 };

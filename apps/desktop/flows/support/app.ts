@@ -26,6 +26,8 @@ export interface AppOptions {
   readonly args?: readonly string[];
   /** As users get it: private scheme, policy and launch guards. */
   readonly packaged?: boolean;
+  /** Where the package looks for updates. */
+  readonly updateFeed?: string;
 }
 
 export interface AppHome {
@@ -128,7 +130,9 @@ export async function startAppProcess(options: AppOptions = {}): Promise<AppProc
       KM_KEYCHAIN_SERVICE: home.keychainService,
       DBUS_SESSION_BUS_ADDRESS: home.sessionBus,
       CHROMIUM_SHELL_CONTROL: controlSocket,
-      ...(options.packaged ? { CHROMIUM_SHELL_PACKAGED: await packagedResources(home) } : {}),
+      ...(options.packaged
+        ? { CHROMIUM_SHELL_PACKAGED: await packagedResources(home, options) }
+        : {}),
       ...options.env,
     },
   });
@@ -165,7 +169,7 @@ export async function newHome(): Promise<AppHome> {
 }
 
 /** What a package ships beside the application: the HQ, its runtime and the tray's icons. */
-async function packagedResources({ folder }: AppHome): Promise<string> {
+async function packagedResources({ folder }: AppHome, { updateFeed }: AppOptions): Promise<string> {
   const resources = await mkdtemp(join(folder, "resources-"));
   const shipped = {
     "apps/hq": "apps/hq",
@@ -176,6 +180,10 @@ async function packagedResources({ folder }: AppHome): Promise<string> {
     const path = join(resources, name);
     await mkdir(dirname(path), { recursive: true });
     await symlink(join(repository, source), path);
+  }
+  if (updateFeed) {
+    const feed = { provider: "generic", url: updateFeed, updaterCacheDirName: "orvanta-updater" };
+    await writeFile(join(resources, "app-update.yml"), JSON.stringify(feed));
   }
   return resources;
 }

@@ -11,6 +11,7 @@ export interface PairedDevices {
 export function createPairedDevices(deps: {
   client: Pick<ControlPlaneClient, "listGateways" | "revokePairing">;
   getIssuedGateway: () => Promise<{ readonly gatewayId: string } | null>;
+  onRevoked: () => void;
 }): PairedDevices {
   const { client, getIssuedGateway } = deps;
   return {
@@ -25,6 +26,7 @@ export function createPairedDevices(deps: {
       const issued = await getIssuedGateway();
       if (!issued) throw new Error("No HQ enrolled — nothing to revoke");
       await client.revokePairing(issued.gatewayId, deviceId);
+      deps.onRevoked();
     },
   };
 }

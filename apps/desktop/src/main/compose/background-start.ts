@@ -5,6 +5,7 @@ import type { ChatTokenRepair } from "./chat-token.ts";
 import type { HqWatch } from "./hq-watch.ts";
 import type { LocalHqServices } from "./local-hq.ts";
 import type { SetupServices } from "./setup.ts";
+import type { UsageData } from "./usage-data.ts";
 
 interface Services {
   readonly localHq: LocalHqServices;
@@ -12,15 +13,18 @@ interface Services {
   readonly watch: HqWatch;
   readonly chatToken: ChatTokenRepair;
   readonly tray: TrayService;
+  readonly usage: UsageData;
 }
 
 /** What runs beside the first window: the tray, the HQ of a finished set-up, and the watch over it. */
 export async function startInBackground(services: Services): Promise<void> {
   const { setup, watch, tray } = services;
   tray.start();
-  if (await setup.completion.isConfigured()) await bringBackHq(services);
+  const isConfigured = await setup.completion.isConfigured();
+  if (isConfigured) await bringBackHq(services);
   else console.info(FIRST_RUN);
   watch.start();
+  if (isConfigured) services.usage.startSession();
 }
 
 const FIRST_RUN =

@@ -18,13 +18,14 @@ import { registerQuitChannels } from "../ipc/quit-channels.ts";
 import { registerRemoteHqChannels } from "../ipc/remote-hq-channels.ts";
 import { registerSettingsChannels } from "../ipc/settings-channels.ts";
 import { registerSetupIpcHandlers } from "../ipc/setup-channels.ts";
-import { buildChannelOf } from "../launch/build-channel.ts";
-import { RENDERER_CHANNEL } from "../launch/build-identity.ts";
+import { registerUpdateChannels } from "../ipc/update-channels.ts";
+import { registerUsageDataChannels } from "../ipc/usage-data-channels.ts";
 import type { TrayService } from "../tray/tray-service.ts";
+import type { ReadyUpdate } from "../update/ready-update.ts";
 import type { Companion } from "../window/companion-window.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import type { AccountServices } from "./account.ts";
-import { bundleName } from "./bundle.ts";
+import { buildChannel } from "./bundle.ts";
 import type { ControlPlane } from "./control-plane.ts";
 import type { DataHome } from "./data-home.ts";
 import type { HqWatch } from "./hq-watch.ts";
@@ -33,6 +34,7 @@ import type { OwnHqServices } from "./own-hq.ts";
 import type { QuitServices } from "./quit.ts";
 import type { RemoteHqServices } from "./remote-hq.ts";
 import type { SetupServices } from "./setup.ts";
+import type { UsageData } from "./usage-data.ts";
 
 /** Opens the services to the pages. The order of the registrations has no meaning. */
 export function openChannels(deps: {
@@ -47,6 +49,8 @@ export function openChannels(deps: {
   remoteHq: RemoteHqServices;
   tray: TrayService;
   quit: QuitServices;
+  usage: UsageData;
+  update: ReadyUpdate;
   mainWindow: MainWindow;
   companion: Companion;
 }): void {
@@ -62,15 +66,13 @@ export function openChannels(deps: {
   registerDesktopChannels(channels, {
     build: {
       version: app.getVersion(),
-      channel: buildChannelOf({
-        packaged: app.isPackaged,
-        compiledChannel: RENDERER_CHANNEL.channel,
-        bundleName: bundleName(),
-      }),
+      channel: buildChannel(),
     },
     logsFolder,
   });
   registerSettingsChannels(channels, settings);
+  registerUsageDataChannels(channels, deps.usage);
+  registerUpdateChannels(channels, deps.update);
   registerCompanionChannels(channels, deps.companion, settings);
   registerLogChannels(channels, {
     ...home,

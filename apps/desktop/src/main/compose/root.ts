@@ -18,6 +18,8 @@ import { createQuitServices } from "./quit.ts";
 import { createRemoteHqServices } from "./remote-hq.ts";
 import { createSetupServices } from "./setup.ts";
 import { createDesktopTray } from "./tray.ts";
+import { offerUpdates } from "./updates.ts";
+import { collectUsageData } from "./usage-data.ts";
 
 /**
  * Builds every lasting service of the main process, in the order in which they need one another.
@@ -33,6 +35,7 @@ export async function registerIpcHandlers(deps: {
 
   const home = await openDataHome();
   const controlPlane = connectControlPlane({ push, hasPage: () => !!mainWindow.live() });
+  const usage = collectUsageData(controlPlane);
   const localHq = await superviseLocalHq({
     home,
     controlPlane,
@@ -52,6 +55,7 @@ export async function registerIpcHandlers(deps: {
     home,
     controlPlane,
     localHq,
+    usage,
     mainWindow,
     onHqRenamed: () => tray.refreshLabel(),
     onSignedIn: () => chatToken.afterSignIn(),
@@ -74,6 +78,7 @@ export async function registerIpcHandlers(deps: {
     localHq,
     tray,
     mainWindow,
+    usage,
     push,
     async cleanUp() {
       localHq.gate.beginShutdown();
@@ -81,7 +86,9 @@ export async function registerIpcHandlers(deps: {
       await connection.close();
     },
   });
+  const update = offerUpdates({ localHq, tray, quit, mainWindow, push });
   const ownHq = createOwnHqServices({
+    usage,
     home,
     localHq,
     account,
@@ -104,6 +111,8 @@ export async function registerIpcHandlers(deps: {
     remoteHq,
     tray,
     quit,
+    usage,
+    update,
     mainWindow,
   });
 
@@ -124,13 +133,15 @@ export async function registerIpcHandlers(deps: {
   }
 
   return {
-    startBackgroundServices: () => startInBackground({ localHq, setup, watch, chatToken, tray }),
+    startBackgroundServices: () =>
+      startInBackground({ localHq, setup, watch, chatToken, tray, usage }),
     isQuitting: quit.flow.isQuitting,
     quitHqFromTray: quit.flow.quitHqFromTray,
     onWindowHidden: tray.onWindowHidden,
     requestClose: quit.flow.requestClose,
     hasTray: tray.exists,
     allowSystemEnd: quit.allowSystemEnd,
+    setUpdateReady: update.markUpdateReady,
     releasePage: connection.releasePage,
   };
 }
