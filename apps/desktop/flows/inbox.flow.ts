@@ -80,8 +80,13 @@ test("the inbox is reached by Ctrl+J and emptied by arrows and Enter alone", asy
 test("the crew brings items of every kind, and an answer that is refused can be sent again", async () => {
   const app = await startChat(50);
   const { page, home } = app;
+  playTrial(home.data, { speed: 50, http: [{ route: "GET /accounts/actions/*", status: 503 }] });
   await send(app, "/crewlet");
   await button(page, "Needs you, 7 items").click();
+
+  const held = item(app, "Send an email to Ada");
+  await held.getByText("Couldn't load what the agent wants to do.").waitFor();
+  expect(await button(held, "Send: Send an email to Ada").isDisabled()).toBe(true);
 
   const thread = item(app, "Pablo and Juno are paused");
   await thread.getByText("Resume allows 6 more replies.").waitFor();

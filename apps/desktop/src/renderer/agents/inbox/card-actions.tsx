@@ -70,7 +70,7 @@ export function CardActions({ item, limit, asksItself, card, onSettling }: CardA
           <Button
             key={label}
             look={isPrimary ? "primary" : asksItself ? "quiet" : "secondary"}
- className={cx(asksItself && "-my-1 -ml-3")}
+            className={cx(asksItself && "-my-1 -ml-3")}
             data-primary={isPrimary || undefined}
             disabled={isBusy}
             // By the second click of a double click, the next card's button stands here.

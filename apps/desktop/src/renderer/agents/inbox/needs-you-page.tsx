@@ -7,8 +7,8 @@ import { Page } from "../../ui/page.tsx";
 import { HqAtNight } from "../../ui/pixel-scenes.tsx";
 import { withoutTryAgain } from "./inbox-words.ts";
 import { NeedsYouCard } from "./needs-you-card.tsx";
-import { useInboxItems } from "./use-inbox-items.ts";
 import { useInboxFocus } from "./use-inbox-focus.ts";
+import { useInboxItems } from "./use-inbox-items.ts";
 
 /** Everything that waits for the user, with what settles it. The sidebar keeps the list fresh. */
 export function NeedsYouPage() {
@@ -42,7 +42,12 @@ export function NeedsYouPage() {
           <p className="sr-only">Use the up and down arrows to move. Press Enter to act.</p>
           <ul ref={focus.list} aria-label="Needs you" className="flex flex-col gap-3">
             {items.map((item, index) => (
-              <NeedsYouCard key={item.id} item={item} focus={focus.ofCard(item.id, index)} onRelease={() => release(item.id)} />
+              <NeedsYouCard
+                key={item.id}
+                item={item}
+                focus={focus.ofCard(item.id, index)}
+                onRelease={() => release(item.id)}
+              />
             ))}
           </ul>
         </>
