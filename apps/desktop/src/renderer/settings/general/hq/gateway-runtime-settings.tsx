@@ -7,8 +7,9 @@ import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
 import { useUndoToastStore } from "../../../lib/undo-toast-store.ts";
 import { useFocusAfterWork } from "../../../lib/use-focus-after-work.ts";
 import { Button } from "../../../ui/button.tsx";
+import { FailureLine } from "../../../ui/failure-line.tsx";
 import { ReadFailure } from "../../../ui/read-state.tsx";
-import { CardPart, FailureLine } from "../../card-parts.tsx";
+import { CardPart } from "../../card-parts.tsx";
 import { useRead } from "../../use-read.ts";
 import { useWrite } from "../../use-write.ts";
 
