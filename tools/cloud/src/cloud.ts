@@ -1,6 +1,8 @@
 import { accountServiceRoutes } from "./account-service/index.ts";
 import { controlPlaneRoutes } from "./control-plane.ts";
 import { operatorRoutes } from "./operator.ts";
+import { createPhoneOffers } from "./phone/offers.ts";
+import { phoneRoutes } from "./phone/phone.ts";
 import { providerSignInRoutes } from "./provider-sign-ins.ts";
 import { serve } from "./server.ts";
 import { createSessionTokens } from "./session-token.ts";
@@ -32,6 +34,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
   const store = openStore(options.dataFolder);
   const tokens = createSessionTokens(store.state.signingKey, now);
   const switches: Switches = { ...allWell, ...options.switches };
+  const offers = createPhoneOffers({ store, switches, now });
   const onSwitched = () => {
     if (!switches.accountServiceSilent) account.dropHeldRequests();
     if (!switches.controlPlaneSilent) controlPlane.dropHeldRequests();
@@ -42,6 +45,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
     routes: {
       ...accountServiceRoutes({ store, tokens, now, onMail }, switches),
       ...providerSignInRoutes(),
+      ...phoneRoutes({ store, offers, now }),
       ...updateFeedRoutes(),
       ...usageOperatorRoutes(store),
       ...operatorRoutes({ store, switches, now, onSwitched }),
@@ -52,7 +56,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
   });
   const controlPlane = await serve({
     port: options.controlPlanePort,
-    routes: controlPlaneRoutes({ store, tokens, switches, now }),
+    routes: { ...controlPlaneRoutes({ store, tokens, switches, now }), ...offers.routes },
     isSilent: () => switches.controlPlaneSilent,
     afterRequest: store.save,
   });

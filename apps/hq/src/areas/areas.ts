@@ -8,8 +8,10 @@ import { openConnectors } from "./connectors/connectors.ts";
 import { crewletScenario } from "./crewlet.ts";
 import { openGoals } from "./goals/goals.ts";
 import { openLimits } from "./limits.ts";
+import { liveChatsArea } from "./live-chats.ts";
 import { managedBrowserArea } from "./managed-browser/managed-browser.ts";
 import { openMemory } from "./memory/memory.ts";
+import { phonesArea } from "./phones/phones.ts";
 import { openPlugins } from "./plugins/plugins.ts";
 import { openQuestions } from "./questions.ts";
 import { openRoutines } from "./routines/routines.ts";
@@ -41,6 +43,8 @@ export function openAreas(core: HqCore): Areas {
     openChannels(core),
     openConnectors(core, plugins),
     plugins,
+    phonesArea(core),
+    liveChatsArea(core),
   ];
 
   const needsYou = () =>

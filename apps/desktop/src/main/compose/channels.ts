@@ -13,6 +13,7 @@ import { registerHqChannels } from "../ipc/hq-channels.ts";
 import { registerLocalHqChannels } from "../ipc/local-hq-channels.ts";
 import { registerLogChannels } from "../ipc/log-channels.ts";
 import { registerOwnHqChannels } from "../ipc/own-hq-channels.ts";
+import { registerPhoneChannels } from "../ipc/phone-channels.ts";
 import { registerProviderSignInChannels } from "../ipc/provider-sign-in-channels.ts";
 import { registerQuitChannels } from "../ipc/quit-channels.ts";
 import { registerRemoteHqChannels } from "../ipc/remote-hq-channels.ts";
@@ -31,6 +32,7 @@ import type { DataHome } from "./data-home.ts";
 import type { HqWatch } from "./hq-watch.ts";
 import type { LocalHqServices } from "./local-hq.ts";
 import type { OwnHqServices } from "./own-hq.ts";
+import type { PhoneServices } from "./phones.ts";
 import type { QuitServices } from "./quit.ts";
 import type { RemoteHqServices } from "./remote-hq.ts";
 import type { SetupServices } from "./setup.ts";
@@ -43,6 +45,7 @@ export function openChannels(deps: {
   localHq: LocalHqServices;
   connection: HqConnection;
   account: AccountServices;
+  phones: PhoneServices;
   watch: HqWatch;
   setup: SetupServices;
   ownHq: OwnHqServices;
@@ -93,6 +96,7 @@ export function openChannels(deps: {
     readSettings: settings.get,
   });
   registerDeviceChannels(channels, { ...account, onPhonesCounted: tray.setPhones });
+  registerPhoneChannels(channels, deps.phones);
   registerLocalHqChannels(channels, {
     ...localHq,
     ...watch,

@@ -5,6 +5,7 @@ import { BrowserTab } from "../browser/browser-tab.tsx";
 import { AgentConfigTab } from "../config/agent-config-tab.tsx";
 import { MemoryTab } from "../memory/memory-tab.tsx";
 import { SkillsTab } from "../skills/skills-tab.tsx";
+import { WorkTab } from "../work/work-tab.tsx";
 import { ChannelsTab } from "./channels-tab.tsx";
 import { OverviewTab } from "./overview-tab.tsx";
 
@@ -31,6 +32,14 @@ interface AgentTab {
 /** In the order of the row. */
 export const AGENT_TABS: readonly AgentTab[] = [
   { key: "overview", label: "Overview", draw: (context) => <OverviewTab {...context} /> },
+  {
+    key: "work",
+    label: "Work",
+    isShown: ({ messagingSupported }) => messagingSupported,
+    draw: ({ agent, editLimit }) => (
+      <WorkTab agentId={agent.id} agentName={agent.name} editLimit={editLimit} />
+    ),
+  },
   {
     key: "configuration",
     label: "Configuration",
