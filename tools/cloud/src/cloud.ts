@@ -6,6 +6,8 @@ import { serve } from "./server.ts";
 import { createSessionTokens } from "./session-token.ts";
 import { openStore } from "./store.ts";
 import { allWell, type Switches } from "./switches.ts";
+import { telegramRoutes } from "./telegram.ts";
+import { whatsAppRoutes } from "./whatsapp.ts";
 
 export interface CloudOptions {
   /** 0 picks a free port. */
@@ -40,6 +42,8 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
     routes: {
       ...accountServiceRoutes({ store, tokens, now, onMail }, switches),
       ...providerSignInRoutes(),
+      ...telegramRoutes,
+      ...whatsAppRoutes(now),
       ...operatorRoutes({ store, switches, now, onSwitched }),
     },
     isSilent: (path) => switches.accountServiceSilent && path.startsWith("/v1/"),
@@ -65,6 +69,8 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       ORVANTA_CODEX_URL: `${account.url}/codex`,
       ORVANTA_CODEX_CLIENT_ID: "orvanta",
       ORVANTA_OPENROUTER_URL: `${account.url}/openrouter`,
+      ORVANTA_TELEGRAM_API_URL: `${account.url}/telegram`,
+      ORVANTA_WHATSAPP_URL: `${account.url}/whatsapp`,
     },
     close: async () => {
       await Promise.all([account.close(), controlPlane.close()]);

@@ -18,8 +18,10 @@ import { registerQuitChannels } from "../ipc/quit-channels.ts";
 import { registerRemoteHqChannels } from "../ipc/remote-hq-channels.ts";
 import { registerSettingsChannels } from "../ipc/settings-channels.ts";
 import { registerSetupIpcHandlers } from "../ipc/setup-channels.ts";
+import { registerWhatsAppPairingHandlers } from "../ipc/whatsapp-pairing-channels.ts";
 import { buildChannelOf } from "../launch/build-channel.ts";
 import { RENDERER_CHANNEL } from "../launch/build-identity.ts";
+import { createPushToPage } from "../lib/push-to-page.ts";
 import type { TrayService } from "../tray/tray-service.ts";
 import type { Companion } from "../window/companion-window.ts";
 import type { MainWindow } from "../window/main-window.ts";
@@ -123,6 +125,11 @@ export function openChannels(deps: {
   registerConnectedAccountChannels(channels, {
     access: connection.activeHq.managementAccess,
     openBrowser: (address) => shell.openExternal(address),
+  });
+  registerWhatsAppPairingHandlers(channels, {
+    hq: connection.activeHq.client,
+    page: () => mainWindow.live()?.webContents,
+    push: createPushToPage(mainWindow.live),
   });
   registerHqChannels(channels, connection, {
     onAgentsCounted: tray.setAgents,

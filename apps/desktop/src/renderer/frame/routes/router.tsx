@@ -146,10 +146,38 @@ const routeTree = root.addChildren([
         "PluginsScreen",
       ),
     }),
-    createRoute({ ...underSettings, path: "messaging-apps/", ...later }),
-    createRoute({ ...underSettings, path: "messaging-apps/$id", ...later }),
-    createRoute({ ...underSettings, path: "messaging-apps/new-telegram", ...later }),
-    createRoute({ ...underSettings, path: "messaging-apps/new-whatsapp", ...later }),
+    createRoute({
+      ...underSettings,
+      path: "messaging-apps/",
+      component: lazyRouteComponent(
+        () => import("../../settings/messaging/messaging-apps.tsx"),
+        "MessagingApps",
+      ),
+    }),
+    createRoute({
+      ...underSettings,
+      path: "messaging-apps/$id",
+      component: lazyRouteComponent(
+        () => import("../../settings/messaging/detail/messaging-app-detail.tsx"),
+        "MessagingAppDetail",
+      ),
+    }),
+    createRoute({
+      ...underSettings,
+      path: "messaging-apps/new-telegram",
+      component: lazyRouteComponent(
+        () => import("../../settings/messaging/wizards/new-telegram-wizard.tsx"),
+        "NewTelegramWizard",
+      ),
+    }),
+    createRoute({
+      ...underSettings,
+      path: "messaging-apps/new-whatsapp",
+      component: lazyRouteComponent(
+        () => import("../../settings/messaging/wizards/new-whatsapp-wizard.tsx"),
+        "NewWhatsAppWizard",
+      ),
+    }),
   ]),
   createRoute({
     ...underRoot,
