@@ -70,9 +70,10 @@ function ChannelPage({ name }: { name: string }) {
     <Page
       level={2}
       title={
-        <>
+        // Contained, a long name wraps in its own place and pushes nothing to another line.
+        <span className="block contain-inline-size">
           {name} <span className="block font-normal text-ink-muted text-small">{app} Bot</span>
-        </>
+        </span>
       }
       leading={
         <>
