@@ -19,13 +19,14 @@ async function bench(): Promise<void> {
   await build();
   const folder = await mkdtemp(join(tmpdir(), "orvanta-bench-"));
   try {
-    const results = join(folder, "results.json");
-    await step("Measured the chat", () =>
+    const results = join(folder, "results.jsonl");
+    await step("Measured the application", () =>
       runScript(packageScript("vitest"), ["run", "--config", "tools/bench/vitest.config.ts"], {
         env: { ...process.env, BENCH_RESULTS: results },
       }),
     );
-    const rows: readonly Row[] = JSON.parse(await readFile(results, "utf8"));
+    const lines = (await readFile(results, "utf8")).trim().split("\n");
+    const rows = lines.map((line): Row => JSON.parse(line));
     console.log(`\n${table([["", "measured", "goal"], ...rows])}\n\n${cpus()[0]?.model}`);
   } finally {
     await rm(folder, { recursive: true, force: true });

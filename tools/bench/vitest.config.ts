@@ -6,6 +6,7 @@ export default defineConfig({
   test: {
     root: join(import.meta.dirname, "../.."),
     include: ["apps/desktop/flows/**/*.bench.ts"],
+    fileParallelism: false,
     globalSetup: "apps/desktop/flows/support/desktop-session.ts",
     testTimeout: 300_000,
     hookTimeout: 90_000,

@@ -1,9 +1,10 @@
-import { globSync, writeFileSync } from "node:fs";
+import { globSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { Page } from "playwright-core";
 import { test, vi } from "vitest";
 import { seedFolder } from "../../hq/src/seed/seed-folder.ts";
 import { type AppHome, startApp } from "./support/app.ts";
+import { report } from "./support/bench-report.ts";
 import { conversation, endOfReply, send } from "./support/chat.ts";
 import { endHqs } from "./support/hq-processes.ts";
 import { memoryOf, watchPace } from "./support/page-pace.ts";
@@ -39,16 +40,14 @@ test("the chat", async () => {
   await page.reload();
   const openingAgain = await openRecentChat(page);
 
-  const rows = [
+  report([
     ["From the start to a usable chat", `${(start / 1000).toFixed(1)} s`, ""],
     [`Opening a chat of ${MESSAGES} messages`, `${opening.toFixed(0)} ms`, "300 ms"],
     [`A reply of ${WORDS} words into it: frames a second`, framesPerSecond.toFixed(0), "60"],
     ["  its longest task", longestTask ? `${longestTask} ms` : "under 50 ms", "50 ms"],
     ["  memory in use afterwards", `${memory.toFixed(0)} MB`, ""],
     ["Opening the chat again, with that reply", `${openingAgain.toFixed(0)} ms`, "300 ms"],
-  ];
-  const { BENCH_RESULTS } = process.env;
-  if (BENCH_RESULTS) writeFileSync(BENCH_RESULTS, JSON.stringify(rows));
+  ]);
 });
 
 const recentChat = (page: Page) => page.getByRole("main").getByRole("button", { name: / ago$/ });

@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { Usage } from "./usage-data.ts";
 
 export interface User {
   readonly id: string;
@@ -79,6 +80,8 @@ export interface Pairing {
   readonly id: string;
   readonly gatewayId: string;
   readonly deviceLabel: string;
+  /** Only where the device gets it from a code. */
+  readonly credential?: string;
   readonly createdAt: number;
   status: "waiting" | "active" | "revoked";
 }
@@ -88,6 +91,8 @@ export interface Signer {
   readonly id: string;
   readonly userId: string;
   readonly label: string;
+  /** The name of the HQ on which the user allowed it. */
+  readonly approvedOn?: string;
   status: "active" | "revoked";
 }
 
@@ -104,6 +109,7 @@ export interface Approval {
 
 export interface CloudState {
   readonly signingKey: string;
+  usage?: Usage;
   users: User[];
   clients: Client[];
   mails: Mail[];

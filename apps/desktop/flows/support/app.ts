@@ -26,6 +26,10 @@ export interface AppOptions {
   readonly args?: readonly string[];
   /** As users get it: private scheme, policy and launch guards. */
   readonly packaged?: boolean;
+  /** The folder of another entry script than the shipped one. */
+  readonly entry?: string;
+  /** Where the package looks for updates. */
+  readonly updateFeed?: string;
 }
 
 export interface AppHome {
@@ -114,7 +118,7 @@ export async function startAppProcess(options: AppOptions = {}): Promise<AppProc
     await writeFile(join(home.data, "settings.json"), JSON.stringify(options.settings));
   }
   const controlSocket = join(home.folder, `control-${randomUUID().slice(0, 8)}`);
-  const app = spawn(shell, [repository, ...(options.args ?? [])], {
+  const app = spawn(shell, [options.entry ?? repository, ...(options.args ?? [])], {
     cwd: home.folder,
     // A group of its own, so that its browser ends with it.
     detached: true,
@@ -128,7 +132,9 @@ export async function startAppProcess(options: AppOptions = {}): Promise<AppProc
       KM_KEYCHAIN_SERVICE: home.keychainService,
       DBUS_SESSION_BUS_ADDRESS: home.sessionBus,
       CHROMIUM_SHELL_CONTROL: controlSocket,
-      ...(options.packaged ? { CHROMIUM_SHELL_PACKAGED: await packagedResources(home) } : {}),
+      ...(options.packaged
+        ? { CHROMIUM_SHELL_PACKAGED: await packagedResources(home, options) }
+        : {}),
       ...options.env,
     },
   });
@@ -165,7 +171,7 @@ export async function newHome(): Promise<AppHome> {
 }
 
 /** What a package ships beside the application: the HQ, its runtime and the tray's icons. */
-async function packagedResources({ folder }: AppHome): Promise<string> {
+async function packagedResources({ folder }: AppHome, { updateFeed }: AppOptions): Promise<string> {
   const resources = await mkdtemp(join(folder, "resources-"));
   const shipped = {
     "apps/hq": "apps/hq",
@@ -176,6 +182,10 @@ async function packagedResources({ folder }: AppHome): Promise<string> {
     const path = join(resources, name);
     await mkdir(dirname(path), { recursive: true });
     await symlink(join(repository, source), path);
+  }
+  if (updateFeed) {
+    const feed = { provider: "generic", url: updateFeed, updaterCacheDirName: "orvanta-updater" };
+    await writeFile(join(resources, "app-update.yml"), JSON.stringify(feed));
   }
   return resources;
 }

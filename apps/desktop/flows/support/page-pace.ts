@@ -38,3 +38,19 @@ export async function memoryOf(page: Page): Promise<number> {
   await session.detach();
   return usedSize / 1e6;
 }
+
+/** The share of so many seconds in which the page's thread had something to do. */
+export async function busyShareOf(page: Page, seconds: number): Promise<number> {
+  const session = await page.context().newCDPSession(page);
+  await session.send("Performance.enable");
+  const read = async () => {
+    const { metrics } = await session.send("Performance.getMetrics");
+    const metric = (name: string) => metrics.find((one) => one.name === name)?.value ?? Number.NaN;
+    return { busy: metric("TaskDuration"), time: metric("Timestamp") };
+  };
+  const before = await read();
+  await page.waitForTimeout(seconds * 1000);
+  const after = await read();
+  await session.detach();
+  return (after.busy - before.busy) / (after.time - before.time);
+}

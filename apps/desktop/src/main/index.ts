@@ -18,8 +18,12 @@ import { bridge } from "../shared/bridge-contract.ts";
 import { parseTestLabel } from "../shared/test-label.ts";
 import { createDesktopClerkBridge } from "./account/auth-bridge.ts";
 import { accountHostOf, readControlPlaneConfig } from "./account/control-plane-config.ts";
+import { startMainCrashReports } from "./analytics/errors/crash-reports.ts";
 import { answerFailedStart } from "./compose/failed-start.ts";
 import { registerIpcHandlers } from "./compose/root.ts";
+import { exitForRunningInstaller, startUpdater } from "./compose/updater.ts";
+import { appLocationRoots } from "./compose/usage-data.ts";
+import type { SecretStoreRequest } from "./hq-lifecycle/secrets/store-mode.ts";
 import { getAppTitle } from "./launch/app-title.ts";
 import { DESKTOP_ENVIRONMENT, RENDERER_CHANNEL } from "./launch/build-identity.ts";
 import { environmentDefaults, productionTargetWarnings } from "./launch/environment-defaults.ts";
@@ -28,6 +32,7 @@ import { claimSingleInstance } from "./launch/single-instance.ts";
 import { trustSystemCertificates } from "./launch/system-certificates.ts";
 import { applyDevAppName, applyUserDataDir } from "./launch/user-data.ts";
 import { inBackground } from "./lib/in-background.ts";
+import { createPushToPage } from "./lib/push-to-page.ts";
 import { mirrorConsole, surviveClosedOutput } from "./log/km-log.ts";
 import { installAppMenu, setCompanionMenuChecked } from "./menu/app-menu.ts";
 import { type Companion, createCompanion } from "./window/companion-window.ts";
@@ -49,6 +54,7 @@ mirrorConsole();
 Object.assign(env, environmentDefaults(DESKTOP_ENVIRONMENT, env, homedir()));
 applyUserDataDir(app, env);
 applyDevAppName(app, env);
+startMainCrashReports(app.getPath("userData"), appLocationRoots());
 stopOnRefusedLaunchInput(
   {
     packaged,
@@ -62,6 +68,13 @@ stopOnRefusedLaunchInput(
   process.exit,
 );
 trustSystemCertificates();
+
+let secretStoreRequest: SecretStoreRequest = { kind: "production" };
+
+/** For the entry script of the tests, which loads this one. No setting or variable leads here. */
+export function requestSecretStore(request: SecretStoreRequest): void {
+  secretStoreRequest = request;
+}
 
 let services: DesktopServices = inertServices(() => app.quit());
 
@@ -120,6 +133,7 @@ app.on("will-quit", () => {
 app.on("window-all-closed", () => undefined);
 
 async function start(windowOpened: () => void): Promise<void> {
+  if (await exitForRunningInstaller()) return;
   const toggleCompanion = (visible: boolean) =>
     inBackground(companion.toggleCompanionFromMenu(visible), "[companion] could not switch:");
   installAppMenu(platform, toggleCompanion, async (command) => {
@@ -130,7 +144,12 @@ async function start(windowOpened: () => void): Promise<void> {
   if (app.dock) dressDock(app.dock);
 
   try {
-    services = await registerIpcHandlers({ mainWindow, companion, scriptFolder });
+    services = await registerIpcHandlers({
+      mainWindow,
+      companion,
+      scriptFolder,
+      secretStoreRequest,
+    });
   } catch (error) {
     console.error("[km] could not register IPC handlers:", error);
     answerFailedStart(error);
@@ -153,6 +172,10 @@ async function start(windowOpened: () => void): Promise<void> {
 
   mainWindow.create();
   windowOpened();
+  inBackground(
+    startUpdater(createPushToPage(mainWindow.live), services.setUpdateReady),
+    "[km] auto-updater failed:",
+  );
   inBackground(services.startBackgroundServices(), "[km] background services failed:");
   app.on("activate", reveal);
 }

@@ -92,3 +92,6 @@ export interface RendererErrorReport {
   readonly error_type: string;
   readonly stack?: string;
 }
+
+/** What an error report may carry as the name of its error. */
+export const ERROR_TYPE = /^[A-Za-z_$][\w$.:]{0,63}$/;

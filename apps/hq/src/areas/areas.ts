@@ -8,7 +8,9 @@ import { openConnectors } from "./connectors/connectors.ts";
 import { crewletScenario } from "./crewlet.ts";
 import { openGoals } from "./goals/goals.ts";
 import { openLimits } from "./limits.ts";
+import { liveChatsArea } from "./live-chats.ts";
 import { managedBrowserArea } from "./managed-browser/managed-browser.ts";
+import { phonesArea } from "./phones/phones.ts";
 import { openPlugins } from "./plugins/plugins.ts";
 import { openQuestions } from "./questions.ts";
 import { openRoutines } from "./routines/routines.ts";
@@ -37,6 +39,8 @@ export function openAreas(core: HqCore): Areas {
     openChannels(core),
     openConnectors(core, plugins),
     plugins,
+    phonesArea(core),
+    liveChatsArea(core),
   ];
 
   const needsYou = () =>

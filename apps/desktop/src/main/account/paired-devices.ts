@@ -1,4 +1,5 @@
 import type { PairedDevice } from "../../shared/account.ts";
+import { isPairedPhone } from "../../shared/phones.ts";
 import type { ControlPlaneClient } from "./control-plane-client.ts";
 
 /** The phones and browsers that reach the HQ of this computer through the user's account. */
@@ -11,6 +12,7 @@ export interface PairedDevices {
 export function createPairedDevices(deps: {
   client: Pick<ControlPlaneClient, "listGateways" | "revokePairing">;
   getIssuedGateway: () => Promise<{ readonly gatewayId: string } | null>;
+  onRevoked: () => void;
 }): PairedDevices {
   const { client, getIssuedGateway } = deps;
   return {
@@ -25,9 +27,10 @@ export function createPairedDevices(deps: {
       const issued = await getIssuedGateway();
       if (!issued) throw new Error("No HQ enrolled — nothing to revoke");
       await client.revokePairing(issued.gatewayId, deviceId);
+      deps.onRevoked();
     },
   };
 }
 
 export const countPhones = (devices: readonly PairedDevice[]): number =>
-  devices.filter(({ clientKind, status }) => clientKind === "mobile" && status === "active").length;
+  devices.filter(isPairedPhone).length;

@@ -8,7 +8,7 @@ import type { MainWindow } from "../window/main-window.ts";
 import type { ControlPlane } from "./control-plane.ts";
 import type { DataHome } from "./data-home.ts";
 import type { LocalHqServices } from "./local-hq.ts";
-import { noUsageData } from "./no-usage-data.ts";
+import type { UsageData } from "./usage-data.ts";
 
 export type AccountServices = ReturnType<typeof createAccountServices>;
 
@@ -17,6 +17,7 @@ export function createAccountServices(deps: {
   home: DataHome;
   controlPlane: ControlPlane;
   localHq: LocalHqServices;
+  usage: UsageData;
   mainWindow: MainWindow;
   onHqRenamed: () => Promise<void>;
   onSignedIn: () => Promise<void>;
@@ -36,7 +37,10 @@ export function createAccountServices(deps: {
   };
   return {
     ...access,
-    devices: createPairedDevices(access),
+    devices: createPairedDevices({
+      ...access,
+      onRevoked: () => deps.usage.track("gateway_removed"),
+    }),
     removeHq: createAccountHqRemoval({ ...access, showMessageBox: deps.mainWindow.ask }),
     hqs: createAccountHqs({
       ...access,
@@ -47,7 +51,7 @@ export function createAccountServices(deps: {
       },
     }),
     session: createAccountHandlers({
-      analytics: noUsageData,
+      analytics: deps.usage.forAccount,
       clearToken: token.clear,
       dropPendingToken: token.dropPending,
       saveEmail: (accountEmail) => settings.set({ accountEmail }),

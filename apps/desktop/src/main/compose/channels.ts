@@ -13,28 +13,32 @@ import { registerHqChannels } from "../ipc/hq-channels.ts";
 import { registerLocalHqChannels } from "../ipc/local-hq-channels.ts";
 import { registerLogChannels } from "../ipc/log-channels.ts";
 import { registerOwnHqChannels } from "../ipc/own-hq-channels.ts";
+import { registerPhoneChannels } from "../ipc/phone-channels.ts";
 import { registerProviderSignInChannels } from "../ipc/provider-sign-in-channels.ts";
 import { registerQuitChannels } from "../ipc/quit-channels.ts";
 import { registerRemoteHqChannels } from "../ipc/remote-hq-channels.ts";
 import { registerSettingsChannels } from "../ipc/settings-channels.ts";
 import { registerSetupIpcHandlers } from "../ipc/setup-channels.ts";
+import { registerUpdateChannels } from "../ipc/update-channels.ts";
+import { registerUsageDataChannels } from "../ipc/usage-data-channels.ts";
 import { registerWhatsAppPairingHandlers } from "../ipc/whatsapp-pairing-channels.ts";
-import { buildChannelOf } from "../launch/build-channel.ts";
-import { RENDERER_CHANNEL } from "../launch/build-identity.ts";
 import { createPushToPage } from "../lib/push-to-page.ts";
 import type { TrayService } from "../tray/tray-service.ts";
+import type { ReadyUpdate } from "../update/ready-update.ts";
 import type { Companion } from "../window/companion-window.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import type { AccountServices } from "./account.ts";
-import { bundleName } from "./bundle.ts";
+import { buildChannel } from "./bundle.ts";
 import type { ControlPlane } from "./control-plane.ts";
 import type { DataHome } from "./data-home.ts";
 import type { HqWatch } from "./hq-watch.ts";
 import type { LocalHqServices } from "./local-hq.ts";
 import type { OwnHqServices } from "./own-hq.ts";
+import type { PhoneServices } from "./phones.ts";
 import type { QuitServices } from "./quit.ts";
 import type { RemoteHqServices } from "./remote-hq.ts";
 import type { SetupServices } from "./setup.ts";
+import type { UsageData } from "./usage-data.ts";
 
 /** Opens the services to the pages. The order of the registrations has no meaning. */
 export function openChannels(deps: {
@@ -43,12 +47,15 @@ export function openChannels(deps: {
   localHq: LocalHqServices;
   connection: HqConnection;
   account: AccountServices;
+  phones: PhoneServices;
   watch: HqWatch;
   setup: SetupServices;
   ownHq: OwnHqServices;
   remoteHq: RemoteHqServices;
   tray: TrayService;
   quit: QuitServices;
+  usage: UsageData;
+  update: ReadyUpdate;
   mainWindow: MainWindow;
   companion: Companion;
 }): void {
@@ -64,15 +71,13 @@ export function openChannels(deps: {
   registerDesktopChannels(channels, {
     build: {
       version: app.getVersion(),
-      channel: buildChannelOf({
-        packaged: app.isPackaged,
-        compiledChannel: RENDERER_CHANNEL.channel,
-        bundleName: bundleName(),
-      }),
+      channel: buildChannel(),
     },
     logsFolder,
   });
   registerSettingsChannels(channels, settings);
+  registerUsageDataChannels(channels, deps.usage);
+  registerUpdateChannels(channels, deps.update);
   registerCompanionChannels(channels, deps.companion, settings);
   registerLogChannels(channels, {
     ...home,
@@ -93,6 +98,7 @@ export function openChannels(deps: {
     readSettings: settings.get,
   });
   registerDeviceChannels(channels, { ...account, onPhonesCounted: tray.setPhones });
+  registerPhoneChannels(channels, deps.phones);
   registerLocalHqChannels(channels, {
     ...localHq,
     ...watch,

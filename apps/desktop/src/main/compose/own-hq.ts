@@ -12,6 +12,7 @@ import type { HqWatch } from "./hq-watch.ts";
 import type { LocalHqServices } from "./local-hq.ts";
 import type { QuitServices } from "./quit.ts";
 import type { SetupServices } from "./setup.ts";
+import type { UsageData } from "./usage-data.ts";
 
 export type OwnHqServices = ReturnType<typeof createOwnHqServices>;
 
@@ -23,6 +24,7 @@ export function createOwnHqServices(deps: {
   setup: SetupServices;
   watch: HqWatch;
   quit: QuitServices;
+  usage: UsageData;
   mainWindow: MainWindow;
   push: PushToPage;
 }) {
@@ -55,6 +57,7 @@ export function createOwnHqServices(deps: {
       listAccountHqs: account.hqs.list,
       controlPlane: account.client,
       registerWebChatToken: localHq.webChatToken.register,
+      onRegistered: () => deps.usage.track("gateway_paired"),
       refreshChat: deps.watch.refreshChat,
       push: (progress) => deps.push(bridge.onHqCreateProgress, progress),
     }),

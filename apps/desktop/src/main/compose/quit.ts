@@ -11,6 +11,7 @@ import type { TrayService } from "../tray/tray-service.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import type { DataHome } from "./data-home.ts";
 import type { LocalHqServices } from "./local-hq.ts";
+import type { UsageData } from "./usage-data.ts";
 
 /** How long a quit that something else announced may take to begin. */
 const ANNOUNCED_QUIT_MS = 10_000;
@@ -23,6 +24,7 @@ export function createQuitServices(deps: {
   localHq: LocalHqServices;
   tray: TrayService;
   mainWindow: MainWindow;
+  usage: UsageData;
   push: PushToPage;
   /** Ends the work of the main process; the HQ lives on. */
   cleanUp: () => Promise<void>;
@@ -59,7 +61,9 @@ export function createQuitServices(deps: {
   // In this order: the first decides, the others follow what it decided.
   app.on("before-quit", flow.onBeforeQuit);
   app.on("before-quit", () => {
-    if (flow.isQuitting()) tray.tearDown();
+    if (!flow.isQuitting()) return;
+    tray.tearDown();
+    deps.usage.end();
   });
   app.on("before-quit", () => {
     if (flow.isQuitting()) inBackground(cleanUp(), "[km] quit clean-up failed:");

@@ -1,5 +1,6 @@
 import { app, powerMonitor } from "electron";
 import { createHqConnection } from "../hq-connection/hq-connection.ts";
+import type { SecretStoreRequest } from "../hq-lifecycle/secrets/store-mode.ts";
 import { inBackground } from "../lib/in-background.ts";
 import { createPushToPage } from "../lib/push-to-page.ts";
 import type { Companion } from "../window/companion-window.ts";
@@ -14,10 +15,14 @@ import { openDataHome } from "./data-home.ts";
 import { watchHq } from "./hq-watch.ts";
 import { superviseLocalHq } from "./local-hq.ts";
 import { createOwnHqServices } from "./own-hq.ts";
+import { createPhoneServices } from "./phones.ts";
 import { createQuitServices } from "./quit.ts";
 import { createRemoteHqServices } from "./remote-hq.ts";
 import { createSetupServices } from "./setup.ts";
+import { createStoreRecovery } from "./store-recovery.ts";
 import { createDesktopTray } from "./tray.ts";
+import { offerUpdates } from "./updates.ts";
+import { collectUsageData } from "./usage-data.ts";
 
 /**
  * Builds every lasting service of the main process, in the order in which they need one another.
@@ -27,18 +32,21 @@ export async function registerIpcHandlers(deps: {
   mainWindow: MainWindow;
   companion: Companion;
   scriptFolder: string;
+  secretStoreRequest: SecretStoreRequest;
 }): Promise<DesktopServices> {
   const { mainWindow, scriptFolder } = deps;
   const push = createPushToPage(mainWindow.live);
 
-  const home = await openDataHome();
+  const home = await openDataHome(deps.secretStoreRequest);
   const controlPlane = connectControlPlane({ push, hasPage: () => !!mainWindow.live() });
+  const usage = collectUsageData(controlPlane);
   const localHq = await superviseLocalHq({
     home,
     controlPlane,
     push,
     scriptFolder,
     onNoticeClicked: () => openFromTray(),
+    recovery: () => recovery,
   });
   const connection = createHqConnection({
     local: localHq.hq,
@@ -52,9 +60,10 @@ export async function registerIpcHandlers(deps: {
     home,
     controlPlane,
     localHq,
+    usage,
     mainWindow,
     onHqRenamed: () => tray.refreshLabel(),
-    onSignedIn: () => chatToken.afterSignIn(),
+    onSignedIn: () => recovery.afterSignIn().then(chatToken.afterSignIn),
   });
   const tray = createDesktopTray({
     home,
@@ -66,14 +75,16 @@ export async function registerIpcHandlers(deps: {
     quitWithHq: () => inBackground(quit.flow.quitHqFromTray(), "[quit] could not quit:"),
   });
   const watch = watchHq({ localHq, connection, tray, push });
-  const setup = createSetupServices({ home, localHq, connection, account, watch });
+  const recovery = createStoreRecovery({ home, localHq, account, watch, usage, push });
+  const setup = createSetupServices({ home, localHq, connection, account, watch, recovery, tray });
   const remoteHq = createRemoteHqServices({ home, localHq, connection, watch });
-  const chatToken = createChatTokenRepair({ localHq, account, setup, watch });
+  const chatToken = createChatTokenRepair({ localHq, account, setup, watch, recovery });
   const quit = createQuitServices({
     home,
     localHq,
     tray,
     mainWindow,
+    usage,
     push,
     async cleanUp() {
       localHq.gate.beginShutdown();
@@ -81,7 +92,9 @@ export async function registerIpcHandlers(deps: {
       await connection.close();
     },
   });
+  const update = offerUpdates({ localHq, tray, quit, mainWindow, push });
   const ownHq = createOwnHqServices({
+    usage,
     home,
     localHq,
     account,
@@ -91,7 +104,9 @@ export async function registerIpcHandlers(deps: {
     mainWindow,
     push,
   });
+  const phones = createPhoneServices({ localHq, connection, account, mainWindow, push });
   openChannels({
+    phones,
     companion: deps.companion,
     home,
     controlPlane,
@@ -104,6 +119,8 @@ export async function registerIpcHandlers(deps: {
     remoteHq,
     tray,
     quit,
+    usage,
+    update,
     mainWindow,
   });
 
@@ -124,13 +141,18 @@ export async function registerIpcHandlers(deps: {
   }
 
   return {
-    startBackgroundServices: () => startInBackground({ localHq, setup, watch, chatToken, tray }),
+    startBackgroundServices: () =>
+      startInBackground({ localHq, recovery, setup, watch, chatToken, tray, usage }),
     isQuitting: quit.flow.isQuitting,
     quitHqFromTray: quit.flow.quitHqFromTray,
     onWindowHidden: tray.onWindowHidden,
     requestClose: quit.flow.requestClose,
     hasTray: tray.exists,
     allowSystemEnd: quit.allowSystemEnd,
-    releasePage: connection.releasePage,
+    releasePage(pageId) {
+      connection.releasePage(pageId);
+      phones.offers.releasePage();
+    },
+    setUpdateReady: update.markUpdateReady,
   };
 }

@@ -1,5 +1,7 @@
 /** Where the hosted services of this product live. A build for other hosts changes this file. */
 export const HOSTED_SERVICES = {
+  /** Error reports may name it and its sub-domains, and no other host. */
+  domain: "orvanta.example",
   controlPlane: {
     production: "https://control.orvanta.example",
     staging: "https://control.staging.orvanta.example",

@@ -1,6 +1,6 @@
 import type { MessageBoxOptions } from "electron";
 import { inBackground } from "../lib/in-background.ts";
-import { quietDelay } from "../lib/timers.ts";
+import { quietTimeout } from "../lib/timers.ts";
 
 export const QUIT_HQ_DIALOG = {
   type: "warning",
@@ -15,8 +15,11 @@ export interface QuitFlow {
   /** The next quit goes ahead without questions. */
   isQuitting(): boolean;
   allowQuit(): void;
-  /** For a quit that something else is about to ask for; when none begins, questions return. */
-  allowQuitFor(milliseconds: number): void;
+  /**
+   * For a quit that something else is about to ask for; when none begins, questions return. The
+   * answer brings them back at once.
+   */
+  allowQuitFor(milliseconds: number): () => void;
   onBeforeQuit(event: { preventDefault(): void }): void;
   requestClose(): void;
   quitWithHq(): Promise<void>;
@@ -75,9 +78,12 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     allowQuitFor(milliseconds) {
       quitting = true;
       quitStarted = false;
-      void quietDelay(milliseconds).then(() => {
+      const takeBack = () => {
+        cancelTimer();
         if (!quitStarted && !stopping) quitting = false;
-      });
+      };
+      const cancelTimer = quietTimeout(takeBack, milliseconds);
+      return takeBack;
     },
     onBeforeQuit(event) {
       if (quitting || !deps.hqRuns() || !deps.hasTray()) {

@@ -1,3 +1,5 @@
+import type { Installer } from "../update/ready-update.ts";
+
 /**
  * All that the windows know of the services behind them. It is read whenever an event fires, so a
  * window made during the start uses the services as soon as they exist.
@@ -12,6 +14,7 @@ export interface DesktopServices {
   hasTray(): boolean;
   /** The system is about to end the session, so the next quit asks nothing. */
   allowSystemEnd(): void;
+  setUpdateReady(install: Installer, version: string): void;
   /** A page is gone: ends its live views and conversation watches, or those of every page. */
   releasePage(page?: number): void;
 }
@@ -25,5 +28,6 @@ export const inertServices = (quit: () => void): DesktopServices => ({
   requestClose: () => undefined,
   hasTray: () => false,
   allowSystemEnd: () => undefined,
+  setUpdateReady: () => undefined,
   releasePage: () => undefined,
 });

@@ -1,4 +1,4 @@
-import type { RendererErrorReport } from "../../shared/account.ts";
+import { ERROR_TYPE, type RendererErrorReport } from "../../shared/account.ts";
 
 type Send = (report: RendererErrorReport) => Promise<unknown>;
 
@@ -29,8 +29,6 @@ export function report(kind: RendererErrorReport["kind"], value: unknown): Rende
   const stack = value instanceof Error ? framesOf(value) : undefined;
   return { kind, error_type: errorType(value), ...(stack !== undefined && { stack }) };
 }
-
-const ERROR_TYPE = /^[A-Za-z_$][\w$.:]{0,63}$/;
 
 function errorType(value: unknown): string {
   if (!(value instanceof Error)) return "NonError";

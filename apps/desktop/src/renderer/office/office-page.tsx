@@ -24,7 +24,9 @@ export function OfficePage() {
     start();
     return stop;
   }, []);
-  const counts = useOfficeStore(({ model }) => (model ? countLine(model) : ""));
+  // Agents that haven't been read aren't "0 agents".
+  const isListed = useAgentsStore((list) => !["loading", "failed"].includes(agentListStatus(list)));
+  const counts = useOfficeStore(({ model }) => (model && isListed ? countLine(model) : ""));
   const banner = useOfficeStore(({ model }) => model && BANNER[model.connection]);
   const error = useOfficeStore((office) => office.error);
 

@@ -82,12 +82,12 @@ export function openGoals(core: HqCore, limits: Limits): Area {
       },
     ],
     needsYou: () => book.all().flatMap(needsYou),
-    furnish([mira, otto]) {
+    furnish([mira, , , , wren]) {
       const objective = "Compare the three cheapest heat pumps and recommend one";
       furnishWith(mira.id, "Heat pumps", (place) =>
         newGoal({ ...place, objective, createdBy: "user" }),
       );
-      furnishWith(otto.id, "Release 2.4", blockedGoal);
+      furnishWith(wren.id, "Release 2.4", blockedGoal);
     },
     forgetAgent(id) {
       for (const goal of book.all()) {

@@ -23,6 +23,7 @@ export interface HqCreationDeps {
   readonly listAccountHqs: () => Promise<AccountHqs | null>;
   readonly controlPlane: Pick<ControlPlaneClient, "createGateway">;
   readonly registerWebChatToken: (gatewayId: string) => Promise<void>;
+  readonly onRegistered: () => void;
   readonly refreshChat: () => Promise<void>;
   readonly push: (progress: HqCreateProgress) => void;
 }

@@ -74,6 +74,7 @@ describe("with the account", () => {
       getAccountToken,
       listAccountHqs: () => controlPlane.listGateways(),
       controlPlane,
+      onRegistered: () => {},
       registerWebChatToken: createWebChatToken({
         getIssuedGateway: () => supervisor.getIssuedGateway(),
         getChatToken: () => supervisor.getChatToken(),

@@ -20,6 +20,7 @@ export interface RegistrationDeps {
   readonly saveIssuedGateway: (issued: IssuedGateway) => Promise<void>;
   /** Never fails. */
   readonly registerWebChatToken: (gatewayId: string) => Promise<void>;
+  readonly onRegistered: () => void;
 }
 
 /** Registers the local HQ with the account and keeps the relay identity that it gets. */
@@ -43,6 +44,7 @@ export async function enrollGateway(
     : subdomain;
   await asLocalHqStep(() => deps.saveIssuedGateway({ gatewayId, subdomain, host, dialToken }));
   await deps.registerWebChatToken(gatewayId);
+  deps.onRegistered();
 }
 
 /** The trusted phone shows the same fingerprint, so that nobody approves another computer's key. */

@@ -137,7 +137,14 @@ const routeTree = root.addChildren([
         "ConnectorsPage",
       ),
     }),
-    createRoute({ ...underSettings, path: "devices", ...later }),
+    createRoute({
+      ...underSettings,
+      path: "devices",
+      component: lazyRouteComponent(
+        () => import("../../settings/devices/device-settings.tsx"),
+        "DeviceSettings",
+      ),
+    }),
     createRoute({
       ...underSettings,
       path: "plugins",

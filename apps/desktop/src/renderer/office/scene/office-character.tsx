@@ -124,10 +124,10 @@ export const OfficeCharacter = memo(function OfficeCharacter(props: OfficeCharac
         {!atDesk && plate}
         {bubble && (props.bubbleVisible || isAttended) && (
           <OfficeBubble
+            character={character}
             bubble={bubble}
             place={placeBubble(bubble, walk.pos, height, layout)}
             dense={layout.dense}
-            urgent={character.beacon}
           />
         )}
       </div>

@@ -2,6 +2,8 @@ import { Fragment, memo } from "react";
 import { resolveFurniture } from "../art/resolve.ts";
 import { computeDecor } from "../room/decor.ts";
 import { DESK_COVER, type OfficeLayout, type Point } from "../room/layout.ts";
+import type { DecorPiece } from "../room/placing.ts";
+import { Carpet, Light } from "./ambience.tsx";
 import { Pantry } from "./pantry.tsx";
 import { boxStyle, Piece, PieceShadow, tileStyle } from "./pieces.tsx";
 
@@ -21,6 +23,7 @@ export const OfficeFloor = memo(function OfficeFloor({ layout }: { layout: Offic
       style={tileStyle(resolveFurniture("floor"), layout.px)}
     >
       <div className="absolute inset-0 bg-linear-to-b from-room-wash to-room-shadow/60" />
+      <Carpet layout={layout} />
       <Decor layout={layout} />
       {layout.desks.map(({ row, col, anchor }) => (
         <Desk key={`${row},${col}`} anchor={anchor} layout={layout} />
@@ -56,6 +59,9 @@ function Decor({ layout }: { layout: OfficeLayout }) {
           style={{ height: wall.skirting, borderBottomWidth: px }}
         />
       </div>
+      {pieces.map((piece) => (
+        <Light key={keyOf(piece)} from={piece} wall={wall} px={px} />
+      ))}
       {partitions.map((strip) => (
         <div
           key={`${strip.kind},${strip.lit}`}
@@ -69,7 +75,7 @@ function Decor({ layout }: { layout: OfficeLayout }) {
       {layered.map((piece) => {
         const art = resolveFurniture(piece.name);
         return (
-          <Fragment key={`${piece.name},${piece.x},${piece.y}`}>
+          <Fragment key={keyOf(piece)}>
             {piece.on === "floor" && <PieceShadow box={piece} px={px} foot={art?.foot} />}
             <Piece art={art} box={piece} />
           </Fragment>
@@ -78,6 +84,8 @@ function Decor({ layout }: { layout: OfficeLayout }) {
     </>
   );
 }
+
+const keyOf = ({ name, x, y }: DecorPiece): string => `${name},${x},${y}`;
 
 function Desk({ anchor: { x, y }, layout }: { anchor: Point; layout: OfficeLayout }) {
   const { px, art } = layout;

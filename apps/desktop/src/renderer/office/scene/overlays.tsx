@@ -50,7 +50,8 @@ export function NamePlate({ character, layout, x, top }: Worn & { x: number; top
     <span className="absolute flex justify-center" style={{ left, top, width }}>
       <span
         className={cx(
-          "flex flex-col rounded-small bg-room-plate px-1.5 text-center text-micro leading-3.5",
+          "flex flex-col rounded-small bg-room-plate text-center text-micro leading-3.5",
+          layout.px === 1 ? "px-1" : "px-1.5",
           !dense && "py-px",
         )}
         // Neighbours with long names keep a gap between them.
@@ -73,44 +74,46 @@ export function NamePlate({ character, layout, x, top }: Worn & { x: number; top
 }
 
 export function OfficeBubble({
+  character: { beacon, state },
   bubble,
   place: { left, top, width, lineHeight },
   dense,
-  urgent,
 }: {
+  character: CharacterModel;
   bubble: CharacterBubble;
   place: BubblePlace;
   dense: boolean;
-  urgent: boolean;
 }) {
-  const paper = cx("border border-room-outline", urgent ? "bg-room-note" : "bg-room-paper");
-  const tailX = -left;
+  const paper = cx("border border-room-outline", beacon ? "bg-room-note" : "bg-room-paper");
   return (
-    <div
-      data-bubble={bubble.tone}
-      className={cx(
-        "absolute animate-appear rounded-control px-2 py-0.5 text-room-outline",
-        dense ? "text-micro" : "text-small",
-        paper,
-      )}
-      style={{ left, top, width, lineHeight: `${lineHeight}px` }}
-    >
-      <div className="truncate font-semibold">{bubble.label}</div>
-      {bubble.line && (
-        <div className={cx("truncate text-room-outline/75", bubble.mono && "font-mono")}>
-          {bubble.line}
-        </div>
-      )}
+    <div data-bubble={bubble.tone} className="absolute w-0 animate-appear" style={{ top }}>
+      <div
+        className={cx(
+          "rounded-control px-2 py-0.5 text-room-outline",
+          dense ? "text-micro" : "text-small",
+          paper,
+        )}
+        style={{
+          // It covers no more than its words need, but doesn't twitch while they stream in.
+          width: state.live?.phase === "speaking" ? width : "max-content",
+          maxWidth: width,
+          lineHeight: `${lineHeight}px`,
+          translate: `round(clamp(${left}px, -50%, ${left + width}px - 100%), 1px)`,
+        }}
+      >
+        <div className="truncate font-semibold">{bubble.label}</div>
+        {bubble.line && (
+          <div className={cx("truncate text-room-outline/80", bubble.mono && "font-mono")}>
+            {bubble.line}
+          </div>
+        )}
+      </div>
       {bubble.tone === "speech" ? (
         <div
-          className={cx("absolute -bottom-[5px] size-2 rotate-45 border-t-0 border-l-0", paper)}
-          style={{ left: tailX - 5 }}
+          className={cx("absolute -bottom-1 -left-1 size-2 rotate-45 border-t-0 border-l-0", paper)}
         />
       ) : (
-        <div
-          className="absolute top-full mt-[3px] flex w-1.5 flex-col items-center gap-px"
-          style={{ left: tailX - 4 }}
-        >
+        <div className="absolute top-full -left-[3px] mt-0.5 flex w-1.5 flex-col items-center gap-px">
           {THOUGHT_DOTS.map((side) => (
             <div key={side} className="bg-room-paper" style={{ width: side, height: side }} />
           ))}

@@ -2,6 +2,7 @@ import { Fragment } from "react";
 import { PANTRY_ITEM_GAP, PANTRY_PIECES } from "../art/furniture.ts";
 import { resolveFurniture } from "../art/resolve.ts";
 import { type OfficeLayout, PANTRY_ITEMS_X, pantryFeetLine } from "../room/layout.ts";
+import { Counter } from "./counter.tsx";
 import { boxStyle, Piece, PieceShadow, tileStyle } from "./pieces.tsx";
 
 /** In art pixels. */
@@ -14,6 +15,8 @@ export function Pantry({ layout }: { layout: OfficeLayout }) {
   const feet = pantryFeetLine(layout);
   const cap = CAP_H * px;
   const grout = `var(--color-room-grout) ${px}px, transparent 0`;
+  const pieces = pantryPieces(layout);
+  const piecesEnd = Math.max(...pieces.map(({ box }) => box.x + box.w));
   // Before the first piece the wall is open: that is the door.
   const wall = {
     x: pantry.x + PANTRY_ITEMS_X,
@@ -42,7 +45,7 @@ export function Pantry({ layout }: { layout: OfficeLayout }) {
       />
       <div
         className="absolute border-room-rail bg-room-skirting"
-        style={{ ...boxStyle({ ...pantry, h: cap }), borderTopWidth: px }}
+        style={{ ...boxStyle({ ...wall, h: cap }), borderTopWidth: px }}
       />
       <div
         className="absolute rounded-small bg-room-plate px-1 font-pixel text-room-note text-small leading-4"
@@ -50,7 +53,8 @@ export function Pantry({ layout }: { layout: OfficeLayout }) {
       >
         Pantry
       </div>
-      {pantryPieces(layout).map(({ name, art, box }) => (
+      <Counter left={piecesEnd + PANTRY_ITEM_GAP * px} layout={layout} />
+      {pieces.map(({ name, art, box }) => (
         <Fragment key={name}>
           <PieceShadow box={box} px={px} />
           <Piece art={art} box={{ ...box, y: box.y + (art?.foot ?? 0) * px }} depth={feet} />

@@ -1,0 +1,113 @@
+import { expect, test } from "vitest";
+import type { Step } from "../../hq/src/agent/steps.ts";
+import type { RunningApp } from "./support/app.ts";
+import { conversation, send } from "./support/chat.ts";
+import { playTrial } from "./support/hq-trial.ts";
+import {
+  character,
+  giveWork,
+  hireUpTo,
+  officeFloor,
+  openOffice,
+  startWithRobin,
+} from "./support/office.ts";
+
+/** It reads until the step is stopped. */
+const READ: Step[] = [
+  { tool: { name: "read_file", input: { path: "notes.md" }, result: "", seconds: 600 } },
+  { say: "The notes are in order." },
+];
+
+const roster = ({ page }: RunningApp) => page.getByRole("list", { name: "Roster" });
+const focused = ({ page }: RunningApp) => page.evaluate(() => document.activeElement?.ariaLabel);
+
+test("the office shows who works, asks and is done, to the eye and to the keyboard", async () => {
+  const app = await startWithRobin();
+  const { page, api } = app;
+  const bubbles = page.locator("[data-bubble]");
+  playTrial(app.home.data, { speed: 5, scenarios: { "Read the notes": READ } });
+  const [, ada = "", bruno = ""] = await hireUpTo(app, 5);
+  await openOffice(app);
+
+  const { chat, runId } = await giveWork(app, ada, "Read the notes");
+  await character(app, "Ada, Running read_file, read_file").waitFor();
+  await page.getByText("5 agents · 1 working", { exact: true }).waitFor();
+
+  await giveWork(app, bruno, "/question");
+  await bubbles.getByText("Bruno has 2 questions for you").waitFor();
+  await page.locator("[aria-live]", { hasText: "Bruno needs you: question" }).waitFor();
+
+  await api.chatCancelStep(chat, runId);
+  await character(app, "Ada, Finished").waitFor();
+
+  // The floor and the roster are one stop of the Tab key each.
+  await character(app, "Robin, Idle").focus();
+  await page.keyboard.press("ArrowRight");
+  expect(await focused(app)).toBe("Ada, Finished");
+  await bubbles.getByText("Finished").waitFor();
+  await page.keyboard.press("End");
+  await page.keyboard.press("ArrowDown");
+  expect(await focused(app)).toBe("Dario, Idle");
+  await page.keyboard.press("Tab");
+  expect(await focused(app)).toBe("Bruno, Needs you: question");
+  await page.keyboard.press("ArrowRight");
+  await page.keyboard.press("Enter");
+  await officeFloor(app).locator(":focus[aria-label='Robin, Idle']").waitFor();
+
+  await character(app, "Ada, Finished").click();
+  await conversation(app).getByText("The notes are in order.").waitFor();
+  // The office has let go of the chat without taking the chat's own link along.
+  await send(app, "/stream 5");
+  await expect
+    .poll(() =>
+      conversation(app)
+        .getByText(/^\S+ in · \S+ out$/)
+        .count(),
+    )
+    .toBe(2);
+  await openOffice(app);
+  await character(app, "Ada, Idle").waitFor();
+
+  playTrial(app.home.data, { http: [{ route: "GET /health", status: 503 }] });
+  await page.getByText("HQ unreachable. States return when it answers.").waitFor();
+  await roster(app).getByRole("button", { name: "Bruno, HQ offline" }).waitFor();
+  playTrial(app.home.data, {});
+  await roster(app).getByRole("button", { name: "Bruno, Needs you: question" }).waitFor();
+});
+
+test("an idle agent walks off, and is back at its desk when work comes", async () => {
+  const app = await startWithRobin();
+  const { page } = app;
+  playTrial(app.home.data, { scenarios: { "Read the notes": READ } });
+  // Among so many, one gets up within seconds.
+  await hireUpTo(app, 30);
+  // The banner of a starting HQ resizes the room when it goes, which sends everyone home.
+  await expect.poll(() => app.api.gatewayGetStatus()).toBe("healthy");
+  await openOffice(app);
+
+  const walker = officeFloor(app).locator("[data-activity=walking]").first();
+  const agentId = (await walker.getAttribute("data-agent-id")) ?? "";
+  const figure = officeFloor(app).locator(`[data-agent-id="${agentId}"]`);
+  const height = async () => (await figure.boundingBox())?.y ?? Number.NaN;
+  const start = await height();
+  await expect.poll(height).toBeGreaterThan(start + 10);
+
+  await giveWork(app, agentId, "Read the notes");
+  await figure.and(page.locator("[data-activity=at_desk][aria-label*=Running]")).waitFor();
+  expect(await height()).toBeLessThanOrEqual(start);
+
+  await officeFloor(app).locator("[data-activity=walking]").first().waitFor();
+  await page.emulateMedia({ reducedMotion: "reduce" });
+  await expect.poll(() => officeFloor(app).locator("[data-activity=at_desk]").count()).toBe(30);
+});
+
+test("the crew fills the office with work, questions and results", async () => {
+  const app = await startWithRobin();
+  playTrial(app.home.data, { speed: 4 });
+  const [robin = ""] = await hireUpTo(app, 1);
+  await openOffice(app);
+  await giveWork(app, robin, "/crewlet");
+  await character(app, /^Otto, Running bash/).waitFor();
+  await character(app, /^Pablo, Needs you/).waitFor();
+  await character(app, "Mira, Finished").waitFor();
+});

@@ -1,0 +1,101 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { createAccountClient } from "../../../tools/cloud/src/testing/account-client.ts";
+import type { Usage } from "../../../tools/cloud/src/usage-data.ts";
+import { errorSpoolPath } from "../src/main/analytics/errors/error-spool.ts";
+import { type RunningApp, startApp } from "./support/app.ts";
+import { startTestCloud } from "./support/cloud.ts";
+import { signIn } from "./support/first-run.ts";
+import { crashOnSignal } from "./support/main-process-preload.ts";
+import { openSettings } from "./support/settings.ts";
+
+// Three starts, and one batch that leaves in its own time.
+vi.setConfig({ testTimeout: 150_000 });
+
+const CRASH =
+  "no access to /home/ada/apps/merger/plan.txt for ada@example.test at " +
+  "https://intranet.acme.com/x?y=1 with Bearer abc.def";
+
+/** A full queue leaves at once. */
+async function fillQueue({ api }: RunningApp): Promise<void> {
+  for (let count = 0; count < 20; count++) await api.analyticsTrack("turn_stopped");
+}
+
+test("usage data and errors arrive without what is the user's, until the user refuses", async () => {
+  const cloud = await startTestCloud();
+  await createAccountClient(() => cloud.accountUrl).signUp("ada@example.test");
+  await cloud.operate("PUT", "/flags", { tasks: true });
+  const batches = async () =>
+    ((await (await cloud.operate("GET", "/usage")).json()) as Usage).batches;
+  const arrived = async (name: string) =>
+    (await batches()).flatMap(({ events }) => events).filter(({ event }) => event === name);
+  const env = { ...cloud.applicationEnv, ...crashOnSignal(CRASH) };
+
+  // A fresh sign-in.
+  const first = await startApp({ env, settings: { setupCompletedAt: "2026-01-01T00:00:00Z" } });
+  const { home } = first;
+  await openSettings(first.page, "General");
+  await first.page.getByRole("link", { name: "Sign in" }).click();
+  await signIn(first.page, cloud);
+  await expect.poll(batches, { timeout: 30_000 }).toHaveLength(1);
+  expect((await batches())[0]).toMatchObject({ platform: "desktop", channel: "dev" });
+  expect(await arrived("app_opened")).toHaveLength(1);
+  expect(await arrived("signed_in")).toHaveLength(1);
+  expect(await first.api.analyticsFlags()).toEqual({ tasks: true });
+
+  // A screen fails.
+  await first.page.evaluate(
+    `window.ResizeObserver = class { constructor() { throw new Error("secret text"); } }`,
+  );
+  await first.page
+    .getByRole("main")
+    .getByRole("button", { name: /^Robin/ })
+    .click();
+  await first.page.getByText("secret text").waitFor();
+  await fillQueue(first);
+  await expect.poll(() => arrived("app_error")).toHaveLength(1);
+  expect((await arrived("app_error"))[0]?.properties).toMatchObject({
+    surface: "desktop_renderer",
+    error_type: "Error",
+    frames: expect.arrayContaining([expect.objectContaining({ in_app: true })]),
+  });
+
+  // The main process crashes, and the next start tells of it.
+  const spool = errorSpoolPath(join(home.data, "shell"));
+  process.kill((await first.control.mainProcess()).pid, "SIGUSR2");
+  await expect.poll(() => existsSync(spool)).toBe(true);
+  await first.control.exit(1);
+  await first.exited;
+  const second = await startApp({ env, home });
+  await expect.poll(() => arrived("app_error"), { timeout: 30_000 }).toHaveLength(2);
+  expect((await arrived("app_error"))[1]?.properties).toMatchObject({
+    kind: "uncaught_exception",
+    surface: "desktop_main",
+    error_type: "RangeError",
+    message: "no access to <path> for <email> at <url> with Bearer <secret>",
+  });
+  await expect.poll(() => existsSync(spool)).toBe(false);
+  expect(JSON.stringify(await batches())).not.toMatch(/secret text|merger|acme|orvanta-flow/);
+
+  // The user refuses.
+  await openSettings(second.page, "General");
+  const share = second.page.getByRole("checkbox", { name: "Share usage data" });
+  await share.uncheck();
+  await expect.poll(() => share.isEnabled()).toBe(true);
+  const before = await batches();
+  await fillQueue(second);
+  await second.control.exit();
+  await second.exited;
+
+  // That holds when the refusal can't be read.
+  await cloud.operate("PATCH", "/switches", { usagePreferenceFails: true });
+  const third = await startApp({ env, home });
+  await openSettings(third.page, "General");
+  await third.page.getByText("Could not load this setting.").waitFor();
+  await fillQueue(third);
+  // A sign-out waits for the queue.
+  await third.page.getByRole("button", { name: "Sign out" }).click();
+  await third.page.getByText("Not signed in").waitFor();
+  expect(await batches()).toEqual(before);
+});

@@ -1,0 +1,225 @@
+import type { AnalyticsPreference } from "../../shared/account.ts";
+import type { AnalyticsBatch, ControlPlaneClient } from "../account/control-plane-client.ts";
+import { quietTimeout } from "../lib/timers.ts";
+import { createTurns, type InTurn } from "../lib/turns.ts";
+
+const FLUSH_AT = 20;
+const FLUSH_INTERVAL_MS = 10_000;
+const MAX_QUEUE = 200;
+const BATCH = 50;
+
+export type AnalyticsEvent = AnalyticsBatch["events"][number];
+export type Track = (
+  event: string,
+  properties?: AnalyticsEvent["properties"],
+  timestamp?: string,
+) => void;
+
+/** Usage events leave only for a signed-in account that is known to allow it. */
+export interface DesktopAnalytics {
+  readonly track: Track;
+  /** Sends one batch. Never fails. */
+  flush(): Promise<void>;
+  /**
+   * For events that are kept elsewhere until they are dealt with. It waits for the preference, and
+   * answers true when they were sent or aren't wanted.
+   */
+  deliver(events: readonly AnalyticsEvent[]): Promise<boolean>;
+  /** Never fails: a preference that can't be read stays as it was. */
+  loadPreference(signal: AbortSignal): Promise<void>;
+  getPreference(): Promise<AnalyticsPreference>;
+  /** Stores the preference with the account, and answers what was stored. */
+  savePreference(enabled: boolean): Promise<boolean>;
+  /** Never fails. */
+  refreshFlags(signal: AbortSignal): Promise<void>;
+  flags(): Record<string, unknown>;
+  /** Forgets all of the account so far, and ends what is under way for it. */
+  reset(): void;
+  /** Fires at the next reset. */
+  accountSignal(): AbortSignal;
+  /** Never fails. */
+  isSignedIn(): Promise<boolean>;
+}
+
+export interface AnalyticsOptions {
+  readonly client: Pick<
+    ControlPlaneClient,
+    | "sendEvents"
+    | "getFlags"
+    | "getAnalyticsEnabled"
+    | "getAnalyticsPreference"
+    | "setAnalyticsEnabled"
+  >;
+  readonly isSignedIn: () => Promise<boolean>;
+  readonly channel: string;
+  readonly appVersion: string;
+  readonly onConsentChange: (enabled: boolean) => void;
+}
+
+/** All that belongs to one account, so that nothing of it ever reaches the next. */
+interface Generation {
+  readonly end: AbortController;
+  readonly signal: AbortSignal;
+  readonly flushes: InTurn;
+  /** In turn, so that a slow read can't undo a later change. */
+  readonly preferenceCalls: InTurn;
+  /** Settles when `enabled` is known, or never will be. */
+  readonly decided: PromiseWithResolvers<void>;
+  /** Unknown until the account's preference was read; events wait for that. */
+  enabled: boolean | undefined;
+  queue: AnalyticsEvent[];
+  retry: AnalyticsEvent[];
+  flags: Record<string, unknown>;
+  cancelTimer: (() => void) | undefined;
+}
+
+export function createDesktopAnalytics(options: AnalyticsOptions): DesktopAnalytics {
+  const { client } = options;
+  let current = newGeneration();
+
+  const isSignedIn = () => options.isSignedIn().catch(() => false);
+
+  const send = ({ signal }: Generation, events: readonly AnalyticsEvent[]) => {
+    const { channel, appVersion } = options;
+    return client
+      .sendEvents({ platform: "desktop", channel, app_version: appVersion, events }, signal)
+      .then(
+        () => true,
+        () => false,
+      );
+  };
+
+  const setEnabled = (account: Generation, enabled: boolean) => {
+    account.enabled = enabled;
+    account.decided.resolve();
+    options.onConsentChange(enabled);
+    if (!enabled) dropEvents(account);
+  };
+
+  /** Follows the control plane's answer; fails when the account changes meanwhile. */
+  const followPreference = <Answer extends { readonly enabled: boolean }>(
+    account: Generation,
+    ask: (signal: AbortSignal) => Promise<Answer>,
+  ) =>
+    account.preferenceCalls(async () => {
+      account.signal.throwIfAborted();
+      const answer = await ask(account.signal);
+      account.signal.throwIfAborted();
+      setEnabled(account, answer.enabled);
+      return answer;
+    });
+
+  const loadPreference = async (account: Generation) => {
+    await followPreference(account, async (signal) => ({
+      enabled: await client.getAnalyticsEnabled(signal),
+    })).catch(() => undefined);
+  };
+
+  const flushStep = async (account: Generation) => {
+    const freshCount = Math.min(account.queue.length, BATCH - account.retry.length);
+    if (freshCount + account.retry.length === 0) return;
+
+    const signedIn = await isSignedIn();
+    if (signedIn && account.enabled === undefined) await loadPreference(account);
+    if (account.signal.aborted || (signedIn && !account.enabled)) return;
+
+    const fresh = account.queue.splice(0, freshCount);
+    const batch = [...account.retry.splice(0), ...fresh];
+    // What happened without an account belongs to none.
+    if (!signedIn || batch.length === 0) return;
+    const wasSent = await send(account, batch);
+    if (!wasSent && !account.signal.aborted && account.enabled) account.retry = fresh;
+  };
+
+  const flush = () => {
+    const account = current;
+    stopTimer(account);
+    return account.flushes(() => flushStep(account));
+  };
+
+  return {
+    isSignedIn,
+    flush,
+    flags: () => current.flags,
+    accountSignal: () => current.signal,
+
+    track(event, properties, timestamp = new Date().toISOString()) {
+      if (current.enabled === false) return;
+      const hasProperties = properties && Object.keys(properties).length > 0;
+      current.queue.push({ event, timestamp, ...(hasProperties && { properties }) });
+      if (current.queue.length > MAX_QUEUE) current.queue.shift();
+      if (current.queue.length >= FLUSH_AT) void flush();
+      else current.cancelTimer ??= quietTimeout(() => void flush(), FLUSH_INTERVAL_MS);
+    },
+
+    async deliver(events) {
+      const account = current;
+      await account.decided.promise;
+      const signedIn = await isSignedIn();
+      if (account.signal.aborted) return false;
+      return !account.enabled || (signedIn && send(account, events));
+    },
+
+    async loadPreference(signal) {
+      if (!signal.aborted) await loadPreference(current);
+    },
+
+    async getPreference() {
+      const account = current;
+      const signedIn = await isSignedIn();
+      account.signal.throwIfAborted();
+      if (!signedIn) return { enabled: false, available: false };
+      return followPreference(account, (signal) => client.getAnalyticsPreference(signal));
+    },
+
+    async savePreference(enabled) {
+      const stored = await followPreference(current, async (signal) => ({
+        enabled: await client.setAnalyticsEnabled(enabled, signal),
+      }));
+      return stored.enabled;
+    },
+
+    async refreshFlags(signal) {
+      const account = current;
+      if (signal.aborted) return;
+      const flags = await client.getFlags(signal).catch(() => undefined);
+      if (flags && !signal.aborted) account.flags = flags;
+    },
+
+    reset() {
+      const before = current;
+      current = newGeneration();
+      options.onConsentChange(true);
+      before.end.abort();
+      before.decided.resolve();
+      dropEvents(before);
+    },
+  };
+}
+
+function newGeneration(): Generation {
+  const end = new AbortController();
+  return {
+    end,
+    signal: end.signal,
+    flushes: createTurns(),
+    preferenceCalls: createTurns(),
+    decided: Promise.withResolvers(),
+    enabled: undefined,
+    queue: [],
+    retry: [],
+    flags: {},
+    cancelTimer: undefined,
+  };
+}
+
+function dropEvents(account: Generation): void {
+  account.queue = [];
+  account.retry = [];
+  stopTimer(account);
+}
+
+function stopTimer(account: Generation): void {
+  account.cancelTimer?.();
+  account.cancelTimer = undefined;
+}

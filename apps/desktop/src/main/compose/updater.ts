@@ -1,0 +1,42 @@
+/** What of updating needs none of the services, so that a version whose start fails is replaced. */
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { app, dialog, ipcMain } from "electron";
+import type { AppUpdater } from "electron-updater";
+import { bridge } from "../../shared/bridge-contract.ts";
+import { notify } from "../desktop/notify.ts";
+import type { PushToPage } from "../lib/push-to-page.ts";
+import {
+  checkForUpdateNow,
+  forwardUpdateEvents,
+  setupAutoUpdater,
+} from "../update/auto-updater.ts";
+import { INSTALLER_RUNNING_DIALOG, updateInstalling } from "../update/installer-guard.ts";
+import type { Installer } from "../update/ready-update.ts";
+
+/** Answers true when this start must not go on. */
+export async function exitForRunningInstaller(): Promise<boolean> {
+  const isBundle = app.isPackaged && process.platform === "darwin";
+  if (!isBundle || !(await updateInstalling(process.execPath))) return false;
+  await dialog.showMessageBox(INSTALLER_RUNNING_DIALOG);
+  app.exit(0);
+  return true;
+}
+
+export async function startUpdater(
+  push: PushToPage,
+  onDownloaded: (install: Installer, version: string) => void,
+): Promise<void> {
+  const loading = loadUpdater();
+  ipcMain.handle(bridge.updateCheck.channel, async () => checkForUpdateNow(await loading));
+  const updater = await loading;
+  if (!updater) return;
+  forwardUpdateEvents(updater, push);
+  setupAutoUpdater(updater, { appName: app.getName(), notify, onDownloaded });
+}
+
+async function loadUpdater(): Promise<AppUpdater | null> {
+  const hasUpdateFeed = app.isPackaged && existsSync(join(process.resourcesPath, "app-update.yml"));
+  // The package makes its updater in a getter, which only its default export has.
+  return hasUpdateFeed ? (await import("electron-updater")).default.autoUpdater : null;
+}

@@ -1,0 +1,74 @@
+import type { MessageBoxOptions } from "electron";
+import { errorMessage } from "../lib/error-message.ts";
+import { singleFlight } from "../lib/single-flight.ts";
+import { type Activity, installUpdateWhenIdle } from "./idle-install.ts";
+
+const RESTART_UPDATE_DIALOG = {
+  type: "question",
+  buttons: ["Cancel", "Restart to update"],
+  defaultId: 1,
+  cancelId: 0,
+  message: "Restart to update?",
+  detail: "The HQ restarts too. Your phone reconnects when the HQ is back.",
+} satisfies MessageBoxOptions;
+
+const INSTALL_FAILED_DIALOG = {
+  type: "error",
+  buttons: ["OK"],
+  message: "orvanta could not install the update",
+  detail: "This version keeps running. Try again later.",
+} satisfies MessageBoxOptions;
+
+/** Quits the application and installs; throws when it can't. A silent one shows no window. */
+export type Installer = (options: { readonly silent: boolean }) => void;
+
+/** The update that was downloaded, until it is installed. */
+export interface ReadyUpdate {
+  markUpdateReady(install: Installer, version: string): void;
+  updateReadyVersion(): string | null;
+  /** Asks first; answers whether the install started. */
+  confirmRestartForUpdate(): Promise<boolean>;
+}
+
+export interface ReadyUpdateDeps extends Activity {
+  /** Answers the index of the chosen button. */
+  readonly ask: (box: MessageBoxOptions) => Promise<number>;
+  /** Lets the next quit pass without questions; the answer takes that back. */
+  readonly allowQuit: () => () => void;
+  readonly onReady: (version: string) => void;
+}
+
+export function createReadyUpdate(deps: ReadyUpdateDeps): ReadyUpdate {
+  let ready: { install: Installer; version: string; stopWaiting: () => void } | undefined;
+
+  const restartForUpdate: (options: Parameters<Installer>[0]) => boolean = (options) => {
+    if (!ready) return false;
+    const takeBackQuit = deps.allowQuit();
+    try {
+      ready.install(options);
+      return true;
+    } catch (error) {
+      console.error("[km] could not install the update:", errorMessage(error));
+      takeBackQuit();
+      return false;
+    }
+  };
+
+  return {
+    updateReadyVersion: () => ready?.version ?? null,
+
+    markUpdateReady(install, version) {
+      ready?.stopWaiting();
+      const stopWaiting = installUpdateWhenIdle(deps, () => restartForUpdate({ silent: true }));
+      ready = { install, version, stopWaiting };
+      deps.onReady(version);
+    },
+
+    confirmRestartForUpdate: singleFlight(async () => {
+      if (!ready || (await deps.ask(RESTART_UPDATE_DIALOG)) !== 1) return false;
+      if (restartForUpdate({ silent: false })) return true;
+      await deps.ask(INSTALL_FAILED_DIALOG);
+      return false;
+    }),
+  };
+}

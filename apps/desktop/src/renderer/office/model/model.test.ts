@@ -1,0 +1,149 @@
+import { expect, test } from "vitest";
+import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
+import type { GoalSummary } from "../../../shared/conversations.ts";
+import type { NeedsYouItem } from "../../../shared/work.ts";
+import { projectionFromBootstrap } from "../../chat-state/projection/bootstrap.ts";
+import { applyFrames } from "../../chat-state/projection/frames.ts";
+import { accepted, bootstrap, event, summary, word } from "../../chat-state/testing/fixtures.ts";
+import { computeLayout } from "../room/layout.ts";
+import { pickBubbles, placeBubble } from "../scene/bubbles.ts";
+import { deriveOffice, shareCharacters } from "./derive.ts";
+import { stickyKinds } from "./kinds.ts";
+import { deriveLiveDetail } from "./live-detail.ts";
+import type { LiveDetail, OfficeAgent, OfficeInput, RunOutcome } from "./model.ts";
+import { truncateLine } from "./text.ts";
+import { glyphText } from "./wording.ts";
+
+const agent = (id: string, status: OfficeAgent["status"] = "active"): OfficeAgent => ({
+  id,
+  name: id,
+  status,
+  registeredAt: "2026-01-01",
+});
+const chat: typeof summary = (changes) => summary({ lastSeq: 1, ...changes });
+const running = { conversations: [chat({ status: "running", activeTurnId: "r1" })] };
+const withGoal = (status: GoalSummary["status"]) => ({
+  conversations: [chat({ goal: { status } as GoalSummary })],
+});
+const needs = (kind: NeedsYouItem["kind"], agentId = "a1") => ({
+  needsYou: {
+    items: [{ id: "n", kind, agentId, agentName: "", title: "Which one?", createdAt: "", ref: {} }],
+  },
+});
+const ended = (outcome: RunOutcome["outcome"]) => ({
+  outcomes: { c1: { conversationId: "c1", runId: "r1", outcome } },
+});
+
+const office = (changes: Partial<OfficeInput>, bubbleCap = 12) =>
+  deriveOffice(
+    {
+      agents: [agent("a1")],
+      conversations: [chat()],
+      conversationsComplete: true,
+      conversationAuthority: "gateway",
+      gatewayOnline: true,
+      gatewayStatus: "healthy",
+      needsYou: { items: [] },
+      work: {},
+      outcomes: {},
+      live: {},
+      kinds: {},
+      now: 0,
+      ...changes,
+    },
+    { bubbleCap },
+  );
+
+test.each<[said: string, line: string | undefined, input: Partial<OfficeInput>]>([
+  ["HQ offline", undefined, { ...running, conversationAuthority: "unresolved" }],
+  ["HQ offline", undefined, { ...needs("question"), gatewayStatus: "unhealthy" }],
+  ["Disabled", undefined, { ...needs("question"), agents: [agent("a1", "disabled")] }],
+  ["Needs you: question, also working", "Which one?", { ...running, ...needs("question") }],
+  ["Needs you: confirm action", undefined, needs("confirm_action")],
+  ["Asking you, also working", undefined, { ...running, live: { c1: { phase: "asking" } } }],
+  ["Running ls", "ls", { ...running, live: { c1: { phase: "tool", toolName: "ls" } } }],
+  ["Working", undefined, { ...running, ...ended("failed"), gatewayStatus: "starting" }],
+  [
+    "Interrupted",
+    undefined,
+    { ...ended("failed"), conversations: [chat({ status: "interrupted" })] },
+  ],
+  ["Goal blocked", undefined, { ...ended("failed"), ...withGoal("blocked") }],
+  ["Failed", undefined, { ...ended("failed"), ...withGoal("limit_reached") }],
+  ["Limit reached", undefined, { ...ended("completed"), ...withGoal("limit_reached") }],
+  ["Finished", undefined, ended("completed")],
+  ["Unknown", undefined, { conversations: [], conversationsComplete: false }],
+  ["Idle", undefined, { conversations: [] }],
+])("the first rule that fits gives %s", (said, line, input) => {
+  const told = office(input).characters.map((one) => [glyphText(one), one.bubble?.line]);
+  expect(told).toEqual([[said, line]]);
+});
+
+test("a finished character leads to the chat that finished, not to a newer one", () => {
+  const conversations = [chat(), chat({ id: "c2", updatedAt: "2027" })];
+  const { characters } = office({ conversations, ...ended("completed") });
+  expect(characters[0]?.state).toMatchObject({ kind: "done", conversationId: "c1" });
+});
+
+const start = (id: string, name: string) => ({ type: "tool_use_start", id, name });
+const result = (id: string) => ({ type: "tool_result", id });
+const thought = { type: "thinking_delta", text: "Hm" };
+
+test.each<[events: MobileAgentEvent[], detail: LiveDetail | undefined]>([
+  [[], undefined],
+  [[thought], { phase: "thinking" }],
+  [[start("1", "ls"), start("2", "grep"), result("2")], { phase: "tool", toolName: "ls" }],
+  [[word("So."), start("1", "ask_user_question")], { phase: "asking" }],
+  [[word("So."), { type: "question", id: "q" }], { phase: "asking" }],
+  [[{ type: "subagent_started", subagentId: "s" }, word("So.")], { phase: "child" }],
+  [[word("Before"), start("1", "ls"), result("1")], undefined],
+  [[thought, word("One. Two"), word("\n more! ")], { phase: "speaking", text: "Two more!" }],
+  [Array(500).fill(word("again ")), { phase: "speaking", text: `…${"again ".repeat(9).trim()}` }],
+])("what a running turn does, case %#", (events, detail) => {
+  const frames = [accepted("r1", 1), ...events.map((one, at) => event("r1", at + 2, one))];
+  const { state } = applyFrames(projectionFromBootstrap(bootstrap()), frames);
+  expect(deriveLiveDetail(state)).toEqual(detail);
+});
+
+test("a long line is cut at a word where it has one", () => {
+  expect([truncateLine("one  two\nthree", 10), truncateLine("onetwothree", 10)]).toEqual([
+    "one two…",
+    "onetwothr…",
+  ]);
+});
+
+test("bubbles go to needs first, then to the latest work, and never overlap or leave the room", () => {
+  const ids = ["a1", "a2", "a3", "a4"];
+  const input = {
+    agents: ids.map((id) => agent(id)),
+    conversations: ids.map((id) => chat({ id, agentId: id, status: "running", updatedAt: id })),
+    live: Object.fromEntries(ids.map((id) => [id, { phase: "speaking", text: "Hi" } as const])),
+    ...needs("question", "a2"),
+  };
+  const capped = office(input, 2).characters.map(({ bubbleVisible }) => bubbleVisible);
+  expect(capped).toEqual([false, true, false, true]);
+
+  const layout = computeLayout({ w: 928, h: 588 }, 4);
+  expect(pickBubbles(office(input).characters, layout)).toEqual(new Set(["a2", "a4"]));
+  const bubble = { tone: "thought", label: "", line: "Hm", mono: false } as const;
+  expect(placeBubble(bubble, { x: 70, y: 146 }, 102, layout)).toMatchObject({
+    left: 8 - 70,
+    top: 2 - 146,
+  });
+});
+
+test("what hasn't changed stays the same object", () => {
+  const agents = [agent("a1"), agent("a2")];
+  const before = office({ agents });
+  expect(shareCharacters(before, office({ agents }))).toBe(before);
+  const { characters } = shareCharacters(before, office({ agents, ...running }));
+  expect(characters.map((one, at) => one === before.characters[at])).toEqual([false, true]);
+});
+
+test("agents keep their looks, and a newcomer gets the one that came free", () => {
+  const kinds = ["x", "y", "z"];
+  const first = stickyKinds({}, [agent("c"), agent("b"), agent("d")], kinds);
+  expect(first).toEqual({ b: "x", c: "y", d: "z" });
+  const next = stickyKinds(first, [agent("a"), agent("b"), agent("d"), agent("e")], kinds);
+  expect(next).toEqual({ a: "y", b: "x", d: "z", e: "x" });
+});

@@ -1,0 +1,229 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { AgentRecord } from "../../shared/agents.ts";
+import type { BridgeApi } from "../../shared/bridge-api.ts";
+import type { MobileSequencedFrame } from "../../shared/chat-frames.ts";
+import type { ConversationSummary } from "../../shared/conversations.ts";
+import type { NeedsYouItem } from "../../shared/work.ts";
+import {
+  accepted,
+  bootstrap,
+  c1,
+  done,
+  event,
+  failed,
+  summary,
+} from "../chat-state/testing/fixtures.ts";
+import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { resetHqStores } from "../hq-state/hq-store.ts";
+import { useNeedsYouStore } from "../hq-state/needs-you-store.ts";
+import { after, openWindow } from "../testing/open-window.tsx";
+import { resolveSheet } from "./art/resolve.ts";
+import { useOfficeStore } from "./store/office-store.ts";
+// The router loads the page when it is first opened, which faked time doesn't wait for.
+import "./office-page.tsx";
+
+// Every drawing of a character asks for its wording.
+const drawn = vi.hoisted(() => new Set<string>());
+vi.mock("./model/wording.ts", async (original) => {
+  const wording = await original<typeof import("./model/wording.ts")>();
+  const glyphText: typeof wording.glyphText = (character) => {
+    drawn.add(character.agentId);
+    return wording.glyphText(character);
+  };
+  return { ...wording, glyphText };
+});
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  // This document plays no animations, and somebody may always get up.
+  Object.assign(Element.prototype, { animate: () => undefined });
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const agent = (n: number) =>
+  ({
+    id: `a${n}`,
+    name: `Agent ${n}`,
+    status: "active",
+    config: {},
+    registeredAt: `${n}`,
+  }) as AgentRecord;
+const runningChat = (n: number) =>
+  summary({
+    id: `c${n}`,
+    agentId: `a${n}`,
+    status: "running",
+    activeTurnId: "r1",
+    lastMessagePreview: "Hello",
+    updatedAt: `2026-01-0${n}T00:00:00Z`,
+  });
+const page = (items: ConversationSummary[], nextCursor: string | null = null) =>
+  ({ items, nextCursor, authority: "gateway", gatewayOnline: true }) as const;
+
+/** The office of so many agents, each in the middle of a run. */
+async function openOffice(agents: number, answers: Partial<BridgeApi> = {}) {
+  const numbers = Array.from({ length: agents }, (_, index) => index + 1);
+  const chats = numbers.map(runningChat);
+  const opened = await openWindow({
+    agentsList: async () => numbers.map(agent),
+    gatewayGetStatus: async () => "healthy",
+    needsYouList: async () => ({ items: [] }),
+    chatListConversations: async () => page(chats),
+    chatGetInitialState: async (ref) =>
+      bootstrap(
+        {},
+        chats.find(({ id }) => id === ref.id),
+      ),
+    chatSubscribeConversation: async () => {},
+    chatUnsubscribeConversation: async () => {},
+    ...answers,
+  });
+  const goTo = async (path: string) => {
+    act(() => opened.history.push(path));
+    await act(() => vi.dynamicImportSettled());
+    await after(10);
+    await after(300);
+  };
+  await goTo("/office");
+  return { ...opened, goTo };
+}
+
+async function play(...frames: MobileSequencedFrame[]): Promise<void> {
+  act(() => {
+    for (const frame of frames) void useChatStore.getState().applyFrame(frame);
+  });
+  await after(200);
+}
+
+const held = () => Object.keys(useChatStore.getState().subscribedConversations).sort();
+const onFloor = () => [...document.querySelectorAll<HTMLElement>("[data-activity]")];
+const names = () => onFloor().map((one) => one.getAttribute("aria-label"));
+
+function hide(hidden: boolean): void {
+  vi.spyOn(document, "hidden", "get").mockReturnValue(hidden);
+  fireEvent(document, new Event("visibilitychange"));
+}
+
+test("it holds the eight latest runs, and on leaving only what others hold stays open", async () => {
+  const { goTo } = await openOffice(9);
+  expect(held()).toEqual([2, 3, 4, 5, 6, 7, 8, 9].map((n) => `gateway:c${n}`));
+  await act(() => useChatStore.getState().openConversation({ ...c1, id: "c2" }, "needs-you:n"));
+  await goTo("/agents");
+  expect(held()).toEqual(["gateway:c2"]);
+});
+
+test("a run's end is shown until it is looked at, and its chat is let go after ten seconds", async () => {
+  const { goTo } = await openOffice(1);
+  await play(accepted("r1", 1), failed("r1", 2));
+  expect(names()).toEqual(["Agent 1, Failed"]);
+  await play(accepted("r2", 3));
+  expect(names()).toEqual(["Agent 1, Working"]);
+  await play(done("r2", 4, "cancelled"));
+  expect(names()).toEqual(["Agent 1, Idle"]);
+  await play(accepted("r3", 5));
+  await play(done("r3", 6));
+  await after(9000);
+  expect(held()).toEqual(["gateway:c1"]);
+  await after(1500);
+  expect(held()).toEqual([]);
+
+  await goTo("/agents");
+  await goTo("/office");
+  expect(names()).toEqual(["Agent 1, Finished"]);
+  act(() => useChatStore.setState({ selectedConversationRef: c1 }));
+  await after(200);
+  expect(names()).toEqual(["Agent 1, Idle"]);
+});
+
+test("another HQ's office knows nothing of the last one's runs", async () => {
+  await openOffice(1);
+  await play(accepted("r1", 1), done("r1", 2));
+  expect(useOfficeStore.getState().outcomes).toHaveProperty("c1");
+  act(resetHqStores);
+  expect(useOfficeStore.getState().outcomes).toEqual({});
+});
+
+test("a word draws only its speaker, a tick nobody, and a hidden page stands still", async () => {
+  await openOffice(3);
+  await play(accepted("r1", 1));
+  drawn.clear();
+  await play(event("r1", 2, { type: "text_delta", text: "Hello" }));
+  expect(names()[0]).toBe("Agent 1, Replying, Hello");
+  expect([...drawn]).toEqual(["a1"]);
+
+  const sprite = onFloor()[0]?.querySelector<HTMLElement>(".bg-no-repeat");
+  expect(sprite?.style.backgroundImage).toContain(
+    resolveSheet("round-blue-headphones", "typing").url,
+  );
+  const frame = () => sprite?.style.backgroundPosition;
+  const first = frame();
+  drawn.clear();
+  await after(300);
+  expect(frame()).not.toBe(first);
+  expect([...drawn]).toEqual([]);
+
+  hide(true);
+  const last = frame();
+  await play(done("r1", 3));
+  expect([frame(), names()[0]]).toEqual([last, "Agent 1, Replying, Hello"]);
+  hide(false);
+  await after(200);
+  expect(names()[0]).toBe("Agent 1, Finished");
+});
+
+test("new needs are announced a second apart, those that were there already are not", async () => {
+  const need = (n: number) =>
+    ({ id: `n${n}`, kind: "limit", agentId: `a${n}`, title: "", createdAt: "" }) as NeedsYouItem;
+  await openOffice(3, { needsYouList: async () => ({ items: [need(1)] }) });
+  const said = () => screen.queryByText(/needs you: /)?.textContent;
+  expect(said()).toBeUndefined();
+  act(() => useNeedsYouStore.setState({ items: [1, 2, 3].map(need) }));
+  await after(200);
+  expect(said()).toBe("Agent 2 needs you: limit");
+  await after(1000);
+  expect(said()).toBe("Agent 3 needs you: limit");
+});
+
+test("an agent without a chat is looked for on four more pages, even if they fail", async () => {
+  const asked: PromiseWithResolvers<never>[] = [];
+  await openOffice(1, {
+    async chatListConversations(cursor) {
+      if (!cursor) return page([], "more");
+      const answer = Promise.withResolvers<never>();
+      asked.push(answer);
+      return answer.promise;
+    },
+  });
+  for (let round = 0; round < 4; round += 1) {
+    expect(names()).toEqual(["Agent 1, Unknown"]);
+    screen.getByText("Some agents have no loaded chat yet");
+    asked.at(-1)?.reject(new Error("Busy"));
+    await after(1000);
+  }
+  expect([names(), asked.length]).toEqual([["Agent 1, Idle"], 4]);
+});
+
+test("what could not be read is said, until it has been read", async () => {
+  let isBusy = true;
+  const unlessBusy = <T,>(answer: T) =>
+    isBusy ? Promise.reject(new Error("Busy.")) : Promise.resolve(answer);
+  await openOffice(0, {
+    agentsList: () => unlessBusy([]),
+    chatListConversations: () => unlessBusy(page([])),
+  });
+  const main = screen.getByRole("main");
+  expect(main.textContent).toContain("Could not load the chat list. Busy.Agents did not load.");
+  expect(main.textContent).not.toContain("0 agents");
+
+  isBusy = false;
+  fireEvent.click(main.querySelector("button") as Element);
+  await act(() => useChatStore.getState().loadConversations());
+  await after(200);
+  expect(main.textContent).toBe("Office0 agentsNo agents yet.Manage agents");
+});

@@ -1,0 +1,84 @@
+import { expect, test } from "vitest";
+import { type FurnitureName, OFFICE_FURNITURE_META } from "../art/furniture.ts";
+import { computeDecor } from "./decor.ts";
+import { computeLayout, type OfficeLayout } from "./layout.ts";
+
+const sizeOf = (name: FurnitureName) => OFFICE_FURNITURE_META[name];
+const placesIn = (layout: OfficeLayout, sizes: Parameters<typeof computeDecor>[1] = sizeOf) =>
+  computeDecor(layout, sizes).pieces.map(({ name, x, y }) => `${name} ${x},${y}`);
+
+const layouts: [w: number, h: number, n: number, expected: object][] = [
+  [
+    928,
+    588,
+    5,
+    {
+      px: 2,
+      sprite: 102,
+      cell: { w: 136, h: 174 },
+      desks: [192, 328, 464, 600, 736].map((x) => ({ anchor: { x, y: 242 } })),
+      aisles: [{ y: 314, h: 126 }],
+      pantry: { x: 130, y: 440, w: 668, h: 148 },
+      pantryPoints: [189, 299, 409, 519, 629, 739].map((x) => ({ x, y: 550 })),
+      bubbleCap: 12,
+      wanderCap: 6,
+    },
+  ],
+  [
+    928,
+    588,
+    0,
+    {
+      px: 4,
+      dense: true,
+      aisles: [{ y: 344, h: 8 }],
+      pantry: { x: 142, y: 352, w: 644, h: 236 },
+      pantryPoints: [252, 464, 676].map((x) => ({ x, y: 566 })),
+      bubbleCap: 6,
+    },
+  ],
+  [1400, 900, 30, { cols: 10, aisles: [{ h: 51 }, { h: 51 }, { y: 727, h: 25 }] }],
+  [300.9, 200, 2, { px: 1, dense: true, scene: { w: 300, h: 219 } }],
+  [-5, 0, 3, { cols: 1, rows: 3, pantry: { w: 0 }, pantryPoints: [], wanderCap: 0 }],
+];
+
+test.each(layouts)("the room of %d x %d for %d agents", (w, h, n, expected) => {
+  expect(computeLayout({ w, h }, n)).toMatchObject(expected);
+});
+
+test("the walls and furniture of a room for five", () => {
+  const layout = computeLayout({ w: 928, h: 588 }, 5);
+  expect(computeDecor(layout, sizeOf)).toMatchObject({
+    wall: { h: 140, skirting: 8, panel: 12 },
+    partitions: [0, 920, 122, 798].map((x) => ({ x, w: 8 })),
+  });
+  expect(placesIn(layout)).toEqual([
+    "picture 110,46",
+    "window-tall 236,38",
+    "clock 382,46",
+    "window-tall 508,38",
+    "whiteboard 646,46",
+    "window-tall 780,38",
+    "rug 794,396",
+    "meeting-table 805,386",
+    "plant-small 110,390",
+    "bookshelf 16,472",
+    "filing-cabinet 62,494",
+    "sofa 842,500",
+    "plant-small 88,200",
+    "plant-small 812,200",
+  ]);
+  const withoutBookshelf = (name: FurnitureName) =>
+    name === "bookshelf" ? undefined : sizeOf(name);
+  expect(placesIn(layout, withoutBookshelf)).toContain("filing-cabinet 16,494");
+});
+
+test("a crowded room leaves out what doesn't fit, and empty cells get plants", () => {
+  expect(placesIn(computeLayout({ w: 928, h: 588 }, 0))).toEqual([
+    "bookshelf 32,410",
+    "floor-lamp 848,406",
+  ]);
+  const places = placesIn(computeLayout({ w: 1400, h: 900 }, 12));
+  expect(places).toEqual(expect.arrayContaining(["plant 1284,424", "plant-small 1162,462"]));
+  expect(places.filter((place) => /^(coat-stand|meeting-table)/.test(place))).toHaveLength(2);
+});

@@ -1,0 +1,50 @@
+import type { Step } from "../agent/steps.ts";
+import type { Area, HqCore } from "./area.ts";
+import { openTitledChat } from "./titled-chat.ts";
+
+/** Slowly enough to be read in a bubble. */
+const say = (text: string): Step => ({ say: `${text}\n\n`, wordsPerSecond: 3 });
+
+const bash = (command: string, result: string, seconds: number): Step => ({
+  tool: { name: "bash", input: { command }, result, seconds },
+});
+
+/** Done in under a minute. */
+const RESEARCH: readonly Step[] = [
+  { think: "Night trains first, then what they cost beside a flight and a hotel." },
+  say("I look for night trains to Vienna."),
+  {
+    tool: {
+      name: "web_search",
+      input: { query: "night train to Vienna timetable" },
+      result: "Three trains a night; the earliest arrives at 06:34.",
+      seconds: 22,
+    },
+  },
+  say("There are three a night. A sleeper costs less than a flight and a hotel."),
+  say("Take the one at 20:10, which arrives in time for breakfast."),
+];
+
+const MODULES = ["dates", "invoices", "search", "exports", "reminders", "sign-in", "uploads"];
+
+/** Goes on for some minutes. */
+const REPAIR: readonly Step[] = [
+  ...MODULES.flatMap((name) => [
+    say(`Now the tests of ${name}.`),
+    bash(`npm test -- ${name}`, "1 failed, 11 passed", 9),
+    say("One fails. It waits for a time instead of a state."),
+    bash(`git apply fixes/${name}.patch && npm test -- ${name}`, "12 passed", 12),
+    say("That one is green again."),
+  ]),
+  say(`All ${MODULES.length} modules pass now, ten times in a row.`),
+];
+
+/** Gives two of the crew something to be seen working on. */
+export const liveChatsArea = (core: HqCore): Area => ({
+  furnish([mira, otto]) {
+    const ask = (agentId: string, title: string, text: string, steps: readonly Step[]) =>
+      void core.startRun(openTitledChat(core, agentId, title), { text }, steps);
+    ask(mira.id, "The night train", "Is there a good night train to Vienna?", RESEARCH);
+    ask(otto.id, "Unsteady tests", "Some tests fail now and then. Please mend them.", REPAIR);
+  },
+});
