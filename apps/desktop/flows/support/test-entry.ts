@@ -1,6 +1,6 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { build } from "esbuild";
+import { build } from "vite";
 import manifest from "../../../../package.json" with { type: "json" };
 
 const desktop = join(import.meta.dirname, "../..");
@@ -9,12 +9,14 @@ const desktop = join(import.meta.dirname, "../..");
 export async function buildTestEntry(): Promise<string> {
   const folder = join(desktop, "out/test-entry");
   await build({
-    entryPoints: [join(desktop, "src/main/testing/entry.ts")],
-    outfile: join(folder, "index.js"),
-    bundle: true,
-    packages: "external",
-    platform: "node",
-    format: "esm",
+    configFile: false,
+    root: desktop,
+    logLevel: "warn",
+    build: {
+      ssr: "src/main/testing/entry.ts",
+      outDir: folder,
+      rollupOptions: { output: { entryFileNames: "index.js" } },
+    },
   });
   const { name, productName, version, type } = manifest;
   await writeFile(
