@@ -31,7 +31,7 @@ async function setUp({ storeStatus = 200 } = {}) {
   registerWhatsAppPairingHandlers(calls.channels, {
     hq: async () => new GatewayManagementClient(hq.url, "bearer"),
     page: () => page,
-    push: ({ channel }) => void pushed.push(channel),
+    push: ({ channel }, ..._args) => void pushed.push(channel),
   });
 
   /** Once a code is shown, does this with the one pairing that waits. */
