@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { AgentConfigTab } from "../config/agent-config-tab.tsx";
+import { WorkTab } from "../work/work-tab.tsx";
 import { ChannelsTab } from "./channels-tab.tsx";
 import { OverviewTab } from "./overview-tab.tsx";
 
@@ -27,6 +28,14 @@ interface AgentTab {
 /** In the order of the row. */
 export const AGENT_TABS: readonly AgentTab[] = [
   { key: "overview", label: "Overview", draw: ({ agent }) => <OverviewTab agent={agent} /> },
+  {
+    key: "work",
+    label: "Work",
+    isShown: ({ messagingSupported }) => messagingSupported,
+    draw: ({ agent, editLimit }) => (
+      <WorkTab agentId={agent.id} agentName={agent.name} editLimit={editLimit} />
+    ),
+  },
   {
     key: "configuration",
     label: "Configuration",

@@ -82,7 +82,14 @@ const routeTree = root.addChildren([
     path: "/deploy",
     component: lazyRouteComponent(() => import("../../deploy/deploy-wizard.tsx"), "DeployWizard"),
   }),
-  createRoute({ ...underRoot, path: "/needs-you", ...later }),
+  createRoute({
+    ...underRoot,
+    path: "/needs-you",
+    component: lazyRouteComponent(
+      () => import("../../agents/inbox/needs-you-page.tsx"),
+      "NeedsYouPage",
+    ),
+  }),
   createRoute({
     ...underRoot,
     path: "/office",
