@@ -35,12 +35,6 @@ const toChat = () => {
   throw redirect({ to: "/chat", search: { agentId: "" } });
 };
 
-/**
- * A screen of a later version has its route already. Until its component stands here, the route
- * leads to the chat, and `useHasScreen` keeps it out of the navigation.
- */
-const later = { beforeLoad: toChat };
-
 const root = createRootRoute({ component: RootLayout, notFoundComponent: NotFound });
 const underRoot = { getParentRoute: () => root };
 

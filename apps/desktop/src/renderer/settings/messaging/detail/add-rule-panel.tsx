@@ -3,11 +3,11 @@ import type { AgentRecord } from "../../../../shared/agents.ts";
 import type { RoutingCondition, RoutingRule } from "../../../../shared/integrations.ts";
 import { commaList } from "../../../lib/comma-list.ts";
 import { Button } from "../../../ui/button.tsx";
+import { FailureLine } from "../../../ui/failure-line.tsx";
 import { TextField } from "../../../ui/field.tsx";
 import { FoldingCard } from "../../../ui/folding-card.tsx";
 import { SectionHeading } from "../../../ui/section-heading.tsx";
 import { Select } from "../../../ui/select.tsx";
-import { FailureLine } from "../../card-parts.tsx";
 import { EveryoneWarning } from "../everyone-warning.tsx";
 import { buildCondition, IDS_PLACEHOLDER } from "../routing-rules.ts";
 

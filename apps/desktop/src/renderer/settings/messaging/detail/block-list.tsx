@@ -4,8 +4,8 @@ import { useChannelsStore } from "../../../hq-state/channels-store.ts";
 import { Chip } from "../../../ui/badge.tsx";
 import { Button } from "../../../ui/button.tsx";
 import { TitledCard } from "../../../ui/card.tsx";
+import { FailureLine } from "../../../ui/failure-line.tsx";
 import { TextField } from "../../../ui/field.tsx";
-import { FailureLine } from "../../card-parts.tsx";
 import type { Attempts } from "./use-attempts.ts";
 
 export function BlockList({ channel, attempts }: { channel: ChannelRecord; attempts: Attempts }) {

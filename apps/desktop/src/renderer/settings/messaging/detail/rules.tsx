@@ -6,7 +6,7 @@ import { useChannelsStore } from "../../../hq-state/channels-store.ts";
 import { reuse } from "../../../lib/reuse.ts";
 import { Button } from "../../../ui/button.tsx";
 import { TitledCard } from "../../../ui/card.tsx";
-import { FailureLine } from "../../card-parts.tsx";
+import { FailureLine } from "../../../ui/failure-line.tsx";
 import { AgentsReadFailure } from "../agents-read-failure.tsx";
 import { AddRulePanel } from "./add-rule-panel.tsx";
 import { RuleCard } from "./rule-card.tsx";

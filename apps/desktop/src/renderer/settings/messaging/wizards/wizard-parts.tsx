@@ -5,8 +5,8 @@ import type { ChannelRecord } from "../../../../shared/integrations.ts";
 import { Button, buttonClass } from "../../../ui/button.tsx";
 import { Card } from "../../../ui/card.tsx";
 import { cx } from "../../../ui/cx.ts";
+import { FailureLine } from "../../../ui/failure-line.tsx";
 import { Page } from "../../../ui/page.tsx";
-import { FailureLine } from "../../card-parts.tsx";
 import { PlatformIcon } from "../platform-icon.tsx";
 
 interface WizardPageProps {
