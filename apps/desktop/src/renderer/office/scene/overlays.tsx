@@ -59,7 +59,7 @@ export function NamePlate({ character, layout, x, top }: Worn & { x: number; top
       >
         <span className={cx("truncate font-medium", character.dimmed && "text-ink-muted")}>
           {character.name}
-        </span>
+        </span>{" "}
         {!dense && (
           <span
             className="truncate text-ink-muted"
