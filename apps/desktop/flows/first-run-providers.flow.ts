@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { type RunningApp, startApp } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
-import { nameHq, signUp } from "./support/first-run.ts";
+import { nameHq, signUp, skipPhone } from "./support/first-run.ts";
 
 // From an empty home to an HQ, which is more than one start takes.
 vi.setConfig({ testTimeout: 120_000 });
@@ -51,6 +51,7 @@ test.each(signIns)("$button", async ({ provider, button, credentials, finish }) 
   const { page, api, control } = app;
   await signUp(page, cloud);
   await nameHq(page, "Attic Mac");
+  await skipPhone(page);
   await page.getByRole("button", { name: provider, exact: false }).first().click();
   await page.getByRole("button", { name: `Continue with ${provider}` }).click();
   await page.getByRole("button", { name: button }).click();

@@ -7,7 +7,7 @@ import { createAccountClient } from "../../../tools/cloud/src/testing/account-cl
 import { createControlPlaneClient } from "../src/main/account/control-plane-client.ts";
 import { startApp } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
-import { nameHq, signIn, signUp } from "./support/first-run.ts";
+import { nameHq, signIn, signUp, skipPhone } from "./support/first-run.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 
 // From an empty home to an HQ, which is more than one start takes.
@@ -19,6 +19,7 @@ test("from an empty home to the first answer; the next start asks nothing", asyn
   const { page, home } = first;
   await signUp(page, cloud);
   await nameHq(page, "Attic Mac");
+  await skipPhone(page);
   const focused = () => page.evaluate(() => document.activeElement?.textContent);
   await expect.poll(focused).toBe("Connect an AI provider");
   await page.getByRole("button", { name: "Continue with Anthropic" }).click();
@@ -86,6 +87,7 @@ test("an interrupted set-up goes on where it stopped, and can be finished later"
   await interrupted.end();
 
   const { page, home } = await startApp({ home: interrupted.home, env });
+  await skipPhone(page);
   await page.getByRole("button", { name: "Do this later" }).click();
   await page.getByText("Not connected").waitFor();
   await expect

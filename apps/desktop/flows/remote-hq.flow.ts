@@ -11,7 +11,7 @@ import { GatewayManagementClient } from "../src/main/hq-connection/management/ma
 import { createTestServer } from "../src/main/remote-hq/testing/test-server.ts";
 import { type RunningApp, startApp } from "./support/app.ts";
 import { conversation, endOfReply, send } from "./support/chat.ts";
-import { openSettings } from "./support/settings.ts";
+import { card, openSettings } from "./support/settings.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
 
@@ -75,6 +75,9 @@ async function connect(page: Page, fields: Record<string, string>): Promise<void
   await press(page, "Use this HQ");
 }
 
+const connectedTo = (page: Page, name: string) =>
+  card(page, "HQ connection").getByText(`${name} - healthy`).waitFor({ timeout: 60_000 });
+
 const sidebarAgent = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 
 /** The HQ names a chat after its first message. */
@@ -92,10 +95,13 @@ async function chatWith(app: RunningApp, agent: string, text: string): Promise<v
 /** The window shows this HQ's agent and chat, and nothing of the others. */
 async function expectOnly(page: Page, agent: string): Promise<void> {
   await page.getByRole("button", { name: `Hello ${agent}`, exact: true }).waitFor();
-  const shown = await page.locator("body").innerText();
-  expect(["Robin", "Ada", "Bo"].filter((name) => new RegExp(`\\b${name}\\b`).test(shown))).toEqual([
-    agent,
-  ]);
+  const shown = await page
+    .getByRole("region", { name: "Sidebar" })
+    .or(page.getByRole("main"))
+    .allInnerTexts();
+  expect(
+    ["Robin", "Ada", "Bo"].filter((name) => new RegExp(`\\b${name}\\b`).test(shown.join(" "))),
+  ).toEqual([agent]);
 }
 
 test("one remote HQ after another takes this computer's place, and gives it back", async () => {
@@ -115,13 +121,13 @@ test("one remote HQ after another takes this computer's place, and gives it back
   });
 
   await connect(page, ada.fields);
-  await page.getByText("Ada's place - healthy").waitFor();
+  await connectedTo(page, "Ada's place");
   await chatWith(app, "Ada", "Hello Ada");
   await expectOnly(page, "Ada");
 
   await openWizard(page, "Connect existing HQ");
   await connect(page, bo.fields);
-  await page.getByText("Bo's place - healthy").waitFor();
+  await connectedTo(page, "Bo's place");
   await chatWith(app, "Bo", "Hello Bo");
   await expectOnly(page, "Bo");
 
@@ -133,10 +139,11 @@ test("one remote HQ after another takes this computer's place, and gives it back
   await connect(again.page, ada.fields);
   await sidebarAgent(again.page, "Ada").click();
   await expectOnly(again.page, "Ada");
+  expect(await again.api.gatewayGetStatus()).toBe("healthy");
 
   await openSettings(again.page, "General");
   await press(again.page, "Use this computer");
-  await again.page.getByText("This computer - healthy").waitFor();
+  await connectedTo(again.page, "This computer");
   await sidebarAgent(again.page, "Robin").click();
   await expectOnly(again.page, "Robin");
 });
@@ -172,7 +179,7 @@ test("a deployment with all defaults spares a folder in its way, and ends in a c
 
   renameSync(join(server.home, installDir), join(server.home, "kept"));
   await press(page, "Deploy and connect");
-  await page.getByText("vps-1 - healthy").waitFor({ timeout: 60_000 });
+  await connectedTo(page, "vps-1");
   await chatWith(app, "Robin", "Hello server");
   expect(server.read(".zelk/gateway/requests.jsonl")).toContain("Hello server");
 

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { keychainProcess } from "../../../tools/system/keyring-session.ts";
 import { newHome, startApp, startedAnew } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
-import { nameHq, signUp } from "./support/first-run.ts";
+import { nameHq, signUp, skipPhone } from "./support/first-run.ts";
 
 // Each of them starts the application more than once, or waits out a time limit.
 vi.setConfig({ testTimeout: 120_000 });
@@ -70,6 +70,7 @@ test("a frozen keychain leaves the application alive, and gets a sentence", asyn
   process.kill(keychain, "SIGCONT");
   await page.getByRole("button", { name: "Try again" }).click();
   await nameHq(page, "Attic Mac");
+  await skipPhone(page);
 });
 
 test("a Linux without a keychain is told what it lacks", async () => {
@@ -122,6 +123,6 @@ test("neither a damaged token file nor a missing network keeps a user signed out
   await second.page.getByLabel("Email address").waitFor();
   await setReachable(true);
   await second.control.power("resume");
-  await second.page.getByRole("heading", { name: "Connect an AI provider" }).waitFor();
+  await second.page.getByRole("heading", { name: "Add your phone" }).waitFor();
   expect(await second.api.controlPlaneStatus()).toMatchObject({ signedIn: true });
 });

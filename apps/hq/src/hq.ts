@@ -94,6 +94,7 @@ export async function startHq(dependencies: {
 
   const areas = openAreas({
     options,
+    relayToken: bearers.relay,
     database,
     events,
     agents,

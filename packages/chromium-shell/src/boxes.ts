@@ -1,5 +1,5 @@
 import { openPage } from "./browser-process.ts";
-import { type BoxAnswer, type BoxContent, drawBox } from "./page/box.ts";
+import { type BoxAnswer, type BoxContent, drawBox, overflow } from "./page/box.ts";
 import { screen } from "./screen.ts";
 
 export interface Box extends BoxContent {
@@ -67,5 +67,8 @@ async function showBox(
   await session.send("Runtime.evaluate", {
     expression: `(${drawBox})(${JSON.stringify(content)}, ${JSON.stringify(ANSWER)})`,
   });
+  // The system's own boxes grow with their text.
+  const { result } = await session.send("Runtime.evaluate", { expression: `(${overflow})()` });
+  if (result.value > 0) await page.setBounds({ height: HEIGHT + result.value });
   return page;
 }

@@ -1,13 +1,17 @@
 import { accountServiceRoutes } from "./account-service/index.ts";
 import { controlPlaneRoutes } from "./control-plane.ts";
 import { operatorRoutes } from "./operator.ts";
+import { createPhoneOffers } from "./phone/offers.ts";
+import { phoneRoutes } from "./phone/phone.ts";
 import { providerSignInRoutes } from "./provider-sign-ins.ts";
 import { serve } from "./server.ts";
 import { createSessionTokens } from "./session-token.ts";
 import { openStore } from "./store.ts";
 import { allWell, type Switches } from "./switches.ts";
+import { telegramRoutes } from "./telegram.ts";
 import { updateFeedRoutes } from "./update-feed.ts";
 import { usageOperatorRoutes } from "./usage-data.ts";
+import { whatsAppRoutes } from "./whatsapp.ts";
 
 export interface CloudOptions {
   /** 0 picks a free port. */
@@ -32,6 +36,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
   const store = openStore(options.dataFolder);
   const tokens = createSessionTokens(store.state.signingKey, now);
   const switches: Switches = { ...allWell, ...options.switches };
+  const offers = createPhoneOffers({ store, switches, now });
   const onSwitched = () => {
     if (!switches.accountServiceSilent) account.dropHeldRequests();
     if (!switches.controlPlaneSilent) controlPlane.dropHeldRequests();
@@ -42,6 +47,9 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
     routes: {
       ...accountServiceRoutes({ store, tokens, now, onMail }, switches),
       ...providerSignInRoutes(),
+      ...telegramRoutes,
+      ...whatsAppRoutes(now),
+      ...phoneRoutes({ store, offers, now }),
       ...updateFeedRoutes(),
       ...usageOperatorRoutes(store),
       ...operatorRoutes({ store, switches, now, onSwitched }),
@@ -52,7 +60,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
   });
   const controlPlane = await serve({
     port: options.controlPlanePort,
-    routes: controlPlaneRoutes({ store, tokens, switches, now }),
+    routes: { ...controlPlaneRoutes({ store, tokens, switches, now }), ...offers.routes },
     isSilent: () => switches.controlPlaneSilent,
     afterRequest: store.save,
   });
@@ -69,6 +77,8 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       ORVANTA_CODEX_URL: `${account.url}/codex`,
       ORVANTA_CODEX_CLIENT_ID: "orvanta",
       ORVANTA_OPENROUTER_URL: `${account.url}/openrouter`,
+      ORVANTA_TELEGRAM_API_URL: `${account.url}/telegram`,
+      ORVANTA_WHATSAPP_URL: `${account.url}/whatsapp`,
     },
     close: async () => {
       await Promise.all([account.close(), controlPlane.close()]);

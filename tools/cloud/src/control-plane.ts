@@ -4,8 +4,8 @@ import {
   type CloudRequest,
   type Handler,
   json,
-  Refusal,
   type Routes,
+  refuse,
   textField,
 } from "./server.ts";
 import type { SessionTokens } from "./session-token.ts";
@@ -88,6 +88,7 @@ export function controlPlaneRoutes({ store, tokens, switches, now }: ControlPlan
       return registration(known);
     }
 
+    if (switches.tooManyRequests) throw refuse(429, "rate_limited");
     if (hasTrustedPhone(user)) {
       const approval =
         state.approvals.find(
@@ -138,15 +139,17 @@ export function controlPlaneRoutes({ store, tokens, switches, now }: ControlPlan
     const gateway = ownGateway(user, request);
     const deviceLabel = requiredText(request, "deviceLabel");
     const isWaiting = hasTrustedPhone(user);
+    if (!isWaiting && switches.firstPhonePaused) throw refuse(403, "trusted_device_required");
     const pairing: Pairing = {
       id: newId("pair"),
       gatewayId: gateway.id,
       deviceLabel,
       createdAt: now(),
+      credential: newCredential(),
       status: isWaiting ? "waiting" : "active",
     };
     state.pairings.push(pairing);
-    if (!isWaiting) return { credential: newCredential(), pairingId: pairing.id };
+    if (!isWaiting) return { credential: pairing.credential, pairingId: pairing.id };
     const approval = openApproval({ userId: user.id, label: deviceLabel, subjectId: pairing.id });
     return {
       status: "pending",
@@ -161,9 +164,14 @@ export function controlPlaneRoutes({ store, tokens, switches, now }: ControlPlan
     const approval = state.approvals.find(({ subjectId }) => subjectId === pairing.id);
     if (approval?.decision === "open" && approval.expiresAt > now()) throw refuse(409, "pending");
     if (approval) close(approval);
-    if (approval?.decision !== "approved") throw refuse(410, "gone");
+    if (approval?.decision === "declined") {
+      state.pairings = state.pairings.filter((kept) => kept !== pairing);
+      throw refuse(404, "not_found");
+    }
+    if (approval?.decision !== "approved" || pairing.status === "revoked")
+      throw refuse(410, "gone");
     pairing.status = "active";
-    return { credential: newCredential() };
+    return { credential: pairing.credential };
   };
 
   return {
@@ -199,7 +207,7 @@ export function controlPlaneRoutes({ store, tokens, switches, now }: ControlPlan
       return {
         pairings: state.pairings
           .filter(({ gatewayId, status }) => gatewayId === gateway.id && status !== "waiting")
-          .map((pairing) => ({ ...pairing, clientKind: "mobile" })),
+          .map(({ credential: _secret, ...pairing }) => ({ ...pairing, clientKind: "mobile" })),
       };
     }),
     "POST /v1/gateways/:gatewayId/pairings/pairing-id-v1": forUser(pair),
@@ -242,8 +250,4 @@ function requiredText(request: CloudRequest, name: string): string {
   const value = textField(request, name);
   if (value === null) throw refuse(400, "invalid_request");
   return value;
-}
-
-function refuse(status: number, error: string): Refusal {
-  return new Refusal(json({ error }, status));
 }

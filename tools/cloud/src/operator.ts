@@ -4,8 +4,9 @@ import {
   type Handler,
   html,
   json,
-  Refusal,
+  type Refusal,
   type Routes,
+  refuse,
   textField,
 } from "./server.ts";
 import { newId, type Store, type User } from "./store.ts";
@@ -118,8 +119,4 @@ export function operatorRoutes({
 
 function notFound(): Refusal {
   return refuse(404, "not_found");
-}
-
-function refuse(status: number, error: string): Refusal {
-  return new Refusal(json({ error }, status));
 }

@@ -37,6 +37,10 @@ export function json(value: unknown, status = 200, headers: Record<string, strin
   };
 }
 
+export function refuse(status: number, error: string): Refusal {
+  return new Refusal(json({ error }, status));
+}
+
 export function html(body: string): Answer {
   return { status: 200, headers: { "content-type": "text/html; charset=utf-8" }, body };
 }

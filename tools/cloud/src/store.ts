@@ -80,6 +80,8 @@ export interface Pairing {
   readonly id: string;
   readonly gatewayId: string;
   readonly deviceLabel: string;
+  /** Only where the device gets it from a code. */
+  readonly credential?: string;
   readonly createdAt: number;
   status: "waiting" | "active" | "revoked";
 }
@@ -89,6 +91,8 @@ export interface Signer {
   readonly id: string;
   readonly userId: string;
   readonly label: string;
+  /** The name of the HQ on which the user allowed it. */
+  readonly approvedOn?: string;
   status: "active" | "revoked";
 }
 

@@ -8,6 +8,10 @@ export interface Switches {
   usagePreferenceFails: boolean;
   /** A new HQ's approval carries the fingerprint of another key. */
   fingerprintForged: boolean;
+  /** No phone codes are made, and an account without a trusted phone pairs no device. */
+  firstPhonePaused: boolean;
+  /** New HQs and phone codes are refused. */
+  tooManyRequests: boolean;
   /** An unknown address is refused at once, not turned into a sign-up after its code. */
   unknownAddressRefused: boolean;
 }
@@ -18,5 +22,7 @@ export const allWell: Switches = {
   controlPlaneSilent: false,
   usagePreferenceFails: false,
   fingerprintForged: false,
+  firstPhonePaused: false,
+  tooManyRequests: false,
   unknownAddressRefused: false,
 };

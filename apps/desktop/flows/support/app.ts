@@ -26,6 +26,8 @@ export interface AppOptions {
   readonly args?: readonly string[];
   /** As users get it: private scheme, policy and launch guards. */
   readonly packaged?: boolean;
+  /** The folder of another entry script than the shipped one. */
+  readonly entry?: string;
   /** Where the package looks for updates. */
   readonly updateFeed?: string;
 }
@@ -116,7 +118,7 @@ export async function startAppProcess(options: AppOptions = {}): Promise<AppProc
     await writeFile(join(home.data, "settings.json"), JSON.stringify(options.settings));
   }
   const controlSocket = join(home.folder, `control-${randomUUID().slice(0, 8)}`);
-  const app = spawn(shell, [repository, ...(options.args ?? [])], {
+  const app = spawn(shell, [options.entry ?? repository, ...(options.args ?? [])], {
     cwd: home.folder,
     // A group of its own, so that its browser ends with it.
     detached: true,

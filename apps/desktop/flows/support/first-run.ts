@@ -20,5 +20,12 @@ export async function nameHq(page: Page, name: string): Promise<void> {
   await page.getByRole("heading", { name: "Your HQ is ready" }).waitFor({ timeout: 40_000 });
   await page.getByLabel("Name of this HQ").fill(name);
   await page.keyboard.press("Enter");
+  await page.getByRole("heading", { name: /^Add your i?[Pp]hone$/ }).waitFor();
+}
+
+export async function skipPhone(page: Page): Promise<void> {
+  // Until the code is there, the button may still move.
+  await page.getByAltText(/^QR code/).waitFor();
+  await page.getByRole("button", { name: "Skip for now" }).click();
   await page.getByRole("heading", { name: "Connect an AI provider" }).waitFor();
 }

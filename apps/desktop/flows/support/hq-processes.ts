@@ -2,9 +2,9 @@ import { existsSync, globSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 
-/** The process ids of the HQs that run for the HQ folders of one application. */
+/** The process ids of the HQs that run in one application's data folder, or in a user's home. */
 export const runningHqs = (data: string): number[] =>
-  globSync(join(data, "orvanta/*/ports.json")).flatMap((file) => {
+  globSync(join(data, "{orvanta,.orvanta}/*/ports.json")).flatMap((file) => {
     const { pid } = JSON.parse(readFileSync(file, "utf8"));
     return serves(pid, data) ? [pid] : [];
   });

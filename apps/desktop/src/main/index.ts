@@ -23,6 +23,7 @@ import { answerFailedStart } from "./compose/failed-start.ts";
 import { registerIpcHandlers } from "./compose/root.ts";
 import { exitForRunningInstaller, startUpdater } from "./compose/updater.ts";
 import { appLocationRoots } from "./compose/usage-data.ts";
+import type { SecretStoreRequest } from "./hq-lifecycle/secrets/store-mode.ts";
 import { getAppTitle } from "./launch/app-title.ts";
 import { DESKTOP_ENVIRONMENT, RENDERER_CHANNEL } from "./launch/build-identity.ts";
 import { environmentDefaults, productionTargetWarnings } from "./launch/environment-defaults.ts";
@@ -67,6 +68,13 @@ stopOnRefusedLaunchInput(
   process.exit,
 );
 trustSystemCertificates();
+
+let secretStoreRequest: SecretStoreRequest = { kind: "production" };
+
+/** For the entry script of the tests, which loads this one. No setting or variable leads here. */
+export function requestSecretStore(request: SecretStoreRequest): void {
+  secretStoreRequest = request;
+}
 
 let services: DesktopServices = inertServices(() => app.quit());
 
@@ -136,7 +144,12 @@ async function start(windowOpened: () => void): Promise<void> {
   if (app.dock) dressDock(app.dock);
 
   try {
-    services = await registerIpcHandlers({ mainWindow, companion, scriptFolder });
+    services = await registerIpcHandlers({
+      mainWindow,
+      companion,
+      scriptFolder,
+      secretStoreRequest,
+    });
   } catch (error) {
     console.error("[km] could not register IPC handlers:", error);
     answerFailedStart(error);

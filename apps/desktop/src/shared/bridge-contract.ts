@@ -81,6 +81,7 @@ import type {
   PluginInstallRequest,
   PluginPatch,
   PluginRecord,
+  TelegramBot,
 } from "./integrations.ts";
 import type {
   ClaudeOAuthFlow,
@@ -186,7 +187,7 @@ export const bridge = {
   channelsCreate: request<[config: ChannelConfig], void>("channels:create"),
   channelsUpdate: request<[name: string, patch: ChannelPatch], void>("channels:update"),
   channelsRemove: request<[name: string], void>("channels:remove"),
-  channelsVerifyTelegramToken: request<[token: string], { username: string; firstName: string }>(
+  channelsVerifyTelegramToken: request<[token: string], TelegramBot>(
     "channels:verifyTelegramToken",
   ),
 

@@ -15,15 +15,18 @@ export type RecoveryResult =
       readonly message: string;
     };
 
+/** An unlock that runs, has failed or was broken off. */
+export interface StoreRecovery {
+  readonly progress?: RecoveryProgress;
+  readonly failure?: Extract<RecoveryResult, { ok: false }>;
+}
+
 export type SetupStatus =
   | { readonly state: "needs-setup" | "ready" | "waiting-secure-storage" }
   | {
       readonly state: "store-locked";
       readonly reason: StoreLockReason;
-      readonly recovery?: {
-        readonly progress?: RecoveryProgress;
-        readonly failure?: Extract<RecoveryResult, { ok: false }>;
-      };
+      readonly recovery?: StoreRecovery;
     }
   | { readonly state: "gateway-failed"; readonly error: string };
 

@@ -36,6 +36,8 @@ export type Crew = readonly [AgentRecord, AgentRecord, AgentRecord, AgentRecord,
 /** What the areas are built on. */
 export interface HqCore {
   readonly options: LaunchOptions;
+  /** What the relay and the control plane know this HQ by, once it belongs to an account. */
+  readonly relayToken: string | undefined;
   readonly database: Database;
   readonly events: EventStream;
   readonly agents: AgentStore;

@@ -15,6 +15,7 @@ export interface LaunchOptions {
   readonly gatewayId: string | null;
   /** The relay that this HQ should keep a connection to, which a development HQ doesn't. */
   readonly relayUrl: string | null;
+  readonly controlPlaneUrl: string | null;
 }
 
 export function readLaunchOptions(args: readonly string[]): LaunchOptions {
@@ -27,9 +28,9 @@ export function readLaunchOptions(args: readonly string[]): LaunchOptions {
       "secrets-fd": { type: "string" },
       "gateway-id": { type: "string" },
       "relay-url": { type: "string" },
-      // These two only mark the command line or belong to the relay.
-      "hq-instance": { type: "string" },
       "control-plane-url": { type: "string" },
+      // It only marks the command line.
+      "hq-instance": { type: "string" },
     },
   });
   const dataDir = values["data-dir"];
@@ -41,6 +42,7 @@ export function readLaunchOptions(args: readonly string[]): LaunchOptions {
     secretsFd: values["secrets-fd"] === undefined ? null : Number(values["secrets-fd"]),
     gatewayId: values["gateway-id"] ?? null,
     relayUrl: values["relay-url"] ?? null,
+    controlPlaneUrl: values["control-plane-url"] ?? null,
   };
 }
 

@@ -36,7 +36,7 @@ export function drawBox(content: BoxContent, answerName: string) {
 
   document.title = content.title;
   document.body.style.cssText =
-    "margin:0;padding:24px;box-sizing:border-box;height:100vh;display:flex;flex-direction:column;" +
+    "margin:0;padding:24px;box-sizing:border-box;min-height:100vh;display:flex;flex-direction:column;" +
     "gap:8px;background:#161616;color:#ececec;font:14px/1.5 system-ui,sans-serif";
   add(document.body, "h1", content.message, "margin:0;font-size:15px;font-weight:600");
   add(document.body, "p", content.detail, "margin:0;color:#a8a8a8;white-space:pre-wrap");
@@ -74,4 +74,9 @@ export function drawBox(content: BoxContent, answerName: string) {
     if (key === "Escape") press(content.cancelButton);
     if (key === "Enter" && document.activeElement === field) press(content.defaultButton);
   });
+}
+
+/** How many pixels the drawn box is higher than its window. */
+export function overflow(): number {
+  return document.documentElement.scrollHeight - window.innerHeight;
 }

@@ -1,4 +1,5 @@
 import type { PairedDevice } from "../../shared/account.ts";
+import { isPairedPhone } from "../../shared/phones.ts";
 import type { ControlPlaneClient } from "./control-plane-client.ts";
 
 /** The phones and browsers that reach the HQ of this computer through the user's account. */
@@ -32,4 +33,4 @@ export function createPairedDevices(deps: {
 }
 
 export const countPhones = (devices: readonly PairedDevice[]): number =>
-  devices.filter(({ clientKind, status }) => clientKind === "mobile" && status === "active").length;
+  devices.filter(isPairedPhone).length;

@@ -5,36 +5,41 @@ import type { LaunchAnalyticsSession } from "./launch-session.ts";
 
 const SIGN_OUT_FLUSH_TIMEOUT_MS = 2000;
 
-export function createAccountAnalytics(
+export const createAccountAnalytics = (
   analytics: DesktopAnalytics,
   session: LaunchAnalyticsSession,
-): AccountAnalytics {
-  return {
-    accountSignal: analytics.accountSignal,
-    reset: analytics.reset,
-    openSession: session.openIfNone,
-    resumeSession: session.resume,
+): AccountAnalytics => ({
+  accountSignal: analytics.accountSignal,
+  reset: analytics.reset,
+  openSession: session.openIfNone,
+  resumeSession: session.resume,
+  signedIn: (signal) => analyticsSignedIn(analytics, signal),
+  sessionRestored: (signal) => analyticsSessionRestored(analytics, signal),
+  signOut: (step) => analyticsSignOut(analytics, step),
+});
 
-    async signedIn(signal) {
-      await analytics.loadPreference(signal);
-      if (signal.aborted) return;
-      analytics.track("signed_in");
-      await analytics.refreshFlags(signal);
-    },
+async function analyticsSignedIn(analytics: DesktopAnalytics, signal: AbortSignal): Promise<void> {
+  await analytics.loadPreference(signal);
+  if (signal.aborted) return;
+  analytics.track("signed_in");
+  await analytics.refreshFlags(signal);
+}
 
-    async sessionRestored(signal) {
-      await analytics.loadPreference(signal);
-      await analytics.refreshFlags(signal);
-    },
+async function analyticsSessionRestored(
+  analytics: DesktopAnalytics,
+  signal: AbortSignal,
+): Promise<void> {
+  await analytics.loadPreference(signal);
+  await analytics.refreshFlags(signal);
+}
 
-    async signOut(step) {
-      const signal = analytics.accountSignal();
-      analytics.track("signed_out");
-      await bounded(analytics.flush, undefined, SIGN_OUT_FLUSH_TIMEOUT_MS);
-      if (signal.aborted) return false;
-      step();
-      analytics.reset();
-      return true;
-    },
-  };
+/** The last batch needs the bearer, so it goes first. False when another account came between. */
+async function analyticsSignOut(analytics: DesktopAnalytics, step: () => void): Promise<boolean> {
+  const signal = analytics.accountSignal();
+  analytics.track("signed_out");
+  await bounded(analytics.flush, undefined, SIGN_OUT_FLUSH_TIMEOUT_MS);
+  if (signal.aborted) return false;
+  step();
+  analytics.reset();
+  return true;
 }

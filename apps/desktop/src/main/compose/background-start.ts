@@ -1,3 +1,4 @@
+import type { SecretStoreRecovery } from "../hq-lifecycle/secrets/recovery/recovery.ts";
 import { logFailedRefresh } from "../hq-lifecycle/watch/chat-recovery.ts";
 import { inBackground } from "../lib/in-background.ts";
 import type { TrayService } from "../tray/tray-service.ts";
@@ -9,6 +10,7 @@ import type { UsageData } from "./usage-data.ts";
 
 interface Services {
   readonly localHq: LocalHqServices;
+  readonly recovery: SecretStoreRecovery;
   readonly setup: SetupServices;
   readonly watch: HqWatch;
   readonly chatToken: ChatTokenRepair;
@@ -21,10 +23,26 @@ export async function startInBackground(services: Services): Promise<void> {
   const { setup, watch, tray } = services;
   tray.start();
   const isConfigured = await setup.completion.isConfigured();
-  if (isConfigured) await bringBackHq(services);
-  else console.info(FIRST_RUN);
+  await startHqIfDue(services, isConfigured);
   watch.start();
   if (isConfigured) services.usage.startSession();
+}
+
+async function startHqIfDue(services: Services, isConfigured: boolean): Promise<void> {
+  const { localHq, recovery } = services;
+  const { gate, secretStore } = localHq;
+  if (gate.blocked !== null) {
+    console.warn(`[km] no HQ start: ${gate.blocked}`);
+  } else if (await recovery.pending()) {
+    console.info("[km] secure store recovery: finishing the unlock that a quit or crash cut off");
+    void recovery.resume();
+  } else if (secretStore.reason) {
+    console.warn(`[km] no HQ start: secure store locked (${secretStore.reason})`);
+  } else if (isConfigured) {
+    await bringBackHq(services);
+  } else {
+    console.info(FIRST_RUN);
+  }
 }
 
 const FIRST_RUN =
@@ -39,6 +57,7 @@ async function bringBackHq({ localHq, watch, chatToken }: Services): Promise<voi
       console.error("Gateway startup failed on KM launch:", error);
     }
   }
+  if (localHq.secretStore.reason) return;
   await watch.refreshChat().catch(logFailedRefresh);
   if (isLocal) inBackground(chatToken.afterLaunch(), "[km] chat token repair failed on launch:");
 }

@@ -13,6 +13,7 @@ import { registerHqChannels } from "../ipc/hq-channels.ts";
 import { registerLocalHqChannels } from "../ipc/local-hq-channels.ts";
 import { registerLogChannels } from "../ipc/log-channels.ts";
 import { registerOwnHqChannels } from "../ipc/own-hq-channels.ts";
+import { registerPhoneChannels } from "../ipc/phone-channels.ts";
 import { registerProviderSignInChannels } from "../ipc/provider-sign-in-channels.ts";
 import { registerQuitChannels } from "../ipc/quit-channels.ts";
 import { registerRemoteHqChannels } from "../ipc/remote-hq-channels.ts";
@@ -20,6 +21,8 @@ import { registerSettingsChannels } from "../ipc/settings-channels.ts";
 import { registerSetupIpcHandlers } from "../ipc/setup-channels.ts";
 import { registerUpdateChannels } from "../ipc/update-channels.ts";
 import { registerUsageDataChannels } from "../ipc/usage-data-channels.ts";
+import { registerWhatsAppPairingHandlers } from "../ipc/whatsapp-pairing-channels.ts";
+import { createPushToPage } from "../lib/push-to-page.ts";
 import type { TrayService } from "../tray/tray-service.ts";
 import type { ReadyUpdate } from "../update/ready-update.ts";
 import type { Companion } from "../window/companion-window.ts";
@@ -31,6 +34,7 @@ import type { DataHome } from "./data-home.ts";
 import type { HqWatch } from "./hq-watch.ts";
 import type { LocalHqServices } from "./local-hq.ts";
 import type { OwnHqServices } from "./own-hq.ts";
+import type { PhoneServices } from "./phones.ts";
 import type { QuitServices } from "./quit.ts";
 import type { RemoteHqServices } from "./remote-hq.ts";
 import type { SetupServices } from "./setup.ts";
@@ -43,6 +47,7 @@ export function openChannels(deps: {
   localHq: LocalHqServices;
   connection: HqConnection;
   account: AccountServices;
+  phones: PhoneServices;
   watch: HqWatch;
   setup: SetupServices;
   ownHq: OwnHqServices;
@@ -93,6 +98,7 @@ export function openChannels(deps: {
     readSettings: settings.get,
   });
   registerDeviceChannels(channels, { ...account, onPhonesCounted: tray.setPhones });
+  registerPhoneChannels(channels, deps.phones);
   registerLocalHqChannels(channels, {
     ...localHq,
     ...watch,
@@ -125,6 +131,11 @@ export function openChannels(deps: {
   registerConnectedAccountChannels(channels, {
     access: connection.activeHq.managementAccess,
     openBrowser: (address) => shell.openExternal(address),
+  });
+  registerWhatsAppPairingHandlers(channels, {
+    hq: connection.activeHq.client,
+    page: () => mainWindow.live()?.webContents,
+    push: createPushToPage(mainWindow.live),
   });
   registerHqChannels(channels, connection, {
     onAgentsCounted: tray.setAgents,

@@ -3,6 +3,7 @@ import {
   createChatTokenRotationRetry,
   localTurnsRunning,
 } from "../hq-lifecycle/chat-token/rotation-retry.ts";
+import type { SecretStoreRecovery } from "../hq-lifecycle/secrets/recovery/recovery.ts";
 import type { AccountServices } from "./account.ts";
 import type { HqWatch } from "./hq-watch.ts";
 import type { LocalHqServices } from "./local-hq.ts";
@@ -16,6 +17,7 @@ export function createChatTokenRepair(deps: {
   account: AccountServices;
   setup: SetupServices;
   watch: HqWatch;
+  recovery: SecretStoreRecovery;
 }) {
   const { localHq, account, setup } = deps;
   const { hq, supervisor, webChatToken } = localHq;
@@ -27,8 +29,11 @@ export function createChatTokenRepair(deps: {
     restart: hq.restart,
     refresh: deps.watch.refreshChat,
   });
+  const getIssuedGateway = async () =>
+    (await account.getIssuedGateway()) ?? deps.recovery.checkedHq();
   const isForeign = async () =>
-    (await hqOwner({ ...account, listHqs: account.hqs.list })) === "other-account";
+    (await hqOwner({ ...account, getIssuedGateway, listHqs: account.hqs.list })) ===
+    "other-account";
 
   return {
     async afterLaunch(): Promise<void> {

@@ -2,31 +2,39 @@ import { join } from "node:path";
 import { prepareActiveHq } from "../hq-lifecycle/data-home/active-hq-folder.ts";
 import { localHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
 import { applicationDataDir, desktopDir, profileHqHome } from "../hq-lifecycle/data-home/paths.ts";
+import type { SecretStoreRequest } from "../hq-lifecycle/secrets/store-mode.ts";
 import { createSettingsStore } from "../hq-lifecycle/settings/settings-store.ts";
 import { initKmLogging } from "../log/km-log.ts";
 import { bundleHome } from "./bundle.ts";
+import { takeOverOlderData } from "./older-data.ts";
+import { openSecretStore } from "./secret-store.ts";
 
 export type DataHome = Awaited<ReturnType<typeof openDataHome>>;
 
 export const kmLogPath = () => join(desktopDir(), "km.log");
 
-/** Finds or makes the folders of this run, and starts the log in them. */
-export async function openDataHome() {
+/** Finds or makes the folders of this run, with its secrets, and starts the log in them. */
+export async function openDataHome(secretStoreRequest: SecretStoreRequest) {
   const hqHome = profileHqHome(process.env, bundleHome);
   if (hqHome) {
     process.env.ORVANTA_HOME = hqHome;
     console.info(`[hq] KM_DATA_DIR is set: HQ folders live in ${hqHome}`);
   }
+  const dataDir = applicationDataDir();
+  const settings = createSettingsStore(dataDir);
+  const secrets = await openSecretStore(secretStoreRequest, settings);
+  // Before the log starts: an older version's log is to become its beginning.
+  const olderData = await takeOverOlderData(settings, secrets.keychain);
   const kmLog = kmLogPath();
   initKmLogging(kmLog);
 
-  const dataDir = applicationDataDir();
-  const settings = createSettingsStore(dataDir);
-  const folder = await prepareActiveHq(settings);
+  const folder = olderData.blocked === null ? await prepareActiveHq(settings) : olderData.target;
   const logsFolder = join(folder.dir, "logs");
   return {
     dataDir,
     settings,
+    secrets,
+    olderData,
     /** The HQ that this run works with. */
     folder,
     /** How notifications call it. */

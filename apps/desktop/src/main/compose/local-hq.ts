@@ -5,11 +5,10 @@ import { createChatTokenNotice } from "../hq-lifecycle/chat-token/rotation-notic
 import { createWebChatToken } from "../hq-lifecycle/chat-token/web-chat-token.ts";
 import { takesLegacyBearers } from "../hq-lifecycle/data-home/hq-meta.ts";
 import { createKeychainRetry } from "../hq-lifecycle/keychain/keychain-retry.ts";
-import { createDefaultKeychainStore } from "../hq-lifecycle/keychain/keychain-store.ts";
 import { resolveGatewayPorts } from "../hq-lifecycle/process/fixed-ports.ts";
 import { readBundledHqVersion, resolveProjectRoot } from "../hq-lifecycle/process/hq-program.ts";
 import { makePackagedSpawner } from "../hq-lifecycle/process/spawner.ts";
-import { createSecretStoreLock } from "../hq-lifecycle/secrets/secret-store-lock.ts";
+import type { SecretStoreRecovery } from "../hq-lifecycle/secrets/recovery/recovery.ts";
 import { createStartGate } from "../hq-lifecycle/start-gate.ts";
 import { GatewaySupervisor } from "../hq-lifecycle/supervisor/gateway-supervisor.ts";
 import { createLocalHq } from "../hq-lifecycle/supervisor/local-hq.ts";
@@ -29,23 +28,21 @@ export async function superviseLocalHq(deps: {
   scriptFolder: string;
   /** The user wants to see what happened. */
   onNoticeClicked: () => void;
+  recovery: () => SecretStoreRecovery;
 }) {
   const { controlPlane, push } = deps;
   const { folder, hqLabel, settings } = deps.home;
   const { isPackaged } = app;
   const { resourcesPath } = process;
 
-  const keychain = createDefaultKeychainStore();
-  const secretStore = createSecretStoreLock();
-  secretStore.onLock((reason) => {
-    console.warn(`[km] secure store locked (${reason})`);
-    push(bridge.onSetupChanged);
-  });
+  const { keychain, lock: secretStore } = deps.home.secrets;
+  secretStore.onLock(() => push(bridge.onSetupChanged));
   const gate = createStartGate(secretStore);
+  gate.blocked = deps.home.olderData.blocked;
   const isActive = async () => (await settings.get()).gatewayConnection?.mode !== "relay";
 
   const keychainRetry = createKeychainRetry({
-    start: () => hq.start(),
+    start: async () => ((await deps.recovery().pending()) ? deps.recovery().resume() : hq.start()),
     isWaiting: () => supervisor.waitingForKeychain,
     onEnd: () => push(bridge.onSetupChanged),
   });

@@ -1,5 +1,6 @@
 import { app, powerMonitor } from "electron";
 import { createHqConnection } from "../hq-connection/hq-connection.ts";
+import type { SecretStoreRequest } from "../hq-lifecycle/secrets/store-mode.ts";
 import { inBackground } from "../lib/in-background.ts";
 import { createPushToPage } from "../lib/push-to-page.ts";
 import type { Companion } from "../window/companion-window.ts";
@@ -14,9 +15,11 @@ import { openDataHome } from "./data-home.ts";
 import { watchHq } from "./hq-watch.ts";
 import { superviseLocalHq } from "./local-hq.ts";
 import { createOwnHqServices } from "./own-hq.ts";
+import { createPhoneServices } from "./phones.ts";
 import { createQuitServices } from "./quit.ts";
 import { createRemoteHqServices } from "./remote-hq.ts";
 import { createSetupServices } from "./setup.ts";
+import { createStoreRecovery } from "./store-recovery.ts";
 import { createDesktopTray } from "./tray.ts";
 import { offerUpdates } from "./updates.ts";
 import { collectUsageData } from "./usage-data.ts";
@@ -29,11 +32,12 @@ export async function registerIpcHandlers(deps: {
   mainWindow: MainWindow;
   companion: Companion;
   scriptFolder: string;
+  secretStoreRequest: SecretStoreRequest;
 }): Promise<DesktopServices> {
   const { mainWindow, scriptFolder } = deps;
   const push = createPushToPage(mainWindow.live);
 
-  const home = await openDataHome();
+  const home = await openDataHome(deps.secretStoreRequest);
   const controlPlane = connectControlPlane({ push, hasPage: () => !!mainWindow.live() });
   const usage = collectUsageData(controlPlane);
   const localHq = await superviseLocalHq({
@@ -42,6 +46,7 @@ export async function registerIpcHandlers(deps: {
     push,
     scriptFolder,
     onNoticeClicked: () => openFromTray(),
+    recovery: () => recovery,
   });
   const connection = createHqConnection({
     local: localHq.hq,
@@ -58,7 +63,7 @@ export async function registerIpcHandlers(deps: {
     usage,
     mainWindow,
     onHqRenamed: () => tray.refreshLabel(),
-    onSignedIn: () => chatToken.afterSignIn(),
+    onSignedIn: () => recovery.afterSignIn().then(chatToken.afterSignIn),
   });
   const tray = createDesktopTray({
     home,
@@ -70,9 +75,10 @@ export async function registerIpcHandlers(deps: {
     quitWithHq: () => inBackground(quit.flow.quitHqFromTray(), "[quit] could not quit:"),
   });
   const watch = watchHq({ localHq, connection, tray, push });
-  const setup = createSetupServices({ home, localHq, connection, account, watch });
+  const recovery = createStoreRecovery({ home, localHq, account, watch, usage, push });
+  const setup = createSetupServices({ home, localHq, connection, account, watch, recovery, tray });
   const remoteHq = createRemoteHqServices({ home, localHq, connection, watch });
-  const chatToken = createChatTokenRepair({ localHq, account, setup, watch });
+  const chatToken = createChatTokenRepair({ localHq, account, setup, watch, recovery });
   const quit = createQuitServices({
     home,
     localHq,
@@ -98,7 +104,9 @@ export async function registerIpcHandlers(deps: {
     mainWindow,
     push,
   });
+  const phones = createPhoneServices({ localHq, connection, account, mainWindow, push });
   openChannels({
+    phones,
     companion: deps.companion,
     home,
     controlPlane,
@@ -134,14 +142,17 @@ export async function registerIpcHandlers(deps: {
 
   return {
     startBackgroundServices: () =>
-      startInBackground({ localHq, setup, watch, chatToken, tray, usage }),
+      startInBackground({ localHq, recovery, setup, watch, chatToken, tray, usage }),
     isQuitting: quit.flow.isQuitting,
     quitHqFromTray: quit.flow.quitHqFromTray,
     onWindowHidden: tray.onWindowHidden,
     requestClose: quit.flow.requestClose,
     hasTray: tray.exists,
     allowSystemEnd: quit.allowSystemEnd,
+    releasePage(pageId) {
+      connection.releasePage(pageId);
+      phones.offers.releasePage();
+    },
     setUpdateReady: update.markUpdateReady,
-    releasePage: connection.releasePage,
   };
 }

@@ -1,13 +1,15 @@
 import type { HqConnection } from "../hq-connection/hq-connection.ts";
 import { readHqMeta } from "../hq-lifecycle/data-home/hq-meta.ts";
 import { issuedGatewayProbeAccounts } from "../hq-lifecycle/keychain/accounts.ts";
-import { keychainItemExists } from "../hq-lifecycle/keychain/item-probe.ts";
+import type { SecretStoreRecovery } from "../hq-lifecycle/secrets/recovery/recovery.ts";
 import { readHasAiProviderCredential } from "../hq-lifecycle/setup/provider-credential.ts";
 import { createSetupCompletion } from "../hq-lifecycle/setup/setup-completion.ts";
 import { readSetupFacts } from "../hq-lifecycle/setup/setup-facts.ts";
 import { resolveSetupStatus } from "../hq-lifecycle/setup/setup-status.ts";
 import { describeHqStartError } from "../hq-lifecycle/supervisor/start-error.ts";
 import { errorMessage } from "../lib/error-message.ts";
+import { singleFlight } from "../lib/single-flight.ts";
+import type { TrayService } from "../tray/tray-service.ts";
 import type { AccountServices } from "./account.ts";
 import type { DataHome } from "./data-home.ts";
 import type { HqWatch } from "./hq-watch.ts";
@@ -22,31 +24,44 @@ export function createSetupServices(deps: {
   connection: HqConnection;
   account: AccountServices;
   watch: HqWatch;
+  recovery: SecretStoreRecovery;
+  tray: TrayService;
 }) {
-  const { home, localHq, account } = deps;
+  const { home, localHq, account, recovery } = deps;
+  const { mode, keychainItemProbe } = home.secrets;
   const { activeHq } = deps.connection;
   const completion = createSetupCompletion(home.settings, home.folder.dir);
 
   /** On macOS a look at the secrets themselves would ask the user for permission. */
   const isRegistered = async () => {
-    if (process.platform !== "darwin") return (await account.getIssuedGateway()) !== null;
+    const wouldAsk = process.platform === "darwin" && mode === "keychain";
+    if (!wouldAsk) return (await account.getIssuedGateway()) !== null;
     const accounts = issuedGatewayProbeAccounts(home.folder.hqId);
     const found = await Promise.all(
-      accounts.map((name) => keychainItemExists(name).catch(() => false)),
+      accounts.map((name) => keychainItemProbe(name).catch(() => false)),
     );
     return found.every(Boolean);
   };
 
+  const retryBlockedMove = singleFlight(async () => {
+    const { gate } = localHq;
+    if (gate.blocked === null) return;
+    gate.blocked = await home.olderData.retry();
+    if (gate.blocked !== null) throw new Error(gate.blocked);
+    await deps.tray.refreshLabel();
+  });
+
   return {
     completion,
     isRegistered,
-    keychainItemExists: (name?: string) => keychainItemExists(name),
-    readStatus: () => resolveSetupStatus({ ...localHq, completion, hq: activeHq.client }),
+    keychainItemExists: keychainItemProbe,
+    recoverStore: recovery.recover,
+    readStatus: () => resolveSetupStatus({ ...localHq, recovery, completion, hq: activeHq.client }),
 
     readFacts: (afterHq: boolean) =>
       readSetupFacts({
         isSignedIn: async () => (await account.getToken()) !== null,
-        isRegistered,
+        isRegistered: async () => (await recovery.checkedHq()) !== null || isRegistered(),
         hqFolderExists: async () => (await readHqMeta(home.folder.dir)) !== null,
         async hasCredential() {
           const mayAskHq = process.platform !== "darwin" || (afterHq && (await isRegistered()));
@@ -55,7 +70,7 @@ export function createSetupServices(deps: {
         },
         async findInAccount() {
           if (!(await account.getToken())) return null;
-          const hqId = await account.getUnissuedHqId();
+          const hqId = (await recovery.checkedHq())?.gatewayId ?? (await account.getUnissuedHqId());
           const gateways = await account.client.listGateways();
           return gateways.find(({ gatewayId }) => gatewayId === hqId);
         },
@@ -63,6 +78,7 @@ export function createSetupServices(deps: {
       }),
 
     async ensureHq() {
+      await retryBlockedMove();
       try {
         await localHq.hq.start();
         await deps.watch.refreshChat();

@@ -1,6 +1,6 @@
 import { app } from "electron";
 import { createAccountAnalytics } from "../analytics/account-analytics.ts";
-import { createDesktopAnalytics } from "../analytics/desktop-analytics.ts";
+import { createDesktopAnalytics, type Track } from "../analytics/desktop-analytics.ts";
 import { setErrorSpoolAllowed } from "../analytics/errors/crash-reports.ts";
 import {
   buildProcessGoneReport,
@@ -22,7 +22,7 @@ export function collectUsageData({ client, token, baseUrl }: ControlPlane) {
   const analytics = createDesktopAnalytics({
     client,
     isSignedIn: async () => (await token.getToken()) !== null,
-    channel: app.isPackaged ? hqAnalyticsChannel(DESKTOP_ENVIRONMENT, baseUrl) : "dev",
+    channel: channelFor(app.isPackaged, baseUrl),
     appVersion: app.getVersion(),
     onConsentChange: setErrorSpoolAllowed,
   });
@@ -35,20 +35,11 @@ export function collectUsageData({ client, token, baseUrl }: ControlPlane) {
       ),
   });
 
-  const report = createLiveReports(analytics.track);
-  const roots = appLocationRoots();
-  app.on("render-process-gone", (_event, _page, { reason }) =>
-    report(buildProcessGoneReport("renderer_gone", reason)),
-  );
-  app.on("child-process-gone", (_event, { reason }) =>
-    report(buildProcessGoneReport("child_process_gone", reason)),
-  );
-
   return {
     analytics,
     track: analytics.track,
     forAccount: createAccountAnalytics(analytics, session),
-    reportPageError: (input: unknown) => report(buildRendererErrorReport(input, roots)),
+    reportPageError: registerErrorReports(analytics.track),
     startSession: () => void session.start(),
     /** No quit waits for the last batch. */
     end(): void {
@@ -64,3 +55,19 @@ export const appLocationRoots = (): LocationRoots =>
     rendererOrigin: RENDERER_CHANNEL.origin,
     devServerUrl: app.isPackaged ? undefined : process.env.ELECTRON_RENDERER_URL,
   });
+
+const channelFor = (isPackaged: boolean, controlPlaneUrl: string) =>
+  isPackaged ? hqAnalyticsChannel(DESKTOP_ENVIRONMENT, controlPlaneUrl) : "dev";
+
+/** Reports the processes that the shell loses, and answers where a page's errors go. */
+function registerErrorReports(track: Track): (pageError: unknown) => void {
+  const report = createLiveReports(track);
+  const roots = appLocationRoots();
+  app.on("render-process-gone", (_event, _page, { reason }) =>
+    report(buildProcessGoneReport("renderer_gone", reason)),
+  );
+  app.on("child-process-gone", (_event, { reason }) =>
+    report(buildProcessGoneReport("child_process_gone", reason)),
+  );
+  return (pageError) => report(buildRendererErrorReport(pageError, roots));
+}

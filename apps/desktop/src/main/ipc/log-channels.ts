@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { bridge } from "../../shared/bridge-contract.ts";
 import { readLogTail } from "../log/log-tail.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
@@ -18,5 +19,8 @@ export function registerLogChannels(
     gateway: deps.hqLog,
     dataDir: deps.hqFolder,
   }));
-  channels.handle(bridge.logsReveal, (which) => deps.showInFolder(logOf(which)));
+  // An HQ that never started has no log; the application's own says why.
+  channels.handle(bridge.logsReveal, (which) =>
+    deps.showInFolder(existsSync(logOf(which)) ? logOf(which) : deps.kmLog),
+  );
 }

@@ -1,5 +1,5 @@
 import { bridge } from "../../shared/bridge-contract.ts";
-import type { SetupFacts, SetupStatus } from "../../shared/setup.ts";
+import type { RecoveryResult, SetupFacts, SetupStatus } from "../../shared/setup.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
 export function registerSetupIpcHandlers(
@@ -11,6 +11,7 @@ export function registerSetupIpcHandlers(
     markCompleted: () => Promise<void>;
     /** Starts the local HQ and connects the chat; fails with a sentence. */
     ensureHq: () => Promise<void>;
+    recoverStore: () => Promise<RecoveryResult>;
     keychainItemExists: (account?: string) => Promise<boolean>;
   },
 ): void {
@@ -18,6 +19,7 @@ export function registerSetupIpcHandlers(
   channels.handle(bridge.setupFacts, (options) => deps.readFacts(options?.afterHq === true));
   channels.handle(bridge.setupCompleteLater, deps.markCompleted);
   channels.handle(bridge.setupEnsureGateway, deps.ensureHq);
+  channels.handle(bridge.secretStoreRecover, deps.recoverStore);
   channels.handle(bridge.hqKeychainItemExists, (account) =>
     deps.keychainItemExists(typeof account === "string" && account ? account : undefined),
   );

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { link, open, rename, rm } from "node:fs/promises";
+import { link, open, readdir, rename, rm } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 
 interface FileOptions {
   readonly mode?: number;
@@ -8,10 +9,14 @@ interface FileOptions {
 
 /**
  * Replaces a file through an exclusive, flushed temporary file, so that a crash leaves either the
- * old text or the new one.
+ * old content or the new one.
  */
-export function replaceFile(path: string, text: string, options?: FileOptions): Promise<void> {
-  return throughTemporaryFile(path, text, options, (temporary) => rename(temporary, path));
+export function replaceFile(
+  path: string,
+  content: string | Uint8Array,
+  options?: FileOptions,
+): Promise<void> {
+  return throughTemporaryFile(path, content, options, (temporary) => rename(temporary, path));
 }
 
 /** Writes a file that nobody has written yet: of several writers exactly one gets true. */
@@ -33,9 +38,30 @@ export function createFileOnce(
   });
 }
 
+/** Puts the folder's list of names on the disk, so that a rename in it survives a power cut. */
+export async function flushFolder(dir: string): Promise<void> {
+  // Windows can't open a folder.
+  if (process.platform === "win32") return;
+  const folder = await open(dir);
+  try {
+    await folder.sync();
+  } finally {
+    await folder.close();
+  }
+}
+
+/** Removes what a crash left of a replacement of this file. Never fails. */
+export async function removeTemporaryFiles(path: string): Promise<void> {
+  const names = await readdir(dirname(path)).catch(() => []);
+  const left = names.filter(
+    (name) => /^(.+)\.[0-9a-f-]{36}\.tmp$/.exec(name)?.[1] === basename(path),
+  );
+  await Promise.allSettled(left.map((name) => rm(join(dirname(path), name))));
+}
+
 async function throughTemporaryFile<T>(
   path: string,
-  text: string,
+  content: string | Uint8Array,
   options: FileOptions = {},
   publish: (temporary: string) => Promise<T>,
 ): Promise<T> {
@@ -43,7 +69,7 @@ async function throughTemporaryFile<T>(
   try {
     const file = await open(temporary, "wx", options.mode);
     try {
-      await file.writeFile(text);
+      await file.writeFile(content);
       if (options.flush !== false) await file.sync();
     } finally {
       await file.close();

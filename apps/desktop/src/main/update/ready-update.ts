@@ -19,8 +19,13 @@ const INSTALL_FAILED_DIALOG = {
   detail: "This version keeps running. Try again later.",
 } satisfies MessageBoxOptions;
 
-/** Quits the application and installs; throws when it can't. A silent one shows no window. */
-export type Installer = (options: { readonly silent: boolean }) => void;
+interface InstallOptions {
+  /** Shows no window of the installer. */
+  readonly silent: boolean;
+}
+
+/** Quits the application and installs; throws when it can't. */
+export type Installer = (options: InstallOptions) => void;
 
 /** The update that was downloaded, until it is installed. */
 export interface ReadyUpdate {
@@ -41,7 +46,7 @@ export interface ReadyUpdateDeps extends Activity {
 export function createReadyUpdate(deps: ReadyUpdateDeps): ReadyUpdate {
   let ready: { install: Installer; version: string; stopWaiting: () => void } | undefined;
 
-  const restartForUpdate: (options: Parameters<Installer>[0]) => boolean = (options) => {
+  const restartForUpdate = (options: InstallOptions): boolean => {
     if (!ready) return false;
     const takeBackQuit = deps.allowQuit();
     try {

@@ -1,4 +1,5 @@
 import { useId } from "react";
+import { approvalCode } from "../../shared/phones.ts";
 import type { HqApproval } from "../../shared/setup.ts";
 import { countdownText } from "../lib/countdown.ts";
 import { useNow } from "../lib/use-now.ts";
@@ -19,7 +20,7 @@ export function HqApprovalCard({ approval, title, text }: HqApprovalCardProps) {
   return (
     <Card className="flex flex-wrap justify-center gap-6 p-5" labelledBy={titleId}>
       <QrPicture
-        text={`zelk-approve:v1:${approvalId}`}
+        text={approvalCode(approvalId)}
         alt="Approval QR code for your trusted phone"
         failureText="Could not make the approval QR code. Try again."
       />

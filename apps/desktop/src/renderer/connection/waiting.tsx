@@ -1,6 +1,8 @@
 import { api } from "../lib/bridge.ts";
 import { Button } from "../ui/button.tsx";
 
+export const WAITING = "Waiting for macOS secure storage";
+
 export function WaitingHint() {
   return <p className="text-ink-muted">orvanta tries again by itself.</p>;
 }

@@ -75,15 +75,22 @@ test("an HQ that did not start is tried again until it runs", async () => {
     .mockRejectedValueOnce(
       new Error("Error invoking remote method 'setup:ensureGateway': Error: The port is taken."),
     )
-    .mockResolvedValueOnce();
+    .mockResolvedValue();
+  const setupStatus = vi
+    .fn<() => Promise<SetupStatus>>(async () => ({ state: "ready" }))
+    .mockResolvedValueOnce({ state: "gateway-failed", error: "It broke." })
+    .mockResolvedValueOnce({ state: "gateway-failed", error: "It broke again." });
   await openWindow({
-    setupStatus: async () => ({ state: "gateway-failed", error: "It broke." }),
+    setupStatus,
     setupEnsureGateway: start,
   });
   shows("Reason: It broke.");
   act(() => screen.getByText("Try again").click());
   await after(0);
   shows("Reason: The port is taken.");
+  act(() => screen.getByText("Try again").click());
+  await after(0);
+  shows("Reason: It broke again.");
   act(() => screen.getByText("Try again").click());
   await after(0);
   shows("The chat");

@@ -1,7 +1,7 @@
 import { useNavigate } from "@tanstack/react-router";
-import type { StoreLockReason } from "../../shared/setup.ts";
 import { type Update, useUpdate } from "../lib/use-update.ts";
 import { GatewayFailedScreen } from "../setup/gateway-failed-screen.tsx";
+import { SecretStoreScreen } from "../setup/secret-store/secret-store-screen.tsx";
 import { SetupWizard } from "../setup/setup-wizard.tsx";
 import { TestWindowBanner } from "./banners/test-window-banner.tsx";
 import { CloseSheet } from "./close-sheet.tsx";
@@ -50,19 +50,18 @@ function Screen({ launch, update, hqSwitches }: ScreenProps) {
     case "waiting-secure-storage":
       return <LaunchStatus waiting />;
     case "store-locked":
-      return <GatewayFailedScreen error={lockCause[status.reason]} onRecovered={askAgain} />;
+      return (
+        <SecretStoreScreen
+          reason={status.reason}
+          initialRecovery={status.recovery}
+          onRecovered={askAgain}
+        />
+      );
     case "gateway-failed":
-      return <GatewayFailedScreen error={status.error} onRecovered={becomeReady} />;
+      return <GatewayFailedScreen error={status.error} onRecovered={askAgain} />;
     case "needs-setup":
       return <SetupWizard onComplete={openApp} />;
     case "ready":
       return accountChecked ? <Shell key={hqSwitches} update={update} /> : <LaunchStatus />;
   }
 }
-
-const lockCause: Record<StoreLockReason, string> = {
-  damaged: "orvanta cannot read its secure storage on this Mac. The file is damaged.",
-  key_missing: "orvanta cannot find the key to its secure storage on this Mac.",
-  store_missing: "orvanta cannot find its secure storage on this Mac.",
-  setup_incomplete: "The secure storage of orvanta on this Mac is not set up.",
-};

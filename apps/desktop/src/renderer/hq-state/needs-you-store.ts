@@ -22,39 +22,51 @@ interface NeedsYouStore {
   requestFocusNext(): void;
 }
 
-export const useNeedsYouStore = createHqStore<NeedsYouStore>((set, get) => ({
-  items: [],
-  available: false,
-  loaded: false,
-  error: null,
-  snoozedUntil: {},
-  focusRequest: 0,
+export const useNeedsYouStore = createHqStore<NeedsYouStore>((set, get) => {
+  let started = 0;
+  /** Reads up to this one are out of date: they would bring a settled item back. */
+  let outdated = 0;
 
-  async load() {
-    try {
-      const answer = await api().needsYouList();
-      const items = (answer?.items ?? []).toSorted((a, b) => compareText(a.createdAt, b.createdAt));
-      set({
-        items: reuseList(get().items, items),
-        available: answer !== null,
-        loaded: true,
-        error: null,
-      });
-    } catch (error) {
-      set({ loaded: true, error: ipcErrorMessage(error) });
-    }
-  },
-  async resolve(id) {
-    set({ items: get().items.filter((item) => item.id !== id) });
-    await get().load();
-  },
-  snooze(id, until) {
-    set({ snoozedUntil: { ...get().snoozedUntil, [id]: until } });
-  },
-  requestFocusNext() {
-    set({ focusRequest: get().focusRequest + 1 });
-  },
-}));
+  return {
+    items: [],
+    available: false,
+    loaded: false,
+    error: null,
+    snoozedUntil: {},
+    focusRequest: 0,
+
+    async load() {
+      const own = ++started;
+      try {
+        const answer = await api().needsYouList();
+        if (own <= outdated) return;
+        outdated = own;
+        const items = (answer?.items ?? []).toSorted((a, b) =>
+          compareText(a.createdAt, b.createdAt),
+        );
+        set({
+          items: reuseList(get().items, items),
+          available: answer !== null,
+          loaded: true,
+          error: null,
+        });
+      } catch (error) {
+        if (own > outdated) set({ loaded: true, error: ipcErrorMessage(error) });
+      }
+    },
+    async resolve(id) {
+      outdated = started;
+      set({ items: get().items.filter((item) => item.id !== id) });
+      await get().load();
+    },
+    snooze(id, until) {
+      set({ snoozedUntil: { ...get().snoozedUntil, [id]: until } });
+    },
+    requestFocusNext() {
+      set({ focusRequest: get().focusRequest + 1 });
+    },
+  };
+});
 
 export function visibleNeedsYou(
   items: readonly NeedsYouItem[],

@@ -13,6 +13,7 @@ import { createKeyedReads } from "../lib/keyed-reads.ts";
 import { reuse } from "../lib/reuse.ts";
 import { withoutKey } from "../lib/without.ts";
 import { createHqStore } from "./hq-store.ts";
+import { useNeedsYouStore } from "./needs-you-store.ts";
 
 export interface AgentWork {
   /** Null on an HQ without work of this kind. */
@@ -30,6 +31,8 @@ export interface WorkStore {
   /** By "limit:<agent>", "create:<agent>" or the routine's id. */
   readonly pending: Readonly<Record<string, WorkAction | undefined>>;
   load(agentId: string): Promise<void>;
+  /** A read that doesn't join one under way: something has changed since that began. */
+  refresh(agentId: string): Promise<void>;
   /** True when the HQ took the limit; else the reason stands in `errors`. */
   setLimit(agentId: string, patch: AutonomyPatch): Promise<boolean>;
   /** These resolve with null, or with the sentence that says why it failed. */
@@ -61,8 +64,9 @@ export const createWorkStore = () =>
       set(({ pending }) => ({ pending: { ...pending, [key]: action } }));
       try {
         await command();
-        reads.supersede(agentId);
-        await get().load(agentId);
+        // A raised limit or a resumed routine needs the user no longer.
+        useNeedsYouStore.getState().load();
+        await get().refresh(agentId);
         return null;
       } catch (error) {
         return ipcErrorMessage(error);
@@ -94,6 +98,11 @@ export const createWorkStore = () =>
             if (isCurrent()) setError(agentId, ipcErrorMessage(error));
           }
         }),
+
+      refresh(agentId) {
+        reads.supersede(agentId);
+        return get().load(agentId);
+      },
 
       async setLimit(agentId, patch) {
         const error = await run(agentId, `limit:${agentId}`, "limit", () =>

@@ -1,15 +1,5 @@
 import type { ReactNode } from "react";
 
-/** Why something didn't work, under its control; nothing while all is well. */
-export function FailureLine({ children }: { children: string | null | undefined }) {
-  if (!children) return null;
-  return (
-    <p role="alert" className="wrap-anywhere text-bad text-small">
-      {children}
-    </p>
-  );
-}
-
 /** One of the matters of a long card, under a line. */
 export function CardPart({ label, children }: { label?: string; children: ReactNode }) {
   return (

@@ -21,7 +21,6 @@ interface DoneStepProps {
 /** The closing page: what is set up, what is still missing, and the way into the application. */
 export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneStepProps) {
   const fresh = useFreshFacts(facts, afterHq);
-  const hasDevices = useHasScreen("/settings/devices");
   const hasProviders = useHasScreen("/settings/ai-providers");
   const hasSettings = useHasScreen("/settings");
 
@@ -43,13 +42,7 @@ export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneSt
         <Row label="Account" />
         <Row label="HQ" />
         <Row label="iPhone" ok={fresh.phonePaired}>
-          Not added
-          {hasDevices && (
-            <>
-              {" · "}
-              <LinkButton onClick={() => onFinish("/settings/devices")}>Add now</LinkButton>
-            </>
-          )}
+          Not added · <LinkButton onClick={() => onFinish("/settings/devices")}>Add now</LinkButton>
         </Row>
         <Row label="AI provider" ok={hasCredential}>
           Not connected

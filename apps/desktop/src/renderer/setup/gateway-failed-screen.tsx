@@ -12,7 +12,8 @@ import { HqStartFailure } from "./hq-start-failure.tsx";
 
 interface GatewayFailedScreenProps {
   error?: string;
-  onRecovered: () => void;
+  /** Finds out what comes next. An HQ that runs may still need its set-up. */
+  onRecovered: () => Promise<void>;
 }
 
 /** Fills the window while there is no HQ to work with. */
@@ -35,11 +36,11 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
     setError(null);
     try {
       await run();
-      onRecovered();
+      await onRecovered();
     } catch (failure) {
       setError(ipcErrorMessage(failure));
-      setRunning(null);
     }
+    setRunning(null);
   };
 
   const reachRemoteHq = async () => {
@@ -55,7 +56,7 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
         <Card className="m-auto w-full max-w-xl">
           <GatewayConnectionWizard
             level={1}
-            onConnected={() => onRecovered()}
+            onConnected={() => onRecovered().then(() => setEditing("no"))}
             onCancel={() => setEditing("cancelled")}
           />
         </Card>

@@ -6,7 +6,7 @@ import { AccountStep } from "./account-step.tsx";
 import { DoneStep } from "./done-step.tsx";
 import { HqStep } from "./hq/hq-step.tsx";
 import { StartHqStep } from "./hq/start-hq-step.tsx";
-import { PhoneStep } from "./phone-step.tsx";
+import { PhoneStep } from "./phone/phone-step.tsx";
 import { ProviderStep } from "./provider-step.tsx";
 import type { SetupEvent } from "./setup-steps.ts";
 import { createWizard, type Wizard, type WizardState } from "./wizard.ts";

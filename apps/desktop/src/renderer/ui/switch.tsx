@@ -1,5 +1,5 @@
 import { Switch as Radix } from "radix-ui";
-import { type ReactNode, useId } from "react";
+import { type ReactNode, type Ref, useId } from "react";
 
 interface SwitchProps {
   label: ReactNode;
@@ -8,6 +8,7 @@ interface SwitchProps {
   labelHidden?: boolean;
   checked: boolean;
   disabled?: boolean;
+  ref?: Ref<HTMLButtonElement>;
   onChange: (checked: boolean) => void;
 }
 

@@ -1,9 +1,9 @@
 import { createHash } from "node:crypto";
-import { chmod, mkdir, open, readFile } from "node:fs/promises";
+import { chmod, mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { parseJson } from "../../../shared/json.ts";
 import { isNonemptyString, isRecord } from "../../../shared/records.ts";
-import { createFileOnce } from "../../lib/atomic-file.ts";
+import { createFileOnce, flushFolder } from "../../lib/atomic-file.ts";
 import { ACCOUNTS, hqAccount } from "./accounts.ts";
 import type { KeychainCalls } from "./keychain-calls.ts";
 
@@ -42,19 +42,10 @@ async function claimLegacyBearers(
   const name = createHash("sha256").update(service).digest("hex");
   const path = join(dir, `${name}-legacy-bearers.json`);
   await createFileOnce(path, JSON.stringify({ hqId }), { mode: 0o600 });
-  if (process.platform !== "win32") await flushFolder(dir);
+  await flushFolder(dir);
   const record = parseJson(await readFile(path, "utf8"));
   if (!isRecord(record) || !isNonemptyString(record.hqId)) {
     throw new Error("Invalid legacy bearer migration owner record");
   }
   return record.hqId;
-}
-
-async function flushFolder(dir: string): Promise<void> {
-  const folder = await open(dir);
-  try {
-    await folder.sync();
-  } finally {
-    await folder.close();
-  }
 }

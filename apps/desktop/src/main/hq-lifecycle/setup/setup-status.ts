@@ -1,7 +1,9 @@
 import type { SetupStatus } from "../../../shared/setup.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/management-client.ts";
 import { errorMessage } from "../../lib/error-message.ts";
+import type { SecretStoreRecovery } from "../secrets/recovery/recovery.ts";
 import { type SecretStoreLock, secretStoreLockReason } from "../secrets/secret-store-lock.ts";
+import { isSecretStoreWait } from "../secrets/store-errors.ts";
 import type { StartGate } from "../start-gate.ts";
 import { describeHqStartError } from "../supervisor/start-error.ts";
 import { type CredentialReader, readHasAiProviderCredential } from "./provider-credential.ts";
@@ -9,6 +11,7 @@ import type { SetupCompletion } from "./setup-completion.ts";
 
 /** Decides the first screen of the main window. It may start the HQ, and never fails. */
 export async function resolveSetupStatus(deps: {
+  readonly recovery: Pick<SecretStoreRecovery, "status">;
   readonly secretStore: Pick<SecretStoreLock, "reason">;
   readonly gate: Pick<StartGate, "blocked">;
   readonly completion: SetupCompletion;
@@ -16,6 +19,8 @@ export async function resolveSetupStatus(deps: {
   readonly hq: () => Promise<CredentialReader & Pick<GatewayManagementClient, "health">>;
 }): Promise<SetupStatus> {
   const { secretStore, gate, completion } = deps;
+  const unlock = await deps.recovery.status();
+  if (unlock) return { state: "store-locked", ...unlock };
   if (secretStore.reason) return { state: "store-locked", reason: secretStore.reason };
   if (gate.blocked !== null) return { state: "gateway-failed", error: gate.blocked };
   if (!(await completion.isConfigured())) return { state: "needs-setup" };
@@ -30,6 +35,7 @@ export async function resolveSetupStatus(deps: {
   } catch (error) {
     const reason = secretStoreLockReason(error);
     if (reason) return { state: "store-locked", reason };
+    if (isSecretStoreWait(error)) return { state: "waiting-secure-storage" };
     return { state: "gateway-failed", error: describeHqStartError(errorMessage(error)) };
   }
 }

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { DesktopSettings } from "../../../shared/settings.ts";
+import { SecretStoreUnavailableError, SecretStoreWaitError } from "../secrets/store-errors.ts";
 import { createSettingsStore } from "../settings/settings-store.ts";
 import { createSetupCompletion } from "./setup-completion.ts";
 import { readSetupFacts, type SetupFactProbes } from "./setup-facts.ts";
@@ -11,7 +12,10 @@ import { resolveSetupStatus } from "./setup-status.ts";
 afterEach(() => void vi.useRealTimers());
 
 const done: DesktopSettings = { setupCompletedAt: "2026-01-01T00:00:00.000Z" };
-const port = "Port 4100 is already in use";
+const port = new Error("Port 4100 is already in use");
+const silence = new SecretStoreWaitError(
+  new SecretStoreUnavailableError("helper_failed", "no_answer"),
+);
 
 /** A data folder that is the HQ's folder too, with the files of an older version if wanted. */
 async function setupWith(given: {
@@ -19,7 +23,7 @@ async function setupWith(given: {
   olderVersion?: boolean;
   credentials?: string[];
   blocked?: string;
-  failure?: string;
+  failure?: Error;
 }) {
   const folder = await mkdtemp(join(tmpdir(), "setup-"));
   onTestFinished(() => rm(folder, { recursive: true }));
@@ -31,7 +35,7 @@ async function setupWith(given: {
     await writeFile(join(folder, "credentials.enc"), "");
   }
   const start = vi.fn(async () => {
-    if (given.failure) throw new Error(given.failure);
+    if (given.failure) throw given.failure;
     return {
       health: async () => ({ status: "healthy", startedAt: "" }),
       listCredentials: async () => given.credentials ?? [],
@@ -39,6 +43,7 @@ async function setupWith(given: {
     };
   });
   const status = await resolveSetupStatus({
+    recovery: { status: async () => null },
     secretStore: { reason: null },
     gate: { blocked: given.blocked ?? null },
     completion: createSetupCompletion(settings, folder),
@@ -54,6 +59,12 @@ test.each([
     "the HQ can't start",
     { settings: done, failure: port },
     { state: "gateway-failed", error: "Another program uses port 4100 on this Mac." },
+    true,
+  ],
+  [
+    "the secure storage is silent",
+    { settings: done, failure: silence },
+    { state: "waiting-secure-storage" },
     true,
   ],
   [

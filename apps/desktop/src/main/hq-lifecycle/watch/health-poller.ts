@@ -12,6 +12,8 @@ export interface GatewayPoller {
   /** "starting" until the first poll. */
   readonly status: GatewayStatus;
   start(): void;
+  /** Out of turn; does nothing unless it has been started. */
+  pollNow(): Promise<void>;
   stop(): void;
 }
 
@@ -26,7 +28,7 @@ export function createGatewayPoller(deps: {
 }): GatewayPoller {
   let status: GatewayStatus = "starting";
   let startedAt: string | undefined;
-  let stop = () => {};
+  let running: ReturnType<typeof run> | undefined;
 
   const apply = (next: GatewayStatus, health?: HqHealth) => {
     const isOtherHq =
@@ -39,7 +41,7 @@ export function createGatewayPoller(deps: {
   };
 
   /** Polls may overlap: an answer that a newer one overtook is dropped. */
-  const run = (): (() => void) => {
+  const run = () => {
     const connectors = createConnectorWatch(deps.onConnector);
     const health = createOrder();
     const lists = createOrder();
@@ -60,10 +62,18 @@ export function createGatewayPoller(deps: {
       }
     };
     const timer = setInterval(poll, INTERVAL_MS);
-    return () => {
-      stopped = true;
-      clearInterval(timer);
+    return {
+      poll,
+      stop() {
+        stopped = true;
+        clearInterval(timer);
+      },
     };
+  };
+
+  const stop = () => {
+    running?.stop();
+    running = undefined;
   };
 
   return {
@@ -72,9 +82,10 @@ export function createGatewayPoller(deps: {
     },
     start() {
       stop();
-      stop = run();
+      running = run();
     },
-    stop: () => stop(),
+    pollNow: async () => running?.poll(),
+    stop,
   };
 }
 

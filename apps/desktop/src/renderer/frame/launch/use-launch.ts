@@ -15,7 +15,7 @@ export interface Launch {
   readonly ready: boolean;
   /** The shell waits for it, so that nobody sees the HQ of another account. */
   readonly accountChecked: boolean;
-  readonly askAgain: () => void;
+  readonly askAgain: () => Promise<void>;
   /** A screen made the application ready by itself. */
   readonly becomeReady: () => void;
 }

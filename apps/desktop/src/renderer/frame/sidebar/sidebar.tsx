@@ -22,7 +22,6 @@ export function Sidebar() {
   const width = Math.min(chosenWidth, maxWidth);
   const health = useHqHealth();
   const column = useRef<HTMLDivElement>(null);
-  const hasNeedsYou = useHasScreen("/needs-you");
   const hasOffice = useHasScreen("/office");
   const hasSettings = useHasScreen("/settings");
 
@@ -44,7 +43,7 @@ export function Sidebar() {
         <CollapseButton />
       </header>
       <nav aria-label="Main" className="flex min-h-0 flex-1 flex-col overflow-y-auto pb-2">
-        {hasNeedsYou && <NeedsYouRow collapsed={collapsed} />}
+        <NeedsYouRow collapsed={collapsed} />
         <AgentNav collapsed={collapsed} />
         {hasOffice && (
           <>

@@ -1,5 +1,7 @@
 import { useEffect } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
+import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 
 const WORK_REFRESH_MS = 60_000;
@@ -19,4 +21,23 @@ export function useAgentWork(agents: readonly AgentRecord[]): void {
     const timer = setInterval(refresh, WORK_REFRESH_MS);
     return () => clearInterval(timer);
   }, [ids]);
+
+  // Routines, wake-ups and usage change with a run, and a run shows in its chat.
+  useEffect(
+    () =>
+      useChatStore.subscribe(({ conversations }, before) => {
+        if (conversations === before.conversations) return;
+        const { byAgent, refresh } = useWorkStore.getState();
+        for (const id of Object.keys(byAgent)) {
+          if (lastChange(conversations, id) > lastChange(before.conversations, id)) refresh(id);
+        }
+      }),
+    [],
+  );
 }
+
+const lastChange = (chats: readonly ConversationSummary[], id: string): string =>
+  chats.reduce(
+    (last, { agentId, updatedAt }) => (agentId === id && updatedAt > last ? updatedAt : last),
+    "",
+  );

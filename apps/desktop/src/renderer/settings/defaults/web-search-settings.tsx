@@ -4,10 +4,10 @@ import { api } from "../../lib/bridge.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { TextField } from "../../ui/field.tsx";
 import { LinkButton } from "../../ui/link-button.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
-import { FailureLine } from "../card-parts.tsx";
 import { useRead } from "../use-read.ts";
 import { SAVE_FAILED, useWrite } from "../use-write.ts";
 

@@ -5,8 +5,8 @@ import { clearUserSignOut, markUserSignOut } from "../../account/user-sign-out.t
 import { api } from "../../lib/bridge.ts";
 import { Button, buttonClass } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { Reading } from "../../ui/read-state.tsx";
-import { FailureLine } from "../card-parts.tsx";
 import { useWrite } from "../use-write.ts";
 
 export function AccountCard() {

@@ -2,8 +2,8 @@ import type { AnalyticsPreference } from "../../../shared/account.ts";
 import { api } from "../../lib/bridge.ts";
 import { TitledCard } from "../../ui/card.tsx";
 import { Checkbox } from "../../ui/checkbox.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { ReadFailure } from "../../ui/read-state.tsx";
-import { FailureLine } from "../card-parts.tsx";
 import { useRead } from "../use-read.ts";
 import { SAVE_FAILED, useWrite } from "../use-write.ts";
 

@@ -1,9 +1,9 @@
 import { useState } from "react";
 import { api } from "../../lib/bridge.ts";
 import { TitledCard } from "../../ui/card.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { ReadFailure } from "../../ui/read-state.tsx";
 import { Select, type SelectOption } from "../../ui/select.tsx";
-import { FailureLine } from "../card-parts.tsx";
 import { useRead } from "../use-read.ts";
 import { useWrite } from "../use-write.ts";
 

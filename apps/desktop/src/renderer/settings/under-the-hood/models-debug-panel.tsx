@@ -4,9 +4,10 @@ import { api } from "../../lib/bridge.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { FoldingCard } from "../../ui/folding-card.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
-import { Fact, Facts, FailureLine } from "../card-parts.tsx";
+import { Fact, Facts } from "../card-parts.tsx";
 import { useWrite } from "../use-write.ts";
 
 interface ModelsDebugPanelProps {

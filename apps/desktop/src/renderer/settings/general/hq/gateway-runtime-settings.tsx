@@ -4,10 +4,12 @@ import type { GatewayConnectionStatus } from "../../../../shared/hq.ts";
 import { GatewayConnectionWizard } from "../../../connection/wizard/gateway-connection-wizard.tsx";
 import { api } from "../../../lib/bridge.ts";
 import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
+import { useUndoToastStore } from "../../../lib/undo-toast-store.ts";
 import { useFocusAfterWork } from "../../../lib/use-focus-after-work.ts";
 import { Button } from "../../../ui/button.tsx";
+import { FailureLine } from "../../../ui/failure-line.tsx";
 import { ReadFailure } from "../../../ui/read-state.tsx";
-import { CardPart, FailureLine } from "../../card-parts.tsx";
+import { CardPart } from "../../card-parts.tsx";
 import { useRead } from "../../use-read.ts";
 import { useWrite } from "../../use-write.ts";
 
@@ -33,6 +35,8 @@ export function GatewayRuntimeSettings({ onSwitched }: { onSwitched: () => void 
     put(next);
     setShowWizard(false);
     onSwitched();
+    // With another HQ the page begins anew at its top, far from these controls.
+    useUndoToastStore.getState().show(statusText(next));
   };
   const switchToLocal = () =>
     switching.run(() => api().gatewayConnectionUseLocal().then(connected));

@@ -1,8 +1,8 @@
 import { type FormEvent, useState } from "react";
 import { api } from "../../../lib/bridge.ts";
 import { Button } from "../../../ui/button.tsx";
+import { FailureLine } from "../../../ui/failure-line.tsx";
 import { TextField } from "../../../ui/field.tsx";
-import { FailureLine } from "../../card-parts.tsx";
 import { useWrite } from "../../use-write.ts";
 
 interface HqNameProps {

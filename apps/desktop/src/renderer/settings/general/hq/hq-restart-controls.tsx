@@ -5,10 +5,11 @@ import type { HqVersionContext, HqVersionStatus } from "../../../../shared/hq.ts
 import { api } from "../../../lib/bridge.ts";
 import { Button } from "../../../ui/button.tsx";
 import { Dialog } from "../../../ui/dialog.tsx";
+import { FailureLine } from "../../../ui/failure-line.tsx";
 import { LinkButton } from "../../../ui/link-button.tsx";
 import { Notice } from "../../../ui/notice.tsx";
 import { ReadFailure } from "../../../ui/read-state.tsx";
-import { CardPart, FailureLine } from "../../card-parts.tsx";
+import { CardPart } from "../../card-parts.tsx";
 import { createHqRestart } from "./hq-restart.ts";
 
 const WARNINGS: Partial<Record<HqVersionStatus["relation"], string>> = {

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { api } from "../../../lib/bridge.ts";
 import { Button } from "../../../ui/button.tsx";
-import { FailureLine } from "../../card-parts.tsx";
+import { FailureLine } from "../../../ui/failure-line.tsx";
 import { useWrite } from "../../use-write.ts";
 
 /** The button after what it does. The main process asks first, and then starts the application anew. */

@@ -1,0 +1,127 @@
+import { expect, test } from "vitest";
+import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
+import { endHqs } from "./support/hq-processes.ts";
+import { hqRequests } from "./support/hq-requests.ts";
+import { playTrial } from "./support/hq-trial.ts";
+import { card, hasFocus } from "./support/settings.ts";
+import { button, openWorkTab, refusal, sidebar } from "./support/work.ts";
+
+const HOUR_MS = 3_600_000;
+
+test("a routine is made, renamed, paused, run and deleted, and nothing typed is lost", async () => {
+  const app = await startChat();
+  const { page, home } = app;
+  await send(app, "/wake 1800");
+  await conversation(app).getByText("I come back when").waitFor();
+  await openWorkTab(app);
+  const routines = page.getByRole("region", { name: /^Routines/ });
+  const choose = async (title: string, entry: string) => {
+    await button(routines, `More for ${title}`).click();
+    await page.getByRole("menuitem", { name: entry }).click();
+  };
+
+  await button(routines, "New routine").click();
+  await page.keyboard.type("Brief");
+  await page.keyboard.press("Enter");
+  await routines.getByRole("alert").getByText("Enter the instructions.").waitFor();
+  await routines.getByLabel("Instructions").fill("Sum up the news.");
+  playTrial(home.data, { http: [refusal("POST /agents/*/routines", "Too many routines.")] });
+  await button(routines, "Create routine").click();
+  await routines.getByRole("alert").getByText("Too many routines.").waitFor();
+  playTrial(home.data, { speed: 20 });
+  await button(routines, "Create routine").click();
+  await routines
+    .getByText("Every day at 08:00 · main chat · only when there is an update")
+    .waitFor();
+  await sidebar(app).getByText("Next routine 08:00").waitFor();
+
+  await choose("Brief", "Edit");
+  await expect.poll(() => hasFocus(routines.getByLabel("Name"))).toBe(true);
+  await routines.getByLabel("Name").fill("News");
+  await page.keyboard.press("Enter");
+  const toggle = routines.getByRole("switch", { name: "News" });
+  await toggle.click();
+  await routines.getByRole("heading", { name: "Routines 0 active · 1 paused" }).waitFor();
+  await expect.poll(() => hasFocus(toggle)).toBe(true);
+  expect(hqRequests(home.data, /^PATCH \/routines/).map(({ body }) => body)).toEqual([
+    {
+      title: "News",
+      instructions: "Sum up the news.",
+      destination: "main_chat",
+      notify: "with_updates",
+    },
+    { state: "paused" },
+  ]);
+
+  await choose("News", "Run now");
+  await routines.getByText(/^Last: .* I took care of it/).waitFor();
+  await card(page, "Today").getByText("USD 0.04 of 5.00").waitFor();
+  await choose("News", "Delete");
+  await button(routines, "Keep").click();
+  await choose("News", "Delete");
+  await button(routines, "Delete").click();
+  await routines.getByText("No routines.").waitFor();
+  expect(hqRequests(home.data, /^DELETE \/routines/)).toHaveLength(1);
+
+  const wakeUps = card(page, "Wake-ups");
+  await wakeUps.getByText(/set by Robin · in (29|30) min/).waitFor();
+  await button(wakeUps, "Cancel").click();
+  await wakeUps.waitFor({ state: "detached" });
+});
+
+test("a single run shows in its row and in the main chat, also after a restart of the HQ", async () => {
+  const app = await startChat();
+  const { page, home } = app;
+  await openWorkTab(app);
+  const routines = page.getByRole("region", { name: /^Routines/ });
+  const row = (title: string) => routines.getByRole("listitem").filter({ hasText: title });
+  for (const [title, hours] of Object.entries({ First: 1, Second: 3 })) {
+    const time = new Date(Date.now() + hours * HOUR_MS).toLocaleString("sv").slice(0, 16);
+    await button(routines, "New routine").click();
+    await routines.getByLabel("Name").fill(title);
+    await routines.getByLabel("Instructions").fill(`${title} errand`);
+    await routines.getByRole("radio", { name: "Once" }).click();
+    await routines.getByLabel(/^At/).fill(time.replace(" ", "T"));
+    await button(routines, "Create routine").click();
+    await row(title)
+      .getByText(/^Next /)
+      .waitFor();
+  }
+
+  playTrial(home.data, { speed: 20, clockAheadMs: HOUR_MS });
+  await row("First").getByText("I took care of it: “First errand”.").waitFor();
+  await row("First").getByText("ended").waitFor();
+  await endHqs(home.data);
+  playTrial(home.data, { speed: 20, clockAheadMs: 4 * HOUR_MS });
+  await row("Second").getByText("I took care of it: “Second errand”.").waitFor({ timeout: 45_000 });
+
+  await page.goBack();
+  await conversation(app).getByText("I took care of it: “First errand”.").waitFor();
+  await conversation(app).getByText("I took care of it: “Second errand”.").waitFor();
+});
+
+test("a goal waits at the daily limit until the band's way has raised it", async () => {
+  const app = await startChat();
+  const { page, home } = app;
+  await send(app, "/limit");
+  await sidebar(app).getByText("Limit reached").waitFor();
+  await endOfReply(app);
+  await send(app, "/goal Tidy up");
+  await page.getByRole("link", { name: "Raise limit" }).click();
+  const goals = card(page, "Goals");
+  await goals.getByText("daily limit reached · continues at 00:00 · 0 of 3 checks").waitFor();
+
+  const today = card(page, "Today");
+  await expect.poll(() => hasFocus(today.getByLabel("Daily limit (USD)"))).toBe(true);
+  await page.keyboard.type("7.505");
+  await today.getByText("Enter an amount in USD, for example 2.50").waitFor();
+  await page.keyboard.press("Backspace");
+  playTrial(home.data, { http: [refusal("PATCH /agents/*/autonomy", "Not today.")] });
+  await page.keyboard.press("Enter");
+  await today.getByRole("alert").getByText("Not today.").waitFor();
+  playTrial(home.data, { speed: 50 });
+  await page.keyboard.press("Enter");
+  await goals.getByText("Completed · 3 of 3 checks").waitFor();
+  await today.getByText("USD 5.12 of 7.50").waitFor();
+  expect(await page.getByRole("button", { name: /^Needs you/ }).count()).toBe(0);
+});

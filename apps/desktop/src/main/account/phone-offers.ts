@@ -1,0 +1,133 @@
+import type { MessageBoxOptions } from "electron";
+import type { PhoneApprovalList, PhoneApprovalOutcome, PhoneOffer } from "../../shared/account.ts";
+import { PHONE_CODE_STOPPED_MESSAGE } from "../../shared/phones.ts";
+import type { HqCall } from "../hq-connection/management/hq-call.ts";
+import { isGatewayHttpError } from "../hq-connection/management/management-errors.ts";
+import { createEpoch } from "../lib/epoch.ts";
+import { ALLOW_BUTTON, phoneApprovalDialog, plainLine } from "./phone-approval-dialog.ts";
+
+const PHONE_TOO_MANY_CODES_MESSAGE = "Too many codes. Try again in an hour.";
+
+/**
+ * Adds a trusted phone to the account: the HQ makes a code, a phone scans it, and the user is asked
+ * here, where no page can answer for him. One code is open at a time, and only while he can see it.
+ */
+export interface PhoneOffers {
+  /** None where the HQ can't add phones. */
+  create(): Promise<PhoneOffer | null>;
+  cancel(offerId: string): Promise<void>;
+  listApprovals(): Promise<PhoneApprovalList | null>;
+  confirm(approvalId: string): Promise<PhoneApprovalOutcome>;
+  /** The user has left the computer; the page is told. */
+  closeOn(reason: "sleep" | "lock"): void;
+  /** The page that showed the code is gone. */
+  releasePage(): void;
+}
+
+interface OpenOffer {
+  readonly offerId: string;
+  /** Takes the offer's question off the screen. */
+  readonly closing: AbortController;
+}
+
+export function createPhoneOffers(deps: {
+  hqCall: HqCall;
+  ask: (question: MessageBoxOptions) => Promise<number>;
+  onClosed: (offerId: string) => void;
+}): PhoneOffers {
+  const { hqCall } = deps;
+  const making = createEpoch();
+  let open: OpenOffer | null = null;
+  let isConfirming = false;
+
+  const listApprovals = () => hqCall((hq) => hq.listPhoneApprovals());
+
+  function forget(): void {
+    open?.closing.abort();
+    open = null;
+  }
+
+  function cancelUnasked(offerId: string, reason: string): void {
+    hqCall((hq) => hq.cancelPhoneOffer(offerId)).catch((error: unknown) =>
+      console.warn(`[phone] could not cancel the offer on ${reason}:`, error),
+    );
+  }
+
+  /** Also stops an offer that is still being made. Answers the one that was open. */
+  function close(reason: string): string | undefined {
+    const offerId = open?.offerId;
+    making.invalidate();
+    forget();
+    if (offerId) cancelUnasked(offerId, reason);
+    return offerId;
+  }
+
+  async function decide(approvalId: string): Promise<PhoneApprovalOutcome> {
+    const list = await listApprovals();
+    if (!list) return { outcome: "unavailable", label: "" };
+    const approval = list.approvals.find(
+      (candidate) => candidate.approvalId === approvalId && candidate.offerId === open?.offerId,
+    );
+    if (!approval || !open) return { outcome: "expired", label: "" };
+
+    const { signal } = open.closing;
+    const button = await deps.ask({ ...phoneApprovalDialog(approval), signal });
+    // Not every system can close the box: what is pressed in it afterwards counts as no.
+    const isStopped = signal.aborted;
+    const decision = button === ALLOW_BUTTON && !isStopped ? "allow" : "deny";
+    const result = await hqCall((hq) => hq.decidePhoneApproval(approvalId, decision));
+
+    const label = plainLine(approval.label);
+    if (isStopped) return { outcome: "stopped", label };
+    if (result !== "done") return { outcome: result, label };
+    return { outcome: decision === "allow" ? "allowed" : "denied", label };
+  }
+
+  return {
+    listApprovals,
+
+    async create() {
+      const isWanted = making.begin();
+      const offer = await hqCall((hq) => hq.createPhoneOffer()).catch(sayTooManyCodes);
+      if (!isWanted()) {
+        if (offer) cancelUnasked(offer.offerId, "a late answer");
+        throw new Error(PHONE_CODE_STOPPED_MESSAGE);
+      }
+      forget();
+      open = offer && { offerId: offer.offerId, closing: new AbortController() };
+      return offer;
+    },
+
+    async cancel(offerId) {
+      if (open?.offerId === offerId) forget();
+      await hqCall((hq) => hq.cancelPhoneOffer(offerId));
+    },
+
+    async confirm(approvalId) {
+      if (isConfirming) throw new Error("A confirm is already open.");
+      isConfirming = true;
+      try {
+        return await decide(approvalId);
+      } finally {
+        isConfirming = false;
+      }
+    },
+
+    closeOn(reason) {
+      const offerId = close(reason);
+      if (offerId) deps.onClosed(offerId);
+    },
+
+    releasePage() {
+      close("window close or reload");
+    },
+  };
+}
+
+function sayTooManyCodes(error: unknown): never {
+  const cause = error instanceof Error ? error.cause : undefined;
+  if (isGatewayHttpError(cause) && cause.status === 429) {
+    throw new Error(PHONE_TOO_MANY_CODES_MESSAGE, { cause });
+  }
+  throw error;
+}

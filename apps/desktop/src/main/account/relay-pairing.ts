@@ -1,0 +1,98 @@
+import type { PairingCheck, PairingStart, RelayPairingInfo } from "../../shared/account.ts";
+import { FIRST_PHONE_PAUSED_MESSAGE, NOT_ENROLLED_MESSAGE } from "../../shared/phones.ts";
+import { isNonemptyString } from "../../shared/records.ts";
+import { errorMessage } from "../lib/error-message.ts";
+import type { ControlPlaneClient } from "./control-plane-client.ts";
+import { ControlPlaneError } from "./control-plane-error.ts";
+
+/** Gets a device what it needs to reach the HQ of this computer through the relay. */
+export interface RelayPairing {
+  startPairing(): Promise<PairingStart>;
+  /** Asks what became of a pairing that waits for a trusted phone. */
+  claimPairing(pairingId: unknown): Promise<PairingCheck>;
+}
+
+interface RelayPairingDeps {
+  readonly client: Pick<ControlPlaneClient, "createPairing" | "claimPairingCredential">;
+  readonly isLocalHqActive: () => Promise<boolean>;
+  readonly getChatToken: () => Promise<string | null>;
+  readonly getIssuedGateway: () => Promise<{ gatewayId: string; host: string } | null>;
+  /** What the account calls this HQ. */
+  readonly readAccountLabel: () => Promise<string | null>;
+}
+
+interface PairingInputs {
+  readonly gatewayId: string;
+  readonly relayHost: string;
+  /** The chat bearer. The management bearer is never handed to a phone. */
+  readonly mobileToken: string;
+}
+
+export function createRelayPairing(deps: RelayPairingDeps): RelayPairing {
+  const { client } = deps;
+  return {
+    async startPairing() {
+      const inputs = await localPairingInputs(deps);
+      const label = pairingDeviceLabel(await deps.readAccountLabel().catch(() => null));
+      const mint = await client.createPairing(inputs.gatewayId, label).catch((error: unknown) => {
+        throw new Error(mintFailure(error), { cause: error });
+      });
+      if (mint.kind === "pending") return mint;
+      return { kind: "ready", info: relayPairingInfo(inputs, mint.pairingId, mint.credential) };
+    },
+
+    async claimPairing(pairingId) {
+      if (!isNonemptyString(pairingId)) throw new Error("A pairing id is required");
+      const inputs = await localPairingInputs(deps);
+      const claim = await client
+        .claimPairingCredential(inputs.gatewayId, pairingId)
+        .catch((error: unknown) => {
+          throw new Error(`Could not check the pairing approval: ${errorMessage(error)}`, {
+            cause: error,
+          });
+        });
+      if (claim.kind !== "ready") return claim;
+      return { kind: "ready", info: relayPairingInfo(inputs, pairingId, claim.credential) };
+    },
+  };
+}
+
+async function localPairingInputs(deps: RelayPairingDeps): Promise<PairingInputs> {
+  if (!(await deps.isLocalHqActive())) {
+    throw new Error("Switch to the local HQ before pairing a device");
+  }
+  const mobileToken = await deps.getChatToken();
+  if (!mobileToken) throw new Error("HQ not running — start it before pairing a device");
+  const issued = await deps.getIssuedGateway();
+  if (!issued) throw new Error(NOT_ENROLLED_MESSAGE);
+  const { gatewayId, host } = issued;
+  if (!gatewayId || !host) throw new Error("Relay pairing requires an enrolled HQ and relay host");
+  return { gatewayId, relayHost: `${gatewayId}.${host}`, mobileToken };
+}
+
+const pairingDeviceLabel = (hqName: string | null): string =>
+  hqName?.trim() ? `Android phone via ${hqName.trim()}` : "Android phone";
+
+function mintFailure(error: unknown): string {
+  const isPaused =
+    error instanceof ControlPlaneError &&
+    error.status === 403 &&
+    error.reason === "trusted_device_required";
+  return isPaused
+    ? FIRST_PHONE_PAUSED_MESSAGE
+    : `Could not reach the relay to provision a pairing credential: ${errorMessage(error)}`;
+}
+
+const relayPairingInfo = (
+  { relayHost, mobileToken }: PairingInputs,
+  pairingId: string,
+  relayCredential: string,
+): RelayPairingInfo => ({
+  mode: "relay",
+  host: relayHost,
+  secure: true,
+  mgmtToken: mobileToken,
+  chatToken: mobileToken,
+  relayCredential,
+  pairingId,
+});

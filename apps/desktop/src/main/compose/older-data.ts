@@ -1,0 +1,49 @@
+import { type HqFolder, prepareHqFolder } from "../hq-lifecycle/data-home/active-hq-folder.ts";
+import { thisMacHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
+import { hqDir, orvantaHome } from "../hq-lifecycle/data-home/paths.ts";
+import type { KeychainStore } from "../hq-lifecycle/keychain/keychain-store.ts";
+import { isLegacyHqRunning } from "../hq-lifecycle/legacy/legacy-hq.ts";
+import { legacyMoveErrorText } from "../hq-lifecycle/legacy/legacy-move.ts";
+import { legacyZelkHome, oldestLayout } from "../hq-lifecycle/legacy/legacy-paths.ts";
+import { readMoveMarkerHqId } from "../hq-lifecycle/legacy/move-marker.ts";
+import { carryOlderDataForward } from "../hq-lifecycle/legacy/older-installation.ts";
+import type { SettingsStore } from "../hq-lifecycle/settings/settings-store.ts";
+import { newHqId } from "../lib/hq-id.ts";
+
+export interface OlderData {
+  /** Why it couldn't move at the launch, and so no HQ may start. */
+  readonly blocked: string | null;
+  /** Where it goes. A blocked run works with this folder, and leaves it alone meanwhile. */
+  readonly target: HqFolder;
+  /** Answers what still blocks. */
+  retry(): Promise<string | null>;
+}
+
+export async function takeOverOlderData(
+  settings: SettingsStore,
+  keychain: KeychainStore,
+): Promise<OlderData> {
+  const legacyHome = legacyZelkHome();
+  const hqId = (await readMoveMarkerHqId(legacyHome)) ?? newHqId();
+  const target = { hqId, dir: hqDir(hqId) };
+  const move = () =>
+    carryOlderDataForward(
+      {
+        source: oldestLayout(),
+        legacyHome,
+        home: orvantaHome(),
+        hqId,
+        settings,
+        isRunning: isLegacyHqRunning,
+        hqLabel: thisMacHqLabel,
+        migrateKeychain: keychain.migrateLegacyIssuedGateway,
+      },
+      process.env,
+    );
+  return {
+    blocked: await move(),
+    target,
+    retry: async () =>
+      (await move()) ?? prepareHqFolder(target, settings).then(() => null, legacyMoveErrorText),
+  };
+}

@@ -1,0 +1,124 @@
+import { useNavigate } from "@tanstack/react-router";
+import { type RefObject, useState } from "react";
+import type { AutonomyStatus, NeedsYouItem } from "../../../shared/work.ts";
+import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
+import { useWorkStore } from "../../hq-state/work-store.ts";
+import { api } from "../../lib/bridge.ts";
+import { formatClock } from "../../lib/clock.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { Button } from "../../ui/button.tsx";
+import { cx } from "../../ui/cx.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
+import { useFocusReturn } from "../use-focus-return.ts";
+import { limitRaise } from "./inbox-words.ts";
+
+const HOUR_MS = 3_600_000;
+
+interface CardAction {
+  readonly label: string;
+  readonly isPrimary?: boolean;
+  run(): void;
+}
+
+interface CardActionsProps {
+  item: NeedsYouItem;
+  limit: AutonomyStatus | null;
+  /** The card holds a question or a held action, which have their own buttons. */
+  asksItself: boolean;
+  card: RefObject<HTMLElement | null>;
+  onSettling: () => void;
+}
+
+export function CardActions({ item, limit, asksItself, card, onSettling }: CardActionsProps) {
+  const { id, agentId, conversationId } = item;
+  const navigate = useNavigate();
+  const [isBusy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  useFocusReturn(isBusy, card);
+
+  const own = ownActions(item, limit, {
+    async settle(command) {
+      onSettling();
+      setBusy(true);
+      setError(null);
+      try {
+        await command();
+        useNeedsYouStore.getState().resolve(id);
+        // The agent's line in the sidebar tells of its limit and its routines.
+        useWorkStore.getState().refresh(agentId);
+      } catch (failure) {
+        setError(ipcErrorMessage(failure, "That did not work. Try again."));
+      }
+      setBusy(false);
+    },
+    snooze(until) {
+      onSettling();
+      useNeedsYouStore.getState().snooze(id, until);
+    },
+    openConnectors: () => navigate({ to: "/settings/connectors" }),
+  });
+  const openChat: CardAction = {
+    label: "Open chat",
+    isPrimary: own.length === 0 && !asksItself,
+    run: () => navigate({ to: "/chat", search: { agentId, conversationId, origin: "gateway" } }),
+  };
+
+  return (
+    <>
+      <div className="flex flex-wrap gap-2 empty:hidden">
+        {(conversationId ? [...own, openChat] : own).map(({ label, isPrimary, run }) => (
+          <Button
+            key={label}
+            look={isPrimary ? "primary" : asksItself ? "quiet" : "secondary"}
+            className={cx(asksItself && "-my-1 -ml-3")}
+            data-primary={isPrimary || undefined}
+            disabled={isBusy}
+            // By the second click of a double click, the next card's button stands here.
+            onClick={({ detail: clicks }) => clicks < 2 && run()}
+          >
+            {label}
+          </Button>
+        ))}
+      </div>
+      <FailureLine>{error}</FailureLine>
+    </>
+  );
+}
+
+function ownActions(
+  { kind, agentId, ref: { threadId, routineId } }: NeedsYouItem,
+  limit: AutonomyStatus | null,
+  ways: {
+    settle(command: () => Promise<unknown>): void;
+    snooze(until: number): void;
+    openConnectors(): void;
+  },
+): CardAction[] {
+  const { settle, snooze, openConnectors } = ways;
+  const primary = (label: string, command: () => Promise<unknown>): CardAction => ({
+    label,
+    isPrimary: true,
+    run: () => settle(command),
+  });
+
+  if (kind === "thread" && threadId) {
+    return [
+      primary("Resume", () => api().threadAction(threadId, "resume")),
+      { label: "Close thread", run: () => settle(() => api().threadAction(threadId, "close")) },
+    ];
+  }
+  if (kind === "routine" && routineId) {
+    return [primary("Resume routine", () => api().routinePatch(routineId, { state: "active" }))];
+  }
+  if (kind === "account_needs_reauth") {
+    return [{ label: "Open Connectors", isPrimary: true, run: openConnectors }];
+  }
+  if (kind !== "limit") return [];
+  if (!limit) return [{ label: "Wait 1 hour", run: () => snooze(Date.now() + HOUR_MS) }];
+  const { label, patch } = limitRaise(limit);
+  const { resetsAt } = limit;
+  return [
+    primary(label, () => api().autonomyPatch(agentId, patch)),
+    { label: `Wait until ${formatClock(resetsAt)}`, run: () => snooze(Date.parse(resetsAt)) },
+  ];
+}

@@ -1,0 +1,56 @@
+import type { KeyboardEvent } from "react";
+
+const STEPS: Readonly<Record<string, number>> = {
+  ArrowDown: 1,
+  ArrowRight: 1,
+  ArrowUp: -1,
+  ArrowLeft: -1,
+};
+
+/**
+ * On a card, up and down go from card to card, and Enter acts or leads into it. Inside it the
+ * arrows go from control to control and back out, so that no other key is needed.
+ */
+export function onCardKey(event: KeyboardEvent<HTMLElement>, entry: HTMLElement | null): void {
+  const { key, currentTarget: card, target } = event;
+  if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return;
+  if (!(target instanceof HTMLElement)) return;
+
+  if (key === "Enter") {
+    // A key that is held down must not settle one card after the other.
+    if (event.repeat && !(target instanceof HTMLInputElement)) event.preventDefault();
+    else if (target === card) enter(event, entry);
+    return;
+  }
+
+  const step = STEPS[key];
+  const isVertical = key === "ArrowDown" || key === "ArrowUp";
+  if (!step || usesArrows(target, isVertical)) return;
+  event.preventDefault();
+  const next =
+    target === card && isVertical ? neighbourOf(card, step) : stopAfter(card, target, step);
+  if (next instanceof HTMLElement) next.focus();
+}
+
+function enter(event: KeyboardEvent<HTMLElement>, entry: HTMLElement | null): void {
+  const card = event.currentTarget;
+  event.preventDefault();
+  const start = card.querySelector<HTMLElement>("[role=radio], [role=checkbox]") ?? entry;
+  if (start) start.focus();
+  else card.querySelector<HTMLElement>("[data-primary]")?.click();
+}
+
+/** A text field moves its caret, and a long text scrolls. */
+const usesArrows = (element: HTMLElement, isVertical: boolean): boolean =>
+  element instanceof HTMLInputElement ? !isVertical : element.matches("dd, dd *");
+
+const neighbourOf = (card: HTMLElement, step: number) =>
+  step > 0 ? card.nextElementSibling : card.previousElementSibling;
+
+function stopAfter(card: HTMLElement, from: HTMLElement, step: number) {
+  const controls = [...card.querySelectorAll("button:enabled, input:enabled")];
+  const lies = (side: number) => (control: Element) => from.compareDocumentPosition(control) & side;
+  return step > 0
+    ? (controls.find(lies(Node.DOCUMENT_POSITION_FOLLOWING)) ?? card)
+    : (controls.findLast(lies(Node.DOCUMENT_POSITION_PRECEDING)) ?? card);
+}

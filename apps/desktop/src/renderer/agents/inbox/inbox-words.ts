@@ -1,0 +1,63 @@
+import type { AutonomyPatch, AutonomyStatus, NeedsYouItem } from "../../../shared/work.ts";
+
+export function cardTitle({ kind, title }: Pick<NeedsYouItem, "kind" | "title">): string {
+  const text = title.trim();
+  if (kind === "thread") return text || "Paused. Open the thread for details.";
+  // The HQ names the time on its own clock; the card's button names it on the user's.
+  return kind === "limit"
+    ? text.replace(/,?\s*\bor wait until \d{1,2}:\d{2}\.?$/i, ", or wait for the daily reset.")
+    : text;
+}
+
+export function ago(instant: string, now: number): string {
+  const minutes = Math.round((now - Date.parse(instant)) / 60_000);
+  if (Number.isNaN(minutes)) return "";
+  if (minutes < 1) return "just now";
+  if (minutes < 60) return `${minutes} min ago`;
+  const hours = Math.round(minutes / 60);
+  return hours < 24 ? `${hours} h ago` : `${Math.round(hours / 24)} d ago`;
+}
+
+/** For a line that has a button for it. */
+export const withoutTryAgain = (sentence: string): string =>
+  sentence.replace(/(^|\s+)Try again\.?$/, "");
+
+function limitCause({ usage, dailyLimitUsd, dailyLimitTokens }: AutonomyStatus) {
+  const tokens = usage.noCostTokens >= dailyLimitTokens;
+  return { money: usage.usdEstimate >= dailyLimitUsd || !tokens, tokens };
+}
+
+export function usageLine(status: AutonomyStatus): string {
+  const { usage, dailyLimitUsd, dailyLimitTokens } = status;
+  const { money, tokens } = limitCause(status);
+  return [
+    money && `${usd(usage.usdEstimate)} of ${usd(dailyLimitUsd)} used today.`,
+    tokens &&
+      `${formatTokens(usage.noCostTokens)} of ${formatTokens(dailyLimitTokens)} tokens used today on models without a price.`,
+    "Your own chats still work.",
+  ]
+    .filter(Boolean)
+    .join(" ");
+}
+
+/** Doubles what has stopped the agent. */
+export function limitRaise(status: AutonomyStatus): { label: string; patch: AutonomyPatch } {
+  const { money, tokens } = limitCause(status);
+  const dailyLimitUsd = Math.max(1, 2 * status.dailyLimitUsd);
+  const dailyLimitTokens = Math.max(1000, 2 * status.dailyLimitTokens);
+  const amounts = [
+    money && usd(dailyLimitUsd).replace(/\.00$/, ""),
+    tokens && `${formatTokens(dailyLimitTokens)} tokens`,
+  ];
+  return {
+    label: `Raise to ${amounts.filter(Boolean).join(" and ")}`,
+    patch: money ? { dailyLimitUsd, ...(tokens && { dailyLimitTokens }) } : { dailyLimitTokens },
+  };
+}
+
+const usd = (amount: number): string => `USD ${amount.toFixed(2)}`;
+
+function formatTokens(count: number): string {
+  if (count >= 1_000_000) return `${Number((count / 1_000_000).toFixed(1))}M`;
+  return count >= 1000 ? `${Number((count / 1000).toFixed(1))}k` : String(Math.round(count));
+}

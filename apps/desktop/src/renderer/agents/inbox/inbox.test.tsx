@@ -1,0 +1,132 @@
+// @vitest-environment happy-dom
+import {
+  createMemoryHistory,
+  createRootRoute,
+  createRouter,
+  RouterProvider,
+} from "@tanstack/react-router";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import type { BridgeApi } from "../../../shared/bridge-api.ts";
+import type { AutonomyStatus, NeedsYouItem, RoutineRecord } from "../../../shared/work.ts";
+import { resetHqStores } from "../../hq-state/hq-store.ts";
+import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
+import { installFakeBridge } from "../../testing/fake-bridge.ts";
+import { ago, limitRaise, usageLine } from "./inbox-words.ts";
+import { NeedsYouPage } from "./needs-you-page.tsx";
+
+afterEach(cleanup);
+
+const item = (id: string, kind: NeedsYouItem["kind"] = "routine"): NeedsYouItem => ({
+  id,
+  kind,
+  agentId: "a1",
+  agentName: "Mira",
+  title: id,
+  createdAt: "2026-01-05T10:00Z",
+  ref: { routineId: id },
+});
+
+const load = () => act(useNeedsYouStore.getState().load);
+const card = (name: string) => screen.getByRole("listitem", { name });
+
+async function openInbox(answers: Partial<BridgeApi>) {
+  resetHqStores();
+  const bridge = installFakeBridge(answers);
+  const router = createRouter({
+    routeTree: createRootRoute({ component: NeedsYouPage }),
+    history: createMemoryHistory(),
+  });
+  const show = async () => {
+    render(<RouterProvider router={router as never} />);
+    await screen.findByRole("heading", { name: "Needs you" });
+  };
+  await show();
+  return { ...bridge, show };
+}
+
+test("unread, unreadable and not offered are told apart, and a failed read keeps the items", async () => {
+  const down = () => Promise.reject(new Error("HQ could not do this now. Try again."));
+  let answer: BridgeApi["needsYouList"] = down;
+  await openInbox({ needsYouList: () => answer() });
+  screen.getByRole("status", { name: "Loading items" });
+  await load();
+  screen.getByText("Could not refresh this list. HQ could not do this now.");
+  expect(screen.queryByRole("status")).toBeNull();
+
+  answer = async () => null;
+  fireEvent.click(screen.getByRole("button", { name: "Try again" }));
+  await screen.findByText("This HQ does not show items that need you yet.");
+
+  answer = async () => ({ items: [item("Spent", "limit")] });
+  await load();
+  answer = down;
+  await load();
+  screen.getByRole("alert");
+  // Its limit could not be read either.
+  fireEvent.click(screen.getByRole("button", { name: "Wait 1 hour" }));
+  expect(screen.queryByRole("listitem")).toBeNull();
+});
+
+test("a settled card isn't brought back by a late list, and a held key settles no second one", async () => {
+  const items = [item("One"), item("Two")];
+  const late = Promise.withResolvers<{ items: NeedsYouItem[] }>();
+  const lists = [{ items }, late.promise];
+  const { calls } = await openInbox({
+    needsYouList: async () => lists.shift() ?? { items: items.slice(1) },
+    routinePatch: async () => ({}) as RoutineRecord,
+  });
+  await load();
+  useNeedsYouStore.getState().load();
+  act(() => card("One").focus());
+  fireEvent.keyDown(card("One"), { key: "Enter" });
+  await expect.poll(() => document.activeElement).toBe(card("Two"));
+
+  fireEvent.keyDown(card("Two"), { key: "Enter", repeat: true });
+  await act(async () => late.resolve({ items }));
+  expect(screen.getAllByRole("listitem")).toEqual([card("Two")]);
+  expect(calls.filter(([method]) => method === "routinePatch")).toHaveLength(1);
+});
+
+test("the shortcut goes round the cards, and an old request doesn't count at the next visit", async () => {
+  const { show } = await openInbox({
+    needsYouList: async () => ({ items: [item("One"), item("Two")] }),
+  });
+  await load();
+  for (const name of ["One", "Two", "One"]) {
+    act(useNeedsYouStore.getState().requestFocusNext);
+    expect(document.activeElement).toBe(card(name));
+  }
+  cleanup();
+  await show();
+  expect(document.activeElement).toBe(document.body);
+});
+
+test.each([
+  [5, 500_000, 1, 0, "Raise to USD 10", { dailyLimitUsd: 10 }],
+  [0, 500_000, 0, 0, "Raise to USD 1", { dailyLimitUsd: 1 }],
+  [5, 300, 0, 300, "Raise to 1k tokens", { dailyLimitTokens: 1000 }],
+  [
+    1.25,
+    750_000,
+    2,
+    800_000,
+    "Raise to USD 2.50 and 1.5M tokens",
+    { dailyLimitUsd: 2.5, dailyLimitTokens: 1_500_000 },
+  ],
+])("limits of %d and %i with %d and %i used: “%s”", (...row) => {
+  const [dailyLimitUsd, dailyLimitTokens, usdEstimate, noCostTokens, label, patch] = row;
+  const usage = { usdEstimate, noCostTokens };
+  const status = { dailyLimitUsd, dailyLimitTokens, usage } as AutonomyStatus;
+  expect(limitRaise(status)).toEqual({ label, patch });
+  expect(usageLine(status).includes("without a price")).toBe(label.endsWith("tokens"));
+});
+
+test.each([
+  [-60, "just now"],
+  [45, "1 min ago"],
+  [90 * 60, "2 h ago"],
+  [23.5 * 3600, "1 d ago"],
+])("%i seconds ago is “%s”", (seconds, words) => {
+  expect(ago(new Date(0).toISOString(), seconds * 1000)).toBe(words);
+});

@@ -1,0 +1,146 @@
+import {
+  Bell,
+  CalendarX,
+  CirclePause,
+  Gauge,
+  Hand,
+  KeyRound,
+  type LucideIcon,
+  MessageCircleQuestionMark,
+  Target,
+} from "lucide-react";
+import { useEffect, useEffectEvent, useId, useRef, useState } from "react";
+import type { AutonomyStatus, NeedsYouItem, NeedsYouKind } from "../../../shared/work.ts";
+import { useThreadStore } from "../../chat-state/thread-store.ts";
+import { threadResumeNote } from "../../chat-state/thread-words.ts";
+import { useConnectedAccountsStore } from "../../hq-state/connected-accounts-store.ts";
+import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
+import { CardIcon } from "../../integrations/card-icon.tsx";
+import { ConfirmCard } from "../../integrations/confirm-card.tsx";
+import { api } from "../../lib/bridge.ts";
+import { SectionHeading } from "../../ui/section-heading.tsx";
+import { useChatTitle } from "../use-chat-title.ts";
+import { dotted } from "../work/routine-words.ts";
+import { CardActions } from "./card-actions.tsx";
+import { onCardKey } from "./card-keys.ts";
+import { ago, cardTitle, usageLine } from "./inbox-words.ts";
+import { NeedsYouQuestion } from "./needs-you-question.tsx";
+import type { CardFocus } from "./use-inbox-focus.ts";
+
+const KIND_ICON: Readonly<Record<NeedsYouKind, LucideIcon>> = {
+  question: MessageCircleQuestionMark,
+  goal: Target,
+  limit: Gauge,
+  thread: CirclePause,
+  routine: CalendarX,
+  account_needs_reauth: KeyRound,
+  confirm_action: Hand,
+};
+
+/** Long enough to read what became of a held action. */
+const OUTCOME_SHOWN_MS = 3000;
+
+/** An action that failed, or of which nobody knows, stays for as long as the page does. */
+const PLAIN_OUTCOMES = ["sent", "denied", "cancelled"];
+
+interface NeedsYouCardProps {
+  item: NeedsYouItem;
+  focus: CardFocus;
+  /** The outcome of its held action has been shown. */
+  onRelease: () => void;
+}
+
+export function NeedsYouCard({ item, focus, onRelease }: NeedsYouCardProps) {
+  const { id, kind, agentName, conversationId, createdAt, ref } = item;
+  const titleId = useId();
+  const card = useRef<HTMLLIElement>(null);
+  const entry = useRef<HTMLDivElement>(null);
+  const chatTitle = useChatTitle(conversationId);
+  const limit = useLimitStatus(item);
+  const held = useHeldAction(item, () => {
+    if (card.current?.contains(document.activeElement)) focus.onSettling();
+    onRelease();
+  });
+  const [hasQuestion, setHasQuestion] = useState(false);
+
+  return (
+    <li
+      ref={card}
+      aria-labelledby={titleId}
+      tabIndex={focus.isCurrent ? 0 : -1}
+      onFocus={focus.onFocus}
+      onKeyDown={(event) => onCardKey(event, entry.current)}
+      className="flex scroll-my-6 gap-3 rounded-card bg-panel p-4 ring-1 ring-line ring-inset"
+    >
+      <CardIcon icon={KIND_ICON[kind] ?? Bell} />
+      <div className="flex min-w-0 flex-1 flex-col gap-3">
+        <div className="wrap-anywhere -mt-0.5">
+          <SectionHeading id={titleId}>{cardTitle(item)}</SectionHeading>
+          <p className="text-ink-faint text-small">
+            {dotted(agentName, chatTitle, ago(createdAt, Date.now()))}
+          </p>
+        </div>
+        {kind === "thread" && ref.threadId && <ResumeNote threadId={ref.threadId} />}
+        {kind === "question" && conversationId && ref.toolCallId && (
+          <NeedsYouQuestion
+            itemId={id}
+            conversationId={conversationId}
+            toolCallId={ref.toolCallId}
+            card={card}
+            onAvailable={setHasQuestion}
+            onSending={focus.onSettling}
+          />
+        )}
+        {limit && <p className="text-ink-muted">{usageLine(limit)}</p>}
+        {held && <ConfirmCard action={held} place="needs-you" entryRef={entry} />}
+        <CardActions
+          item={item}
+          limit={limit}
+          asksItself={hasQuestion || held !== undefined}
+          card={card}
+          onSettling={focus.onSettling}
+        />
+      </div>
+    </li>
+  );
+}
+
+function ResumeNote({ threadId }: { threadId: string }) {
+  const thread = useThreadStore(({ details }) => details[threadId]?.thread);
+  useEffect(() => void useThreadStore.getState().load(threadId), [threadId]);
+  const note = thread?.state === "paused" && threadResumeNote(thread);
+  return note && <p className="text-ink-muted">{note}</p>;
+}
+
+function useLimitStatus({ kind, agentId }: NeedsYouItem): AutonomyStatus | null {
+  const [status, setStatus] = useState<AutonomyStatus | null>(null);
+  useEffect(() => {
+    if (kind !== "limit") return;
+    let isWanted = true;
+    api()
+      .autonomyGet(agentId)
+      .then((read) => isWanted && setStatus(read))
+      // Without it the card offers to wait.
+      .catch(() => {});
+    return () => {
+      isWanted = false;
+    };
+  }, [kind, agentId]);
+  return status;
+}
+
+function useHeldAction({ kind, ref }: NeedsYouItem, onOutcomeShown: () => void) {
+  const action = useConnectedAccountsStore(({ snapshot }) =>
+    kind === "confirm_action" ? snapshot?.actions.find(({ id }) => id === ref.actionId) : undefined,
+  );
+  const status = action?.status ?? "pending";
+  const tellShown = useEffectEvent(onOutcomeShown);
+  useEffect(() => {
+    // No chat changes with the answer, so nothing else would bring the sidebar's count down.
+    if (status !== "pending") useNeedsYouStore.getState().load();
+    if (!PLAIN_OUTCOMES.includes(status)) return;
+    const timer = setTimeout(() => tellShown(), OUTCOME_SHOWN_MS);
+    return () => clearTimeout(timer);
+  }, [status]);
+  return action;
+}

@@ -1,0 +1,85 @@
+import { useState } from "react";
+import { useConnectedAccountsWatch } from "../../hq-state/connected-accounts-watch.ts";
+import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
+import { Button } from "../../ui/button.tsx";
+import { Notice } from "../../ui/notice.tsx";
+import { Page } from "../../ui/page.tsx";
+import { HqAtNight } from "../../ui/pixel-scenes.tsx";
+import { withoutTryAgain } from "./inbox-words.ts";
+import { NeedsYouCard } from "./needs-you-card.tsx";
+import { useInboxFocus } from "./use-inbox-focus.ts";
+import { useInboxItems } from "./use-inbox-items.ts";
+
+/** Everything that waits for the user, with what settles it. The sidebar keeps the list fresh. */
+export function NeedsYouPage() {
+  const { items, release } = useInboxItems();
+  const loaded = useNeedsYouStore((store) => store.loaded);
+  const available = useNeedsYouStore((store) => store.available);
+  const error = useNeedsYouStore((store) => store.error);
+  const focus = useInboxFocus(items);
+  useConnectedAccountsWatch();
+
+  const count = `${items.length} ${items.length === 1 ? "item" : "items"}`;
+  return (
+    <Page
+      title="Needs you"
+      description={items.length > 0 && `${count}. Oldest first. Everything else runs on its own.`}
+    >
+      {error !== null && <RefreshFailure error={error} />}
+      {!loaded && <Placeholder />}
+      {loaded && error === null && items.length === 0 && (
+        <div className="m-auto flex max-w-64 flex-col items-center gap-5 pb-16 text-center text-body text-ink-muted">
+          {available && <HqAtNight />}
+          <p role="status">
+            {available
+              ? "Nothing needs you now. Your agents keep working on their own."
+              : "This HQ does not show items that need you yet."}
+          </p>
+        </div>
+      )}
+      {items.length > 0 && (
+        <>
+          <p className="sr-only">Use the up and down arrows to move. Press Enter to act.</p>
+          <ul ref={focus.list} aria-label="Needs you" className="flex flex-col gap-3">
+            {items.map((item, index) => (
+              <NeedsYouCard
+                key={item.id}
+                item={item}
+                focus={focus.ofCard(item.id, index)}
+                onRelease={() => release(item.id)}
+              />
+            ))}
+          </ul>
+        </>
+      )}
+    </Page>
+  );
+}
+
+function RefreshFailure({ error }: { error: string }) {
+  const [isTrying, setTrying] = useState(false);
+  async function retry() {
+    setTrying(true);
+    await useNeedsYouStore.getState().load();
+    setTrying(false);
+  }
+  const button = (
+    <Button size="small" disabled={isTrying} onClick={retry}>
+      {isTrying ? "Trying…" : "Try again"}
+    </Button>
+  );
+  return (
+    <Notice tone="bad" role="alert" action={button}>
+      Could not refresh this list. {withoutTryAgain(error)}
+    </Notice>
+  );
+}
+
+const SHAPE = "h-28 rounded-card bg-panel ring-1 ring-line ring-inset motion-safe:animate-breathe";
+
+const Placeholder = () => (
+  <div role="status" aria-busy aria-label="Loading items" className="flex flex-col gap-3">
+    <div className={SHAPE} />
+    <div className={SHAPE} />
+  </div>
+);

@@ -1,0 +1,71 @@
+import { type RefObject, useEffect, useMemo, useState } from "react";
+import type { QuestionCardAnswers } from "../../../shared/chat-frames.ts";
+import { conversationKey, hqConversation } from "../../chat-state/conversation-keys.ts";
+import { formatQuestionAnswersText, SKIP_QUESTIONS_TEXT } from "../../chat-state/question-card.ts";
+import { messagesInOrder } from "../../chat-state/selected-messages.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
+import { QuestionCard } from "../../transcript/questions/question-card.tsx";
+import {
+  findQuestionCard,
+  questionCardSendErrorMessage,
+} from "../../transcript/questions/question-card-states.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
+import { useFocusReturn } from "../use-focus-return.ts";
+
+interface NeedsYouQuestionProps {
+  itemId: string;
+  conversationId: string;
+  toolCallId: string;
+  /** The inbox's card around it. */
+  card: RefObject<HTMLElement | null>;
+  onAvailable: (isAvailable: boolean) => void;
+  onSending: () => void;
+}
+
+/** An agent's question outside its chat, which is held open for the answer. */
+export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
+  const { itemId, conversationId, toolCallId, card, onAvailable, onSending } = props;
+  const chat = useMemo(() => hqConversation(conversationId), [conversationId]);
+  const projection = useChatStore(({ projections }) => projections[conversationKey(chat)]);
+  const found = projection ? findQuestionCard(messagesInOrder(projection), toolCallId) : null;
+  const [isSending, setSending] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  useFocusReturn(isSending, card);
+
+  useEffect(() => {
+    const { openConversation, closeConversation } = useChatStore.getState();
+    const owner = `needs-you:${itemId}` as const;
+    openConversation(chat, owner).catch(() => {});
+    return () => void closeConversation(chat, owner).catch(() => {});
+  }, [chat, itemId]);
+
+  const isAvailable = found !== null;
+  useEffect(() => onAvailable(isAvailable), [onAvailable, isAvailable]);
+
+  async function send(text: string, answers?: QuestionCardAnswers) {
+    onSending();
+    setSending(true);
+    setError(null);
+    try {
+      await useChatStore.getState().sendMessage(chat, text, undefined, undefined, answers);
+      useNeedsYouStore.getState().resolve(itemId);
+    } catch (failure) {
+      setError(questionCardSendErrorMessage(failure));
+    }
+    setSending(false);
+  }
+
+  if (!found) return <p className="text-ink-muted">Open the chat to answer.</p>;
+  return (
+    <>
+      <QuestionCard
+        {...found}
+        disabled={isSending}
+        onSubmit={(answers) => send(formatQuestionAnswersText(answers), { toolCallId, answers })}
+        onSkip={() => send(SKIP_QUESTIONS_TEXT)}
+      />
+      <FailureLine>{error}</FailureLine>
+    </>
+  );
+}

@@ -1,0 +1,52 @@
+import { useEffect, useRef, useState } from "react";
+import type { NeedsYouItem } from "../../../shared/work.ts";
+import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
+import { isFocusLost } from "../use-focus-return.ts";
+
+export interface CardFocus {
+  /** The one card that Tab stops at. */
+  readonly isCurrent: boolean;
+  onFocus(): void;
+  /** The user is settling the card: once it is gone, the one in its place gets the focus. */
+  onSettling(): void;
+}
+
+/** Kept beyond the page: a request is made just before it opens, and must not count twice. */
+let handledRequest = 0;
+
+export function useInboxFocus(items: readonly NeedsYouItem[]) {
+  const list = useRef<HTMLUListElement>(null);
+  const [current, setCurrent] = useState({ id: "", index: 0 });
+  const settling = useRef<typeof current>(null);
+  const request = useNeedsYouStore((store) => store.focusRequest);
+
+  // The HQ's list may lose the card before its own action has been answered.
+  useEffect(() => {
+    const card = settling.current;
+    if (!card || items.some(({ id }) => id === card.id)) return;
+    settling.current = null;
+    if (isFocusLost()) cardsOf(list.current)[Math.min(card.index, items.length - 1)]?.focus();
+  }, [items]);
+
+  useEffect(() => {
+    if (request === 0) handledRequest = 0;
+    if (request === handledRequest || items.length === 0) return;
+    handledRequest = request;
+    const cards = cardsOf(list.current);
+    const focused = cards.findIndex((card) => card.contains(document.activeElement));
+    cards[(focused + 1) % cards.length]?.focus();
+  }, [request, items.length]);
+
+  const found = items.findIndex(({ id }) => id === current.id);
+  const focusIndex = found >= 0 ? found : Math.min(current.index, items.length - 1);
+  const ofCard = (id: string, index: number): CardFocus => ({
+    isCurrent: index === focusIndex,
+    onFocus: () => setCurrent({ id, index }),
+    onSettling() {
+      settling.current = { id, index };
+    },
+  });
+  return { list, ofCard };
+}
+
+const cardsOf = (list: HTMLElement | null) => [...(list?.children ?? [])] as HTMLElement[];

@@ -1,0 +1,47 @@
+import type { AutonomyStatus } from "../../../shared/work.ts";
+import { clockInWords } from "../../lib/clock.ts";
+
+/** The limit that was reached is the one shown; before that, the one that is being used. */
+export function limitUnit(status: AutonomyStatus): "usd" | "tokens" {
+  const { dailyLimitUsd, dailyLimitTokens, usage } = status;
+  if (dailyLimitUsd > 0 && usage.usdEstimate >= dailyLimitUsd) return "usd";
+  if (dailyLimitTokens > 0 && usage.noCostTokens >= dailyLimitTokens) return "tokens";
+  return usage.usdEstimate === 0 && usage.noCostTokens > 0 ? "tokens" : "usd";
+}
+
+export function todayInWords(status: AutonomyStatus, zone: string) {
+  const { dailyLimitUsd, dailyLimitTokens, usage, resetsAt } = status;
+  const byTokens = limitUnit(status) === "tokens";
+  const used = byTokens ? usage.noCostTokens : usage.usdEstimate;
+  const limit = byTokens ? dailyLimitTokens : dailyLimitUsd;
+  const turns = `${usage.turns} ${usage.turns === 1 ? "turn" : "turns"}`;
+  return {
+    amount: byTokens
+      ? `${tokensInWords(used)} of ${tokensInWords(limit)} tokens`
+      : `${spentUsd(used)} of ${limit.toFixed(2)}`,
+    detail: `${turns} · resets at ${clockInWords(resetsAt, zone)} · your own chats are not counted`,
+    fraction: limit > 0 ? Math.min(1, used / limit) : 1,
+  };
+}
+
+const spentUsd = (amount: number): string =>
+  amount > 0 && amount < 0.01 ? "under USD 0.01" : `USD ${amount.toFixed(2)}`;
+
+function tokensInWords(count: number): string {
+  if (count >= 1_000_000) return `${(count / 1_000_000).toFixed(count % 1_000_000 ? 1 : 0)}M`;
+  return count >= 1000 ? `${Math.round(count / 1000)}k` : String(count);
+}
+
+export const limitDraft = (status: AutonomyStatus): string =>
+  String(
+    limitUnit(status) === "tokens"
+      ? status.dailyLimitTokens
+      : Number(status.dailyLimitUsd.toFixed(2)),
+  );
+
+export function limitDraftError(draft: string, byTokens: boolean): string | null {
+  if ((byTokens ? /^\d+$/ : /^\d+(\.\d{1,2})?$/).test(draft.trim())) return null;
+  return byTokens
+    ? "Enter a whole number of tokens, for example 500000"
+    : "Enter an amount in USD, for example 2.50";
+}

@@ -1,0 +1,123 @@
+import { type FormEvent, type ReactNode, useState } from "react";
+import type { RoutineRecord } from "../../../shared/work.ts";
+import { Button } from "../../ui/button.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
+import { TextArea, TextField } from "../../ui/field.tsx";
+import { RadioGroup } from "../../ui/radio-group.tsx";
+import { LABEL_CLASS } from "../../ui/section-heading.tsx";
+import {
+  initialState,
+  type RoutineEdit,
+  type RoutineFormState,
+  routineEdit,
+} from "./routine-draft.ts";
+import { ScheduleFields } from "./schedule-fields.tsx";
+import { timeZoneInWords } from "./time-words.ts";
+
+const DESTINATIONS = [
+  { value: "main_chat", label: "Main chat" },
+  { value: "new_chat_each_run", label: "A new chat each run" },
+] as const;
+
+const NOTIFICATIONS = [
+  { value: "always", label: "Every run" },
+  { value: "with_updates", label: "Only when there is an update" },
+] as const;
+
+interface RoutineFormProps {
+  /** Null for a new one. */
+  routine: RoutineRecord | null;
+  timeZone: string;
+  pending: boolean;
+  /** Answers with the refusal, if there is one. */
+  onSubmit: (edit: RoutineEdit) => Promise<string | null>;
+  onCancel: () => void;
+}
+
+export function RoutineForm({ routine, timeZone, pending, onSubmit, onCancel }: RoutineFormProps) {
+  // The tab reads its routines again and again; none of that reaches an open form.
+  const [{ initial, schedule }] = useState(() => ({
+    initial: initialState(routine),
+    schedule: routine?.schedule,
+  }));
+  const [state, setState] = useState(initial);
+  const [error, setError] = useState<string | null>(null);
+  const change = (fields: Partial<RoutineFormState>) => setState({ ...state, ...fields });
+  const zone = schedule && "timezone" in schedule ? schedule.timezone : timeZone;
+
+  async function submit(event: FormEvent) {
+    event.preventDefault();
+    const edit = routineEdit(state, routine && initial, zone, Date.now());
+    if (typeof edit === "string") return setError(edit);
+    setError(null);
+    setError(await onSubmit(edit));
+  }
+
+  return (
+    <form
+      aria-label={routine ? `Edit ${routine.title}` : "New routine"}
+      onSubmit={submit}
+      className="relative flex flex-col gap-4 rounded-control bg-raised p-4"
+    >
+      <TextField
+        autoFocus
+        compact
+        label="Name"
+        maxLength={80}
+        value={state.title}
+        onChange={({ target }) => change({ title: target.value })}
+      />
+      <TextArea
+        label="Instructions"
+        rows={3}
+        maxLength={8192}
+        value={state.instructions}
+        onChange={({ target }) => change({ instructions: target.value })}
+      />
+      <Choice label="When">
+        {schedule?.kind === "cron" ? (
+          <p>
+            Custom schedule: <code className="font-mono">{schedule.cron}</code> (
+            {timeZoneInWords(zone)}). The agent set it; it cannot be changed here.
+          </p>
+        ) : (
+          <ScheduleFields state={state} zone={zone} localZone={timeZone} onChange={change} />
+        )}
+      </Choice>
+      <Choice label="Results go to">
+        <RadioGroup
+          inline
+          label="Results go to"
+          value={state.destination}
+          options={DESTINATIONS}
+          onChange={(destination) => change({ destination })}
+        />
+      </Choice>
+      <Choice label="Tell me">
+        <RadioGroup
+          inline
+          label="Tell me"
+          value={state.notify}
+          options={NOTIFICATIONS}
+          onChange={(notify) => change({ notify })}
+        />
+      </Choice>
+      <FailureLine>{error}</FailureLine>
+      <div className="flex gap-2">
+        <Button type="submit" look="primary" busy={pending}>
+          {pending ? "Saving…" : routine ? "Save routine" : "Create routine"}
+        </Button>
+        <Button look="quiet" onClick={onCancel}>
+          Cancel
+        </Button>
+      </div>
+    </form>
+  );
+}
+
+const Choice = ({ label, children }: { label: string; children: ReactNode }) => (
+  <div className="flex flex-col gap-1.5">
+    <p className={LABEL_CLASS}>{label}</p>
+    {children}
+  </div>
+);

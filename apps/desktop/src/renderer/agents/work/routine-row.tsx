@@ -1,0 +1,150 @@
+import { Ellipsis, Pencil, Play, Trash2 } from "lucide-react";
+import { useRef, useState } from "react";
+import type { RoutineRecord } from "../../../shared/work.ts";
+import { useWorkStore } from "../../hq-state/work-store.ts";
+import { Button } from "../../ui/button.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
+import { DropdownMenu, type MenuEntry } from "../../ui/menu.tsx";
+import { Notice } from "../../ui/notice.tsx";
+import { Switch } from "../../ui/switch.tsx";
+import { useFocusReturn } from "../use-focus-return.ts";
+import type { RoutineEdit } from "./routine-draft.ts";
+import { RoutineForm } from "./routine-form.tsx";
+import {
+  deliveryInWords,
+  dotted,
+  lastRunInWords,
+  routineNotes,
+  scheduleInWords,
+} from "./routine-words.ts";
+import { whenInWords } from "./time-words.ts";
+import type { WorkView } from "./work-view.ts";
+
+interface RoutineRowProps {
+  view: WorkView;
+  routine: RoutineRecord;
+}
+
+export function RoutineRow({ view, routine }: RoutineRowProps) {
+  const { agentId } = view;
+  const { id, title, state } = routine;
+  const { updateRoutine, runRoutine, deleteRoutine } = useWorkStore.getState();
+  const pending = useWorkStore((store) => store.pending[id]);
+  const [mode, setMode] = useState<"showing" | "editing" | "deleting">("showing");
+  const [error, setError] = useState<string | null>(null);
+  const isBusy = pending !== undefined;
+  const isLive = state === "active" || state === "paused";
+
+  const toggle = useRef<HTMLButtonElement>(null);
+  const more = useRef<HTMLButtonElement>(null);
+  useFocusReturn(pending === "pause" || pending === "resume", toggle);
+  useFocusReturn(mode !== "showing" || isBusy, more);
+
+  async function save(edit: RoutineEdit) {
+    const refusal = await updateRoutine(agentId, id, edit, "save");
+    if (refusal === null) setMode("showing");
+    return refusal;
+  }
+  const turn = (on: boolean) =>
+    updateRoutine(agentId, id, { state: on ? "active" : "paused" }, on ? "resume" : "pause");
+  const remove = () => {
+    setMode("showing");
+    deleteRoutine(agentId, id).then(setError);
+  };
+
+  if (mode === "editing") {
+    return (
+      <RoutineForm
+        routine={routine}
+        timeZone={view.timeZone}
+        pending={pending === "save"}
+        onSubmit={save}
+        onCancel={() => setMode("showing")}
+      />
+    );
+  }
+
+  const whileLive: MenuEntry[] = [
+    { label: "Run now", icon: <Play />, onSelect: () => runRoutine(agentId, id).then(setError) },
+    { label: "Edit", icon: <Pencil />, onSelect: () => setMode("editing") },
+  ];
+  const entries: MenuEntry[] = [
+    ...(isLive ? whileLive : []),
+    { label: "Delete", icon: <Trash2 />, danger: true, onSelect: () => setMode("deleting") },
+  ];
+  const answers = (
+    <>
+      <Button size="small" onClick={() => setMode("showing")}>
+        Keep
+      </Button>
+      <Button size="small" look="danger" disabled={isBusy} onClick={remove}>
+        Delete
+      </Button>
+    </>
+  );
+  return (
+    <>
+      <div className="relative flex items-center gap-3">
+        <RoutineSummary view={view} routine={routine} />
+        <div className="w-9 shrink-0">
+          {isLive && (
+            <Switch
+              ref={toggle}
+              labelHidden
+              label={title}
+              checked={state === "active"}
+              disabled={isBusy}
+              onChange={(on) => turn(on).then(setError)}
+            />
+          )}
+        </div>
+        <DropdownMenu label={`${title} actions`} entries={entries}>
+          <IconButton ref={more} label={`More for ${title}`} tooltip={null} disabled={isBusy}>
+            <Ellipsis />
+          </IconButton>
+        </DropdownMenu>
+      </div>
+      {pending === "run" && (
+        <p role="status" className="text-ink-muted text-small">
+          Starting a run…
+        </p>
+      )}
+      {mode === "deleting" && (
+        <Notice role="status" action={answers} className="wrap-anywhere">
+          Delete {title}? Its past runs stay in the chats.
+        </Notice>
+      )}
+      <FailureLine>{error}</FailureLine>
+    </>
+  );
+}
+
+function RoutineSummary({ view: { agentName, now, timeZone }, routine }: RoutineRowProps) {
+  const { title, schedule, state, nextRunAt } = routine;
+  const lastRun = lastRunInWords(routine.lastRun, now, timeZone);
+  return (
+    <div className="flex min-w-0 flex-1 @2xl:flex-row flex-col @2xl:items-center gap-x-6 text-small">
+      <div className="wrap-anywhere min-w-0 flex-1">
+        <p className="flex flex-wrap items-baseline gap-x-2">
+          <span className="font-medium text-ui">{title}</span>
+          <span className="text-ink-faint">
+            {dotted(...routineNotes(routine, agentName, timeZone))}
+          </span>
+        </p>
+        <p className="text-ink-muted">
+          {dotted(scheduleInWords(schedule, timeZone, now), deliveryInWords(routine))}
+        </p>
+      </div>
+      <div className="@2xl:max-w-2/5 @2xl:text-right text-ink-faint tabular-nums">
+        {state === "active" && nextRunAt && <p>Next {whenInWords(nextRunAt, now, timeZone)}</p>}
+        {state === "paused" && <p>Paused</p>}
+        {lastRun && (
+          <p title={lastRun} className="truncate">
+            {lastRun}
+          </p>
+        )}
+      </div>
+    </div>
+  );
+}

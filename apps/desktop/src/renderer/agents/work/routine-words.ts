@@ -1,0 +1,96 @@
+import type { RoutineRecord, RoutineRun, RoutineSchedule } from "../../../shared/work.ts";
+import { dayMonth, timeZoneInWords, whenInWords } from "./time-words.ts";
+
+const WEEKDAY_NAMES = [
+  "Mondays",
+  "Tuesdays",
+  "Wednesdays",
+  "Thursdays",
+  "Fridays",
+  "Saturdays",
+  "Sundays",
+];
+
+const SKIP_WORDS = new Map([
+  ["budget", "limit reached"],
+  ["hq_off", "HQ was off"],
+  ["agent_disabled", "agent was off"],
+  ["chat_busy_timeout", "chat was busy"],
+]);
+
+/** Joins the parts of a line, as far as there are any. */
+export const dotted = (...parts: (string | false | null | undefined)[]): string =>
+  parts.filter(Boolean).join(" · ");
+
+export function scheduleInWords(
+  schedule: RoutineSchedule,
+  localZone: string,
+  now: number = Date.now(),
+): string {
+  const time = ({ at, timezone }: { at: string; timezone: string }) =>
+    timezone === localZone ? at : `${at} (${timeZoneInWords(timezone)})`;
+  switch (schedule.kind) {
+    case "daily":
+      return `Every day at ${time(schedule)}`;
+    case "weekdays":
+      return `Weekdays at ${time(schedule)}`;
+    case "weekly": {
+      const days = schedule.days.toSorted((a, b) => a - b);
+      return `${listInWords(days.flatMap((day) => WEEKDAY_NAMES[day - 1] ?? []))} at ${time(schedule)}`;
+    }
+    case "interval":
+      return intervalInWords(schedule.everyMinutes);
+    case "once":
+      return `Once at ${whenInWords(schedule.at, now, localZone)}`;
+    default:
+      return "Custom schedule";
+  }
+}
+
+function intervalInWords(minutes: number): string {
+  if (minutes % 1440 === 0) return minutes === 1440 ? "Every day" : `Every ${minutes / 1440} days`;
+  if (minutes % 60 === 0) return minutes === 60 ? "Every hour" : `Every ${minutes / 60} hours`;
+  return `Every ${minutes} minutes`;
+}
+
+const listInWords = (items: readonly string[]): string =>
+  items.length < 2 ? items.join("") : `${items.slice(0, -1).join(", ")} and ${items.at(-1)}`;
+
+export const deliveryInWords = ({ destination, notify }: RoutineRecord): string =>
+  dotted(
+    destination === "new_chat_each_run" ? "a new chat each run" : "main chat",
+    notify === "with_updates" ? "only when there is an update" : "every run",
+  );
+
+export function lastRunInWords(run: RoutineRun | null, now: number, zone: string): string | null {
+  if (!run) return null;
+  const when = whenInWords(run.startedAt ?? run.scheduledFor, now, zone);
+  switch (run.status) {
+    case "running":
+      if (run.waitingReason === "daily_limit") return "Waiting for the daily limit";
+      return run.waitingReason === "chat_busy" ? "Waiting for the chat" : "Running now";
+    case "quiet":
+      return `Last: ${when} · No update`;
+    case "ran":
+      return dotted(`Last: ${when}`, run.summary?.replace(/\s+/g, " ").trim());
+    case "skipped":
+      return dotted(`Skipped ${when}`, SKIP_WORDS.get(run.skipReason ?? ""));
+    case "failed":
+      return `Failed ${when}`;
+    default:
+      return `Last: ${when}`;
+  }
+}
+
+export function routineNotes(routine: RoutineRecord, agentName: string, zone: string): string[] {
+  const { createdBy, state, expiresAt, missedCount } = routine;
+  return [
+    createdBy === "agent" && `by ${agentName}`,
+    state === "ended" && "ended",
+    state === "expired" ? "expired" : expiresAt && `expires ${dayMonth(expiresAt, zone)}`,
+    missedCount > 0 &&
+      `missed ${missedCount} ${missedCount === 1 ? "run" : "runs"} while HQ was off`,
+  ].flatMap((note) => note || []);
+}
+
+export const wakeUpNote = (title: string): string => title.replace(/^wake-up:\s*/i, "") || title;

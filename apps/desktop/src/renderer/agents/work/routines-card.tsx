@@ -1,0 +1,71 @@
+import { Plus } from "lucide-react";
+import { useRef, useState } from "react";
+import type { RoutineRecord } from "../../../shared/work.ts";
+import { useWorkStore } from "../../hq-state/work-store.ts";
+import { Button } from "../../ui/button.tsx";
+import { TitledCard } from "../../ui/card.tsx";
+import { useFocusReturn } from "../use-focus-return.ts";
+import type { RoutineEdit } from "./routine-draft.ts";
+import { RoutineForm } from "./routine-form.tsx";
+import { RoutineRow } from "./routine-row.tsx";
+import { dotted } from "./routine-words.ts";
+import type { WorkView } from "./work-view.ts";
+
+export function RoutinesCard(props: { view: WorkView; routines: readonly RoutineRecord[] }) {
+  const { view, routines } = props;
+  const [isAdding, setAdding] = useState(false);
+  const isSaving = useWorkStore(({ pending }) => pending[`create:${view.agentId}`] !== undefined);
+  const newButton = useRef<HTMLButtonElement>(null);
+  useFocusReturn(isAdding, newButton);
+
+  async function create({ schedule, ...edit }: RoutineEdit) {
+    if (!schedule) return "Choose when the routine runs.";
+    const refusal = await useWorkStore
+      .getState()
+      .createRoutine(view.agentId, { ...edit, schedule });
+    if (refusal === null) setAdding(false);
+    return refusal;
+  }
+
+  const count = (wanted: RoutineRecord["state"]) =>
+    routines.filter(({ state }) => state === wanted).length;
+  const title = (
+    <>
+      Routines{" "}
+      <span className="ml-1 font-normal text-ink-faint">
+        {dotted(`${count("active")} active`, count("paused") > 0 && `${count("paused")} paused`)}
+      </span>
+    </>
+  );
+  const add = (
+    <Button ref={newButton} size="small" onClick={() => setAdding(true)}>
+      <Plus />
+      New routine
+    </Button>
+  );
+  return (
+    <TitledCard title={title} actions={!isAdding && add}>
+      {isAdding && (
+        <RoutineForm
+          routine={null}
+          timeZone={view.timeZone}
+          pending={isSaving}
+          onSubmit={create}
+          onCancel={() => setAdding(false)}
+        />
+      )}
+      {!isAdding && routines.length === 0 && (
+        <p className="text-ink-muted">
+          No routines. A routine runs the agent on a schedule, for example a morning brief.
+        </p>
+      )}
+      <ul className="divide-y divide-line empty:hidden">
+        {routines.map((routine) => (
+          <li key={routine.id} className="flex flex-col gap-2 py-3 first:pt-0 last:pb-0">
+            <RoutineRow view={view} routine={routine} />
+          </li>
+        ))}
+      </ul>
+    </TitledCard>
+  );
+}

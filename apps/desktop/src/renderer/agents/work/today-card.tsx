@@ -1,0 +1,116 @@
+import { type FormEvent, useEffect, useRef, useState } from "react";
+import type { AutonomyStatus } from "../../../shared/work.ts";
+import { useWorkStore } from "../../hq-state/work-store.ts";
+import { Button } from "../../ui/button.tsx";
+import { TitledCard } from "../../ui/card.tsx";
+import { cx } from "../../ui/cx.ts";
+import { Field, inputClass } from "../../ui/field.tsx";
+import { Meter } from "../../ui/progress.tsx";
+import { useFocusReturn } from "../use-focus-return.ts";
+import { limitDraft, limitDraftError, limitUnit, todayInWords } from "./limit-words.ts";
+import type { WorkView } from "./work-view.ts";
+
+interface TodayCardProps {
+  view: WorkView;
+  status: AutonomyStatus;
+  startEditing: boolean;
+}
+
+export function TodayCard({ view, status, startEditing }: TodayCardProps) {
+  const [isEditing, setEditing] = useState(startEditing);
+  const editButton = useRef<HTMLButtonElement>(null);
+  useFocusReturn(isEditing, editButton);
+  const { amount, detail, fraction } = todayInWords(status, view.timeZone);
+
+  const edit = (
+    <Button ref={editButton} size="small" onClick={() => setEditing(true)}>
+      Edit limit
+    </Button>
+  );
+  return (
+    <TitledCard title="Today" actions={!isEditing && edit}>
+      <div className="flex flex-col gap-2">
+        <p className="relative flex flex-wrap justify-between gap-x-4 text-ink-muted">
+          <span>
+            <strong className="font-semibold text-ink">{amount}</strong> for unattended work
+          </span>
+          {status.limitReached && (
+            <span className="font-medium text-warn">
+              <span className="sr-only">. </span>
+              Limit reached
+            </span>
+          )}
+        </p>
+        <Meter
+          label="Unattended work today"
+          share={fraction}
+          valueText={amount}
+          tone={status.limitReached ? "warn" : "accent"}
+        />
+        <p className="text-ink-faint text-small">{detail}</p>
+      </div>
+      {isEditing && (
+        <LimitEditor agentId={view.agentId} status={status} onClose={() => setEditing(false)} />
+      )}
+    </TitledCard>
+  );
+}
+
+function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: () => void }) {
+  const { agentId, status, onClose } = props;
+  // Usage that comes in meanwhile must not turn the typed dollars into tokens.
+  const [byTokens] = useState(limitUnit(status) === "tokens");
+  const [draft, setDraft] = useState(limitDraft(status));
+  const [saveError, setSaveError] = useState<string | null>(null);
+  const isSaving = useWorkStore(({ pending }) => pending[`limit:${agentId}`] !== undefined);
+  const draftError = limitDraftError(draft, byTokens);
+  const field = useRef<HTMLInputElement>(null);
+  useFocusReturn(isSaving, field);
+
+  useEffect(() => {
+    field.current?.focus();
+    field.current?.select();
+  }, []);
+
+  async function save(event: FormEvent) {
+    event.preventDefault();
+    setSaveError(null);
+    const limit = Number(draft);
+    const patch = byTokens ? { dailyLimitTokens: limit } : { dailyLimitUsd: limit };
+    if (await useWorkStore.getState().setLimit(agentId, patch)) onClose();
+    else setSaveError(useWorkStore.getState().errors[agentId] || "The limit was not saved.");
+  }
+
+  return (
+    <form noValidate onSubmit={save} className="border-line border-t pt-3">
+      <Field
+        label={byTokens ? "Daily limit (tokens)" : "Daily limit (USD)"}
+        error={draftError ?? saveError}
+      >
+        {(control) => (
+          <div className="flex gap-2">
+            <input
+              {...control}
+              ref={field}
+              type="number"
+              min={0}
+              step={byTokens ? 1 : 0.01}
+              value={draft}
+              onChange={({ target }) => {
+                setDraft(target.value);
+                setSaveError(null);
+              }}
+              className={cx(inputClass, "scheme-dark h-8 max-w-36 text-ui")}
+            />
+            <Button type="submit" look="primary" busy={isSaving} disabled={draftError !== null}>
+              {isSaving ? "Saving…" : "Save"}
+            </Button>
+            <Button look="quiet" onClick={onClose}>
+              Cancel
+            </Button>
+          </div>
+        )}
+      </Field>
+    </form>
+  );
+}

@@ -1,0 +1,144 @@
+import { afterEach, expect, test, vi } from "vitest";
+import type {
+  AutonomyStatus,
+  RoutineRecord,
+  RoutineRun,
+  RoutineSchedule,
+} from "../../../shared/work.ts";
+import { limitDraft, limitDraftError, todayInWords } from "./limit-words.ts";
+import { initialState, type RoutineFormState, routineEdit } from "./routine-draft.ts";
+import { lastRunInWords, routineNotes, scheduleInWords, wakeUpNote } from "./routine-words.ts";
+import { wakeInWords, whenInWords } from "./time-words.ts";
+
+const BERLIN = "Europe/Berlin";
+const NEW_YORK = "America/New_York";
+const now = Date.parse("2026-01-05T10:00Z");
+
+afterEach(() => vi.unstubAllEnvs());
+
+test.each([
+  // Around midnight.
+  ["2026-01-05T22:50Z", "2026-01-05T22:59Z", BERLIN, "23:59"],
+  ["2026-01-05T22:50Z", "2026-01-05T23:00Z", BERLIN, "tomorrow 00:00"],
+  ["2026-01-05T23:05Z", "2026-01-05T23:30Z", BERLIN, "00:30"],
+  ["2026-01-05T23:05Z", "2026-01-05T22:55Z", BERLIN, "5 Jan 23:55"],
+  ["2026-01-05T23:00Z", "2026-01-06T01:00Z", NEW_YORK, "20:00"],
+  ["2026-01-05T23:00Z", "2026-01-06T01:00Z", "UTC", "tomorrow 01:00"],
+  ["2026-12-31T22:00Z", "2027-01-01T07:00Z", BERLIN, "tomorrow 08:00"],
+  // A day of 23 hours: 24 hours later it is the day after tomorrow.
+  ["2026-03-28T22:30Z", "2026-03-29T06:00Z", BERLIN, "tomorrow 08:00"],
+  ["2026-03-28T22:30Z", "2026-03-29T22:30Z", BERLIN, "Mon 00:30"],
+  // A day of 25 hours: 24 hours later it is still today.
+  ["2026-10-24T22:30Z", "2026-10-25T22:30Z", BERLIN, "23:30"],
+  ["2026-10-30T12:00Z", "2026-11-05T13:00Z", NEW_YORK, "Thu 08:00"],
+  ["2026-10-30T12:00Z", "2026-11-06T13:00Z", NEW_YORK, "6 Nov 08:00"],
+])("at %s, %s reads in %s as “%s”", (at, instant, zone, words) => {
+  expect(whenInWords(instant, Date.parse(at), zone)).toBe(words);
+});
+
+test.each([
+  [20, "due · 10:00"],
+  [30, "in 1 min · 10:00"],
+  [90 * 60, "in 2 h · 11:30"],
+  [24 * 3600, "tomorrow 10:00"],
+])("a wake-up in %i seconds reads “%s”", (seconds, words) => {
+  expect(wakeInWords(new Date(now + seconds * 1000).toISOString(), now, "UTC")).toBe(words);
+});
+
+test.each<[RoutineSchedule, string]>([
+  [{ kind: "weekdays", at: "07:00", timezone: NEW_YORK }, "Weekdays at 07:00 (New York time)"],
+  [
+    { kind: "weekly", at: "07:00", days: [5, 1, 9, 3], timezone: BERLIN },
+    "Mondays, Wednesdays and Fridays at 07:00",
+  ],
+  [{ kind: "interval", everyMinutes: 60 }, "Every hour"],
+  [{ kind: "interval", everyMinutes: 90 }, "Every 90 minutes"],
+  [{ kind: "interval", everyMinutes: 2880 }, "Every 2 days"],
+  [{ kind: "once", at: "2026-01-06T08:15Z" }, "Once at tomorrow 09:15"],
+  [{ kind: "cron", cron: "* * * * *", timezone: BERLIN }, "Custom schedule"],
+])("%j reads “%s”", (schedule, words) => {
+  expect(scheduleInWords(schedule, BERLIN, now)).toBe(words);
+});
+
+test.each<[Omit<RoutineRun, "scheduledFor">, string]>([
+  [{ status: "running", waitingReason: "chat_busy" }, "Waiting for the chat"],
+  [{ status: "quiet", startedAt: "2026-01-05T08:05Z" }, "Last: 08:05 · No update"],
+  [{ status: "ran", summary: "Two\n mails " }, "Last: 08:00 · Two mails"],
+  [{ status: "ran", summary: " " }, "Last: 08:00"],
+  [{ status: "skipped", skipReason: "budget" }, "Skipped 08:00 · limit reached"],
+  [{ status: "skipped", skipReason: "constructor" }, "Skipped 08:00"],
+])("the run %j reads “%s”", (run, words) => {
+  expect(lastRunInWords({ ...run, scheduledFor: "2026-01-05T08:00Z" }, now, "UTC")).toBe(words);
+});
+
+test("notes on a routine and on a wake-up", () => {
+  const routine = { createdBy: "agent", expiresAt: "2026-01-31T23:30Z", missedCount: 1 };
+  expect(routineNotes({ ...routine, state: "ended" } as RoutineRecord, "Mira", BERLIN)).toEqual([
+    "by Mira",
+    "ended",
+    "expires 1 Feb",
+    "missed 1 run while HQ was off",
+  ]);
+  expect(["WAKE-UP:  look", "wake-up:"].map(wakeUpNote)).toEqual(["look", "wake-up:"]);
+});
+
+test.each([
+  [2.5, 1, 12_000, "USD 1.00 of 2.50", 0.4, "2.5"],
+  [0, 0, 150_000, "150k of 1.5M tokens", 0.1, "1500000"],
+  [0, 0.004, 0, "under USD 0.01 of 0.00", 1, "0"],
+  [5, 1, 2_000_000, "2M of 1.5M tokens", 1, "1500000"],
+  [5, 6, 2_000_000, "USD 6.00 of 5.00", 1, "5"],
+])("of USD %d, %d and %i tokens read “%s”", (limit, usdEstimate, noCostTokens, ...expected) => {
+  const status = {
+    dailyLimitUsd: limit,
+    dailyLimitTokens: 1_500_000,
+    usage: { usdEstimate, noCostTokens, turns: 1 },
+    resetsAt: "2026-01-05T23:00Z",
+  } as AutonomyStatus;
+  const { amount, fraction, detail } = todayInWords(status, BERLIN);
+  expect([amount, fraction, limitDraft(status)]).toEqual(expected);
+  expect(detail).toBe("1 turn · resets at 00:00 · your own chats are not counted");
+});
+
+test("which drafts of a limit pass", () => {
+  const drafts = [" 3 ", "0", "2.55", "2.505", ".5", "5.", "1e3", "-1", ""];
+  expect(drafts.filter((draft) => !limitDraftError(draft, false))).toEqual([" 3 ", "0", "2.55"]);
+  expect(drafts.filter((draft) => !limitDraftError(draft, true))).toEqual([" 3 ", "0"]);
+});
+
+const stored = (schedule: RoutineSchedule) =>
+  initialState({ title: "Brief", instructions: "Sum up.", schedule } as RoutineRecord);
+
+test.each<[Partial<RoutineFormState>, unknown]>([
+  [{ title: "News" }, undefined],
+  [{ title: " " }, "Enter a name."],
+  [{ at: "" }, "Enter a time."],
+  [{ days: [] }, "Choose at least one day."],
+  [{ days: [5, 1] }, { kind: "weekly", at: "07:00", days: [1, 5], timezone: "Asia/Tokyo" }],
+  [
+    { kind: "interval", everyValue: 168 },
+    { kind: "interval", everyMinutes: 10_080 },
+  ],
+  [{ kind: "interval", everyValue: 0 }, "Enter a number of hours from 1 to 168."],
+  [{ kind: "once" }, "Enter a date and time."],
+  [{ kind: "once", onceAt: "2026-01-05T11:00" }, "Choose a time in the future."],
+  // On this computer's clock as it will go then, whatever the routine's zone.
+  [
+    { kind: "once", onceAt: "2026-07-01T08:00" },
+    { kind: "once", at: "2026-07-01T06:00:00.000Z" },
+  ],
+])("the edit %j of a weekly routine gives %j", (change, outcome) => {
+  vi.stubEnv("TZ", BERLIN);
+  const initial = stored({ kind: "weekly", at: "07:00", days: [1, 3], timezone: "Asia/Tokyo" });
+  const edit = routineEdit({ ...initial, ...change }, initial, "Asia/Tokyo", now);
+  expect(typeof edit === "string" ? edit : edit.schedule).toEqual(outcome);
+});
+
+test("the form opens with what is stored, on this computer's clock", () => {
+  vi.stubEnv("TZ", BERLIN);
+  expect(stored({ kind: "once", at: "2026-06-30T22:30Z" }).onceAt).toBe("2026-07-01T00:30");
+  expect(stored({ kind: "interval", everyMinutes: 90 })).toMatchObject({
+    everyValue: 90,
+    everyUnit: "minutes",
+  });
+});

@@ -1,0 +1,52 @@
+import { useEffect, useState } from "react";
+import { useWorkStore } from "../../hq-state/work-store.ts";
+import { localTimeZone } from "../../lib/clock.ts";
+import { ReadFailure, Reading } from "../../ui/read-state.tsx";
+import { GoalsCard } from "./goals-card.tsx";
+import { RoutinesCard } from "./routines-card.tsx";
+import { TodayCard } from "./today-card.tsx";
+import { WakeUpsCard } from "./wake-ups-card.tsx";
+
+const REFRESH_MS = 30_000;
+
+interface WorkTabProps {
+  agentId: string;
+  agentName: string;
+  editLimit: boolean;
+}
+
+/** What an agent does without the user in the chat. */
+export function WorkTab({ agentId, agentName, editLimit }: WorkTabProps) {
+  const work = useWorkStore(({ byAgent }) => byAgent[agentId]);
+  const error = useWorkStore(({ errors }) => errors[agentId]);
+  const load = useWorkStore((store) => store.load);
+  const [timeZone] = useState(localTimeZone);
+  const [now, setNow] = useState(Date.now);
+
+  useEffect(() => {
+    load(agentId);
+    const timer = setInterval(() => {
+      setNow(Date.now());
+      load(agentId);
+    }, REFRESH_MS);
+    return () => clearInterval(timer);
+  }, [load, agentId]);
+
+  const failure = error && <ReadFailure onRetry={() => load(agentId)}>{error}</ReadFailure>;
+  if (!work) return failure || <Reading>Loading…</Reading>;
+
+  const view = { agentId, agentName, now, timeZone };
+  const routines = work.routines.filter(({ purpose }) => purpose === "routine");
+  const wakeUps = work.routines.filter(
+    ({ purpose, state }) => purpose === "wake" && state === "active",
+  );
+  return (
+    <>
+      {failure}
+      {work.autonomy && <TodayCard view={view} status={work.autonomy} startEditing={editLimit} />}
+      <GoalsCard view={view} goals={work.goals} />
+      <RoutinesCard view={view} routines={routines} />
+      {wakeUps.length > 0 && <WakeUpsCard view={view} wakeUps={wakeUps} />}
+    </>
+  );
+}

@@ -1,0 +1,124 @@
+import { createStore, type StoreApi } from "zustand";
+import type { PhoneApprovalList, PhoneOffer } from "../../shared/account.ts";
+import { api } from "../lib/bridge.ts";
+import { ipcErrorMessage } from "../lib/ipc-error.ts";
+
+const PHONE_POLL_MS = 2000;
+
+export type PhoneOfferView =
+  | { readonly kind: "starting" }
+  /** While `asking`, a phone has scanned the code and the main process asks the user. */
+  | { readonly kind: "offer"; readonly offer: PhoneOffer; readonly asking: boolean }
+  | { readonly kind: "failed"; readonly message: string }
+  | { readonly kind: "expired" | "stopped" }
+  | { readonly kind: "denied" | "allowed"; readonly label: string }
+  /** A phone became a trusted one in another way meanwhile. */
+  | { readonly kind: "trusted"; readonly label: string; readonly approvedOn: string }
+  /** The HQ can't add phones. */
+  | { readonly kind: "unavailable" };
+
+interface PhoneOffering {
+  readonly view: StoreApi<PhoneOfferView>;
+  /** Shows a first code. What it answers takes the code back and drops all that is under way. */
+  enter(): () => void;
+  showNewCode(): Promise<void>;
+}
+
+/** The life of a code that adds a phone, from its making to the user's answer. */
+export function createPhoneOffering(): PhoneOffering {
+  const view = createStore<PhoneOfferView>(() => ({ kind: "starting" }));
+  let openOfferId: string | null = null;
+  /** Grows with every new view, so that what an earlier one waited for is dropped. */
+  let turn = 0;
+  let expiry: ReturnType<typeof setTimeout> | undefined;
+  let nextPoll: ReturnType<typeof setTimeout> | undefined;
+
+  /** Answers whether the view is still the one that is shown. */
+  function show(next: PhoneOfferView): () => boolean {
+    clearTimeout(expiry);
+    clearTimeout(nextPoll);
+    const keptId = next.kind === "offer" ? next.offer.offerId : null;
+    if (openOfferId && openOfferId !== keptId) cancel(openOfferId);
+    openOfferId = keptId;
+    turn += 1;
+    const own = turn;
+    view.setState(next, true);
+    return () => own === turn;
+  }
+
+  async function showNewCode(): Promise<void> {
+    const isCurrent = show({ kind: "starting" });
+    try {
+      const offer = await api().phoneOfferCreate();
+      if (!isCurrent()) {
+        if (offer) cancel(offer.offerId);
+      } else if (offer) awaitScan(offer);
+      else show({ kind: "unavailable" });
+    } catch (error) {
+      if (isCurrent()) show(failed(error, "Could not make a code. Try again."));
+    }
+  }
+
+  function awaitScan(offer: PhoneOffer): void {
+    const isCurrent = show({ kind: "offer", offer, asking: false });
+    const poll = async () => {
+      const list = await api()
+        .phoneApprovalsList()
+        .catch(() => NO_NEWS);
+      if (!isCurrent()) return;
+      const notice = list?.notices[0];
+      const approval = list?.approvals.find(({ offerId }) => offerId === offer.offerId);
+      if (!list) show({ kind: "unavailable" });
+      else if (notice) show({ kind: "trusted", ...notice });
+      else if (approval) await confirm(offer, approval.approvalId);
+      else nextPoll = setTimeout(poll, PHONE_POLL_MS);
+    };
+    expiry = setTimeout(() => show({ kind: "expired" }), offer.expiresAt - Date.now());
+    nextPoll = setTimeout(poll, PHONE_POLL_MS);
+  }
+
+  async function confirm(offer: PhoneOffer, approvalId: string): Promise<void> {
+    const isCurrent = show({ kind: "offer", offer, asking: true });
+    const ending = await api()
+      .phoneApprovalConfirm(approvalId)
+      .then(
+        ({ outcome, label }): PhoneOfferView => ({ kind: outcome, label }),
+        (error) => failed(error, "Could not send your answer."),
+      );
+    // A phone that was allowed just before its code was stopped is on the account all the same.
+    if (isCurrent() || (ending.kind === "allowed" && view.getState().kind === "stopped")) {
+      show(ending);
+    }
+  }
+
+  return {
+    view,
+    showNewCode,
+    enter() {
+      const stopListening = api().onPhoneOfferClosed((offerId) => {
+        if (offerId !== openOfferId) return;
+        openOfferId = null;
+        show({ kind: "stopped" });
+      });
+      showNewCode();
+      return () => {
+        stopListening();
+        show({ kind: "starting" });
+      };
+    },
+  };
+}
+
+const NO_NEWS: PhoneApprovalList = { approvals: [], notices: [] };
+
+const failed = (error: unknown, fallback: string): PhoneOfferView => ({
+  kind: "failed",
+  message: ipcErrorMessage(error, fallback),
+});
+
+/** A code that can't be taken back runs out by itself. */
+function cancel(offerId: string): void {
+  api()
+    .phoneOfferCancel(offerId)
+    .catch(() => {});
+}

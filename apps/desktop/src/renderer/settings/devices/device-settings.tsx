@@ -1,0 +1,49 @@
+import { useEffect, useState } from "react";
+import { useStore } from "zustand";
+import { useAccountAuth } from "../../account/use-account-auth.ts";
+import { api } from "../../lib/bridge.ts";
+import { Page } from "../../ui/page.tsx";
+import { useRead } from "../use-read.ts";
+import { PairDeviceCard } from "./pair-device-card.tsx";
+import { PairedDevices } from "./paired-devices.tsx";
+import { createPairing, displayedPairingId } from "./pairing.ts";
+import { RelaySettings } from "./relay-settings.tsx";
+
+export function DeviceSettings() {
+  const { userId } = useAccountAuth();
+  return (
+    <Page
+      level={2}
+      title="Devices"
+      description="Pair your phone and manage remote access to this HQ."
+    >
+      {/* Nothing that was read or shown for one account stays for the next. */}
+      <DeviceCards key={userId ?? ""} />
+    </Page>
+  );
+}
+
+const readStatus = () => api().controlPlaneStatus();
+const readLabel = () =>
+  api()
+    .hqLabel()
+    .catch(() => "");
+
+function DeviceCards() {
+  const { value: status, failure, reload } = useRead(readStatus);
+  const { value: label } = useRead(readLabel);
+  const hqName = label === undefined ? undefined : label.trim() || status?.hqId.slice(0, 8);
+
+  const [pairing] = useState(createPairing);
+  useEffect(() => pairing.reset, [pairing]);
+  const pairingId = useStore(pairing.phase, displayedPairingId);
+
+  return (
+    <>
+      <PairDeviceCard status={status} hqName={hqName} pairing={pairing} />
+      <RelaySettings status={status} failure={failure} onRetry={reload} hqName={hqName}>
+        <PairedDevices displayedPairingId={pairingId} onRevoked={pairing.dropRevoked} />
+      </RelaySettings>
+    </>
+  );
+}

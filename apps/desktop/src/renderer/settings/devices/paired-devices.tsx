@@ -1,0 +1,100 @@
+import { Globe, Smartphone } from "lucide-react";
+import { useState } from "react";
+import type { PairedDevice } from "../../../shared/account.ts";
+import { api } from "../../lib/bridge.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { Button } from "../../ui/button.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
+import { ReadFailure, Reading } from "../../ui/read-state.tsx";
+import { CardPart } from "../card-parts.tsx";
+import { useRead } from "../use-read.ts";
+import { useWrite } from "../use-write.ts";
+import { deviceName, pairedLabel } from "./device-words.ts";
+import { useKeptFocus } from "./use-kept-focus.ts";
+
+interface PairedDevicesProps {
+  /** The pairing whose code is on the screen: it can be revoked before the account lists it. */
+  readonly displayedPairingId: string | null;
+  readonly onRevoked: (deviceId: string) => void;
+}
+
+const readDevices = () => api().devicesList();
+
+export function PairedDevices({ displayedPairingId, onRevoked }: PairedDevicesProps) {
+  const { value: listed, failure, reload } = useRead(readDevices);
+  const revoking = useWrite((error) => ipcErrorMessage(error, "Could not revoke device"));
+  // Their rows go at once, also when the list can't be read again.
+  const [revokedIds, setRevokedIds] = useState<readonly string[]>([]);
+  const heading = useKeptFocus<HTMLHeadingElement>(revokedIds);
+
+  const revoke = (deviceId: string) =>
+    revoking.run(async () => {
+      await api().devicesRevoke(deviceId);
+      setRevokedIds((ids) => [...ids, deviceId]);
+      onRevoked(deviceId);
+      reload();
+    });
+
+  const devices = withDisplayedPairing(listed ?? [], displayedPairingId).filter(
+    ({ id }) => !revokedIds.includes(id),
+  );
+  return (
+    <CardPart>
+      <h4 ref={heading} tabIndex={-1} className="font-medium outline-none">
+        Paired devices
+      </h4>
+      {failure !== null && (
+        <ReadFailure onRetry={reload}>Could not load the paired devices.</ReadFailure>
+      )}
+      {failure === null && !listed && <Reading>Loading devices…</Reading>}
+      {failure === null && listed && devices.length === 0 && (
+        <p className="text-ink-muted">No devices paired yet.</p>
+      )}
+      {devices.length > 0 && (
+        <ul className="flex flex-col gap-3">
+          {devices.map((device) => (
+            <DeviceRow
+              key={device.id}
+              device={device}
+              busy={revoking.busy}
+              onRevoke={() => revoke(device.id)}
+            />
+          ))}
+        </ul>
+      )}
+      <FailureLine>{revoking.failure}</FailureLine>
+    </CardPart>
+  );
+}
+
+function DeviceRow(props: { device: PairedDevice; busy: boolean; onRevoke: () => void }) {
+  const { device, busy, onRevoke } = props;
+  const name = deviceName(device);
+  const paired = pairedLabel(device.createdAt);
+  const Icon = device.clientKind === "web" ? Globe : Smartphone;
+  return (
+    <li className="flex items-center gap-3">
+      <Icon className="size-4 shrink-0 text-ink-faint" />
+      <div className="wrap-anywhere min-w-0 grow">
+        <p>{name}</p>
+        {paired && <p className="text-ink-faint text-small">{paired}</p>}
+      </div>
+      <Button
+        size="small"
+        disabled={busy}
+        aria-label={paired ? `Revoke ${name} (${paired})` : `Revoke ${name}`}
+        onClick={onRevoke}
+      >
+        Revoke
+      </Button>
+    </li>
+  );
+}
+
+function withDisplayedPairing(
+  devices: readonly PairedDevice[],
+  pairingId: string | null,
+): readonly PairedDevice[] {
+  if (pairingId === null || devices.some(({ id }) => id === pairingId)) return devices;
+  return [...devices, { id: pairingId, label: "", clientKind: "mobile" }];
+}

@@ -1,0 +1,39 @@
+import type { ReactNode } from "react";
+import type { ControlPlaneStatus } from "../../../shared/account.ts";
+import { TitledCard } from "../../ui/card.tsx";
+import { ReadFailure, Reading } from "../../ui/read-state.tsx";
+import { SET_UP_REMOTE_ACCESS } from "./device-words.ts";
+
+interface RelaySettingsProps {
+  /** None until it is read. */
+  readonly status: ControlPlaneStatus | undefined;
+  readonly failure: string | null;
+  readonly onRetry: () => void;
+  readonly hqName: string | undefined;
+  /** Its devices, shown only while the account can be asked for them. */
+  readonly children: ReactNode;
+}
+
+/** Whether this HQ can be reached from elsewhere. */
+export function RelaySettings({ status, failure, onRetry, hqName, children }: RelaySettingsProps) {
+  return (
+    <TitledCard
+      level={3}
+      title="Remote access"
+      description="Turn on remote access to reach your crewlet from your phone and the web."
+    >
+      {failure !== null && <ReadFailure onRetry={onRetry}>{failure}</ReadFailure>}
+      {!status && failure === null && <Reading>Checking this HQ…</Reading>}
+      {status?.enrolled === false && <p>{SET_UP_REMOTE_ACCESS}</p>}
+      {status?.enrolled && !status.signedIn && (
+        <p>Your phones stay paired. Sign in to change remote access.</p>
+      )}
+      {status?.enrolled && status.signedIn && (
+        <>
+          <p className="wrap-anywhere">HQ ready: {hqName ?? "…"}</p>
+          {children}
+        </>
+      )}
+    </TitledCard>
+  );
+}

@@ -1,0 +1,91 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { PhoneOffer } from "../../../shared/account.ts";
+import type { BridgeApi } from "../../../shared/bridge-api.ts";
+import { installFakeBridge } from "../../testing/fake-bridge.ts";
+import { PhoneStep } from "./phone-step.tsx";
+
+const onEvent = vi.fn();
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+const press = (name: string) =>
+  act(async () => fireEvent.click(screen.getByRole("button", { name })));
+const offer = (): PhoneOffer => ({ offerId: "o", qrPayload: "o", expiresAt: Date.now() + 61_000 });
+const offline = new Error("offline");
+
+async function open(answers: Partial<BridgeApi> = {}) {
+  const { calls } = installFakeBridge({
+    signersActiveCount: async () => 0,
+    phoneOfferCreate: async () => offer(),
+    ...answers,
+  });
+  await act(async () => render(<PhoneStep onEvent={onEvent} />));
+  return { cancelled: () => calls.filter(([name]) => name === "phoneOfferCancel").length };
+}
+
+beforeEach(() => {
+  onEvent.mockClear();
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+test("a code counts down, runs out and is taken back", async () => {
+  const { cancelled } = await open();
+  screen.getByText("This code works for 1:01.");
+  await pass(61_000);
+  screen.getByText("This code expired");
+  expect(cancelled()).toBe(1);
+  await press("Show a new code");
+  screen.getByText("This code works for 1:01.");
+});
+
+test("a code that comes after the step was left is taken back", async () => {
+  const late = Promise.withResolvers<PhoneOffer>();
+  const { cancelled } = await open({ phoneOfferCreate: () => late.promise });
+  cleanup();
+  late.resolve(offer());
+  await pass(0);
+  expect(cancelled()).toBe(1);
+  expect(vi.getTimerCount()).toBe(0);
+});
+
+test("a phone that was trusted elsewhere is heard of, also after a failed look", async () => {
+  const notices = [{ label: "", approvedOn: "Attic" }];
+  const phoneApprovalsList = vi.fn(async () => ({ approvals: [], notices }));
+  await open({ phoneApprovalsList: phoneApprovalsList.mockRejectedValueOnce(offline) });
+  await pass(4000);
+  screen.getByText("Your phone now manages this account (approved on Attic).");
+  await press("Continue");
+  expect(onEvent.mock.calls).toEqual([[{ type: "phone-connected" }]]);
+});
+
+test.each<Partial<BridgeApi>>([
+  { phoneOfferCreate: async () => null },
+  { phoneApprovalsList: async () => null },
+])("an HQ that can't add phones says so, and the step counts as skipped", async (answers) => {
+  await open(answers);
+  await pass(2000);
+  screen.getByText(/^Adding a first phone is off for now/);
+  await press("Continue");
+  expect(onEvent.mock.calls).toEqual([[{ type: "phone-skipped" }]]);
+});
+
+test("a failed count is tried again; the account's phone then connects and moves the step on", async () => {
+  await open({
+    signersActiveCount: vi.fn(async () => 1).mockRejectedValueOnce(offline),
+    hqLabel: async () => "Attic",
+    devicesList: async () => [{ id: "d", label: "", clientKind: "mobile", status: "active" }],
+  });
+  expect(screen.queryByText("Add your iPhone")).toBeNull();
+  await press("Try again");
+  screen.getByText("Select this HQ: Attic.");
+  await pass(3000);
+  screen.getByText(/^Your iPhone joined at/);
+  await pass(3000);
+  expect(onEvent).toHaveBeenCalled();
+  await press("Continue");
+  expect(onEvent.mock.calls).toEqual([[{ type: "phone-connected" }]]);
+});
