@@ -1,10 +1,11 @@
 import { memo, useMemo, useRef, useState } from "react";
-import { resolveFurniture, resolveSheet } from "../art/resolve.ts";
+import { cx } from "../../ui/cx.ts";
+import { resolveSheet } from "../art/resolve.ts";
 import { type Pose, WALK_ROW } from "../art/sheets.ts";
 import type { CharacterModel, StateKind } from "../model/model.ts";
 import { glyphText } from "../model/wording.ts";
 import { useLeg } from "../motion/use-leg.ts";
-import { deskBelow, type OfficeLayout, PLATE_GAP_WALK } from "../room/layout.ts";
+import type { OfficeLayout } from "../room/layout.ts";
 import { isMoving, type WalkState } from "../room/walk.ts";
 import { placeBubble } from "./bubbles.ts";
 import { NamePlate, OfficeBadge, OfficeBubble } from "./overlays.tsx";
@@ -39,7 +40,7 @@ export const OfficeCharacter = memo(function OfficeCharacter(props: OfficeCharac
   const { agentId, name, kind, bubble } = character;
   const { sprite, px, scene } = layout;
   const [hovered, setHovered] = useState(false);
-  const [focused, setFocused] = useState(false);
+  const [focus, setFocus] = useState<"keyboard" | "pointer" | null>(null);
   const figure = useRef<HTMLDivElement>(null);
   const signs = useRef<HTMLDivElement>(null);
   useLeg(figure, walk);
@@ -55,12 +56,12 @@ export const OfficeCharacter = memo(function OfficeCharacter(props: OfficeCharac
   const feet = { left: walk.pos.x, top: walk.pos.y };
   // For the whole leg it stays behind what stands before the leg's upper end.
   const depth = Math.min(walk.from.y, walk.pos.y);
-  const isAttended = hovered || focused;
+  const isAttended = hovered || focus !== null;
+  // The button's own ring would lie behind its desk.
+  const isRinged = props.highlighted || focus === "keyboard";
   const showsBubble = bubble !== null && (props.bubbleVisible || isAttended);
   const box = { left: -sprite / 2, top: -sprite, width: sprite, height: sprite };
-  const deskFoot = (resolveFurniture("desk")?.foot ?? 0) * px;
-  const plateTop = atDesk ? deskBelow(layout) - deskFoot : PLATE_GAP_WALK;
-  const plate = <NamePlate character={character} layout={layout} x={walk.pos.x} top={plateTop} />;
+  const plate = <NamePlate character={character} layout={layout} walk={walk} />;
 
   return (
     <>
@@ -74,11 +75,11 @@ export const OfficeCharacter = memo(function OfficeCharacter(props: OfficeCharac
           className="absolute scroll-my-12 rounded-control"
           style={box}
           onClick={() => props.onOpen(agentId)}
-          onFocus={() => {
-            setFocused(true);
+          onFocus={({ currentTarget }) => {
+            setFocus(currentTarget.matches(":focus-visible") ? "keyboard" : "pointer");
             props.onFocus(agentId);
           }}
-          onBlur={() => setFocused(false)}
+          onBlur={() => setFocus(null)}
           onPointerEnter={() => setHovered(true)}
           onPointerLeave={() => setHovered(false)}
         >
@@ -90,17 +91,19 @@ export const OfficeCharacter = memo(function OfficeCharacter(props: OfficeCharac
           </span>
         </button>
       </div>
-      {(showsBubble || props.highlighted || !atDesk) && (
+      {(showsBubble || isRinged || !atDesk) && (
         <div
           ref={signs}
           aria-hidden
           className="pointer-events-none absolute"
           style={{ ...feet, zIndex: depth + (isAttended ? 2 : 1) * scene.h }}
         >
-          {props.highlighted && (
+          {isRinged && (
             <div
-              data-highlight
-              className="absolute animate-appear rounded-control shadow-[0_0_24px_6px_var(--color-accent)] outline-2 outline-accent-strong outline-offset-2"
+              className={cx(
+                "absolute rounded-control outline-2 outline-accent outline-offset-2",
+                props.highlighted && "shadow-[0_0_24px_6px_var(--color-accent)]",
+              )}
               style={box}
             />
           )}
