@@ -1,6 +1,7 @@
 import { useRef, useState } from "react";
 import type { ConfiguredAgent } from "../../../shared/agents.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { useRefusal } from "../../lib/use-refusal.ts";
 import { saveFailure } from "./card-place.ts";
 
 type ScopeField = "mcpServers" | "plugins" | "providers";
@@ -24,7 +25,7 @@ export interface Assignments {
  */
 export function useAssignments(agent: ConfiguredAgent, field: ScopeField): Assignments {
   const [pending, setPending] = useState<readonly Change[]>([]);
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useRefusal();
   const queue = useRef(Promise.resolve());
 
   // An empty list of plugins or providers would allow none at all.

@@ -1,8 +1,8 @@
-import { useState } from "react";
 import type { LessonBook } from "../../../shared/agents.ts";
 import { api } from "../../lib/bridge.ts";
 import { plainError } from "../../lib/ipc-error.ts";
 import { useAttempt } from "../../lib/use-attempt.ts";
+import { useRefusal } from "../../lib/use-refusal.ts";
 import { Button } from "../../ui/button.tsx";
 import { Notice } from "../../ui/notice.tsx";
 
@@ -15,7 +15,7 @@ interface LessonsProps {
 }
 
 export function Lessons({ agentId, name, book, onChange }: LessonsProps) {
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useRefusal();
   // One at a time: each answer is the whole book, and a late one would bring a lesson back.
   const [busy, attempt] = useAttempt();
   const retire = (id: string) =>
