@@ -36,10 +36,11 @@ function useTrait(trait: Trait): boolean {
     const readAgain = () => void read().catch(() => {});
 
     readAgain();
-    const stop = api().gatewayOnStatus(readAgain);
+    // "Healthy" is told before the HQ has been asked what it offers; its events open after that.
+    const stops = [api().gatewayOnStatus(readAgain), api().onGatewayEventsOpened(readAgain)];
     return () => {
       newest = 0;
-      stop();
+      for (const stop of stops) stop();
     };
   }, [trait]);
 
