@@ -2,7 +2,7 @@ import { useState } from "react";
 import type { LessonBook } from "../../../shared/agents.ts";
 import { api } from "../../lib/bridge.ts";
 import { plainError } from "../../lib/ipc-error.ts";
-import { useAttempt } from "../../lib/use-attempt.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { Notice } from "../../ui/notice.tsx";
 
@@ -17,7 +17,7 @@ interface LessonsProps {
 export function Lessons({ agentId, name, book, onChange }: LessonsProps) {
   const [error, setError] = useState<string | null>(null);
   // One at a time: each answer is the whole book, and a late one would bring a lesson back.
-  const [busy, attempt] = useAttempt();
+  const { busy, run: attempt } = useWrite();
   const retire = (id: string) =>
     attempt(() => {
       setError(null);

@@ -1,6 +1,6 @@
-import { useRef, useState } from "react";
-import { ipcErrorMessage } from "../lib/ipc-error.ts";
-import { useFocusAfterWork } from "../lib/use-focus-after-work.ts";
+import { useEffect, useRef, useState } from "react";
+import { ipcErrorMessage } from "./ipc-error.ts";
+import { useFocusAfterWork } from "./use-focus-after-work.ts";
 
 export const SAVE_FAILED = "Could not save. Try again.";
 
@@ -8,8 +8,11 @@ interface Write {
   readonly busy: boolean;
   /** Why the last one failed, until the next begins. */
   readonly failure: string | null;
-  /** Does nothing while another one runs. */
-  readonly run: (work: () => Promise<unknown>) => Promise<void>;
+  /**
+   * Does nothing while another one runs. `onDone` follows a success unless the component is gone:
+   * a form that was left must not close its successor.
+   */
+  readonly run: (work: () => Promise<unknown>, onDone?: () => void) => Promise<void>;
 }
 
 /** One change at a time, with what its controls need to say about it. */
@@ -20,8 +23,15 @@ export function useWrite(
   const [failure, setFailure] = useState<string | null>(null);
   const isRunning = useRef(false);
   const keepFocus = useFocusAfterWork(busy);
+  const isMounted = useRef(false);
+  useEffect(() => {
+    isMounted.current = true;
+    return () => {
+      isMounted.current = false;
+    };
+  }, []);
 
-  const run: Write["run"] = async (work) => {
+  const run: Write["run"] = async (work, onDone) => {
     if (isRunning.current) return;
     isRunning.current = true;
     keepFocus();
@@ -29,6 +39,7 @@ export function useWrite(
     setFailure(null);
     try {
       await work();
+      if (isMounted.current) onDone?.();
     } catch (error) {
       setFailure(typeof failureText === "string" ? failureText : failureText(error));
     }
