@@ -36,11 +36,10 @@ function useTrait(trait: Trait): boolean {
     const readAgain = () => void read().catch(() => {});
 
     readAgain();
-    // "Healthy" is told before the HQ has been asked what it offers; its events open after that.
-    const stops = [api().gatewayOnStatus(readAgain), api().onGatewayEventsOpened(readAgain)];
+    const stop = api().gatewayOnStatus(readAgain);
     return () => {
       newest = 0;
-      for (const stop of stops) stop();
+      stop();
     };
   }, [trait]);
 

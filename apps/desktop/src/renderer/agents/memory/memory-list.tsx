@@ -1,7 +1,8 @@
 import { ChevronRight } from "lucide-react";
 import { useState } from "react";
 import type { MemoryRecord } from "../../../shared/agents.ts";
-import { useAttempt } from "../../lib/use-attempt.ts";
+import { plainError } from "../../lib/ipc-error.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 import { ListFilter, matching } from "../list-filter.tsx";
@@ -69,8 +70,8 @@ interface MemoryRowProps extends Actions {
 
 function MemoryRow({ entry, isExpanded, onToggle, onEdit, onDelete }: MemoryRowProps) {
   const { name, description, source, updatedAt } = entry;
-  const [isOpening, open] = useAttempt();
-  const [isDeleting, remove] = useAttempt();
+  const { busy: isOpening, run: open } = useWrite(plainError);
+  const { busy: isDeleting, run: remove } = useWrite(plainError);
   return (
     <li>
       <button

@@ -1,8 +1,7 @@
 import type { LessonBook } from "../../../shared/agents.ts";
 import { api } from "../../lib/bridge.ts";
 import { plainError } from "../../lib/ipc-error.ts";
-import { useAttempt } from "../../lib/use-attempt.ts";
-import { useRefusal } from "../../lib/use-refusal.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { Notice } from "../../ui/notice.tsx";
 
@@ -15,16 +14,10 @@ interface LessonsProps {
 }
 
 export function Lessons({ agentId, name, book, onChange }: LessonsProps) {
-  const [error, setError] = useRefusal();
   // One at a time: each answer is the whole book, and a late one would bring a lesson back.
-  const [busy, attempt] = useAttempt();
+  const { busy, failure: error, run } = useWrite(plainError);
   const retire = (id: string) =>
-    attempt(() => {
-      setError(null);
-      return api()
-        .skillsRetireLesson(agentId, name, id)
-        .then(onChange, (failure) => setError(plainError(failure)));
-    });
+    run(() => api().skillsRetireLesson(agentId, name, id).then(onChange));
 
   return (
     <>

@@ -1,5 +1,6 @@
 import { type ChangeEvent, type ReactNode, useState } from "react";
-import { useAttempt } from "../../lib/use-attempt.ts";
+import { plainError } from "../../lib/ipc-error.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { TextArea, TextField } from "../../ui/field.tsx";
@@ -79,7 +80,7 @@ interface SkillFormProps {
 }
 
 export function SkillForm({ submitLabel, note, onSubmit, onClose, children }: SkillFormProps) {
-  const [busy, attempt] = useAttempt();
+  const { busy, run: attempt } = useWrite(plainError);
   return (
     <form
       onSubmit={(event) => {

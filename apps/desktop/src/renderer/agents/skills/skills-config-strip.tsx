@@ -1,6 +1,7 @@
 import { ChevronRight } from "lucide-react";
 import { useState } from "react";
-import { useAttempt } from "../../lib/use-attempt.ts";
+import { plainError } from "../../lib/ipc-error.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { TextArea } from "../../ui/field.tsx";
@@ -15,7 +16,7 @@ export function SkillsConfigStrip({ paths, disabled, onSave }: SkillsConfigStrip
   const [isOpen, setOpen] = useState(false);
   // Only its own save drops a draft: the list is reloaded after every change of a skill.
   const [draft, setDraft] = useState<string | null>(null);
-  const [saving, attempt] = useAttempt();
+  const { busy: saving, run: attempt } = useWrite(plainError);
   const text = draft ?? paths.join("\n");
   const save = () =>
     attempt(
