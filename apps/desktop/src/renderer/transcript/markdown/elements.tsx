@@ -3,18 +3,22 @@ import type { Token } from "markdown-it";
 import { createElement, Fragment, type MouseEvent, type ReactNode } from "react";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { cx } from "../../ui/cx.ts";
+import { holdsParts } from "./blocks.ts";
 import { CodeBlock } from "./code-block.tsx";
 import { DownloadableImage } from "./downloadable-image.tsx";
 import { taskOf } from "./task-lists.ts";
 
-/** The page's elements for a flat list of tokens. HTML in the text has no tokens: it stays text. */
-export function elementsOf(tokens: readonly Token[]): ReactNode {
+/**
+ * The page's elements for a flat list of tokens, with a block's parts in their place. HTML in the
+ * text has no tokens: it stays text.
+ */
+export function elementsOf(tokens: readonly Token[], parts?: ReactNode): ReactNode {
   const open: { opener: Token; siblings: ReactNode[] }[] = [];
   let children: ReactNode[] = [];
   for (const token of tokens) {
     if (token.nesting === 1) {
       open.push({ opener: token, siblings: children });
-      children = [];
+      children = parts && holdsParts(token) ? [parts] : [];
     } else if (token.nesting === 0) {
       children.push(leaf(token));
     } else {
@@ -26,6 +30,10 @@ export function elementsOf(tokens: readonly Token[]): ReactNode {
   }
   return createElement(Fragment, null, ...children);
 }
+
+export const codeBlock = ({ info }: Token, code: string): ReactNode => (
+  <CodeBlock code={code.replace(/\n$/, "")} language={info.trim().split(/\s/)[0]} />
+);
 
 const looks: Readonly<Record<string, string>> = {
   h1: "mt-6 mb-3 font-semibold text-heading",
@@ -101,12 +109,7 @@ function leaf(token: Token): ReactNode {
       return <code className={looks.code}>{token.content}</code>;
     case "fence":
     case "code_block":
-      return (
-        <CodeBlock
-          code={token.content.replace(/\n$/, "")}
-          language={token.info.trim().split(/\s/)[0]}
-        />
-      );
+      return codeBlock(token, token.content);
     case "image":
       return <DownloadableImage src={attribute(token, "src")} alt={token.content} />;
     case "footnote_ref":

@@ -1,8 +1,10 @@
 import { memo, useMemo, useState } from "react";
 import { cx } from "../../ui/cx.ts";
+import { type BunchedProps, Bunches } from "../bunches.tsx";
 import { CodeIsGrowing } from "../code/code-text.tsx";
-import { type MarkdownBlock, type MarkdownDocument, readMarkdown } from "./document.ts";
-import { elementsOf } from "./elements.tsx";
+import type { BlockPart, MarkdownBlock } from "./blocks.ts";
+import { type MarkdownDocument, readMarkdown } from "./document.ts";
+import { codeBlock, elementsOf } from "./elements.tsx";
 import { useEndFirst } from "./use-end-first.ts";
 
 interface MarkdownProps {
@@ -14,7 +16,7 @@ interface MarkdownProps {
   className?: string;
 }
 
-/** Text that an agent wrote. While it grows, only the blocks at its end are drawn again. */
+/** Text that an agent wrote. While it grows, only its end is drawn again. */
 export const Markdown = memo(function Markdown({
   children: text,
   isGrowing = false,
@@ -32,17 +34,26 @@ export const Markdown = memo(function Markdown({
         className,
       )}
     >
-      {blocks.slice(start).map((block, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: a growing text only adds blocks at its end
-        <Block key={start + index} block={block} isGrowing={isGrowing && block === blocks.at(-1)} />
-      ))}
+      <Bunches items={blocks} from={start} isGrowing={isGrowing} View={Block} />
     </div>
   );
 });
 
-const Block = memo(({ block, isGrowing }: { block: MarkdownBlock; isGrowing: boolean }) => (
-  <CodeIsGrowing value={isGrowing}>{elementsOf(block.tokens)}</CodeIsGrowing>
-));
+const Block = memo(function Block({ item, isGrowing }: BunchedProps<MarkdownBlock>) {
+  const { tokens, parts } = item;
+  const [first] = tokens;
+  return (
+    <CodeIsGrowing value={isGrowing}>
+      {first?.type === "fence"
+        ? codeBlock(first, parts.map(({ code }) => code).join(""))
+        : elementsOf(tokens, <Bunches items={parts} isGrowing={isGrowing} View={Part} />)}
+    </CodeIsGrowing>
+  );
+});
+
+const Part = memo(function Part({ item, isGrowing }: BunchedProps<BlockPart>) {
+  return <CodeIsGrowing value={isGrowing}>{elementsOf(item.tokens)}</CodeIsGrowing>;
+});
 
 function createReader() {
   let last: MarkdownDocument | undefined;
