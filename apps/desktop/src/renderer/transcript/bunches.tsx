@@ -1,11 +1,17 @@
-import { type ComponentType, Fragment, memo, type ReactNode } from "react";
+import { type ComponentType, memo, type ReactNode } from "react";
 
-const BUNCH_SIZE = 24;
+export const BUNCH_SIZE = 24;
 
 export interface BunchedProps<Item> {
   item: Item;
   /** It is the last of a list that is still being written. */
   isGrowing: boolean;
+}
+
+export interface BoxProps {
+  /** The place of the bunch's first item. */
+  from: number;
+  children: ReactNode;
 }
 
 interface BunchesProps<Item> {
@@ -15,8 +21,8 @@ interface BunchesProps<Item> {
   isGrowing?: boolean;
   /** Draws one item, and is memoised. */
   View: ComponentType<BunchedProps<Item>>;
-  /** Stands around each bunch. */
-  Box?: ComponentType<{ children: ReactNode }>;
+  /** Stands around each bunch, so that the browser can pass over it too. */
+  Box: ComponentType<BoxProps>;
 }
 
 /** A long list that changes at its end, in bunches: a change there passes over those above. */
@@ -25,7 +31,7 @@ export function Bunches<Item>({
   from = 0,
   isGrowing = false,
   View,
-  Box = Fragment,
+  Box,
 }: BunchesProps<Item>) {
   const bunches: ReactNode[] = [];
   for (let at = from - (from % BUNCH_SIZE); at < items.length; at += BUNCH_SIZE) {
@@ -45,7 +51,7 @@ export function Bunches<Item>({
 
 function BunchView<Item>({ items, from, isGrowing, View, Box }: Required<BunchesProps<Item>>) {
   return (
-    <Box>
+    <Box from={from}>
       {items.map((item, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: items are told apart by their place
         <View key={from + index} item={item} isGrowing={isGrowing && index === items.length - 1} />

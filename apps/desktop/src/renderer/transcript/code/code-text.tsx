@@ -1,6 +1,6 @@
 import { createContext, memo, type ReactNode, use, useMemo, useState } from "react";
 import { cx } from "../../ui/cx.ts";
-import { type BunchedProps, Bunches } from "../bunches.tsx";
+import { type BoxProps, BUNCH_SIZE, type BunchedProps, Bunches } from "../bunches.tsx";
 import { type GrowingCode, highlightGrowing, type WrittenCode } from "./growing-code.ts";
 import type { CodeLine, CodeTone } from "./tokens.ts";
 import { type Highlighter, useHighlighter } from "./use-highlighter.ts";
@@ -36,7 +36,13 @@ export function HighlightedCode({
   return <Bunches items={lines} View={Line} Box={Lines} />;
 }
 
-const Lines = ({ children }: { children: ReactNode }) => <span className="block">{children}</span>;
+/** Lines that are out of sight are neither laid out nor painted; all bunches but the last are full. */
+const Lines = ({ children }: BoxProps) => (
+  <span className="block min-w-min not-last:[content-visibility:auto]" style={FULL_BUNCH}>
+    {children}
+  </span>
+);
+const FULL_BUNCH = { containIntrinsicSize: `auto none auto ${BUNCH_SIZE}lh` };
 
 const Line = memo(({ item }: BunchedProps<CodeLine>) => (
   <CodeRow>

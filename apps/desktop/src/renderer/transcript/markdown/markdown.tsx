@@ -1,6 +1,6 @@
 import { memo, useMemo, useState } from "react";
 import { cx } from "../../ui/cx.ts";
-import { type BunchedProps, Bunches } from "../bunches.tsx";
+import { type BoxProps, type BunchedProps, Bunches } from "../bunches.tsx";
 import { CodeIsGrowing } from "../code/code-text.tsx";
 import type { BlockPart, MarkdownBlock } from "./blocks.ts";
 import { type MarkdownDocument, readMarkdown } from "./document.ts";
@@ -30,14 +30,26 @@ export const Markdown = memo(function Markdown({
     <div
       data-selectable
       className={cx(
-        "wrap-anywhere min-w-0 text-body [&>:first-child]:mt-0 [&>:last-child]:mb-0",
+        "wrap-anywhere min-w-0 text-body [&>:first-child>:first-child]:mt-0 [&>:last-child>:last-child]:mb-0",
         className,
       )}
     >
-      <Bunches items={blocks} from={start} isGrowing={isGrowing} View={Block} />
+      <Bunches items={blocks} from={start} isGrowing={isGrowing} View={Block} Box={Blocks} />
     </div>
   );
 });
+
+/** What is isolated is painted by itself, and left alone while the text grows below it. */
+const Blocks = ({ children }: BoxProps) => <div className="isolate">{children}</div>;
+const Rows = ({ children }: BoxProps) => <tbody className="isolate">{children}</tbody>;
+const Items = ({ from, children }: BoxProps) =>
+  from === 0 ? (
+    children
+  ) : (
+    <div role="none" className="isolate">
+      {children}
+    </div>
+  );
 
 const Block = memo(function Block({ item, isGrowing }: BunchedProps<MarkdownBlock>) {
   const { tokens, parts } = item;
@@ -46,7 +58,15 @@ const Block = memo(function Block({ item, isGrowing }: BunchedProps<MarkdownBloc
     <CodeIsGrowing value={isGrowing}>
       {first?.type === "fence"
         ? codeBlock(first, parts.map(({ code }) => code).join(""))
-        : elementsOf(tokens, <Bunches items={parts} isGrowing={isGrowing} View={Part} />)}
+        : elementsOf(
+            tokens,
+            <Bunches
+              items={parts}
+              isGrowing={isGrowing}
+              View={Part}
+              Box={first?.tag === "table" ? Rows : Items}
+            />,
+          )}
     </CodeIsGrowing>
   );
 });
