@@ -9,6 +9,7 @@ const projects = [
   "apps/desktop/tsconfig.page-with-hq.json",
   "apps/desktop/tsconfig.flows.json",
   "apps/hq/tsconfig.json",
+  "packages/channels/tsconfig.json",
   "packages/chromium-shell/tsconfig.json",
   "tools/cloud/tsconfig.json",
   "tools/tsconfig.json",

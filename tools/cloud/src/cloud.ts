@@ -8,8 +8,10 @@ import { serve } from "./server.ts";
 import { createSessionTokens } from "./session-token.ts";
 import { openStore } from "./store.ts";
 import { allWell, type Switches } from "./switches.ts";
+import { telegramRoutes } from "./telegram.ts";
 import { updateFeedRoutes } from "./update-feed.ts";
 import { usageOperatorRoutes } from "./usage-data.ts";
+import { whatsAppRoutes } from "./whatsapp.ts";
 
 export interface CloudOptions {
   /** 0 picks a free port. */
@@ -45,6 +47,8 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
     routes: {
       ...accountServiceRoutes({ store, tokens, now, onMail }, switches),
       ...providerSignInRoutes(),
+      ...telegramRoutes,
+      ...whatsAppRoutes(now),
       ...phoneRoutes({ store, offers, now }),
       ...updateFeedRoutes(),
       ...usageOperatorRoutes(store),
@@ -73,6 +77,8 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       ORVANTA_CODEX_URL: `${account.url}/codex`,
       ORVANTA_CODEX_CLIENT_ID: "orvanta",
       ORVANTA_OPENROUTER_URL: `${account.url}/openrouter`,
+      ORVANTA_TELEGRAM_API_URL: `${account.url}/telegram`,
+      ORVANTA_WHATSAPP_URL: `${account.url}/whatsapp`,
     },
     close: async () => {
       await Promise.all([account.close(), controlPlane.close()]);

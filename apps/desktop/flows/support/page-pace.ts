@@ -39,7 +39,7 @@ export async function memoryOf(page: Page): Promise<number> {
   return usedSize / 1e6;
 }
 
-/** The share of so many seconds in which the page's thread had something to do. */
+/** The share of so many seconds in which the page's thread worked, without its waits for a processor. */
 export async function busyShareOf(page: Page, seconds: number): Promise<number> {
   const endWatch = await watchBusyShare(page);
   await page.waitForTimeout(seconds * 1000);
@@ -49,7 +49,7 @@ export async function busyShareOf(page: Page, seconds: number): Promise<number> 
 /** Watches for which share of the time the page's thread has something to do; the answer ends it. */
 export async function watchBusyShare(page: Page): Promise<() => Promise<number>> {
   const session = await page.context().newCDPSession(page);
-  await session.send("Performance.enable");
+  await session.send("Performance.enable", { timeDomain: "threadTicks" });
   const read = async () => {
     const { metrics } = await session.send("Performance.getMetrics");
     const metric = (name: string) => metrics.find((one) => one.name === name)?.value ?? Number.NaN;

@@ -30,6 +30,11 @@ export interface ChannelConfig {
 
 export type ChannelPatch = Partial<Pick<ChannelRecord, "globalDenyList" | "routing">>;
 
+export interface TelegramBot {
+  readonly username: string;
+  readonly firstName: string;
+}
+
 export type ConnectorTransport =
   | { readonly type: "streamable-http" | "sse"; readonly url: string }
   | { readonly type: "stdio"; readonly command: string; readonly args?: readonly string[] };

@@ -21,6 +21,8 @@ import { registerSettingsChannels } from "../ipc/settings-channels.ts";
 import { registerSetupIpcHandlers } from "../ipc/setup-channels.ts";
 import { registerUpdateChannels } from "../ipc/update-channels.ts";
 import { registerUsageDataChannels } from "../ipc/usage-data-channels.ts";
+import { registerWhatsAppPairingHandlers } from "../ipc/whatsapp-pairing-channels.ts";
+import type { PushToPage } from "../lib/push-to-page.ts";
 import type { TrayService } from "../tray/tray-service.ts";
 import type { ReadyUpdate } from "../update/ready-update.ts";
 import type { Companion } from "../window/companion-window.ts";
@@ -56,6 +58,7 @@ export function openChannels(deps: {
   update: ReadyUpdate;
   mainWindow: MainWindow;
   companion: Companion;
+  push: PushToPage;
 }): void {
   const { home, localHq, connection, account, watch, setup, tray, quit, mainWindow } = deps;
   const { settings, folder, logsFolder } = home;
@@ -129,6 +132,11 @@ export function openChannels(deps: {
   registerConnectedAccountChannels(channels, {
     access: connection.activeHq.managementAccess,
     openBrowser: (address) => shell.openExternal(address),
+  });
+  registerWhatsAppPairingHandlers(channels, {
+    hq: connection.activeHq.client,
+    page: () => mainWindow.live()?.webContents,
+    push: deps.push,
   });
   registerHqChannels(channels, connection, {
     onAgentsCounted: tray.setAgents,

@@ -62,9 +62,7 @@ it("answers every channel that the HQ stands behind", () => {
   const asked = methods(bridge)
     .filter(({ kind, channel }) => kind !== "event" && areas.test(channel))
     .map(({ channel }) => channel);
-  // Telegram itself answers this one.
-  const others = ["channels:verifyTelegramToken"];
-  expect([...page.registered(), ...others].toSorted()).toEqual(asked.toSorted());
+  expect(page.registered().toSorted()).toEqual(asked.toSorted());
 });
 
 describe("a call", () => {
@@ -84,18 +82,30 @@ describe("a call", () => {
 
   it("creates a messaging channel without its token in the record", async () => {
     const config = { name: "ada", adapter: "telegram", routing: [], whatsappPairingId: "" };
+    answer = { body: [] };
     await ask("channels:create", { ...config, token: "secret" });
     expect(server.requests).toMatchObject([
+      { line: "GET /channels" },
       { line: "POST /credentials", body: { key: "channel:ada:token", value: "secret" } },
       { line: "POST /channels" },
     ]);
-    expect(server.requests[1]?.body).toEqual({
+    expect(server.requests[2]?.body).toEqual({
       name: "ada",
       adapter: "telegram",
       globalDenyList: [],
       routing: [],
     });
   });
+
+  it.each(["ada", ".", "..", "new-telegram", "New-WhatsApp"])(
+    "writes nothing for a messaging channel named %j, which is taken or couldn't be opened",
+    async (name) => {
+      answer = { body: [{ name: "ada" }] };
+      const config = { name, adapter: "telegram", routing: [], token: "secret" };
+      await expect(ask("channels:create", config)).rejects.toThrow("Choose another name.");
+      expect(server.lines().filter((line) => line !== "GET /channels")).toEqual([]);
+    },
+  );
 
   it.each<[string, unknown[], string]>([
     ["threads:action", ["t", "stop"], "Unknown thread action"],

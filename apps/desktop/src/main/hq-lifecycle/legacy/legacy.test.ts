@@ -201,6 +201,14 @@ test.each([
   expect(home.files()).toEqual(files);
 });
 
+test("what the legacy home had replaced doesn't come back at a later start", async () => {
+  const stale = { "old/hq/removed.json": "", "old/app/settings.json": '{"hqId":"stale"}' };
+  const home = homeWith({ ...LEGACY, ...stale });
+  await home.start();
+  await home.start();
+  expect(home.files()).toEqual({ ...MOVED, ...stale, [SETTINGS]: expect.any(String) });
+});
+
 test("a legacy home on another disk stays whole, and the sentence says why", async () => {
   const home = homeWith(LEGACY);
   disk.otherDisk = /\.zelk/;

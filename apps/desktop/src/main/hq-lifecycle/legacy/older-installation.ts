@@ -1,6 +1,7 @@
 import { errorMessage } from "../../lib/error-message.ts";
 import { LEGACY_HQ_RUNNING_TEXT, type LegacyMoveDeps, runLegacyMove } from "./legacy-move.ts";
 import type { OldestLayout } from "./legacy-paths.ts";
+import { readMoveMarkerHqId } from "./move-marker.ts";
 import { migrateLegacyLayout } from "./oldest-layout.ts";
 
 /**
@@ -12,7 +13,9 @@ export async function carryOlderDataForward(
   env: NodeJS.ProcessEnv,
 ): Promise<string | null> {
   if (env.KM_DATA_DIR || env.ZELK_HOME) return null;
-  const isHeldUp = await gatherOldestLayout(deps);
+  // Once the legacy home has moved on, what still lies in the oldest folders is out of date.
+  const hasMovedOn = (await readMoveMarkerHqId(deps.legacyHome)) !== null;
+  const isHeldUp = !hasMovedOn && (await gatherOldestLayout(deps));
   if (env.ORVANTA_HOME) return null;
   if (isHeldUp) return LEGACY_HQ_RUNNING_TEXT;
   const outcome = await runLegacyMove(deps);

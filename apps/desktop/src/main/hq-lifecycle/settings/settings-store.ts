@@ -4,6 +4,7 @@ import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import type { DesktopSettings, SettingsPatch } from "../../../shared/settings.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
+import { unlessMissing } from "../../lib/file-errors.ts";
 import { createTurns } from "../../lib/turns.ts";
 
 export interface SettingsStore {
@@ -19,11 +20,7 @@ export function createSettingsStore(dataDir: string): SettingsStore {
   const path = join(dataDir, "settings.json");
   const inTurn = createTurns();
 
-  const readText = () =>
-    readFile(path, "utf8").catch((error: NodeJS.ErrnoException) => {
-      if (error.code === "ENOENT") return null;
-      throw error;
-    });
+  const readText = () => unlessMissing(readFile(path, "utf8"));
 
   /** null: there is a text, but it holds no settings. */
   async function read(): Promise<DesktopSettings | null> {

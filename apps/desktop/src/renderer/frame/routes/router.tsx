@@ -35,12 +35,6 @@ const toChat = () => {
   throw redirect({ to: "/chat", search: { agentId: "" } });
 };
 
-/**
- * A screen of a later version has its route already. Until its component stands here, the route
- * leads to the chat, and `useHasScreen` keeps it out of the navigation.
- */
-const later = { beforeLoad: toChat };
-
 const root = createRootRoute({ component: RootLayout, notFoundComponent: NotFound });
 const underRoot = { getParentRoute: () => root };
 
@@ -160,10 +154,38 @@ const routeTree = root.addChildren([
         "PluginsScreen",
       ),
     }),
-    createRoute({ ...underSettings, path: "messaging-apps/", ...later }),
-    createRoute({ ...underSettings, path: "messaging-apps/$id", ...later }),
-    createRoute({ ...underSettings, path: "messaging-apps/new-telegram", ...later }),
-    createRoute({ ...underSettings, path: "messaging-apps/new-whatsapp", ...later }),
+    createRoute({
+      ...underSettings,
+      path: "messaging-apps/",
+      component: lazyRouteComponent(
+        () => import("../../settings/messaging/messaging-apps.tsx"),
+        "MessagingApps",
+      ),
+    }),
+    createRoute({
+      ...underSettings,
+      path: "messaging-apps/$id",
+      component: lazyRouteComponent(
+        () => import("../../settings/messaging/detail/messaging-app-detail.tsx"),
+        "MessagingAppDetail",
+      ),
+    }),
+    createRoute({
+      ...underSettings,
+      path: "messaging-apps/new-telegram",
+      component: lazyRouteComponent(
+        () => import("../../settings/messaging/wizards/new-telegram-wizard.tsx"),
+        "NewTelegramWizard",
+      ),
+    }),
+    createRoute({
+      ...underSettings,
+      path: "messaging-apps/new-whatsapp",
+      component: lazyRouteComponent(
+        () => import("../../settings/messaging/wizards/new-whatsapp-wizard.tsx"),
+        "NewWhatsAppWizard",
+      ),
+    }),
   ]),
   createRoute({
     ...underRoot,

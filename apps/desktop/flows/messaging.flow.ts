@@ -1,0 +1,165 @@
+import type { Locator, Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { startApp } from "./support/app.ts";
+import { startTestCloud } from "./support/cloud.ts";
+import { hqRequests } from "./support/hq-requests.ts";
+import { playTrial } from "./support/hq-trial.ts";
+import { card, openSettings } from "./support/settings.ts";
+
+const WRITES = /^(POST|PUT|DELETE) \/(credentials|channels)/;
+
+const button = (within: Pick<Locator, "getByRole">, name: string) =>
+  within.getByRole("button", { name, exact: true });
+
+async function press(page: Page, ...names: string[]) {
+  for (const name of names) await button(page.getByRole("main"), name).click();
+}
+
+async function start() {
+  const cloud = await startTestCloud();
+  const settings = { setupCompletedAt: "2026-01-01T00:00:00Z" };
+  const app = await startApp({ settings, env: cloud.applicationEnv });
+  await openSettings(app.page, "Messaging Apps");
+  await app.page.getByText("No messaging apps connected yet").waitFor();
+  return { ...app, cloud, writes: () => hqRequests(app.home.data, WRITES) };
+}
+
+async function openWizard(page: Page, app: string) {
+  await press(page, "Connect app");
+  await card(page, "Choose an app").getByRole("link", { name: app }).click();
+}
+
+test("a Telegram bot is connected both ways, and a taken name writes nothing", async () => {
+  const { page, api, writes } = await start();
+  const token = page.getByLabel("Bot token");
+  await openWizard(page, "Telegram");
+  await page.getByRole("button", { name: "I'm new to Telegram" }).click();
+  await press(page, "Continue", "Continue", "I've opened BotFather", "I've created my bot");
+  await press(page, "I've copied the token");
+  await token.fill("1:invalid");
+  await token.press("Enter");
+  await page.getByText("Error: Telegram API error: 401 Unauthorized").waitFor();
+  await token.fill(" 1:first ");
+  await press(page, "Verify and continue");
+  await page.getByText("Bot verified!@demo1_bot · Demo").waitFor();
+  await press(page, "Continue", "Robin", "Continue");
+  await page.getByLabel("Allowed user IDs").fill("1, 2,,3 ");
+  await press(page, "Connect bot");
+  await page.getByText("Your Telegram bot @demo1_bot is now connected.").waitFor();
+
+  const agentId = (await api.agentsList())[0]?.id;
+  const rule = { agentId, allowList: [], denyList: [] };
+  expect(writes().map(({ path }) => path)).toEqual(["/credentials", "/channels"]);
+  expect(writes()[1]?.body).toEqual({
+    name: "Demo's Bot",
+    adapter: "telegram",
+    globalDenyList: [],
+    routing: [{ ...rule, condition: { type: "sender", ids: ["1", "2", "3"] } }],
+  });
+  expect(await api.credentialsList()).toContain("channel:Demo's Bot:token");
+
+  await page.getByRole("link", { name: "Done" }).click();
+  await openWizard(page, "Telegram");
+  await page.getByRole("button", { name: "I already have a bot token" }).click();
+  await token.fill("2:second");
+  await press(page, "Verify and continue", "Continue", "Robin", "Continue");
+  const everyone = ["Skip — allow everyone to message this bot", "I understand, allow everyone"];
+  await press(page, ...everyone);
+  await page.getByText(`A connection named "Demo's Bot" already exists.`).waitFor();
+  expect(writes()).toHaveLength(2);
+
+  await press(page, "Back", "Back");
+  await page.getByLabel("Connection name").fill("Open bot");
+  await press(page, "Continue", "Continue", ...everyone);
+  await page.getByText("You're all set!").waitFor();
+  expect(await api.channelsGet("Open bot")).toMatchObject({
+    routing: [{ ...rule, condition: { type: "default" } }],
+  });
+});
+
+test("WhatsApp links by a scan, and leaving the page ends the pairing", async () => {
+  const { page, api, cloud, writes } = await start();
+  const code = page.getByRole("img", { name: "WhatsApp QR Code" });
+  const waiting = async () =>
+    (await (await cloud.operate("GET", "/whatsapp")).json()) as { id: string }[];
+
+  await openWizard(page, "WhatsApp");
+  await press(page, "Continue");
+  await code.waitFor();
+  expect(await waiting()).toHaveLength(1);
+  await openSettings(page, "Messaging Apps");
+  await expect.poll(waiting).toEqual([]);
+
+  await openWizard(page, "WhatsApp");
+  await press(page, "Continue");
+  const first = await code.getAttribute("src");
+  const pairing = `/whatsapp/${(await waiting())[0]?.id}`;
+  await cloud.operate("POST", `${pairing}/next-code`);
+  await expect.poll(() => code.getAttribute("src")).not.toBe(first);
+
+  await cloud.operate("POST", `${pairing}/scan`);
+  await page.getByLabel("Connection Name").waitFor();
+  const keys = (await api.credentialsList()).filter((name) => name.startsWith("whatsapp-auth:"));
+  const pairingId = keys[0]?.split(":")[1];
+  expect(pairingId).toMatch(/^[0-9a-f]{8}$/);
+
+  await press(page, "Back");
+  await page.getByText("WhatsApp linked!").waitFor();
+  await press(page, "Continue", "Continue", "Robin", "Connect WhatsApp");
+  await page.getByText("WhatsApp connected!").waitFor();
+  expect(writes().at(-1)?.body).toMatchObject({
+    name: "My WhatsApp",
+    whatsappPairingId: pairingId,
+    routing: [{ condition: { type: "default" } }],
+  });
+  expect(await waiting()).toEqual([]);
+});
+
+test("rules and blocked senders are changed, also after a failed read", async () => {
+  const { page, api, home } = await start();
+  const name = "50% a/b? #ü ";
+  await api.channelsCreate({ name, adapter: "telegram", token: "1:a", routing: [] });
+  await openSettings(page, "Plugins");
+  await openSettings(page, "Messaging Apps");
+  await page.getByRole("link", { name: "0 agents connected" }).click();
+  const rules = card(page, "Connected agents").getByRole("listitem");
+  const trigger = page.getByLabel("Who triggers this rule?");
+
+  await press(page, "Add routing rule");
+  await page.getByLabel("Sender IDs (comma-separated)").fill("7, 8");
+  await press(page, "Add rule");
+  await rules.getByText("Specific senders: 7, 8").waitFor();
+  await trigger.waitFor({ state: "detached" });
+  await press(page, "Add routing rule");
+  await trigger.selectOption("Everyone");
+  expect(await button(page, "Add rule").isDisabled()).toBe(true);
+  await press(page, "I understand, allow everyone", "Add rule", "Move rule 2 up");
+  await rules.first().getByText("Everyone (default)").waitFor();
+  await press(page, "Remove rule 1");
+  await expect.poll(() => rules.allTextContents()).toEqual(["Rule 1Specific senders: 7, 8→ Robin"]);
+
+  const sender = page.getByPlaceholder("Enter sender ID");
+  playTrial(home.data, { http: [{ route: "GET /channels", status: 503, times: 1 }] });
+  await sender.fill("11");
+  await sender.press("Enter");
+  await page.getByText("Could not load this messaging app.").waitFor();
+  await expect.poll(() => sender.inputValue()).toBe("");
+  await sender.fill("12");
+  await press(page, "Block");
+  await button(page, "Unblock 12").waitFor();
+  expect((await api.channelsGet(name)).globalDenyList).toEqual(["11", "12"]);
+
+  await page.getByRole("link", { name: "Manage" }).click();
+  await button(page.getByRole("table"), "Robin").click();
+  await page.getByRole("tab", { name: "Channels" }).click();
+  await page.getByText(name.trim()).waitFor();
+
+  await page.getByRole("link", { name: "Edit" }).click();
+  await page.getByRole("link", { name: "1 agent connected" }).click();
+  await press(page, "Delete channel");
+  playTrial(home.data, { http: [{ route: "DELETE /channels/*", status: 500, times: 1 }] });
+  await button(page.getByRole("dialog"), "Delete").click();
+  await page.getByRole("dialog").getByText("Could not delete").waitFor();
+  await button(page.getByRole("dialog"), "Delete").click();
+  await page.getByText("No messaging apps connected yet").waitFor();
+});

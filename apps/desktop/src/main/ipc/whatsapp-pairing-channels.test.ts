@@ -1,0 +1,95 @@
+import { EventEmitter } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { startCloud } from "../../../../../tools/cloud/src/cloud.ts";
+import { GatewayManagementClient } from "../hq-connection/management/management-client.ts";
+import { startAnsweringServer } from "../hq-connection/testing/answering-server.ts";
+import { createPageCalls } from "./testing/page-calls.ts";
+import { registerWhatsAppPairingHandlers } from "./whatsapp-pairing-channels.ts";
+
+async function setUp({ storeStatus = 200 } = {}) {
+  const dataFolder = mkdtempSync(join(tmpdir(), "orvanta-cloud-"));
+  const cloud = await startCloud({ accountPort: 0, controlPlanePort: 0, dataFolder });
+  const hq = await startAnsweringServer(({ line }) =>
+    line === "GET /credentials"
+      ? { body: ["whatsapp-auth:0a:old", "whatsapp-auth:0b:other"] }
+      : { status: storeStatus },
+  );
+  vi.stubEnv("ORVANTA_WHATSAPP_URL", cloud.applicationEnv.ORVANTA_WHATSAPP_URL);
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    hq.close();
+    await cloud.close();
+    rmSync(dataFolder, { recursive: true });
+  });
+
+  const calls = createPageCalls();
+  const page = new EventEmitter();
+  const pushed: string[] = [];
+  registerWhatsAppPairingHandlers(calls.channels, {
+    hq: async () => new GatewayManagementClient(hq.url, "bearer"),
+    page: () => page,
+    push: ({ channel }, ..._args) => void pushed.push(channel),
+  });
+
+  /** Once a code is shown, does this with the one pairing that waits. */
+  async function operate(...actions: string[]) {
+    await expect.poll(() => pushed, { timeout: 10_000 }).toContain("whatsapp:qr");
+    const address = `${cloud.accountUrl}/operator/whatsapp`;
+    const waiting = (await (await fetch(address)).json()) as { id: string }[];
+    expect(waiting).toHaveLength(1);
+    for (const action of actions) {
+      await fetch(`${address}/${waiting[0]?.id}/${action}`, { method: "POST" });
+    }
+  }
+  /** Answers "linked" or why not. */
+  const pair = () => calls.ask("whatsapp:startPairing", "0a").then(() => "linked", String);
+  return { hq, page, pushed, operate, pair };
+}
+
+test("of two starts in a row only the second pairs, and its keys replace its old ones", async () => {
+  const { hq, page, pushed, operate, pair } = await setUp();
+  const [first, second] = [pair(), pair()];
+  expect(await first).toContain("AbortError");
+  await operate("scan");
+  expect(await second).toBe("linked");
+  expect(hq.requests.slice(1)).toMatchObject([
+    { line: "DELETE /credentials/whatsapp-auth%3A0a%3Aold" },
+    { body: { key: "whatsapp-auth:0a:identity" } },
+    { body: { key: "whatsapp-auth:0a:session" } },
+  ]);
+  expect(pushed).toEqual(["whatsapp:qr", "whatsapp:linked"]);
+  expect(page.eventNames()).toEqual([]);
+});
+
+test("the end of a replaced pairing doesn't hide the newer one from the next start", async () => {
+  const { page, pair } = await setUp();
+  const [first, second] = [pair(), pair()];
+  await first;
+  const third = pair();
+  expect(await second).toContain("AbortError");
+  page.emit("destroyed");
+  expect(await third).toContain("AbortError");
+});
+
+test.each([
+  ["the HQ refuses the keys", 500, ["scan"], "failed: 500"],
+  ["no code is scanned", 200, Array(6).fill("next-code"), "No QR code was scanned in time."],
+])("no link is reported when %s", async (_, storeStatus, actions, failure) => {
+  const { pushed, operate, pair } = await setUp({ storeStatus });
+  const pairing = pair();
+  await operate(...actions);
+  expect(await pairing).toContain(failure);
+  expect(pushed.filter((channel) => channel !== "whatsapp:qr")).toEqual(["whatsapp:error"]);
+});
+
+test.each([
+  ["", "links no real WhatsApp account"],
+  ["http://127.0.0.1:1", "doesn't answer at http://127.0.0.1:1."],
+])("with the stand-in at %j the pairing says why it fails", async (address, failure) => {
+  const { pair } = await setUp();
+  vi.stubEnv("ORVANTA_WHATSAPP_URL", address);
+  expect(await pair()).toContain(failure);
+});

@@ -1,0 +1,75 @@
+import type { EventEmitter } from "node:events";
+import type { CredentialStore } from "@zelk/channels";
+import { bridge } from "../../shared/bridge-contract.ts";
+import type { GatewayManagementClient } from "../hq-connection/management/management-client.ts";
+import type { PushToPage } from "../lib/push-to-page.ts";
+import type { ChannelRegistry } from "./channel-registry.ts";
+
+interface PairingDeps {
+  hq(): Promise<GatewayManagementClient>;
+  /** The main window's page, the only one that may call. */
+  page(): Pick<EventEmitter, "on" | "off"> | undefined;
+  push: PushToPage;
+}
+
+/** Each of these means that the wizard is no longer there. */
+const LEAVING = ["did-navigate-in-page", "did-navigate", "destroyed"];
+
+/** Links a WhatsApp account, one pairing at a time. */
+export function registerWhatsAppPairingHandlers(
+  channels: ChannelRegistry,
+  deps: PairingDeps,
+): void {
+  let running: AbortController | undefined;
+
+  channels.handle(bridge.whatsappStartPairing, async (appId) => {
+    // Before the first wait, or two starts in a row would both go on.
+    running?.abort();
+    const pairing = new AbortController();
+    running = pairing;
+    const page = deps.page();
+    const abort = () => pairing.abort();
+    for (const event of LEAVING) page?.on(event, abort);
+    try {
+      await pair(appId, pairing, deps);
+    } finally {
+      for (const event of LEAVING) page?.off(event, abort);
+      if (running === pairing) running = undefined;
+    }
+  });
+}
+
+async function pair(appId: string, pairing: AbortController, { hq, push }: PairingDeps) {
+  const store = pairingCredentials(await hq(), appId);
+  const [{ startWhatsAppPairing }, { default: encoder }] = await Promise.all([
+    import("@zelk/channels"),
+    import("qrcode"),
+  ]);
+  await startWhatsAppPairing(
+    store,
+    {
+      onQr: (text) =>
+        encoder.toDataURL(text).then(
+          (picture) => pairing.signal.aborted || push(bridge.whatsappOnQr, appId, picture),
+          () => pairing.abort(new Error("orvanta could not make the QR code.")),
+        ),
+      onLinked: () => push(bridge.whatsappOnLinked, appId),
+      onError: (message) => push(bridge.whatsappOnError, appId, message),
+    },
+    pairing.signal,
+  );
+}
+
+function pairingCredentials(hq: GatewayManagementClient, appId: string): CredentialStore {
+  const prefix = `whatsapp-auth:${appId}:`;
+  return {
+    // The HQ never gives a credential's value back.
+    get: async () => null,
+    set: (key, value) => hq.setCredential(prefix + key, value),
+    delete: (key) => hq.removeCredential(prefix + key),
+    list: async () =>
+      (await hq.listCredentials())
+        .filter((name) => name.startsWith(prefix))
+        .map((name) => name.slice(prefix.length)),
+  };
+}

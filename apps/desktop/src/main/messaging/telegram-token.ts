@@ -1,0 +1,40 @@
+import type { TelegramBot } from "../../shared/integrations.ts";
+import { isRecord } from "../../shared/records.ts";
+import { errorMessage } from "../lib/error-message.ts";
+
+/** Anything shorter is no token, and hiding it would only garble the words around it. */
+const SHORTEST_SECRET = 8;
+
+export const readTelegramApi = (env: NodeJS.ProcessEnv): string =>
+  env.ORVANTA_TELEGRAM_API_URL || "https://api.telegram.org";
+
+/** Asks the Bot API whose token this is. */
+export async function verifyTelegramToken(api: string, token: string): Promise<TelegramBot> {
+  const segment = encodeURIComponent(token).replaceAll("%3A", ":");
+  try {
+    return await getMe(`${api}/bot${segment}/getMe`);
+  } catch (error) {
+    // Failures are shown and logged, and they may quote the address: no cause is passed on.
+    const secrets = [segment, token].filter(({ length }) => length >= SHORTEST_SECRET);
+    throw new Error(
+      secrets.reduce((text, secret) => text.replaceAll(secret, "<token>"), errorMessage(error)),
+    );
+  }
+}
+
+async function getMe(address: string): Promise<TelegramBot> {
+  const response = await fetch(address);
+  if (!response.ok) {
+    throw new Error(`Telegram API error: ${response.status} ${response.statusText}`);
+  }
+  const body: unknown = await response.json();
+  const { ok, description, result } = isRecord(body) ? body : {};
+  if (ok === false) {
+    throw new Error(typeof description === "string" && description ? description : "Invalid token");
+  }
+  const { username, first_name: firstName } = isRecord(result) ? result : {};
+  if (typeof username !== "string" || typeof firstName !== "string") {
+    throw new Error("Unexpected response from Telegram API");
+  }
+  return { username, firstName };
+}

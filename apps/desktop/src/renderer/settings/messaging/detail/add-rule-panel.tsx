@@ -1,0 +1,125 @@
+import { type SyntheticEvent, useState } from "react";
+import type { AgentRecord } from "../../../../shared/agents.ts";
+import type { RoutingCondition, RoutingRule } from "../../../../shared/integrations.ts";
+import { commaList } from "../../../lib/comma-list.ts";
+import { Button } from "../../../ui/button.tsx";
+import { FailureLine } from "../../../ui/failure-line.tsx";
+import { TextField } from "../../../ui/field.tsx";
+import { FoldingCard } from "../../../ui/folding-card.tsx";
+import { SectionHeading } from "../../../ui/section-heading.tsx";
+import { Select } from "../../../ui/select.tsx";
+import { EveryoneWarning } from "../everyone-warning.tsx";
+import { buildCondition, IDS_PLACEHOLDER } from "../routing-rules.ts";
+
+const TRIGGERS = [
+  { value: "sender", label: "Specific people" },
+  { value: "group", label: "Specific groups" },
+  { value: "default", label: "Everyone" },
+] as const;
+
+interface AddRulePanelProps {
+  availableAgents: readonly AgentRecord[];
+  error: string | null;
+  saving: boolean;
+  onAdd: (rule: RoutingRule) => void;
+  onCancel: () => void;
+}
+
+export function AddRulePanel({
+  availableAgents,
+  error,
+  saving,
+  onAdd,
+  onCancel,
+}: AddRulePanelProps) {
+  const [type, setType] = useState<RoutingCondition["type"]>("sender");
+  const [isConfirmed, setConfirmed] = useState(false);
+  const [ids, setIds] = useState("");
+  const [chosenId, setChosenId] = useState("");
+  const [allowed, setAllowed] = useState("");
+  const [denied, setDenied] = useState("");
+
+  // Worked out, not kept: the agents may arrive after the panel has opened.
+  const agent = availableAgents.find(({ id }) => id === chosenId) ?? availableAgents[0];
+  const mustConfirm = type === "default" && !isConfirmed;
+
+  function choose(next: RoutingCondition["type"]) {
+    setType(next);
+    setConfirmed(false);
+  }
+
+  function handleAdd(event: SyntheticEvent) {
+    event.preventDefault();
+    if (!agent || mustConfirm) return;
+    onAdd({
+      condition: buildCondition(type, ids),
+      agentId: agent.id,
+      allowList: commaList(allowed),
+      denyList: commaList(denied),
+    });
+  }
+
+  return (
+    <form
+      aria-label="Add routing rule"
+      className="-mx-4 flex flex-col gap-3 border-line border-t px-4 pt-4"
+      onSubmit={handleAdd}
+    >
+      <SectionHeading as="h4">Add routing rule</SectionHeading>
+      <Select
+        compact
+        autoFocus
+        label="Who triggers this rule?"
+        value={type}
+        options={TRIGGERS}
+        onChange={choose}
+      />
+      {mustConfirm && (
+        <EveryoneWarning onCancel={() => choose("sender")} onConfirm={() => setConfirmed(true)}>
+          This will allow anyone to message this agent.
+        </EveryoneWarning>
+      )}
+      {type !== "default" && (
+        <TextField
+          compact
+          label={type === "sender" ? "Sender IDs (comma-separated)" : "Group IDs (comma-separated)"}
+          placeholder={IDS_PLACEHOLDER}
+          value={ids}
+          onChange={(event) => setIds(event.target.value)}
+        />
+      )}
+      <Select
+        compact
+        label="Route to agent"
+        value={agent?.id ?? ""}
+        options={availableAgents.map(({ id, name }) => ({ value: id, label: name }))}
+        onChange={setChosenId}
+      />
+      <FoldingCard title="Advanced: allow/deny lists (optional)">
+        <TextField
+          compact
+          label="Only allow these senders (IDs, comma-separated)"
+          placeholder="Leave empty to allow all"
+          value={allowed}
+          onChange={(event) => setAllowed(event.target.value)}
+        />
+        <TextField
+          compact
+          label="Always block these senders (IDs, comma-separated)"
+          placeholder="Leave empty to block nobody"
+          value={denied}
+          onChange={(event) => setDenied(event.target.value)}
+        />
+      </FoldingCard>
+      <FailureLine>{error}</FailureLine>
+      <div className="flex justify-end gap-2">
+        <Button disabled={saving} onClick={onCancel}>
+          Cancel
+        </Button>
+        <Button type="submit" look="primary" disabled={saving || !agent || mustConfirm}>
+          Add rule
+        </Button>
+      </div>
+    </form>
+  );
+}

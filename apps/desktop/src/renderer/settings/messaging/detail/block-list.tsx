@@ -1,0 +1,74 @@
+import { type SyntheticEvent, useState } from "react";
+import type { ChannelRecord } from "../../../../shared/integrations.ts";
+import { useChannelsStore } from "../../../hq-state/channels-store.ts";
+import { Chip } from "../../../ui/badge.tsx";
+import { Button } from "../../../ui/button.tsx";
+import { TitledCard } from "../../../ui/card.tsx";
+import { FailureLine } from "../../../ui/failure-line.tsx";
+import { TextField } from "../../../ui/field.tsx";
+import type { Attempts } from "./use-attempts.ts";
+
+export function BlockList({ channel, attempts }: { channel: ChannelRecord; attempts: Attempts }) {
+  const updateChannel = useChannelsStore((store) => store.updateChannel);
+  const [typed, setTyped] = useState("");
+  const isPending = attempts.isPending("block-list");
+
+  const save = (failure: string, change: (list: readonly string[]) => readonly string[]) =>
+    attempts.attempt("block-list", failure, () =>
+      updateChannel(channel.name, (now) => ({ globalDenyList: change(now.globalDenyList) })),
+    );
+
+  async function addGlobalDeny(event: SyntheticEvent) {
+    event.preventDefault();
+    const id = typed.trim();
+    if (id === "") return;
+    const isSaved = await save("Could not block the sender.", (list) => [...list, id]);
+    // What was typed meanwhile is the next sender.
+    if (isSaved) setTyped((now) => (now === typed ? "" : now));
+  }
+
+  const removeGlobalDeny = (entry: string) =>
+    save(`Could not unblock ${entry}.`, (list) => list.filter((id) => id !== entry));
+
+  return (
+    <TitledCard
+      level={3}
+      title="Global block list"
+      description="These senders are always blocked, regardless of routing rules."
+    >
+      {channel.globalDenyList.length > 0 && (
+        <ul className="flex flex-wrap gap-2">
+          {channel.globalDenyList.map((entry, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: an id can be listed twice
+            <li key={index} className="max-w-full font-mono">
+              <Chip
+                remove={{
+                  label: `Unblock ${entry}`,
+                  disabled: isPending,
+                  onClick: () => void removeGlobalDeny(entry),
+                }}
+              >
+                {entry}
+              </Chip>
+            </li>
+          ))}
+        </ul>
+      )}
+      <form className="flex gap-2" onSubmit={addGlobalDeny}>
+        <TextField
+          compact
+          labelHidden
+          label="Sender ID to block"
+          placeholder="Enter sender ID"
+          className="min-w-0 flex-1"
+          value={typed}
+          onChange={(event) => setTyped(event.target.value)}
+        />
+        <Button type="submit" disabled={isPending}>
+          Block
+        </Button>
+      </form>
+      <FailureLine>{attempts.failureOf("block-list")}</FailureLine>
+    </TitledCard>
+  );
+}

@@ -1,0 +1,122 @@
+import { Link, useNavigate, useParams } from "@tanstack/react-router";
+import { ArrowLeft, Trash2 } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import type { ChannelRecord } from "../../../../shared/integrations.ts";
+import { useAgentsStore } from "../../../hq-state/agents-store.ts";
+import { useChannelsStore } from "../../../hq-state/channels-store.ts";
+import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
+import { Badge } from "../../../ui/badge.tsx";
+import { buttonClass } from "../../../ui/button.tsx";
+import { TitledCard } from "../../../ui/card.tsx";
+import { ConfirmDialog } from "../../../ui/confirm-dialog.tsx";
+import { cx } from "../../../ui/cx.ts";
+import { IconButton } from "../../../ui/icon-button.tsx";
+import { linkClass } from "../../../ui/link-button.tsx";
+import { Page } from "../../../ui/page.tsx";
+import { ReadFailure } from "../../../ui/read-state.tsx";
+import { Fact, Facts } from "../../card-parts.tsx";
+import { PlatformIcon } from "../platform-icon.tsx";
+import { BlockList } from "./block-list.tsx";
+import { Rules } from "./rules.tsx";
+import { useAttempts } from "./use-attempts.ts";
+
+export function MessagingAppDetail() {
+  const { id } = useParams({ from: "/settings/messaging-apps/$id" });
+  return <ChannelPage key={id} name={id} />;
+}
+
+function ChannelPage({ name }: { name: string }) {
+  const { channels, loading, error, loadChannels, removeChannel } = useChannelsStore();
+  const loadAgents = useAgentsStore((store) => store.loadAgents);
+  const navigate = useNavigate();
+  const attempts = useAttempts();
+  // The dialog outlives its channel: the list is read again before the deletion ends.
+  const [doomed, setDoomed] = useState<ChannelRecord | null>(null);
+  const isOpen = useRef(false);
+
+  useEffect(() => {
+    void loadChannels();
+    void loadAgents();
+    isOpen.current = true;
+    return () => {
+      isOpen.current = false;
+    };
+  }, [loadChannels, loadAgents]);
+
+  async function remove() {
+    attempts.clearFailure();
+    await removeChannel(name);
+    if (isOpen.current) await navigate({ to: "/settings/messaging-apps" });
+  }
+
+  const channel = channels.find((one) => one.name === name) ?? doomed;
+  const readFailure = error !== null && (
+    <ReadFailure onRetry={loadChannels}>Could not load this messaging app. {error}</ReadFailure>
+  );
+  if (!channel) {
+    if (loading) return null;
+    return (
+      <div className="m-auto flex max-w-lg flex-col items-center gap-4 p-5">
+        {readFailure || <p className="text-body text-ink-muted">Messaging app not found.</p>}
+        <Link to="/settings/messaging-apps" className={linkClass}>
+          ← Back to Messaging Apps
+        </Link>
+      </div>
+    );
+  }
+
+  const app = channel.adapter.charAt(0).toUpperCase() + channel.adapter.slice(1);
+  return (
+    <Page
+      level={2}
+      title={
+        // Contained, a long name wraps in its own place and pushes nothing to another line.
+        <span className="block contain-inline-size">
+          {name} <span className="block font-normal text-ink-muted text-small">{app} Bot</span>
+        </span>
+      }
+      leading={
+        <>
+          <Link
+            to="/settings/messaging-apps"
+            aria-label="Back to Messaging Apps"
+            className={cx(buttonClass("quiet"), "-mx-2")}
+          >
+            <ArrowLeft />
+          </Link>
+          <PlatformIcon type={channel.adapter} />
+        </>
+      }
+      actions={
+        <>
+          <IconButton label="Delete channel" onClick={() => setDoomed(channel)}>
+            <Trash2 />
+          </IconButton>
+          <Badge tone="good">Connected</Badge>
+        </>
+      }
+    >
+      {readFailure}
+      <TitledCard level={3} title="Connection details">
+        <Facts>
+          <Fact term="Type">{app}</Fact>
+          <Fact term="Registered">{new Date(channel.registeredAt).toLocaleDateString()}</Fact>
+          <Fact term="Routing rules">{channel.routing.length}</Fact>
+        </Facts>
+      </TitledCard>
+      <BlockList channel={channel} attempts={attempts} />
+      <Rules channel={channel} attempts={attempts} />
+      {doomed && (
+        <ConfirmDialog
+          title={`Delete ${name}?`}
+          description={`This will permanently delete this ${channel.adapter} connection.`}
+          confirmLabel="Delete"
+          busyLabel="Deleting…"
+          onConfirm={remove}
+          failureText={(failure) => `Could not delete ${name}. ${ipcErrorMessage(failure)}`}
+          onClose={() => setDoomed(null)}
+        />
+      )}
+    </Page>
+  );
+}

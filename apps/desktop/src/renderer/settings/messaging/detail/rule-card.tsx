@@ -1,0 +1,70 @@
+import { ArrowDown, ArrowUp, Trash2, TriangleAlert } from "lucide-react";
+import type { AgentRecord } from "../../../../shared/agents.ts";
+import type { RoutingRule } from "../../../../shared/integrations.ts";
+import { Badge } from "../../../ui/badge.tsx";
+import { IconButton } from "../../../ui/icon-button.tsx";
+import { conditionLine } from "../routing-rules.ts";
+
+interface RuleCardProps {
+  rule: RoutingRule;
+  index: number;
+  total: number;
+  agents: readonly AgentRecord[];
+  /** Only a list that was read can show that an agent is missing. */
+  areAgentsKnown: boolean;
+  saving: boolean;
+  onMoveUp: () => void;
+  onMoveDown: () => void;
+  onDelete: () => void;
+}
+
+export function RuleCard(props: RuleCardProps) {
+  const { rule, index, total, saving } = props;
+  const number = index + 1;
+  const agent = props.agents.find(({ id }) => id === rule.agentId);
+  const isMissing = props.areAgentsKnown && !agent;
+  return (
+    <li className="flex items-center gap-1 rounded-control bg-raised py-2.5 pr-2 pl-3">
+      <div data-selectable className="wrap-anywhere mr-2 min-w-0 flex-1">
+        <p className="text-ink-faint text-small">Rule {number}</p>
+        <p className="font-medium">{conditionLine(rule.condition)}</p>
+        <p className="text-ink-muted text-small">
+          <span className={isMissing ? "text-warn" : undefined}>
+            → {agent?.name ?? rule.agentId}
+          </span>
+          {isMissing && (
+            <>
+              {" "}
+              <Badge
+                tone="warn"
+                title="Agent not found — messages matching this rule will be dropped"
+              >
+                <TriangleAlert />
+                Agent not found
+              </Badge>
+            </>
+          )}
+          {rule.allowList.length > 0 && ` · Allow: ${rule.allowList.join(", ")}`}
+          {rule.denyList.length > 0 && ` · Block: ${rule.denyList.join(", ")}`}
+        </p>
+      </div>
+      <IconButton
+        label={`Move rule ${number} up`}
+        disabled={saving || index === 0}
+        onClick={props.onMoveUp}
+      >
+        <ArrowUp />
+      </IconButton>
+      <IconButton
+        label={`Move rule ${number} down`}
+        disabled={saving || number === total}
+        onClick={props.onMoveDown}
+      >
+        <ArrowDown />
+      </IconButton>
+      <IconButton label={`Remove rule ${number}`} disabled={saving} onClick={props.onDelete}>
+        <Trash2 />
+      </IconButton>
+    </li>
+  );
+}

@@ -1,0 +1,102 @@
+import { Plus } from "lucide-react";
+import { useRef, useState } from "react";
+import type { ChannelRecord, RoutingRule } from "../../../../shared/integrations.ts";
+import { isActiveAgent, useAgentsStore } from "../../../hq-state/agents-store.ts";
+import { useChannelsStore } from "../../../hq-state/channels-store.ts";
+import { reuse } from "../../../lib/reuse.ts";
+import { Button } from "../../../ui/button.tsx";
+import { TitledCard } from "../../../ui/card.tsx";
+import { FailureLine } from "../../../ui/failure-line.tsx";
+import { AgentsReadFailure } from "../agents-read-failure.tsx";
+import { AddRulePanel } from "./add-rule-panel.tsx";
+import { RuleCard } from "./rule-card.tsx";
+import type { Attempts } from "./use-attempts.ts";
+
+export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts: Attempts }) {
+  const { name, routing } = channel;
+  const { agents, loading, error } = useAgentsStore();
+  const updateChannel = useChannelsStore((store) => store.updateChannel);
+  const [isAdding, setAdding] = useState(false);
+  const addButton = useRef<HTMLButtonElement>(null);
+
+  /** The user pointed at a place in the list they saw; in another list it is another rule. */
+  const rearrange = (failure: string, next: readonly RoutingRule[]) =>
+    attempts.attempt("rules", failure, () =>
+      updateChannel(name, (now) => {
+        if (reuse(routing, now.routing) === routing) return { routing: next };
+        throw new Error("The rules have changed meanwhile. Check them and try again.");
+      }),
+    );
+
+  function moveRule(index: number, direction: "up" | "down") {
+    const other = index + (direction === "up" ? -1 : 1);
+    const [moved, displaced] = [routing[index], routing[other]];
+    if (!moved || !displaced) return;
+    void rearrange("Could not move the rule.", routing.with(index, displaced).with(other, moved));
+  }
+
+  const removeRule = (index: number) =>
+    void rearrange("Could not remove the rule.", routing.toSpliced(index, 1));
+
+  async function addRule(rule: RoutingRule) {
+    const isSaved = await attempts.attempt("add-rule", "Could not add the rule.", () =>
+      updateChannel(name, (now) => ({ routing: [...now.routing, rule] })),
+    );
+    if (isSaved) closePanel();
+  }
+
+  function closePanel() {
+    setAdding(false);
+    addButton.current?.focus();
+  }
+
+  return (
+    <TitledCard level={3} title="Connected agents">
+      <AgentsReadFailure />
+      {routing.length === 0 ? (
+        <p className="text-ink-muted">No routing rules configured yet.</p>
+      ) : (
+        <ol className="flex flex-col gap-2">
+          {routing.map((rule, index) => (
+            <RuleCard
+              // biome-ignore lint/suspicious/noArrayIndexKey: a rule has nothing but its place
+              key={index}
+              rule={rule}
+              index={index}
+              total={routing.length}
+              agents={agents}
+              areAgentsKnown={!loading && error === null}
+              saving={attempts.isPending("rules")}
+              onMoveUp={() => moveRule(index, "up")}
+              onMoveDown={() => moveRule(index, "down")}
+              onDelete={() => removeRule(index)}
+            />
+          ))}
+        </ol>
+      )}
+      <FailureLine>{attempts.failureOf("rules")}</FailureLine>
+      <Button
+        ref={addButton}
+        look="quiet"
+        aria-expanded={isAdding}
+        className="-ml-2 self-start"
+        onClick={() => setAdding(true)}
+      >
+        <Plus />
+        Add routing rule
+      </Button>
+      {isAdding && (
+        <AddRulePanel
+          availableAgents={agents.filter(isActiveAgent)}
+          error={attempts.failureOf("add-rule")}
+          saving={attempts.isPending("add-rule")}
+          onAdd={addRule}
+          onCancel={() => {
+            attempts.clearFailure();
+            closePanel();
+          }}
+        />
+      )}
+    </TitledCard>
+  );
+}

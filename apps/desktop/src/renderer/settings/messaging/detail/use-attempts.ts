@@ -1,0 +1,44 @@
+import { useRef, useState } from "react";
+import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
+import { useFocusAfterWork } from "../../../lib/use-focus-after-work.ts";
+
+type Section = "block-list" | "rules" | "add-rule";
+
+export interface Attempts {
+  /** Answers whether the change was saved. A section takes one at a time. */
+  attempt(section: Section, failure: string, write: () => Promise<void>): Promise<boolean>;
+  isPending(section: Section): boolean;
+  failureOf(section: Section): string | null;
+  clearFailure(): void;
+}
+
+/** The writes of a channel's page, of whose failures it shows one at a time. */
+export function useAttempts(): Attempts {
+  const running = useRef(new Set<Section>());
+  const [pending, setPending] = useState<readonly Section[]>([]);
+  const [failed, setFailed] = useState<{ section: Section; text: string } | null>(null);
+  const keepFocus = useFocusAfterWork(pending.length > 0);
+
+  return {
+    async attempt(section, failure, write) {
+      if (running.current.has(section)) return false;
+      running.current.add(section);
+      keepFocus();
+      setPending([...running.current]);
+      setFailed(null);
+      try {
+        await write();
+        return true;
+      } catch (error) {
+        setFailed({ section, text: `${failure} ${ipcErrorMessage(error)}` });
+        return false;
+      } finally {
+        running.current.delete(section);
+        setPending([...running.current]);
+      }
+    },
+    isPending: (section) => pending.includes(section),
+    failureOf: (section) => (failed?.section === section ? failed.text : null),
+    clearFailure: () => setFailed(null),
+  };
+}

@@ -1,0 +1,100 @@
+import { Link } from "@tanstack/react-router";
+import { MessageSquare, Plus } from "lucide-react";
+import { useEffect, useState } from "react";
+import type { ChannelRecord } from "../../../shared/integrations.ts";
+import { useChannelsStore } from "../../hq-state/channels-store.ts";
+import { Badge } from "../../ui/badge.tsx";
+import { Button } from "../../ui/button.tsx";
+import { EmptyState } from "../../ui/empty-state.tsx";
+import { Page } from "../../ui/page.tsx";
+import { ReadFailure, Reading } from "../../ui/read-state.tsx";
+import { SectionHeading } from "../../ui/section-heading.tsx";
+import { PlatformIcon } from "./platform-icon.tsx";
+
+const APP_CHOICES = [
+  {
+    type: "telegram",
+    route: "/settings/messaging-apps/new-telegram",
+    name: "Telegram",
+    hint: "Connect a Telegram bot.",
+  },
+  {
+    type: "whatsapp",
+    route: "/settings/messaging-apps/new-whatsapp",
+    name: "WhatsApp",
+    hint: "Link a WhatsApp account with a QR code.",
+  },
+] as const;
+
+const gridClass = "grid @lg:grid-cols-2 grid-cols-1 gap-3";
+const tileClass =
+  "flex items-center gap-3 rounded-card bg-panel p-4 ring-1 ring-line ring-inset transition-colors duration-100 hover:bg-raised hover:ring-line-strong";
+
+export function MessagingApps() {
+  const { channels, loading, error, loadChannels } = useChannelsStore();
+  const [isChoosing, setChoosing] = useState(false);
+  useEffect(() => void loadChannels(), [loadChannels]);
+
+  const connect = (
+    <Button look="primary" aria-expanded={isChoosing} onClick={() => setChoosing(!isChoosing)}>
+      <Plus />
+      Connect app
+    </Button>
+  );
+  return (
+    <Page level={2} title="Messaging Apps" actions={connect}>
+      {isChoosing && <AppChooser />}
+      <SectionHeading as="h3">Connected platforms</SectionHeading>
+      {error !== null && (
+        <ReadFailure onRetry={loadChannels}>Could not load messaging apps. {error}</ReadFailure>
+      )}
+      {channels.length === 0 && loading && <Reading>Loading…</Reading>}
+      {channels.length === 0 && !loading && error === null ? (
+        <EmptyState art={<MessageSquare size={32} />} title="No messaging apps connected yet">
+          Connect Telegram or WhatsApp so people can message your agents. Click Connect app to
+          start.
+        </EmptyState>
+      ) : (
+        <div className={gridClass}>
+          {channels.map((channel) => (
+            <ChannelCard key={channel.name} channel={channel} agentCount={channel.routing.length} />
+          ))}
+        </div>
+      )}
+    </Page>
+  );
+}
+
+function AppChooser() {
+  return (
+    <section aria-label="Choose an app" className="mb-2 flex animate-appear flex-col gap-4">
+      <SectionHeading as="h3">Choose an app</SectionHeading>
+      <div className={gridClass}>
+        {APP_CHOICES.map(({ type, route, name, hint }) => (
+          <Link key={type} to={route} className={tileClass}>
+            <PlatformIcon type={type} />
+            <span>
+              <span className="block font-semibold">{name}</span>
+              <span className="text-ink-muted text-small">{hint}</span>
+            </span>
+          </Link>
+        ))}
+      </div>
+    </section>
+  );
+}
+
+function ChannelCard({ channel, agentCount }: { channel: ChannelRecord; agentCount: number }) {
+  return (
+    <Link to="/settings/messaging-apps/$id" params={{ id: channel.name }} className={tileClass}>
+      <PlatformIcon type={channel.adapter} />
+      <span className="min-w-0 flex-1">
+        <span className="block truncate font-semibold">{channel.name}</span>
+        <span className="text-ink-muted text-small">
+          {agentCount} {agentCount === 1 ? "agent" : "agents"} connected
+        </span>
+      </span>
+      <Badge tone="good">Connected</Badge>
+    </Link>
+  );
+}

@@ -1,0 +1,105 @@
+// @vitest-environment happy-dom
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import type { ChannelRecord, TelegramBot } from "../../../shared/integrations.ts";
+import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { useChannelsStore } from "../../hq-state/channels-store.ts";
+import { resetHqStores } from "../../hq-state/hq-store.ts";
+import { installFakeBridge } from "../../testing/fake-bridge.ts";
+import { TooltipProvider } from "../../ui/tooltip.tsx";
+import { Rules } from "./detail/rules.tsx";
+import { useAttempts } from "./detail/use-attempts.ts";
+import { firstRule } from "./routing-rules.ts";
+import { PasteToken } from "./wizards/telegram-steps.tsx";
+
+afterEach(cleanup);
+
+const store = () => useChannelsStore.getState();
+const ruleFor = (agentId: string) => firstRule({ type: "default" }, agentId);
+const block = (id: string) =>
+  store().updateChannel("bot", (now) => ({ globalDenyList: [...now.globalDenyList, id] }));
+
+async function hqWithChannel() {
+  const channel: ChannelRecord = {
+    name: "bot",
+    adapter: "telegram",
+    registeredAt: "2026-01-01T00:00:00Z",
+    globalDenyList: [],
+    routing: [ruleFor("a"), ruleFor("b")],
+  };
+  const hq = { channel, readsFail: false, answersAreLost: false };
+  resetHqStores();
+  installFakeBridge({
+    async channelsList() {
+      if (hq.readsFail) throw new Error("HQ not running");
+      return [hq.channel];
+    },
+    async channelsUpdate(_name, patch) {
+      hq.channel = { ...hq.channel, ...patch };
+      if (hq.answersAreLost) throw new Error("fetch failed");
+    },
+  });
+  await store().loadChannels();
+  return hq;
+}
+
+test("no write undoes another: not side by side, after a lost answer or a failed read", async () => {
+  const hq = await hqWithChannel();
+  await Promise.all([block("1"), block("2")]);
+
+  hq.answersAreLost = true;
+  await expect(block("3")).rejects.toThrow("fetch failed");
+  hq.answersAreLost = false;
+  await block("4");
+
+  hq.readsFail = true;
+  await block("5");
+  await expect(block("refused")).rejects.toThrow("HQ not running");
+  hq.readsFail = false;
+  await block("6");
+  expect(hq.channel.globalDenyList).toEqual(["1", "2", "3", "4", "5", "6"]);
+});
+
+function RulesOfBot() {
+  const channel = useChannelsStore(({ channels }) => channels[0]);
+  const attempts = useAttempts();
+  return channel && <Rules channel={channel} attempts={attempts} />;
+}
+
+test("removing a rule again after a lost answer doesn't take the next one", async () => {
+  const hq = await hqWithChannel();
+  render(<RulesOfBot />, { wrapper: TooltipProvider });
+  hq.answersAreLost = true;
+  fireEvent.click(screen.getByRole("button", { name: "Remove rule 1" }));
+  await screen.findByText("Could not remove the rule. fetch failed");
+  hq.answersAreLost = false;
+  fireEvent.click(screen.getByRole("button", { name: "Remove rule 1" }));
+  await screen.findByText(/The rules have changed meanwhile/);
+  expect(hq.channel.routing).toEqual([ruleFor("b")]);
+});
+
+test.each([
+  [{ loading: true, error: null }, 0],
+  [{ loading: false, error: "HQ not running" }, 0],
+  [{ loading: false, error: null }, 2],
+])("with the agents at %j, %i rules are flagged", async (agents, flagged) => {
+  await hqWithChannel();
+  useAgentsStore.setState(agents);
+  render(<RulesOfBot />, { wrapper: TooltipProvider });
+  expect(screen.queryAllByText("Agent not found")).toHaveLength(flagged);
+});
+
+test("a token check that answers after its step was left moves nothing", async () => {
+  const check = Promise.withResolvers<TelegramBot>();
+  const { calls } = installFakeBridge({ channelsVerifyTelegramToken: () => check.promise });
+  const onVerified = vi.fn();
+  const step = render(
+    <PasteToken token=" 1:a " onChange={vi.fn()} onVerified={onVerified} onBack={vi.fn()} />,
+  );
+  fireEvent.click(screen.getByRole("button", { name: "Verify and continue" }));
+  step.unmount();
+  check.resolve({ username: "a_bot", firstName: "A" });
+  await check.promise;
+  expect(calls).toEqual([["channelsVerifyTelegramToken", "1:a"]]);
+  expect(onVerified).not.toHaveBeenCalled();
+});

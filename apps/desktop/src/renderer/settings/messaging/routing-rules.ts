@@ -1,0 +1,21 @@
+import type { RoutingCondition, RoutingRule } from "../../../shared/integrations.ts";
+import { commaList } from "../../lib/comma-list.ts";
+
+export const IDS_PLACEHOLDER = "123456789, 987654321";
+
+export const buildCondition = (type: RoutingCondition["type"], ids = ""): RoutingCondition =>
+  type === "default" ? { type } : { type, ids: commaList(ids) };
+
+/** The one rule with which a wizard starts its channel. */
+export const firstRule = (condition: RoutingCondition, agentId: string): RoutingRule => ({
+  condition,
+  agentId,
+  allowList: [],
+  denyList: [],
+});
+
+export function conditionLine(condition: RoutingCondition): string {
+  if (condition.type === "default") return "Everyone (default)";
+  const kind = condition.type === "sender" ? "Specific senders: " : "Groups: ";
+  return kind + condition.ids.join(", ");
+}

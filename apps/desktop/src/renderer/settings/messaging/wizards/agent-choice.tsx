@@ -1,0 +1,39 @@
+import { isActiveAgent, useAgentsStore } from "../../../hq-state/agents-store.ts";
+import { cx } from "../../../ui/cx.ts";
+import { Notice } from "../../../ui/notice.tsx";
+import { Reading } from "../../../ui/read-state.tsx";
+import { AgentsReadFailure } from "../agents-read-failure.tsx";
+import { choiceClass } from "./wizard-parts.tsx";
+
+interface AgentChoiceProps {
+  chosen: string | null;
+  onChoose: (agentId: string) => void;
+}
+
+export function AgentChoice({ chosen, onChoose }: AgentChoiceProps) {
+  const { agents, loading, error } = useAgentsStore();
+  const offered = agents.filter(isActiveAgent);
+  if (offered.length === 0 && error === null) {
+    return loading ? (
+      <Reading>Loading…</Reading>
+    ) : (
+      <Notice>No agents are running. Deploy an agent first, then come back here.</Notice>
+    );
+  }
+  return (
+    <div className="flex flex-col gap-2">
+      <AgentsReadFailure />
+      {offered.map(({ id, name }) => (
+        <button
+          key={id}
+          type="button"
+          aria-pressed={id === chosen}
+          className={cx(choiceClass, "truncate font-medium")}
+          onClick={() => onChoose(id)}
+        >
+          {name}
+        </button>
+      ))}
+    </div>
+  );
+}

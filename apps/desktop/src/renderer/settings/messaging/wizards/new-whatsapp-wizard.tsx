@@ -1,0 +1,131 @@
+import { useNavigate } from "@tanstack/react-router";
+import { Check } from "lucide-react";
+import { useEffect, useState } from "react";
+import { useAgentsStore } from "../../../hq-state/agents-store.ts";
+import { api } from "../../../lib/bridge.ts";
+import { useWrite } from "../../../lib/use-write.ts";
+import { Button } from "../../../ui/button.tsx";
+import { TextField } from "../../../ui/field.tsx";
+import { firstRule } from "../routing-rules.ts";
+import { AgentChoice } from "./agent-choice.tsx";
+import { PairingCode } from "./pairing-code.tsx";
+import { DoneLink, ErrorLine, InfoBox, Success, WizardPage, WizardStep } from "./wizard-parts.tsx";
+
+const STEPS = ["intro", "scan-qr", "name-connection", "choose-assistant", "done"] as const;
+
+export function NewWhatsAppWizard() {
+  const loadAgents = useAgentsStore((store) => store.loadAgents);
+  const [index, setIndex] = useState(0);
+  const [pairingId] = useState(() => crypto.randomUUID().slice(0, 8));
+  const [isLinked, setLinked] = useState(false);
+  const [name, setName] = useState("My WhatsApp");
+  const [agentId, setAgentId] = useState<string | null>(null);
+  const { busy, failure, run } = useWrite();
+  useEffect(() => void loadAgents(), [loadAgents]);
+
+  const step = STEPS[index];
+  const next = () => setIndex(index + 1);
+  const back = () => setIndex(index - 1);
+
+  function takeLink() {
+    setLinked(true);
+    next();
+  }
+
+  async function handleSave() {
+    if (!agentId) return;
+    await api().channelsCreate({
+      name,
+      adapter: "whatsapp",
+      whatsappPairingId: pairingId,
+      globalDenyList: [],
+      routing: [firstRule({ type: "default" }, agentId)],
+    });
+    next();
+  }
+
+  const connect = (
+    <Button look="primary" busy={busy} onClick={() => run(handleSave)}>
+      {!busy && <Check />}
+      {busy ? "Connecting…" : "Connect WhatsApp"}
+    </Button>
+  );
+  return (
+    <WizardPage app="whatsapp" steps={STEPS} index={index}>
+      {step === "intro" && <Intro onNext={next} />}
+      {step === "scan-qr" && (
+        <WizardStep title="Scan the QR code" onBack={back} onNext={isLinked ? next : undefined}>
+          {isLinked ? (
+            <Success title="WhatsApp linked!">
+              <p>Click Continue to name this connection.</p>
+            </Success>
+          ) : (
+            <>
+              <p>
+                Open WhatsApp on your phone →{" "}
+                <strong>Settings → Linked Devices → Link a Device</strong> → scan the code below.
+              </p>
+              <PairingCode pairingId={pairingId} onLinked={takeLink} />
+            </>
+          )}
+        </WizardStep>
+      )}
+      {step === "name-connection" && (
+        <WizardStep
+          title="Name this connection"
+          onBack={back}
+          onNext={name.trim() ? next : undefined}
+        >
+          <p>Give this connection a name so you can recognise it later.</p>
+          <TextField
+            autoFocus
+            label="Connection Name"
+            placeholder={'e.g. "Personal WhatsApp"'}
+            value={name}
+            onChange={(event) => setName(event.target.value)}
+          />
+        </WizardStep>
+      )}
+      {step === "choose-assistant" && (
+        <WizardStep
+          title="Choose your assistant"
+          onBack={busy ? undefined : back}
+          action={agentId && connect}
+        >
+          <p>Which AI assistant should handle WhatsApp messages?</p>
+          <AgentChoice chosen={agentId} onChoose={setAgentId} />
+          <ErrorLine>{failure}</ErrorLine>
+        </WizardStep>
+      )}
+      {step === "done" && (
+        <Success title="WhatsApp connected!">
+          <p>Your assistant will now receive and reply to WhatsApp messages.</p>
+          <DoneLink />
+        </Success>
+      )}
+    </WizardPage>
+  );
+}
+
+function Intro({ onNext }: { onNext: () => void }) {
+  const navigate = useNavigate();
+  return (
+    <WizardStep
+      title="Connect WhatsApp"
+      backLabel="Cancel"
+      onBack={() => void navigate({ to: "/settings/messaging-apps" })}
+      onNext={onNext}
+    >
+      <p>
+        Link your personal WhatsApp account so your AI assistant can receive and reply to messages.
+      </p>
+      <p>
+        This uses WhatsApp's <strong>Linked Devices</strong> feature.
+      </p>
+      <InfoBox title="What you'll need:">
+        <p>• WhatsApp installed on your phone</p>
+        <p>• Your phone nearby to scan a QR code</p>
+      </InfoBox>
+    </WizardStep>
+  );
+}

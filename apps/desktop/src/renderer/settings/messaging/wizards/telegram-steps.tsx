@@ -1,0 +1,161 @@
+import { Check } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import type { RoutingCondition, TelegramBot } from "../../../../shared/integrations.ts";
+import { api } from "../../../lib/bridge.ts";
+import { commaList } from "../../../lib/comma-list.ts";
+import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
+import { useWrite } from "../../../lib/use-write.ts";
+import { openWebAddress } from "../../../lib/web-address.ts";
+import { Button } from "../../../ui/button.tsx";
+import { TextField } from "../../../ui/field.tsx";
+import { LinkButton } from "../../../ui/link-button.tsx";
+import { EveryoneWarning } from "../everyone-warning.tsx";
+import { buildCondition, IDS_PLACEHOLDER } from "../routing-rules.ts";
+import { EXAMPLE_TOKEN, telegramLink } from "./telegram-guide.tsx";
+import { ErrorLine, InfoBox, Instructions, WizardStep } from "./wizard-parts.tsx";
+
+export interface CheckedBot extends TelegramBot {
+  /** As it was checked, whatever its field holds by now. */
+  readonly token: string;
+}
+
+interface PasteTokenProps {
+  token: string;
+  onChange: (token: string) => void;
+  onVerified: (bot: CheckedBot) => void;
+  onBack: () => void;
+}
+
+export function PasteToken({ token, onChange, onVerified, onBack }: PasteTokenProps) {
+  const [verifying, setVerifying] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+
+  async function handleVerifyToken() {
+    const checked = token.trim();
+    setVerifying(true);
+    setError(null);
+    try {
+      const bot = await api().channelsVerifyTelegramToken(checked);
+      // After "Back" a late answer would move the wizard on from another step.
+      if (isShown.current) onVerified({ ...bot, token: checked });
+    } catch (failure) {
+      setError(ipcErrorMessage(failure));
+    }
+    setVerifying(false);
+  }
+
+  const verify = (
+    <Button
+      type="submit"
+      look="primary"
+      busy={verifying}
+      disabled={token.trim() === ""}
+      onClick={handleVerifyToken}
+    >
+      {!verifying && <Check />}
+      {verifying ? "Verifying…" : "Verify and continue"}
+    </Button>
+  );
+  return (
+    <WizardStep title="Paste your bot token" onBack={onBack} action={verify}>
+      <p>Paste the token you copied from BotFather:</p>
+      <TextField
+        mono
+        autoFocus
+        type="password"
+        autoComplete="off"
+        label="Bot token"
+        placeholder={EXAMPLE_TOKEN}
+        error={error !== null && `Error: ${error}`}
+        value={token}
+        onChange={(event) => {
+          onChange(event.target.value);
+          setError(null);
+        }}
+      />
+    </WizardStep>
+  );
+}
+
+interface RestrictSendersProps {
+  ids: string;
+  onChange: (ids: string) => void;
+  onSave: (condition: RoutingCondition) => Promise<void>;
+  onBack: () => void;
+}
+
+export function RestrictSenders({ ids, onChange, onSave, onBack }: RestrictSendersProps) {
+  const [isWarned, setWarned] = useState(false);
+  const { busy, failure, run } = useWrite();
+
+  const connect = (
+    <Button
+      type="submit"
+      look="primary"
+      busy={busy}
+      disabled={commaList(ids).length === 0}
+      onClick={() => run(() => onSave(buildCondition("sender", ids)))}
+    >
+      {!busy && <Check />}
+      {busy ? "Connecting…" : "Connect bot"}
+    </Button>
+  );
+  return (
+    <WizardStep
+      title="Restrict who can message your bot"
+      onBack={busy ? undefined : onBack}
+      action={connect}
+    >
+      <p>Add the Telegram user IDs of people allowed to message this bot.</p>
+      <InfoBox title="How to find your Telegram user ID">
+        <Instructions
+          lines={[
+            'Open Telegram and search for "@userinfobot"',
+            "Start a chat with it and send any message",
+            "It will reply with your user ID",
+          ]}
+        />
+        <LinkButton onClick={() => openWebAddress(telegramLink("userinfobot"))}>
+          Open @userinfobot in Telegram
+        </LinkButton>
+      </InfoBox>
+      <TextField
+        autoFocus
+        label="Allowed user IDs (comma-separated)"
+        placeholder={IDS_PLACEHOLDER}
+        value={ids}
+        onChange={(event) => {
+          onChange(event.target.value);
+          setWarned(false);
+        }}
+      />
+      {isWarned ? (
+        <EveryoneWarning
+          connecting={busy}
+          onCancel={() => setWarned(false)}
+          onConfirm={() => run(() => onSave(buildCondition("default")))}
+        >
+          <p className="font-semibold">This bot will be publicly accessible</p>
+          <p>Anyone who finds your bot on Telegram will be able to message your agent.</p>
+        </EveryoneWarning>
+      ) : (
+        <Button
+          look="quiet"
+          size="small"
+          className="-ml-2 self-start"
+          onClick={() => setWarned(true)}
+        >
+          Skip — allow everyone to message this bot
+        </Button>
+      )}
+      <ErrorLine>{failure}</ErrorLine>
+    </WizardStep>
+  );
+}
