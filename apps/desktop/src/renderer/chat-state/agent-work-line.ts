@@ -10,7 +10,7 @@ export function agentWorkLine(
   chats: readonly ConversationSummary[],
   work?: AgentWork,
   now: number = Date.now(),
-  timeZone: string = localTimeZone(),
+  timeZone?: string,
 ): string | null {
   const goals = chats.flatMap(({ goal }) => (goal && isUnfinishedGoal(goal) ? [goal] : []));
   const [first, ...others] = goals;
@@ -29,7 +29,8 @@ export function agentWorkLine(
     )
     .filter((runAt) => Date.parse(runAt) >= now && Date.parse(runAt) <= now + DAY_MS)
     .toSorted((a, b) => Date.parse(a) - Date.parse(b));
-  return next ? `Next routine ${clockInWords(next, timeZone)}` : null;
+  // Asking for the zone is slow, and every agent's line is made anew whenever any work is read.
+  return next ? `Next routine ${clockInWords(next, timeZone ?? localTimeZone())}` : null;
 }
 
 function goalLine(goal: GoalSummary, work: AgentWork | undefined): string | null {
