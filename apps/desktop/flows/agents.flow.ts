@@ -1,7 +1,7 @@
 import { globSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { button, hasFocus, openAgent } from "./support/agent-page.ts";
 import { type RunningApp, startApp } from "./support/app.ts";
 import { endHqs } from "./support/hq-processes.ts";
 import { hqRequests } from "./support/hq-requests.ts";
@@ -12,18 +12,6 @@ async function startWithKey(): Promise<RunningApp> {
   await app.page.getByRole("link", { name: "Manage" }).waitFor();
   await app.api.credentialsSet("anthropic-api-key:default", "sk-ant-secret");
   return app;
-}
-
-const button = (page: Page, name: string | RegExp): Locator =>
-  page.getByRole("main").getByRole("button", { name, exact: true });
-
-const hasFocus = (control: Locator) =>
-  expect.poll(() => control.evaluate((element) => element === document.activeElement)).toBe(true);
-
-async function openAgent(page: Page, name: string, tab: string): Promise<void> {
-  await page.getByRole("link", { name: "Manage" }).click();
-  await page.getByRole("table").getByRole("button", { name, exact: true }).click();
-  await page.getByRole("tab", { name: tab }).click();
 }
 
 test("a refused creation can be mended; one whose answer is lost is never sent again", async () => {

@@ -97,7 +97,11 @@ test("an idle agent walks off, and is back at its desk when work comes", async (
   expect(await height()).toBeLessThanOrEqual(start);
 
   await officeFloor(app).locator("[data-activity=walking]").first().waitFor();
+  const animations = () =>
+    officeFloor(app).evaluate((floor) => floor.getAnimations({ subtree: true }).length);
+  expect(await animations()).toBeGreaterThan(0);
   await page.emulateMedia({ reducedMotion: "reduce" });
+  await expect.poll(animations).toBe(0);
   await expect.poll(() => officeFloor(app).locator("[data-activity=at_desk]").count()).toBe(30);
 });
 

@@ -66,3 +66,17 @@ test("a chat is started once, archived, and taken back", async () => {
   await app.page.getByRole("button", { name: "Undo" }).click();
   await chat(app, "Notes").waitFor();
 });
+
+test("what changed while the HQ's events were not heard is read when they are back", async () => {
+  const app = await startApp({ settings: ready });
+  await app.page.getByRole("button", { name: "Robin", exact: true }).waitFor();
+  const [robin] = await app.api.agentsList();
+  if (!robin) throw new Error("There is no agent");
+
+  playTrial(app.home.data, { http: [{ route: "GET /events", status: 503 }] });
+  // Choosing the HQ once more opens its event stream anew.
+  await app.api.gatewayConnectionUseLocal();
+  await app.api.agentsUpdate(robin.id, { name: "Wren" });
+  playTrial(app.home.data, {});
+  await app.page.getByRole("button", { name: "Wren", exact: true }).waitFor();
+});

@@ -39,10 +39,10 @@ export async function memoryOf(page: Page): Promise<number> {
   return usedSize / 1e6;
 }
 
-/** The share of so many seconds in which the page's thread had something to do. */
+/** The share of so many seconds in which the page's thread worked, without its waits for a processor. */
 export async function busyShareOf(page: Page, seconds: number): Promise<number> {
   const session = await page.context().newCDPSession(page);
-  await session.send("Performance.enable");
+  await session.send("Performance.enable", { timeDomain: "threadTicks" });
   const read = async () => {
     const { metrics } = await session.send("Performance.getMetrics");
     const metric = (name: string) => metrics.find((one) => one.name === name)?.value ?? Number.NaN;

@@ -445,6 +445,8 @@ export const bridge = {
     "gateway:deployVps",
   ),
   onGatewayEvent: event<[eventType: string, data: string]>("gateway:event"),
+  /** The HQ's events are heard from now on; those before were not. */
+  onGatewayEventsOpened: event<[]>("gateway:eventsOpened"),
 
   // Set-up, HQ creation and secure storage
   setupStatus: request<[], SetupStatus>("setup:status"),

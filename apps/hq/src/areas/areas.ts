@@ -10,10 +10,12 @@ import { openGoals } from "./goals/goals.ts";
 import { openLimits } from "./limits.ts";
 import { liveChatsArea } from "./live-chats.ts";
 import { managedBrowserArea } from "./managed-browser/managed-browser.ts";
+import { openMemory } from "./memory/memory.ts";
 import { phonesArea } from "./phones/phones.ts";
 import { openPlugins } from "./plugins/plugins.ts";
 import { openQuestions } from "./questions.ts";
 import { openRoutines } from "./routines/routines.ts";
+import { openSkills } from "./skills/skills.ts";
 import { openThreads } from "./threads/threads.ts";
 
 export interface Areas {
@@ -29,6 +31,8 @@ export function openAreas(core: HqCore): Areas {
   const limits = openLimits(core);
   const areas: readonly Area[] = [
     // In the order in which "/scenarios" lists their commands.
+    openMemory(core),
+    openSkills(core),
     managedBrowserArea(core),
     openGoals(core, limits),
     openThreads(core, limits),

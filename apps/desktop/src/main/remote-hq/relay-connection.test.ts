@@ -133,11 +133,24 @@ test("a read that a switch overtakes, or that begins within it, gets the new HQ 
 
 test("a failed switch leaves the old address with its own tokens, or leaves no address", async () => {
   const { settings, keychain, store, pair } = withOldHq();
+  const { set } = settings;
   vi.spyOn(settings, "set").mockRejectedValueOnce(new Error("disk full"));
   await expect(store()).rejects.toThrow("disk full");
+  expect(await pair()).toBe("old-management to https://old.example");
+
+  vi.mocked(settings.set).mockImplementationOnce(set).mockRejectedValueOnce(new Error("no room"));
+  await expect(store()).rejects.toThrow("no room");
   expect(await pair()).toBe("old-management to https://old.example");
 
   keychain.setRemoteGatewaySecrets.mockRejectedValue(new Error("locked"));
   await expect(store()).rejects.toThrow("locked");
   await expect(pair()).rejects.toThrow("missing its management URL");
+});
+
+test("an application that ends while the keychain is written has no address for the new tokens", async () => {
+  const { settings, keychain, store } = withOldHq();
+  keychain.setRemoteGatewaySecrets.mockReturnValue(new Promise(() => {}));
+  void store();
+  await vi.waitFor(() => expect(keychain.setRemoteGatewaySecrets).toHaveBeenCalled());
+  expect((await settings.get()).gatewayConnection).toEqual({ mode: "relay" });
 });

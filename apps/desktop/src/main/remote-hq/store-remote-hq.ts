@@ -5,8 +5,9 @@ import type { RemoteHq } from "./relay-input.ts";
 const NO_SECRETS = { managementToken: "", chatToken: "" };
 
 /**
- * The keychain has room for one remote HQ. Its tokens and its address change together or not at
- * all, or the new HQ's tokens would be sent to the old address.
+ * The keychain has room for one remote HQ, and the new HQ's tokens must never be sent to the old
+ * address. The application can end between any two writes, so the old address goes first, and it
+ * comes back only once its own tokens are back.
  */
 export async function storeRemoteHq(
   { profile, secrets }: RemoteHq,
@@ -16,20 +17,24 @@ export async function storeRemoteHq(
   },
 ): Promise<void> {
   const { keychain, settings } = deps;
-  const before = (await keychain.getRemoteGatewaySecrets()) ?? NO_SECRETS;
+  const oldSecrets = (await keychain.getRemoteGatewaySecrets()) ?? NO_SECRETS;
+  const { gatewayConnection: old } = await settings.get();
+  const wasRemote = old !== undefined && old.mode !== "local";
+
+  async function restore(): Promise<void> {
+    await keychain.setRemoteGatewaySecrets(oldSecrets);
+    if (wasRemote) await settings.set({ gatewayConnection: old });
+  }
+
+  if (wasRemote) {
+    const { managementBaseUrl: _management, chatBaseUrl: _chat, ...withoutAddress } = old;
+    await settings.set({ gatewayConnection: withoutAddress });
+  }
   try {
     await keychain.setRemoteGatewaySecrets(secrets);
     await settings.set({ gatewayConnection: profile });
   } catch (error) {
-    await keychain.setRemoteGatewaySecrets(before).catch(() => forgetAddress(settings));
+    await restore().catch(() => undefined);
     throw error;
   }
-}
-
-/** Nobody knows whose tokens the keychain holds now. */
-async function forgetAddress(settings: ConnectionSettings): Promise<void> {
-  const { gatewayConnection } = await settings.get();
-  if (gatewayConnection?.mode !== "relay") return;
-  const { managementBaseUrl: _management, chatBaseUrl: _chat, ...rest } = gatewayConnection;
-  await settings.set({ gatewayConnection: rest });
 }

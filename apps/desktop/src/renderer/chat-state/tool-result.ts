@@ -1,4 +1,5 @@
 import { isRecord } from "../../shared/records.ts";
+import { formatBytes } from "../lib/format-bytes.ts";
 import {
   parseSendMessageResult,
   sendMessageOutcome,
@@ -70,9 +71,3 @@ const countLines = (text: string): number =>
 const firstLine = (text: string): string => text.trim().split("\n", 1)[0]?.trim() ?? "";
 
 const count = (n: number, one: string, many: string): string => `${n} ${n === 1 ? one : many}`;
-
-function formatBytes(bytes: number): string {
-  if (bytes < 1024) return `${bytes} B`;
-  const kilobytes = bytes / 1024;
-  return kilobytes < 1024 ? `${kilobytes.toFixed(1)} KB` : `${(kilobytes / 1024).toFixed(1)} MB`;
-}

@@ -1,7 +1,6 @@
-import { useState } from "react";
 import type { ConversationRef } from "../../shared/conversations.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { useWrite } from "../lib/use-write.ts";
 import { Button } from "../ui/button.tsx";
 
 interface ArchivedChatBarProps {
@@ -12,15 +11,12 @@ interface ArchivedChatBarProps {
 
 /** Stands in place of the message box. */
 export function ArchivedChatBar({ conversation, canRestore }: ArchivedChatBarProps) {
-  const [isPending, setPending] = useState(false);
-  const [refusal, setRefusal] = useState<string | null>(null);
-
-  const restore = async () => {
-    setPending(true);
-    const { restoreConversation } = useChatStore.getState();
-    setRefusal(await restoreConversation(conversation, "bar").catch(ipcErrorMessage));
-    setPending(false);
-  };
+  const { busy: isPending, failure: refusal, run } = useWrite();
+  const restore = () =>
+    run(async () => {
+      const sentence = await useChatStore.getState().restoreConversation(conversation, "bar");
+      if (sentence !== null) throw new Error(sentence);
+    });
 
   return (
     <div className="flex flex-col gap-2 rounded-card bg-panel px-4 py-3 ring-1 ring-line ring-inset">

@@ -1,4 +1,4 @@
-import { create } from "zustand";
+import { createHqStore } from "../hq-state/hq-store.ts";
 import { cx } from "../ui/cx.ts";
 
 const TOAST_MS = 3_500;
@@ -11,7 +11,7 @@ interface Toast {
 /** One place for what the HQ did by itself, one for what the user has changed. */
 type Slot = "compaction" | "change";
 
-const useToasts = create<Partial<Record<Slot, Toast | null>>>()(() => ({}));
+const useToasts = createHqStore<Partial<Record<Slot, Toast | null>>>(() => ({}));
 
 /** Says something for a moment; it takes the place of what its slot says already. */
 export function showToast(slot: Slot, toast: Toast): void {

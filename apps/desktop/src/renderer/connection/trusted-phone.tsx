@@ -1,5 +1,5 @@
-import { useCallback, useEffect, useRef, useState } from "react";
 import { api } from "../lib/bridge.ts";
+import { useRead } from "../lib/use-read.ts";
 import { ReadFailure, Reading } from "../ui/read-state.tsx";
 
 /** Whether the account has a trusted phone. The way to add one hangs on it, so it is never guessed. */
@@ -9,24 +9,13 @@ export interface TrustedPhone {
 }
 
 export function useTrustedPhone(): TrustedPhone {
-  const [state, setState] = useState<TrustedPhone["state"]>("reading");
-  const newest = useRef(0);
-  const read = useCallback(async () => {
-    newest.current += 1;
-    const own = newest.current;
-    setState("reading");
-    const count = await api()
-      .signersActiveCount()
-      .catch(() => null);
-    if (own !== newest.current) return;
-    if (count === null) setState("failed");
-    else setState(count > 0 ? "some" : "none");
-  }, []);
-  useEffect(() => {
-    read();
-  }, [read]);
-  return { state, retry: read };
+  const { value: count, failure, reload: retry } = useRead(countPhones);
+  if (failure !== null) return { state: "failed", retry };
+  if (count === undefined) return { state: "reading", retry };
+  return { state: count > 0 ? "some" : "none", retry };
 }
+
+const countPhones = () => api().signersActiveCount();
 
 /** Stands in for what can't be said until the answer is there. */
 export function TrustedPhoneUnknown({ state, retry }: TrustedPhone) {

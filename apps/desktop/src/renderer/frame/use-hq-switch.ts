@@ -2,6 +2,7 @@ import { useRouter } from "@tanstack/react-router";
 import { useEffect, useState } from "react";
 import { resetHqStores } from "../hq-state/hq-store.ts";
 import { api } from "../lib/bridge.ts";
+import { useShortcutStore } from "../lib/shortcut-store.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 
 /**
@@ -17,9 +18,13 @@ export function useHqSwitch(): number {
       api().onHqSwitched(async () => {
         resetHqStores();
         useUndoToastStore.getState().dismiss();
-        // These addresses name a chat or an agent of the last HQ.
-        if (/^\/(chat$|agents\/)/.test(router.latestLocation.pathname)) {
+        useShortcutStore.getState().clear();
+        // These addresses name a chat, an agent or a messaging app of the last HQ.
+        const { pathname } = router.latestLocation;
+        if (/^\/(chat$|agents\/)/.test(pathname)) {
           await router.navigate({ to: "/chat", search: { agentId: "" }, replace: true });
+        } else if (pathname.startsWith("/settings/messaging-apps/")) {
+          await router.navigate({ to: "/settings/messaging-apps", replace: true });
         }
         setSwitches((count) => count + 1);
       }),

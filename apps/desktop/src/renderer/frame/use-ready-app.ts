@@ -2,6 +2,7 @@ import { useRouterState } from "@tanstack/react-router";
 import { useEffect } from "react";
 import { initChatListeners } from "../chat-state/chat-listeners.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
+import { onHqChange } from "../hq-state/hq-events.ts";
 import { api } from "../lib/bridge.ts";
 import { screenForPath, track } from "../lib/usage.ts";
 
@@ -17,9 +18,7 @@ export function useReadyApp(ready: boolean, hqSwitches: number): void {
     const loadAgents = () => useAgentsStore.getState().loadAgents();
     initChatListeners();
     loadAgents();
-    const stopEvents = api().onGatewayEvent((type) => {
-      if (AGENT_EVENTS.includes(type)) loadAgents();
-    });
+    const stopEvents = onHqChange(AGENT_EVENTS, loadAgents);
     // An HQ that was too busy to list them tells of nothing that changed.
     const stopStatus = api().gatewayOnStatus((status) => {
       if (status === "healthy" && useAgentsStore.getState().error !== null) loadAgents();

@@ -1,10 +1,9 @@
 import { useEffect } from "react";
 import { ACCOUNTS_CHANGED_EVENT } from "../../shared/connected-accounts.ts";
-import { parseJson } from "../../shared/json.ts";
-import { isRecord } from "../../shared/records.ts";
 import { api } from "../lib/bridge.ts";
 import { useConnectedAccountsStore } from "./connected-accounts-store.ts";
 import { ACCOUNTS_CAPABILITY } from "./hq-capabilities.ts";
+import { onHqChange } from "./hq-events.ts";
 import { useHqCapability } from "./use-hq-capability.ts";
 
 /** For a screen that shows accounts or held actions. Answers whether the HQ has any. */
@@ -28,18 +27,16 @@ export function watchConnectedAccounts(): () => void {
     if (status && own === newest) await store().follow(status.profile);
   }
 
-  function onEvent(type: string, data: string) {
-    if (type !== ACCOUNTS_CHANGED_EVENT) return;
-    const told = parseJson(data);
-    const cursor = isRecord(told) ? told.cursor : undefined;
+  const stopEvents = onHqChange([ACCOUNTS_CHANGED_EVENT], (told) => {
+    const cursor = told?.cursor;
     const { snapshot, load } = store();
     if (!(snapshot && typeof cursor === "number" && cursor <= snapshot.cursor)) load();
-  }
+  });
 
   const onFocus = () => void store().load();
 
   readProfile();
-  const stops = [api().gatewayOnStatus(readProfile), api().onGatewayEvent(onEvent)];
+  const stops = [api().gatewayOnStatus(readProfile), stopEvents];
   window.addEventListener("focus", onFocus);
   return () => {
     for (const stop of stops) stop();

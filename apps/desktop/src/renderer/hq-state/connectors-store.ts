@@ -5,7 +5,10 @@ import type {
 } from "../../shared/integrations.ts";
 import { api } from "../lib/bridge.ts";
 import { errorMessage, plainError } from "../lib/ipc-error.ts";
+import { onHqChange } from "./hq-events.ts";
 import { createHqStore } from "./hq-store.ts";
+
+const CONNECTOR_EVENTS = ["mcp:server-added", "mcp:server-removed"];
 
 /** A change that fails rejects with a sentence of ours: the HQ's could repeat a secret. */
 interface ConnectorsStore {
@@ -148,7 +151,14 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
     },
 
     // A listener outlives a switch of the HQ, so it may not write through this builder's `set`.
-    initConnectorListeners: () => api().onMcpStatusChanged((told) => get().takeStatus(told)),
+    initConnectorListeners() {
+      const stopStatus = api().onMcpStatusChanged((told) => get().takeStatus(told));
+      const stopEvents = onHqChange(CONNECTOR_EVENTS, () => get().loadConnectors());
+      return () => {
+        stopStatus();
+        stopEvents();
+      };
+    },
 
     takeStatus({ serverName, status }) {
       const { connectors } = get();

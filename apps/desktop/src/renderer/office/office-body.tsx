@@ -1,6 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useCallback, useEffect, useRef, useState } from "react";
-import { OVERFLOW_FADE, useOverflowFade } from "../lib/overflow-fade.ts";
+import { useOverflowFade } from "../lib/overflow-fade.ts";
 import type { OfficeModel } from "./model/model.ts";
 import { OfficeRoster } from "./roster/office-roster.tsx";
 import { type Jump, OfficeScene } from "./scene/office-scene.tsx";
@@ -19,13 +19,13 @@ export function OfficeBody({ model }: { model: OfficeModel }) {
 
   return (
     <>
-      <div
-        ref={viewport}
-        className="min-h-0 flex-1 overflow-y-auto overflow-x-hidden"
-        style={more ? OVERFLOW_FADE : undefined}
-      >
+      <div ref={viewport} className="min-h-0 flex-1 overflow-y-auto overflow-x-hidden">
         <OfficeScene characters={model.characters} layout={layout} jump={jump} onOpen={open} />
       </div>
+      {/* Laid over the room: behind a mask all of it would be drawn anew with every frame. */}
+      {more && (
+        <div className="pointer-events-none relative -mt-4 h-4 shrink-0 bg-linear-to-t from-panel" />
+      )}
       <OfficeRoster model={model} onJump={jumpTo} />
     </>
   );

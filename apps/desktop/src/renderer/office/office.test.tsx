@@ -19,7 +19,6 @@ import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { resetHqStores } from "../hq-state/hq-store.ts";
 import { useNeedsYouStore } from "../hq-state/needs-you-store.ts";
 import { after, openWindow } from "../testing/open-window.tsx";
-import { resolveSheet } from "./art/resolve.ts";
 import { useOfficeStore } from "./store/office-store.ts";
 // The router loads the page when it is first opened, which faked time doesn't wait for.
 import "./office-page.tsx";
@@ -149,7 +148,7 @@ test("another HQ's office knows nothing of the last one's runs", async () => {
   expect(useOfficeStore.getState().outcomes).toEqual({});
 });
 
-test("a word draws only its speaker, a tick nobody, and a hidden page stands still", async () => {
+test("a word draws only its speaker, and a hidden page stands still", async () => {
   await openOffice(3);
   await play(accepted("r1", 1));
   drawn.clear();
@@ -157,24 +156,31 @@ test("a word draws only its speaker, a tick nobody, and a hidden page stands sti
   expect(names()[0]).toBe("Agent 1, Replying, Hello");
   expect([...drawn]).toEqual(["a1"]);
 
-  const sprite = onFloor()[0]?.querySelector<HTMLElement>(".bg-no-repeat");
-  expect(sprite?.style.backgroundImage).toContain(
-    resolveSheet("round-blue-headphones", "typing").url,
-  );
-  const frame = () => sprite?.style.backgroundPosition;
-  const first = frame();
-  drawn.clear();
-  await after(300);
-  expect(frame()).not.toBe(first);
-  expect([...drawn]).toEqual([]);
-
   hide(true);
-  const last = frame();
   await play(done("r1", 3));
-  expect([frame(), names()[0]]).toEqual([last, "Agent 1, Replying, Hello"]);
+  expect(names()[0]).toBe("Agent 1, Replying, Hello");
   hide(false);
   await after(200);
   expect(names()[0]).toBe("Agent 1, Finished");
+});
+
+test("sprites loop by themselves, and a tick draws only those who walk", async () => {
+  const animate = vi.spyOn(Element.prototype, "animate");
+  await openOffice(9, { chatListConversations: async () => page([runningChat(1)]) });
+  const typing = { duration: 800, easing: "steps(8)", iterations: Infinity };
+  expect(animate).toHaveBeenCalledWith(expect.anything(), expect.objectContaining(typing));
+
+  const away = () => onFloor().filter(({ dataset }) => dataset.activity !== "at_desk");
+  drawn.clear();
+  for (let second = 0; second < 600 && away().length === 0; second += 1) await after(1000);
+  await after(3000);
+  expect(away()).not.toEqual([]);
+  expect(away().map(({ dataset }) => dataset.agentId)).toEqual(expect.arrayContaining([...drawn]));
+
+  hide(true);
+  drawn.clear();
+  await after(30_000);
+  expect([...drawn]).toEqual([]);
 });
 
 test("new needs are announced a second apart, those that were there already are not", async () => {

@@ -2,7 +2,6 @@ import { Check } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import type { SetupFacts } from "../../shared/setup.ts";
 import { api } from "../lib/bridge.ts";
-import { useHasScreen } from "../lib/has-screen.ts";
 import { track } from "../lib/usage.ts";
 import { Button } from "../ui/button.tsx";
 import { LinkButton } from "../ui/link-button.tsx";
@@ -21,8 +20,6 @@ interface DoneStepProps {
 /** The closing page: what is set up, what is still missing, and the way into the application. */
 export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneStepProps) {
   const fresh = useFreshFacts(facts, afterHq);
-  const hasProviders = useHasScreen("/settings/ai-providers");
-  const hasSettings = useHasScreen("/settings");
 
   useEffect(() => {
     track("setup_step", { step: "done", result: "ok" });
@@ -45,13 +42,8 @@ export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneSt
           Not added · <LinkButton onClick={() => onFinish("/settings/devices")}>Add now</LinkButton>
         </Row>
         <Row label="AI provider" ok={hasCredential}>
-          Not connected
-          {hasProviders && (
-            <>
-              {" · "}
-              <LinkButton onClick={() => onFinish("/settings/ai-providers")}>Connect</LinkButton>
-            </>
-          )}
+          Not connected ·{" "}
+          <LinkButton onClick={() => onFinish("/settings/ai-providers")}>Connect</LinkButton>
         </Row>
       </ul>
       <div className="flex flex-col gap-2 text-pretty text-center text-ink-muted">
@@ -74,13 +66,11 @@ export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneSt
       >
         {hasCredential ? "Add your first agent" : "Open orvanta"}
       </Button>
-      {hasSettings && (
-        <FooterActions>
-          <Button look="quiet" onClick={() => onFinish("/settings")}>
-            Open Settings
-          </Button>
-        </FooterActions>
-      )}
+      <FooterActions>
+        <Button look="quiet" onClick={() => onFinish("/settings")}>
+          Open Settings
+        </Button>
+      </FooterActions>
     </Screen>
   );
 }

@@ -115,34 +115,6 @@ export const working: readonly Scenario[] = [
     ],
   },
   {
-    command: "/memory",
-    about: "memories saved and forgotten, and older turns summarised",
-    steps: [
-      {
-        event: {
-          type: "memory_saved",
-          action: "created",
-          name: "date-format",
-          description: "Dates are written as 2026-03-01",
-        },
-      },
-      {
-        event: {
-          type: "memory_saved",
-          action: "updated",
-          name: "tone",
-          description: "Answers are short",
-        },
-      },
-      { event: { type: "memory_forgotten", name: "old-address" } },
-      { say: "I will remember that.\n\n" },
-      { event: { type: "context_compacted", overflow: false } },
-      { say: "The beginning of this chat is summarised now.\n\n" },
-      { event: { type: "context_compacted", overflow: true } },
-      { say: "And once more, because there was no room left." },
-    ],
-  },
-  {
     command: "/notices",
     about: "lines of the HQ itself between the messages",
     steps: [

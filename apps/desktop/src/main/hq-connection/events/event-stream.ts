@@ -9,7 +9,7 @@ const SILENCE_LIMIT_MS = 180_000;
 
 /** One lasting connection to the HQ's events. */
 export interface GatewayEventStreamManager {
-  /** Opens a new connection in place of the current one, which is no gap. */
+  /** Opens a new connection in place of the current one. */
   restart(): void;
   stop(): void;
 }
@@ -18,8 +18,8 @@ export function createGatewayEventStreamManager(deps: {
   getEndpoint(): Promise<GatewayEndpoint | null>;
   /** The next event waits until this one is handled. */
   onEvent(type: string, data: string): Promise<void>;
-  /** The stream is back after a gap, and what happened meanwhile is lost. */
-  onResumed(): void;
+  /** What happened before is lost. `isRetry`: the stream had failed or ended by itself. */
+  onOpened(isRetry: boolean): void;
   onWarning(error: unknown): void;
   silenceLimitMs?: number;
 }): GatewayEventStreamManager {
@@ -46,7 +46,7 @@ export function createGatewayEventStreamManager(deps: {
     });
     if (!answer.ok || !answer.body) return answer.body?.cancel();
     signal.throwIfAborted();
-    if (isRetry) deps.onResumed();
+    deps.onOpened(isRetry);
     for await (const { type, data } of hqEvents(answer.body)) {
       signal.throwIfAborted();
       await deps.onEvent(type, data);

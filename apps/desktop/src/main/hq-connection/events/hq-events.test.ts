@@ -30,6 +30,7 @@ async function connection(status = 200): Promise<ServerResponse> {
 const seenNext = (...expected: unknown[]) =>
   vi.waitFor(() => expect(seen).toEqual(expected), patience);
 
+const opened = ["gateway:eventsOpened"];
 const resynced = [
   "chat:conversationInvalidated",
   { type: "resynced", conversation: { id: "*", origin: "gateway" } },
@@ -70,10 +71,11 @@ it("forwards every event and takes deleted conversations out of the cache first"
   response.write('\n\nevent:conversation:deleted\r\ndata:{"conversationId":"ü');
   const rest = Buffer.from('é"}\r\n\r\nevent: conversation:changed\ndata: {"conversationId":1}\n');
   response.write(rest.subarray(0, 1));
-  await seenNext(["gateway:event", "agent:registered", "{}"]);
+  await seenNext(opened, ["gateway:event", "agent:registered", "{}"]);
   response.write(rest.subarray(1));
   const conversation = { id: "üé", origin: "gateway" };
   await seenNext(
+    opened,
     ["gateway:event", "agent:registered", "{}"],
     ["gateway:event", "conversation:deleted", '{"conversationId":"üé"}'],
     "forgot üé",
@@ -88,15 +90,15 @@ it("comes back 5 s after its end and says once that something was missed", async
   await elapse(5000);
   (await connection(401)).end();
   await elapse(5000);
-  expect(seen).toEqual([]);
+  expect(seen).toEqual([opened]);
   const response = await connection();
   response.write("event: agent:removed\ndata: {}\n\n");
-  await seenNext(resynced, ["gateway:event", "agent:removed", "{}"]);
+  await seenNext(opened, opened, resynced, ["gateway:event", "agent:removed", "{}"]);
 
   seen = [];
   events.restart();
   (await connection()).write("event: agent:removed\ndata: {}\n\n");
-  await seenNext(["gateway:event", "agent:removed", "{}"]);
+  await seenNext(opened, ["gateway:event", "agent:removed", "{}"]);
 });
 
 it("waits for an HQ without a word, and warns when one can't be reached", async () => {
@@ -117,11 +119,11 @@ it("waits for an HQ without a word, and warns when one can't be reached", async 
 });
 
 it("gives up a stream that has fallen silent", async () => {
-  const onResumed = vi.fn();
+  const onOpened = vi.fn();
   events = createGatewayEventStreamManager({
     getEndpoint: async () => endpoint,
     onEvent: async () => {},
-    onResumed,
+    onOpened,
     onWarning: () => {},
     silenceLimitMs: 1,
   });
@@ -129,5 +131,5 @@ it("gives up a stream that has fallen silent", async () => {
   await connection();
   await elapse(5000);
   await connection();
-  await vi.waitFor(() => expect(onResumed).toHaveBeenCalled(), patience);
+  await vi.waitFor(() => expect(onOpened).toHaveBeenCalledWith(true), patience);
 });

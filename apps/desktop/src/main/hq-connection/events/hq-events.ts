@@ -29,11 +29,15 @@ export function createHqEvents(deps: {
       });
     },
 
-    onResumed: () =>
+    onOpened(isRetry) {
+      deps.push(bridge.onGatewayEventsOpened);
+      // Whoever restarts the stream has the conversations read again anyway.
+      if (!isRetry) return;
       deps.push(bridge.onChatConversationInvalidated, {
         type: "resynced",
         conversation: EVERY_CONVERSATION,
-      }),
+      });
+    },
 
     onWarning: (error) =>
       console.warn("[sse] Gateway event stream disconnected:", errorMessage(error)),

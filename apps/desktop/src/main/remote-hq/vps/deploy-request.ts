@@ -43,8 +43,8 @@ export function checkDeployRequest(request: VpsDeployRequest, newToken: () => st
     gatewayId,
     relayUrl,
     name: given(request.name) || gatewayId,
-    host: operand("VPS host", host),
-    user: operand("User", given(request.user)),
+    host: sshName("VPS host", host),
+    user: sshName("User", given(request.user)),
     sshPort: port(request.sshPort ?? 0),
     sshKeyPath: oneLine("SSH key", given(request.sshKeyPath)),
     installDir: oneLine("Install folder", given(request.installDir) || DEFAULT_INSTALL_DIR),
@@ -71,6 +71,10 @@ function operand(what: string, value: string): string {
   if (value.startsWith("-")) throw new Error(`${what} must not begin with "-"`);
   return oneLine(what, value);
 }
+
+/** An older `ssh` hands these to a shell unchecked where the user has set a proxy command. */
+const sshName = (what: string, value: string) =>
+  matching(/^[^'"`$;&<>|(){}]*$/, what, operand(what, value));
 
 function port(value: number): number {
   if (Number.isInteger(value) && value >= 0 && value <= 65_535) return value;

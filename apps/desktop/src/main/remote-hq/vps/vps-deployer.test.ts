@@ -54,6 +54,7 @@ test.each<[Partial<VpsDeployRequest>, string]>([
   [{ relayUrl: "wss://relay.example/\nUser=root" }, "Relay URL must not hold"],
   [{ relayUrl: "ws://192.0.2.1" }, "Relay URL must have a host name"],
   [{ host: "-oProxyCommand=id" }, 'VPS host must not begin with "-"'],
+  [{ host: "`id`.example" }, "VPS host contains a character that is not permitted"],
   [{ user: " -F" }, 'User must not begin with "-"'],
   [{ repoUrl: "--upload-pack=id" }, 'Repo URL must not begin with "-"'],
   [{ branch: "-f" }, 'Branch must not begin with "-"'],

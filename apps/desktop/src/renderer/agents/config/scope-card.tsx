@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import type { KeyboardEvent, ReactNode } from "react";
 import { Chip } from "../../ui/badge.tsx";
 import { linkClass } from "../../ui/link-button.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
@@ -67,6 +67,7 @@ export function ScopeCard({
           className="max-w-xs"
           value=""
           options={[{ value: "", label: placeholder, disabled: true }, ...offered]}
+          onKeyDown={openInsteadOfChoosing}
           onChange={(entry) => change({ entry, assigns: true })}
         />
       ) : pool.loaded ? (
@@ -78,6 +79,15 @@ export function ScopeCard({
       )}
     </ConfigCard>
   );
+}
+
+const STEPPING_KEYS = /^(Arrow.+|Home|End|Page.+|\S)$/;
+
+/** On a closed drop-down these keys choose an entry unseen, and here a choice is saved at once. */
+function openInsteadOfChoosing(event: KeyboardEvent<HTMLSelectElement>) {
+  if (event.ctrlKey || event.metaKey || event.altKey || !STEPPING_KEYS.test(event.key)) return;
+  event.preventDefault();
+  event.currentTarget.showPicker();
 }
 
 /** There are none of a kind yet, and the settings page where they come from. */

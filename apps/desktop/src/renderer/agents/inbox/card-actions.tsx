@@ -1,11 +1,12 @@
 import { useNavigate } from "@tanstack/react-router";
-import { type RefObject, useState } from "react";
+import type { RefObject } from "react";
 import type { AutonomyStatus, NeedsYouItem } from "../../../shared/work.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { api } from "../../lib/bridge.ts";
 import { formatClock } from "../../lib/clock.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -32,25 +33,22 @@ interface CardActionsProps {
 export function CardActions({ item, limit, asksItself, card, onSettling }: CardActionsProps) {
   const { id, agentId, conversationId } = item;
   const navigate = useNavigate();
-  const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const {
+    busy: isBusy,
+    failure: error,
+    run: write,
+  } = useWrite((failure) => ipcErrorMessage(failure, "That did not work. Try again."));
   useFocusReturn(isBusy, card);
 
   const own = ownActions(item, limit, {
-    async settle(command) {
-      onSettling();
-      setBusy(true);
-      setError(null);
-      try {
+    settle: (command) =>
+      write(async () => {
+        onSettling();
         await command();
         useNeedsYouStore.getState().resolve(id);
         // The agent's line in the sidebar tells of its limit and its routines.
         useWorkStore.getState().refresh(agentId);
-      } catch (failure) {
-        setError(ipcErrorMessage(failure, "That did not work. Try again."));
-      }
-      setBusy(false);
-    },
+      }),
     snooze(until) {
       onSettling();
       useNeedsYouStore.getState().snooze(id, until);

@@ -9,7 +9,7 @@ import {
   MessageCircleQuestionMark,
   Target,
 } from "lucide-react";
-import { useEffect, useEffectEvent, useId, useRef, useState } from "react";
+import { useCallback, useEffect, useEffectEvent, useId, useRef, useState } from "react";
 import type { AutonomyStatus, NeedsYouItem, NeedsYouKind } from "../../../shared/work.ts";
 import { useThreadStore } from "../../chat-state/thread-store.ts";
 import { threadResumeNote } from "../../chat-state/thread-words.ts";
@@ -18,6 +18,7 @@ import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { CardIcon } from "../../integrations/card-icon.tsx";
 import { ConfirmCard } from "../../integrations/confirm-card.tsx";
 import { api } from "../../lib/bridge.ts";
+import { useRead } from "../../lib/use-read.ts";
 import { SectionHeading } from "../../ui/section-heading.tsx";
 import { useChatTitle } from "../use-chat-title.ts";
 import { dotted } from "../work/routine-words.ts";
@@ -113,20 +114,12 @@ function ResumeNote({ threadId }: { threadId: string }) {
 }
 
 function useLimitStatus({ kind, agentId }: NeedsYouItem): AutonomyStatus | null {
-  const [status, setStatus] = useState<AutonomyStatus | null>(null);
-  useEffect(() => {
-    if (kind !== "limit") return;
-    let isWanted = true;
-    api()
-      .autonomyGet(agentId)
-      .then((read) => isWanted && setStatus(read))
-      // Without it the card offers to wait.
-      .catch(() => {});
-    return () => {
-      isWanted = false;
-    };
-  }, [kind, agentId]);
-  return status;
+  const read = useCallback(
+    async () => (kind === "limit" ? api().autonomyGet(agentId) : null),
+    [kind, agentId],
+  );
+  // Without it the card offers to wait.
+  return useRead(read).value ?? null;
 }
 
 function useHeldAction({ kind, ref }: NeedsYouItem, onOutcomeShown: () => void) {

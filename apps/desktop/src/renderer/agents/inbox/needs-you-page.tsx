@@ -1,6 +1,6 @@
-import { useState } from "react";
 import { useConnectedAccountsWatch } from "../../hq-state/connected-accounts-watch.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { Notice } from "../../ui/notice.tsx";
 import { Page } from "../../ui/page.tsx";
@@ -57,12 +57,8 @@ export function NeedsYouPage() {
 }
 
 function RefreshFailure({ error }: { error: string }) {
-  const [isTrying, setTrying] = useState(false);
-  async function retry() {
-    setTrying(true);
-    await useNeedsYouStore.getState().load();
-    setTrying(false);
-  }
+  const { busy: isTrying, run } = useWrite();
+  const retry = () => run(useNeedsYouStore.getState().load);
   const button = (
     <Button size="small" disabled={isTrying} onClick={retry}>
       {isTrying ? "Trying…" : "Try again"}

@@ -1,10 +1,11 @@
-import { type RefObject, useEffect, useMemo, useState } from "react";
+import { type RefObject, useEffect, useMemo } from "react";
 import type { QuestionCardAnswers } from "../../../shared/chat-frames.ts";
 import { conversationKey, hqConversation } from "../../chat-state/conversation-keys.ts";
 import { formatQuestionAnswersText, SKIP_QUESTIONS_TEXT } from "../../chat-state/question-card.ts";
 import { messagesInOrder } from "../../chat-state/selected-messages.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { QuestionCard } from "../../transcript/questions/question-card.tsx";
 import {
   findQuestionCard,
@@ -29,8 +30,7 @@ export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
   const chat = useMemo(() => hqConversation(conversationId), [conversationId]);
   const projection = useChatStore(({ projections }) => projections[conversationKey(chat)]);
   const found = projection ? findQuestionCard(messagesInOrder(projection), toolCallId) : null;
-  const [isSending, setSending] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const { busy: isSending, failure: error, run } = useWrite(questionCardSendErrorMessage);
   useFocusReturn(isSending, card);
 
   useEffect(() => {
@@ -43,18 +43,12 @@ export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
   const isAvailable = found !== null;
   useEffect(() => onAvailable(isAvailable), [onAvailable, isAvailable]);
 
-  async function send(text: string, answers?: QuestionCardAnswers) {
-    onSending();
-    setSending(true);
-    setError(null);
-    try {
+  const send = (text: string, answers?: QuestionCardAnswers) =>
+    run(async () => {
+      onSending();
       await useChatStore.getState().sendMessage(chat, text, undefined, undefined, answers);
       useNeedsYouStore.getState().resolve(itemId);
-    } catch (failure) {
-      setError(questionCardSendErrorMessage(failure));
-    }
-    setSending(false);
-  }
+    });
 
   if (!found) return <p className="text-ink-muted">Open the chat to answer.</p>;
   return (

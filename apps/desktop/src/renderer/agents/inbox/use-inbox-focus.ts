@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import type { NeedsYouItem } from "../../../shared/work.ts";
+import { onHqSwitch } from "../../hq-state/hq-store.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { isFocusLost } from "../use-focus-return.ts";
 
@@ -13,6 +14,9 @@ export interface CardFocus {
 
 /** Kept beyond the page: a request is made just before it opens, and must not count twice. */
 let handledRequest = 0;
+onHqSwitch(() => {
+  handledRequest = 0;
+});
 
 export function useInboxFocus(items: readonly NeedsYouItem[]) {
   const list = useRef<HTMLUListElement>(null);
@@ -29,7 +33,6 @@ export function useInboxFocus(items: readonly NeedsYouItem[]) {
   }, [items]);
 
   useEffect(() => {
-    if (request === 0) handledRequest = 0;
     if (request === handledRequest || items.length === 0) return;
     handledRequest = request;
     const cards = cardsOf(list.current);

@@ -6,6 +6,7 @@ import { BrowserInstallCard } from "../../agent-parts/browser/browser-install-ca
 import { BROWSER_TOOL } from "../../agent-parts/tools/tool-table.ts";
 import { useBrowserStore } from "../../hq-state/browser-store.ts";
 import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
+import { keepFocus } from "../../lib/keep-focus.ts";
 import { buttonClass } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { Notice } from "../../ui/notice.tsx";
@@ -29,7 +30,7 @@ export function AgentPage({ agent, onRemove }: AgentPageProps) {
 
   // A link to the work tab waits for the HQ's answer; one to the browser tab counts only now.
   const [wanted, openTab] = useState(() => {
-    const isBrowserLink = search.tab === "browser" && agent.config.tools?.includes(BROWSER_TOOL);
+    const isBrowserLink = search.tab === "browser" && agent.config?.tools?.includes(BROWSER_TOOL);
     return isBrowserLink || search.tab === "work" ? search.tab : undefined;
   });
   const context = {
@@ -65,7 +66,9 @@ export function AgentPage({ agent, onRemove }: AgentPageProps) {
             <BrowserInstallCard onDismiss={browserOffer.dismiss} />
           </div>
         )}
-        {active?.draw(context)}
+        <div ref={keepFocus} className="contents">
+          {active?.draw(context)}
+        </div>
       </Tabs>
     </Page>
   );

@@ -1,6 +1,10 @@
 import type { ReactNode } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
+import { BROWSER_TOOL } from "../../agent-parts/tools/tool-table.ts";
+import { BrowserTab } from "../browser/browser-tab.tsx";
 import { AgentConfigTab } from "../config/agent-config-tab.tsx";
+import { MemoryTab } from "../memory/memory-tab.tsx";
+import { SkillsTab } from "../skills/skills-tab.tsx";
 import { WorkTab } from "../work/work-tab.tsx";
 import { ChannelsTab } from "./channels-tab.tsx";
 import { OverviewTab } from "./overview-tab.tsx";
@@ -27,7 +31,7 @@ interface AgentTab {
 
 /** In the order of the row. */
 export const AGENT_TABS: readonly AgentTab[] = [
-  { key: "overview", label: "Overview", draw: ({ agent }) => <OverviewTab agent={agent} /> },
+  { key: "overview", label: "Overview", draw: (context) => <OverviewTab {...context} /> },
   {
     key: "work",
     label: "Work",
@@ -42,4 +46,12 @@ export const AGENT_TABS: readonly AgentTab[] = [
     draw: (context) => <AgentConfigTab {...context} />,
   },
   { key: "channels", label: "Channels", draw: ({ agent }) => <ChannelsTab agentId={agent.id} /> },
+  { key: "skills", label: "Skills", draw: ({ agent }) => <SkillsTab agentId={agent.id} /> },
+  { key: "memory", label: "Memory", draw: ({ agent }) => <MemoryTab agentId={agent.id} /> },
+  {
+    key: "browser",
+    label: "Browser",
+    isShown: ({ agent }) => agent.config?.tools?.includes(BROWSER_TOOL) ?? false,
+    draw: ({ agent }) => <BrowserTab agentId={agent.id} />,
+  },
 ];

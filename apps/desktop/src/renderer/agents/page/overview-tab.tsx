@@ -9,10 +9,16 @@ import { useKnownModels } from "../../providers/use-available-models.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { ConnectedChannels } from "./connected-channels.tsx";
+import { MemorySummary, SkillsSummary } from "./summary-cards.tsx";
 
-export function OverviewTab({ agent }: { agent: AgentRecord }) {
+interface OverviewTabProps {
+  agent: AgentRecord;
+  openTab: (key: string) => void;
+}
+
+export function OverviewTab({ agent, openTab }: OverviewTabProps) {
   const models = useKnownModels();
-  const { model = "", tools = [] } = agent.config;
+  const { model = "", tools = [] } = agent.config ?? {};
   return (
     <div className="grid @4xl:grid-cols-3 @xl:grid-cols-2 grid-cols-1 gap-4">
       <TitledCard title="Agent info">
@@ -38,6 +44,8 @@ export function OverviewTab({ agent }: { agent: AgentRecord }) {
           )}
         </ConnectedChannels>
       </TitledCard>
+      <MemorySummary agentId={agent.id} onViewAll={() => openTab("memory")} />
+      <SkillsSummary agentId={agent.id} onViewAll={() => openTab("skills")} />
     </div>
   );
 }

@@ -1,6 +1,5 @@
 import { Users } from "lucide-react";
 import type { RefObject } from "react";
-import { create } from "zustand";
 import { useShallow } from "zustand/react/shallow";
 import { conversationSourceFor } from "../../chat-state/chat-store/summaries.ts";
 import { useGoalStore } from "../../chat-state/goal-store.ts";
@@ -12,6 +11,7 @@ import {
 } from "../../chat-state/subagent-groups.ts";
 import { formatClusterSummary } from "../../chat-state/subagent-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { createHqStore } from "../../hq-state/hq-store.ts";
 import { SubagentDots } from "../../transcript/subagents/subagent-status.tsx";
 import { GoalBand } from "../goal/goal-band.tsx";
 import type { SelectedChat } from "../selected-chat.ts";
@@ -19,7 +19,7 @@ import { extractLatestTodos } from "./latest-todos.ts";
 import { PinnedTodoPanel } from "./pinned-todo-panel.tsx";
 
 /** For each conversation, the call whose finished list the user has put away. */
-const useDismissedTodos = create<Readonly<Record<string, string>>>(() => ({}));
+const useDismissedTodos = createHqStore<Readonly<Record<string, string>>>(() => ({}));
 
 interface PinnedWorkProps {
   chat: SelectedChat;

@@ -1,6 +1,6 @@
-import { create } from "zustand";
 import type { PendingInput } from "../../../shared/chat-frames.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
+import { createHqStore } from "../../hq-state/hq-store.ts";
 import { withoutKey } from "../../lib/without.ts";
 import { draftFor } from "../composer/conversation-drafts.ts";
 import { addDraft, createDraft, type DraftStore } from "../composer/draft.ts";
@@ -13,7 +13,7 @@ interface Editor {
 }
 
 /** The follow-ups that are being edited, by their id. Like any draft they outlive the screen. */
-export const useFollowUpEditors = create<Readonly<Record<string, Editor>>>()(() => ({}));
+export const useFollowUpEditors = createHqStore<Readonly<Record<string, Editor>>>(() => ({}));
 
 export function openEditor(conversation: ConversationKey, item: PendingInput): void {
   const draft = createDraft(item.text, item.images?.map(attachmentFromMobileImage));

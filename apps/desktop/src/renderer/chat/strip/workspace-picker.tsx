@@ -17,7 +17,7 @@ export function ChatWorkspacePicker({ agent }: { agent: AgentRecord }) {
   const [isTyping, setTyping] = useState(false);
   const trigger = useRef<HTMLButtonElement>(null);
   const isLocalHq = useIsLocalHq();
-  const folder = customWorkspace(agent.config.workspace, agent.id);
+  const folder = customWorkspace(agent.config?.workspace, agent.id);
 
   /** The empty path stands for the HQ's own folder, none for a choice that was given up. */
   async function change(choose: () => Promise<string | null>): Promise<void> {

@@ -1,11 +1,10 @@
 import { Users } from "lucide-react";
 import { createRef, useEffect } from "react";
 import { create } from "zustand";
-import { parseJson } from "../../../shared/json.ts";
-import { isRecord } from "../../../shared/records.ts";
 import { useThreadStore } from "../../chat-state/thread-store.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { subagentsEnabledFor, useAgentsStore } from "../../hq-state/agents-store.ts";
+import { onHqChange } from "../../hq-state/hq-events.ts";
 import { api } from "../../lib/bridge.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import type { SelectedChat } from "../selected-chat.ts";
@@ -79,9 +78,8 @@ function useOffersSwarm({ agentId }: SelectedChat): boolean {
 function useSwarmChanges(agentId: string): void {
   useEffect(() => {
     const refresh = () => void useChatStore.getState().refreshSubagents();
-    const stopEvents = api().onGatewayEvent((type, data) => {
-      const news = type === "swarm:run-changed" && parseJson(data);
-      if (isRecord(news) && news.agentId === agentId) refresh();
+    const stopEvents = onHqChange(["swarm:run-changed"], (told) => {
+      if (!told || told.agentId === agentId) refresh();
     });
     const stopStatus = api().gatewayOnStatus((status) => {
       if (status === "healthy") refresh();

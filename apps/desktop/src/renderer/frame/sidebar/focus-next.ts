@@ -1,8 +1,8 @@
 import { type RefObject, useEffect, useRef } from "react";
-import { create } from "zustand";
+import { createHqStore } from "../../hq-state/hq-store.ts";
 
 /** The row that takes the focus as soon as it is drawn, by its agent's id or its chat's key. */
-const useFocusNext = create<{ readonly row: string | null }>()(() => ({ row: null }));
+const useFocusNext = createHqStore<{ readonly row: string | null }>(() => ({ row: null }));
 
 /** For what goes away under the keyboard: the focus stays in its place. */
 export const focusNext = (row: string): void => useFocusNext.setState({ row });

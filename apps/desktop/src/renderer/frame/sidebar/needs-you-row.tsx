@@ -3,6 +3,7 @@ import { Bell } from "lucide-react";
 import { useEffect, useEffectEvent } from "react";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useNeedsYouStore, visibleNeedsYou } from "../../hq-state/needs-you-store.ts";
+import { api } from "../../lib/bridge.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { cx } from "../../ui/cx.ts";
 import { navRowClass } from "../../ui/nav-row.ts";
@@ -76,6 +77,10 @@ function useFreshNeedsYou() {
 
   useEffect(() => {
     const timer = setInterval(load, NEEDS_YOU_POLL_MS);
-    return () => clearInterval(timer);
+    const stopOpenings = api().onGatewayEventsOpened(load);
+    return () => {
+      clearInterval(timer);
+      stopOpenings();
+    };
   }, [load]);
 }

@@ -1,6 +1,5 @@
 import { Building2, PanelLeftClose, PanelLeftOpen, Settings } from "lucide-react";
 import { useRef } from "react";
-import { useHasScreen } from "../../lib/has-screen.ts";
 import { sidebarMaxWidth, useUIStore } from "../../lib/ui-store.ts";
 import { OrvantaLogo, OrvantaMark } from "../../ui/brand-mark.tsx";
 import { cx } from "../../ui/cx.ts";
@@ -22,8 +21,6 @@ export function Sidebar() {
   const width = Math.min(chosenWidth, maxWidth);
   const health = useHqHealth();
   const column = useRef<HTMLDivElement>(null);
-  const hasOffice = useHasScreen("/office");
-  const hasSettings = useHasScreen("/settings");
 
   return (
     <section
@@ -45,24 +42,18 @@ export function Sidebar() {
       <nav aria-label="Main" className="flex min-h-0 flex-1 flex-col overflow-y-auto pb-2">
         <NeedsYouRow collapsed={collapsed} />
         <AgentNav collapsed={collapsed} />
-        {hasOffice && (
-          <>
-            <div className="mx-3 my-2 h-px shrink-0 bg-line" />
-            <NavLink to="/office" label="Office" icon={<Building2 />} collapsed={collapsed} beta />
-          </>
-        )}
+        <div className="mx-3 my-2 h-px shrink-0 bg-line" />
+        <NavLink to="/office" label="Office" icon={<Building2 />} collapsed={collapsed} beta />
       </nav>
-      {hasSettings && (
-        <footer
-          className={cx(
-            "flex shrink-0 items-center border-line border-t py-2",
-            collapsed ? "flex-col gap-1" : "justify-between pr-2",
-          )}
-        >
-          <NavLink to="/settings" label="Settings" icon={<Settings />} collapsed={collapsed} />
-          <CollapseButton />
-        </footer>
-      )}
+      <footer
+        className={cx(
+          "flex shrink-0 items-center border-line border-t py-2",
+          collapsed ? "flex-col gap-1" : "justify-between pr-2",
+        )}
+      >
+        <NavLink to="/settings" label="Settings" icon={<Settings />} collapsed={collapsed} />
+        <CollapseButton />
+      </footer>
       {!collapsed && <ResizeHandle column={column} width={width} maxWidth={maxWidth} />}
     </section>
   );

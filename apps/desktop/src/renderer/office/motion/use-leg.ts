@@ -1,8 +1,5 @@
 import { type RefObject, useLayoutEffect } from "react";
-import type { Point } from "../room/layout.ts";
 import { isMoving, pointOnLeg, type WalkState } from "../room/walk.ts";
-
-export const translateTo = ({ x, y }: Point): string => `translate(${x}px, ${y}px)`;
 
 /**
  * Walks an element, whose style has it at the leg's end already, there in equal jumps. The whole leg
@@ -11,10 +8,13 @@ export const translateTo = ({ x, y }: Point): string => `translate(${x}px, ${y}p
 export function useLeg(element: RefObject<HTMLElement | null>, walk: WalkState): void {
   useLayoutEffect(() => {
     if (!isMoving(walk)) return;
-    const jumps = Array.from({ length: walk.steps + 1 }, (_, step) => ({
-      transform: translateTo(pointOnLeg(walk, step / walk.steps)),
-      easing: "step-end",
-    }));
+    const jumps = Array.from({ length: walk.steps + 1 }, (_, step) => {
+      const { x, y } = pointOnLeg(walk, step / walk.steps);
+      return {
+        transform: `translate(${x - walk.pos.x}px, ${y - walk.pos.y}px)`,
+        easing: "step-end",
+      };
+    });
     const animation = element.current?.animate(jumps, walk.moveMs);
     return () => animation?.cancel();
   }, [element, walk]);

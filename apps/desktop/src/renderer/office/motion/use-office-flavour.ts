@@ -4,7 +4,7 @@ import type { OfficeLayout } from "../room/layout.ts";
 import { type FlavourWorld, snapAll, stepFlavour } from "../room/movement.ts";
 import { seedFor } from "../room/random.ts";
 import { tickAt } from "../room/walk.ts";
-import { officeTicker } from "./ticker.ts";
+import { startTicker } from "./ticker.ts";
 
 /** Makes the wandering differ from one run of the application to the next. */
 const SESSION_SEED = Math.floor(Math.random() * 2 ** 32);
@@ -38,7 +38,7 @@ export function useOfficeFlavour(
 
   const needsTicks =
     !reducedMotion && (drawn.wanderers > 0 || characters.some(({ canWander }) => canWander));
-  useEffect(() => (needsTicks ? officeTicker.subscribe(step) : undefined), [needsTicks]);
+  useEffect(() => (needsTicks ? startTicker(step) : undefined), [needsTicks]);
 
   return drawn;
 }

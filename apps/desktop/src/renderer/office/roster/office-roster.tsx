@@ -92,7 +92,7 @@ const RosterChip = memo(function RosterChip({
         <Icon aria-hidden size={12} className={cx("shrink-0", TINT[state.kind])} />
         <span className={cx("max-w-28 shrink-0 truncate font-medium", !dimmed && "text-ink")}>
           {name}
-        </span>
+        </span>{" "}
         <span className="truncate">{stateText(character)}</span>
       </button>
     </li>

@@ -1,16 +1,16 @@
-import { memo, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { memo, useMemo, useRef, useState } from "react";
 import { cx } from "../../ui/cx.ts";
-import { resolveFurniture, resolveSheet } from "../art/resolve.ts";
+import { resolveSheet } from "../art/resolve.ts";
 import { type Pose, WALK_ROW } from "../art/sheets.ts";
 import type { CharacterModel, StateKind } from "../model/model.ts";
 import { glyphText } from "../model/wording.ts";
-import type { SpriteAnimator } from "../motion/sprite-animator.ts";
-import { translateTo, useLeg } from "../motion/use-leg.ts";
-import { deskBelow, type OfficeLayout, PLATE_GAP_WALK } from "../room/layout.ts";
+import { useLeg } from "../motion/use-leg.ts";
+import type { OfficeLayout } from "../room/layout.ts";
 import { isMoving, type WalkState } from "../room/walk.ts";
 import { placeBubble } from "./bubbles.ts";
 import { NamePlate, OfficeBadge, OfficeBubble } from "./overlays.tsx";
 import { Shadow } from "./pieces.tsx";
+import { Sprite } from "./sprite.tsx";
 
 /** In art pixels. */
 const MASCOT_SHADOW_W = 30;
@@ -26,7 +26,6 @@ interface OfficeCharacterProps {
   character: CharacterModel;
   walk: WalkState;
   layout: OfficeLayout;
-  animator: SpriteAnimator;
   reducedMotion: boolean;
   roving: boolean;
   highlighted: boolean;
@@ -37,14 +36,13 @@ interface OfficeCharacterProps {
 
 /** Two layers that walk together: the figure, among the furniture, and its signs, over everything. */
 export const OfficeCharacter = memo(function OfficeCharacter(props: OfficeCharacterProps) {
-  const { character, walk, layout, animator } = props;
+  const { character, walk, layout } = props;
   const { agentId, name, kind, bubble } = character;
   const { sprite, px, scene } = layout;
   const [hovered, setHovered] = useState(false);
-  const [focused, setFocused] = useState(false);
+  const [focus, setFocus] = useState<"keyboard" | "pointer" | null>(null);
   const figure = useRef<HTMLDivElement>(null);
   const signs = useRef<HTMLDivElement>(null);
-  const picture = useRef<HTMLSpanElement>(null);
   useLeg(figure, walk);
   useLeg(signs, walk);
 
@@ -53,84 +51,73 @@ export const OfficeCharacter = memo(function OfficeCharacter(props: OfficeCharac
   const sheet = useMemo(() => resolveSheet(kind, pose), [kind, pose]);
   const row = pose === "walk" ? Math.min(WALK_ROW[walk.facing], sheet.rows - 1) : 0;
   const animated = !props.reducedMotion && (character.animated || !atDesk);
-  useLayoutEffect(() => {
-    const el = picture.current;
-    return el ? animator.register({ el, sheet, row, scale: px, animated }) : undefined;
-  }, [animator, sheet, row, px, animated]);
 
   const height = (sheet.baseline - sheet.top + 1) * px;
-  const transform = translateTo(walk.pos);
+  const feet = { left: walk.pos.x, top: walk.pos.y };
   // For the whole leg it stays behind what stands before the leg's upper end.
   const depth = Math.min(walk.from.y, walk.pos.y);
-  const isAttended = hovered || focused;
+  const isAttended = hovered || focus !== null;
+  // The button's own ring would lie behind its desk.
+  const isRinged = props.highlighted || focus === "keyboard";
+  const showsBubble = bubble !== null && (props.bubbleVisible || isAttended);
   const box = { left: -sprite / 2, top: -sprite, width: sprite, height: sprite };
-  const deskFoot = (resolveFurniture("desk")?.foot ?? 0) * px;
-  const plateTop = atDesk ? deskBelow(layout) - deskFoot : PLATE_GAP_WALK;
-  const plate = <NamePlate character={character} layout={layout} x={walk.pos.x} top={plateTop} />;
+  const plate = <NamePlate character={character} layout={layout} walk={walk} />;
 
   return (
     <>
-      <div ref={figure} className="absolute top-0 left-0" style={{ transform, zIndex: depth }}>
+      <div ref={figure} className="absolute" style={{ ...feet, zIndex: depth }}>
         <button
           type="button"
           data-agent-id={agentId}
           data-activity={walk.activity}
           aria-label={[name, glyphText(character), bubble?.line].filter(Boolean).join(", ")}
           tabIndex={props.roving ? 0 : -1}
-          className="group absolute scroll-my-12 rounded-control"
+          className="absolute scroll-my-12 rounded-control"
           style={box}
           onClick={() => props.onOpen(agentId)}
-          onFocus={() => {
-            setFocused(true);
+          onFocus={({ currentTarget }) => {
+            setFocus(currentTarget.matches(":focus-visible") ? "keyboard" : "pointer");
             props.onFocus(agentId);
           }}
-          onBlur={() => setFocused(false)}
+          onBlur={() => setFocus(null)}
           onPointerEnter={() => setHovered(true)}
           onPointerLeave={() => setHovered(false)}
         >
           <span className="absolute top-full left-1/2">
             <Shadow feet={{ x: 0, y: 0 }} w={MASCOT_SHADOW_W * px} px={px} />
-            <span
-              ref={picture}
-              className={cx(
-                "pointer-events-none absolute bg-no-repeat group-hover:brightness-110",
-                character.dimmed && "opacity-70 grayscale",
-              )}
-              style={{
-                left: Math.round((-sheet.frameW * px) / 2),
-                top: -(sheet.baseline + 1) * px,
-                width: sheet.frameW * px,
-                height: sheet.frameH * px,
-              }}
-            />
+            <Sprite sheet={sheet} row={row} px={px} animated={animated} dimmed={character.dimmed} />
             <OfficeBadge character={character} layout={layout} height={height} />
             {atDesk && plate}
           </span>
         </button>
       </div>
-      <div
-        ref={signs}
-        aria-hidden
-        className="pointer-events-none absolute top-0 left-0"
-        style={{ transform, zIndex: depth + (isAttended ? 2 : 1) * scene.h }}
-      >
-        {props.highlighted && (
-          <div
-            data-highlight
-            className="absolute animate-appear rounded-control shadow-[0_0_24px_6px_var(--color-accent)] outline-2 outline-accent-strong outline-offset-2"
-            style={box}
-          />
-        )}
-        {!atDesk && plate}
-        {bubble && (props.bubbleVisible || isAttended) && (
-          <OfficeBubble
-            character={character}
-            bubble={bubble}
-            place={placeBubble(bubble, walk.pos, height, layout)}
-            dense={layout.dense}
-          />
-        )}
-      </div>
+      {(showsBubble || isRinged || !atDesk) && (
+        <div
+          ref={signs}
+          aria-hidden
+          className="pointer-events-none absolute"
+          style={{ ...feet, zIndex: depth + (isAttended ? 2 : 1) * scene.h }}
+        >
+          {isRinged && (
+            <div
+              className={cx(
+                "absolute rounded-control outline-2 outline-accent outline-offset-2",
+                props.highlighted && "shadow-[0_0_24px_6px_var(--color-accent)]",
+              )}
+              style={box}
+            />
+          )}
+          {!atDesk && plate}
+          {showsBubble && (
+            <OfficeBubble
+              character={character}
+              bubble={bubble}
+              place={placeBubble(bubble, walk.pos, height, layout)}
+              dense={layout.dense}
+            />
+          )}
+        </div>
+      )}
     </>
   );
 });

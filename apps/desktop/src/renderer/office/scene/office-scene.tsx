@@ -1,11 +1,9 @@
 import { useEffect, useRef, useState } from "react";
 import { useReducedMotion } from "../../lib/reduced-motion.ts";
-import { resolveSheet } from "../art/resolve.ts";
 import type { CharacterModel } from "../model/model.ts";
 import { agentCount } from "../model/wording.ts";
-import { createSpriteAnimator, warmSheets } from "../motion/sprite-animator.ts";
-import { officeTicker } from "../motion/ticker.ts";
 import { useOfficeFlavour } from "../motion/use-office-flavour.ts";
+import { warmSheets } from "../motion/warm-sheets.ts";
 import type { OfficeLayout } from "../room/layout.ts";
 import { buttonOf, moveFocus, rovingAgent } from "../roving.ts";
 import { pickBubbles } from "./bubbles.ts";
@@ -33,12 +31,11 @@ export function OfficeScene({
   const scene = useRef<HTMLFieldSetElement>(null);
   const reducedMotion = useReducedMotion();
   const world = useOfficeFlavour(characters, layout, reducedMotion);
-  const [animator] = useState(() => createSpriteAnimator(officeTicker));
   const [focusedAgentId, setFocusedAgentId] = useState<string | null>(null);
   const [highlighted, setHighlighted] = useState<string | null>(null);
 
   const kinds = [...new Set(characters.map(({ kind }) => kind))].join(" ");
-  useEffect(() => warmSheets(kinds.split(" "), resolveSheet), [kinds]);
+  useEffect(() => warmSheets(kinds.split(" ")), [kinds]);
 
   useEffect(() => {
     if (!jump) return;
@@ -74,7 +71,6 @@ export function OfficeScene({
               character={character}
               walk={walk}
               layout={layout}
-              animator={animator}
               reducedMotion={reducedMotion}
               roving={agentId === roving}
               highlighted={agentId === highlighted}

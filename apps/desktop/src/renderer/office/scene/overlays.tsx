@@ -1,9 +1,11 @@
 import { MOOD_COLLARS } from "../../pets/moods.ts";
 import { cx } from "../../ui/cx.ts";
+import { resolveFurniture } from "../art/resolve.ts";
 import { GLYPH_ICON } from "../glyph-icons.ts";
 import type { CharacterBubble, CharacterModel } from "../model/model.ts";
 import { stateText } from "../model/wording.ts";
-import type { OfficeLayout } from "../room/layout.ts";
+import { deskBelow, type OfficeLayout, PLATE_GAP_WALK } from "../room/layout.ts";
+import { isMoving, type WalkState } from "../room/walk.ts";
 import type { BubblePlace } from "./bubbles.ts";
 
 // Each of these is placed from the feet of its character.
@@ -42,16 +44,22 @@ export function OfficeBadge({ character, layout, height }: Worn & { height: numb
   );
 }
 
-export function NamePlate({ character, layout, x, top }: Worn & { x: number; top: number }) {
-  const { cell, scene, dense } = layout;
+export function NamePlate({ character, layout, walk }: Worn & { walk: WalkState }) {
+  const { cell, scene, dense, px } = layout;
   const width = cell.w + 2 * SIGN_SIDE;
-  const left = Math.max(0, Math.min(x - width / 2, scene.w - width)) - x;
+  const { x } = walk.pos;
+  // On the way it stays under the feet: the scene's edge matters only where a leg ends.
+  const left = isMoving(walk)
+    ? -width / 2
+    : Math.max(0, Math.min(x - width / 2, scene.w - width)) - x;
+  const deskFoot = (resolveFurniture("desk")?.foot ?? 0) * px;
+  const top = walk.activity === "at_desk" ? deskBelow(layout) - deskFoot : PLATE_GAP_WALK;
   return (
     <span className="absolute flex justify-center" style={{ left, top, width }}>
       <span
         className={cx(
           "flex flex-col rounded-small bg-room-plate text-center text-micro leading-3.5",
-          layout.px === 1 ? "px-1" : "px-1.5",
+          px === 1 ? "px-1" : "px-1.5",
           !dense && "py-px",
         )}
         // Neighbours with long names keep a gap between them.
@@ -59,7 +67,7 @@ export function NamePlate({ character, layout, x, top }: Worn & { x: number; top
       >
         <span className={cx("truncate font-medium", character.dimmed && "text-ink-muted")}>
           {character.name}
-        </span>
+        </span>{" "}
         {!dense && (
           <span
             className="truncate text-ink-muted"

@@ -2,12 +2,12 @@ import { useEffect } from "react";
 import type { BrowserStatus } from "../../../shared/hq.ts";
 import { browserSourceLabel } from "../../agent-parts/browser/browser-words.ts";
 import { useBrowserStore } from "../../hq-state/browser-store.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { Notice } from "../../ui/notice.tsx";
 import { Page } from "../../ui/page.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
-import { useWrite } from "../use-write.ts";
 import { ManagedBrowserPanel } from "./managed-browser-panel.tsx";
 
 export function BrowserSettingsPage() {

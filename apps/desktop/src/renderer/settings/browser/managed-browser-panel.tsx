@@ -5,9 +5,9 @@ import {
   browserNotStartingNextStep,
 } from "../../agent-parts/browser/browser-words.ts";
 import { useBrowserStore } from "../../hq-state/browser-store.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
-import { useWrite } from "../use-write.ts";
 
 /** The browser that the HQ can download and keep up to date. */
 export function ManagedBrowserPanel({ status }: { status: BrowserStatus }) {

@@ -1,14 +1,14 @@
 import { Link } from "@tanstack/react-router";
 import { api } from "../../lib/bridge.ts";
 import { managementErrorMessage } from "../../lib/ipc-error.ts";
+import { useRead } from "../../lib/use-read.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { TitledCard } from "../../ui/card.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { Notice } from "../../ui/notice.tsx";
 import { Page } from "../../ui/page.tsx";
 import { RadioGroup } from "../../ui/radio-group.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
-import { useRead } from "../use-read.ts";
-import { useWrite } from "../use-write.ts";
 
 const OPTIONS = [
   {

@@ -1,8 +1,9 @@
 import { RefreshCw, Trash2 } from "lucide-react";
-import { useId, useState } from "react";
+import { useId } from "react";
 import type { ConnectorRecord, ConnectorTransport } from "../../../shared/integrations.ts";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
 import { connectorHealthStatus } from "../../integrations/connector-health.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
@@ -59,18 +60,11 @@ export function ConnectorCard({ connector, heading, flows }: ConnectorCardProps)
 
 function Controls({ connector, flows }: Omit<ConnectorCardProps, "heading">) {
   const { name, status, authUrl, plugin } = connector;
-  const [isRemoving, setRemoving] = useState(false);
+  const { busy: isRemoving, run } = useWrite();
   const disabled = flows.busyAction !== null || flows.dialog !== null || isRemoving;
 
-  const remove = () => {
-    setRemoving(true);
-    useConnectorsStore
-      .getState()
-      .removeConnector(name)
-      // The page's alert says why.
-      .catch(() => {})
-      .finally(() => setRemoving(false));
-  };
+  // The page's alert says why it failed.
+  const remove = () => run(() => useConnectorsStore.getState().removeConnector(name));
 
   return (
     <div className="flex items-center gap-1">

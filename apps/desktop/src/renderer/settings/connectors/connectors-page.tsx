@@ -4,7 +4,6 @@ import { useEffect, useRef } from "react";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
 import { ACCOUNTS_CAPABILITY } from "../../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
-import { api } from "../../lib/bridge.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { Page } from "../../ui/page.tsx";
@@ -26,9 +25,6 @@ export function ConnectorsPage() {
   useEffect(initConnectorListeners, [initConnectorListeners]);
   useEffect(() => {
     loadConnectors();
-    return api().onGatewayEvent((type) => {
-      if (type === "mcp:server-added" || type === "mcp:server-removed") loadConnectors();
-    });
   }, [loadConnectors]);
 
   const refresh = () => {

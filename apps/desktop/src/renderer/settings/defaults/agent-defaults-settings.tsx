@@ -1,14 +1,14 @@
 import { useRef, useState } from "react";
 import { useAccountText } from "../../account/use-account-text.ts";
 import type { ScopedDefaults } from "../../agent-parts/creation/scoped-defaults.ts";
+import { useRead } from "../../lib/use-read.ts";
+import { SAVE_FAILED } from "../../lib/use-write.ts";
 import { ModelChainEditor } from "../../providers/model-chain-editor.tsx";
 import type { ModelOption } from "../../providers/model-options.ts";
 import { useAvailableModels } from "../../providers/use-available-models.ts";
 import { TitledCard } from "../../ui/card.tsx";
 import { Page } from "../../ui/page.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
-import { useRead } from "../use-read.ts";
-import { SAVE_FAILED } from "../use-write.ts";
 import { readDefaults, saveDefaultChain } from "./default-chain.ts";
 import { WebSearchSettings } from "./web-search-settings.tsx";
 

@@ -1,6 +1,8 @@
 import { type FormEvent, useState } from "react";
 import { providerSecretKey } from "../../../shared/provider-credentials.ts";
 import { api } from "../../lib/bridge.ts";
+import { useRead } from "../../lib/use-read.ts";
+import { SAVE_FAILED, useWrite } from "../../lib/use-write.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
@@ -8,8 +10,6 @@ import { FailureLine } from "../../ui/failure-line.tsx";
 import { TextField } from "../../ui/field.tsx";
 import { LinkButton } from "../../ui/link-button.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
-import { useRead } from "../use-read.ts";
-import { SAVE_FAILED, useWrite } from "../use-write.ts";
 
 const CREDENTIAL = providerSecretKey("brave");
 const KEY_PAGE = "brave.com/search/api";

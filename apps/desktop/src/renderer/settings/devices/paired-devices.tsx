@@ -3,12 +3,12 @@ import { useState } from "react";
 import type { PairedDevice } from "../../../shared/account.ts";
 import { api } from "../../lib/bridge.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { useRead } from "../../lib/use-read.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { CardPart } from "../card-parts.tsx";
-import { useRead } from "../use-read.ts";
-import { useWrite } from "../use-write.ts";
 import { deviceName, pairedLabel } from "./device-words.ts";
 import { useKeptFocus } from "./use-kept-focus.ts";
 

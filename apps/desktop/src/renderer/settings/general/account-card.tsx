@@ -3,11 +3,11 @@ import { useRef } from "react";
 import { useAccountAuth, useAccountEmail } from "../../account/use-account-auth.ts";
 import { clearUserSignOut, markUserSignOut } from "../../account/user-sign-out.ts";
 import { api } from "../../lib/bridge.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { Button, buttonClass } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { Reading } from "../../ui/read-state.tsx";
-import { useWrite } from "../use-write.ts";
 
 export function AccountCard() {
   const auth = useAccountAuth();

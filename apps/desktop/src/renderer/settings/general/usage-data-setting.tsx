@@ -1,11 +1,11 @@
 import type { AnalyticsPreference } from "../../../shared/account.ts";
 import { api } from "../../lib/bridge.ts";
+import { useRead } from "../../lib/use-read.ts";
+import { SAVE_FAILED, useWrite } from "../../lib/use-write.ts";
 import { TitledCard } from "../../ui/card.tsx";
 import { Checkbox } from "../../ui/checkbox.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { ReadFailure } from "../../ui/read-state.tsx";
-import { useRead } from "../use-read.ts";
-import { SAVE_FAILED, useWrite } from "../use-write.ts";
 
 /** The preference is the account's: without one there is none. */
 async function readPreference(): Promise<AnalyticsPreference | null> {

@@ -1,11 +1,11 @@
 import { useState } from "react";
 import { api } from "../../lib/bridge.ts";
+import { useRead } from "../../lib/use-read.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { TitledCard } from "../../ui/card.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { ReadFailure } from "../../ui/read-state.tsx";
 import { Select, type SelectOption } from "../../ui/select.tsx";
-import { useRead } from "../use-read.ts";
-import { useWrite } from "../use-write.ts";
 
 const LANGUAGES = "en zh es hi ar pt fr de ja ko ru it id ms".split(" ");
 const AUTO_DETECT = "";

@@ -1,9 +1,9 @@
 import { TriangleAlert } from "lucide-react";
-import { useState } from "react";
 import type { PluginRecord } from "../../../shared/integrations.ts";
 import { codeComponentsOf } from "../../hq-state/plugin-rules.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
 import { plainError } from "../../lib/ipc-error.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { Dialog } from "../../ui/dialog.tsx";
 import { Notice } from "../../ui/notice.tsx";
@@ -17,21 +17,10 @@ export function PluginTrustModal({
   onClose: () => void;
 }) {
   const { name, displayName, version, enabled } = plugin;
-  const [submitting, setSubmitting] = useState(false);
-  const [failure, setFailure] = useState<string | null>(null);
+  const { busy: submitting, failure, run } = useWrite(plainError);
   const components = codeComponentsOf(plugin);
-
-  async function trust() {
-    setSubmitting(true);
-    setFailure(null);
-    try {
-      await usePluginsStore.getState().setState(name, { trusted: true });
-      onClose();
-    } catch (error) {
-      setFailure(plainError(error));
-      setSubmitting(false);
-    }
-  }
+  const trust = () =>
+    run(() => usePluginsStore.getState().setState(name, { trusted: true }), onClose);
 
   return (
     <Dialog

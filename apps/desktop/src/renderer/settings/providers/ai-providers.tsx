@@ -1,6 +1,7 @@
 import { useState } from "react";
 import type { RuntimeProvider } from "../../../shared/models.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { sortProviders } from "../../providers/provider-catalog.ts";
 import { ProviderConnectModal } from "../../providers/provider-connect-modal.tsx";
 import { useRuntimeProviders } from "../../providers/use-runtime-providers.ts";
@@ -10,7 +11,6 @@ import { EmptyState } from "../../ui/empty-state.tsx";
 import { Notice } from "../../ui/notice.tsx";
 import { Page } from "../../ui/page.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
-import { useWrite } from "../use-write.ts";
 import { KeyRow } from "./key-row.tsx";
 import { type Connecting, ProviderCard } from "./provider-card.tsx";
 import { checkSlot } from "./provider-keys.ts";

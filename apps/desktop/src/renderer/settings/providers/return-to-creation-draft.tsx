@@ -4,8 +4,8 @@ import { useCallback } from "react";
 import { useAccountText } from "../../account/use-account-text.ts";
 import { useCreationDraft } from "../../agent-parts/creation/creation-draft.ts";
 import { accountOfScope, readCreationTarget } from "../../agent-parts/creation/creation-target.ts";
+import { useRead } from "../../lib/use-read.ts";
 import { buttonClass } from "../../ui/button.tsx";
-import { useRead } from "../use-read.ts";
 
 /** The way back for someone who came from a new agent, if that draft is for this account and HQ. */
 export function ReturnToCreationDraft() {

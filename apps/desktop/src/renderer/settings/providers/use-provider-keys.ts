@@ -2,9 +2,9 @@ import { useEffect } from "react";
 import type { RuntimeProvider } from "../../../shared/models.ts";
 import { providerSecretKey } from "../../../shared/provider-credentials.ts";
 import { api } from "../../lib/bridge.ts";
+import { useRead } from "../../lib/use-read.ts";
 import { type KeyCheck, providerKeyNames, useKeyChecks } from "../../providers/key-checks.ts";
 import { refreshModels } from "../../providers/use-available-models.ts";
-import { useRead } from "../use-read.ts";
 import { checkSlot, keysOf, type ProviderKeyEntry } from "./provider-keys.ts";
 
 export interface CheckedKey extends ProviderKeyEntry {

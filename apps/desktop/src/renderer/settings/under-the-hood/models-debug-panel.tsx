@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import type { ModelsDebugSnapshot } from "../../../shared/models.ts";
 import { api } from "../../lib/bridge.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
@@ -8,7 +9,6 @@ import { FailureLine } from "../../ui/failure-line.tsx";
 import { FoldingCard } from "../../ui/folding-card.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { Fact, Facts } from "../card-parts.tsx";
-import { useWrite } from "../use-write.ts";
 
 interface ModelsDebugPanelProps {
   value: ModelsDebugSnapshot | undefined;

@@ -1,13 +1,13 @@
 import { FolderOpen, RefreshCw } from "lucide-react";
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { api } from "../../lib/bridge.ts";
+import { useRead } from "../../lib/use-read.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/checkbox.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { Page } from "../../ui/page.tsx";
 import { Tabs } from "../../ui/tabs.tsx";
-import { useRead } from "../use-read.ts";
-import { useWrite } from "../use-write.ts";
 import { fileAddress } from "./file-address.ts";
 import { ModelsDebugPanel } from "./models-debug-panel.tsx";
 

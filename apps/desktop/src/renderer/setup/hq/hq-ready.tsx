@@ -1,8 +1,8 @@
 import { type FormEvent, useState } from "react";
 import { api } from "../../lib/bridge.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { track } from "../../lib/usage.ts";
 import { useFocusAfterFailure } from "../../lib/use-focus-after-failure.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextField } from "../../ui/field.tsx";
 import { HqAtNight } from "../../ui/pixel-scenes.tsx";
@@ -16,24 +16,17 @@ interface HqReadyProps {
 
 export function HqReady({ initialName, onEvent }: HqReadyProps) {
   const [name, setName] = useState(initialName);
-  const [isSaving, setSaving] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const { busy: isSaving, failure: error, run } = useWrite();
   const field = useFocusAfterFailure({ error, busy: isSaving });
 
-  const save = async (event: FormEvent) => {
+  const save = (event: FormEvent) => {
     event.preventDefault();
-    if (isSaving) return;
-    setSaving(true);
-    setError(null);
-    try {
+    run(async () => {
       const newName = name.trim();
       if (newName && newName !== initialName) await api().hqRename(newName);
       track("setup_step", { step: "hq", result: "ok" });
       onEvent({ type: "hq-ready" });
-    } catch (failure) {
-      setError(ipcErrorMessage(failure));
-      setSaving(false);
-    }
+    });
   };
 
   return (

@@ -1,9 +1,9 @@
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactNode, useEffect, useRef } from "react";
 import type { StoreLockReason } from "../../../shared/setup.ts";
 import { AccountFrame } from "../../account/sign-in/account-frame.tsx";
 import { QuitButton } from "../../connection/waiting.tsx";
 import { api } from "../../lib/bridge.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { ScreenHeading } from "../../ui/screen.tsx";
 
@@ -56,15 +56,19 @@ export function ExplainPhase(props: ExplainPhaseProps) {
 }
 
 export function OtherAccountPhase(props: SignInAgain & { readonly message: string }) {
-  const newHq = useRequest(() => api().hqUseNewHq());
+  const newHq = useWrite();
   return (
     <Frame title="This account cannot unlock orvanta on this Mac">
       <Paragraphs>
         <p>{props.message}</p>
         <p className="text-ink-muted">{NOTHING_CHANGED}</p>
       </Paragraphs>
-      <Alert>{newHq.error}</Alert>
-      <Actions primary="Set up a new HQ" busy={newHq.busy} onPrimary={newHq.run}>
+      <Alert>{newHq.failure}</Alert>
+      <Actions
+        primary="Set up a new HQ"
+        busy={newHq.busy}
+        onPrimary={() => newHq.run(() => api().hqUseNewHq())}
+      >
         <Button look="quiet" disabled={props.signingOut} onClick={props.onSignIn}>
           Sign in with a different account
         </Button>
@@ -74,16 +78,16 @@ export function OtherAccountPhase(props: SignInAgain & { readonly message: strin
 }
 
 export function Failure({ message, onRetry }: { message: string; onRetry: () => void }) {
-  const showLog = useRequest(() => api().logsReveal("km"));
+  const showLog = useWrite();
   return (
     <>
       <Alert>{message}</Alert>
       <Actions primary="Try again" onPrimary={onRetry}>
-        <Button look="quiet" onClick={showLog.run}>
+        <Button look="quiet" onClick={() => showLog.run(() => api().logsReveal("km"))}>
           Show the log
         </Button>
       </Actions>
-      <Alert>{showLog.error}</Alert>
+      <Alert>{showLog.failure}</Alert>
     </>
   );
 }
@@ -92,7 +96,7 @@ function Paragraphs({ children }: { children: ReactNode }) {
   return <div className="flex flex-col gap-3 text-pretty text-center text-body">{children}</div>;
 }
 
-function Alert({ children }: { children: string | undefined }) {
+function Alert({ children }: { children: string | null | undefined }) {
   if (!children) return null;
   return (
     <p role="alert" className="text-pretty break-words text-center text-bad text-ui">
@@ -126,16 +130,4 @@ function Actions({ primary, onPrimary, busy = false, children }: ActionsProps) {
       </div>
     </div>
   );
-}
-
-function useRequest(request: () => Promise<unknown>) {
-  const [state, setState] = useState<{ busy: boolean; error?: string }>({ busy: false });
-  const run = () => {
-    setState({ busy: true });
-    request().then(
-      () => setState({ busy: false }),
-      (error) => setState({ busy: false, error: ipcErrorMessage(error) }),
-    );
-  };
-  return { ...state, run };
 }

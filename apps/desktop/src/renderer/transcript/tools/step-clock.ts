@@ -1,4 +1,7 @@
+import { onHqSwitch } from "../../hq-state/hq-store.ts";
+
 const toolFirstSeenAt = new Map<string, number>();
+onHqSwitch(() => toolFirstSeenAt.clear());
 
 /** When the page first drew a running tool call: every place that tells its time counts from there. */
 export function toolStartedAt(toolCallId: string): number {

@@ -1,13 +1,13 @@
 import { useState } from "react";
 import type { AccountHqSummary } from "../../../../shared/account.ts";
 import { api } from "../../../lib/bridge.ts";
+import { useRead } from "../../../lib/use-read.ts";
+import { useWrite } from "../../../lib/use-write.ts";
 import { Button } from "../../../ui/button.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
 import { ReadFailure, Reading } from "../../../ui/read-state.tsx";
 import { SectionHeading } from "../../../ui/section-heading.tsx";
 import { CardPart } from "../../card-parts.tsx";
-import { useRead } from "../../use-read.ts";
-import { useWrite } from "../../use-write.ts";
 
 const TITLE = "Other HQs on your account";
 

@@ -6,12 +6,12 @@ import { api } from "../../../lib/bridge.ts";
 import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
 import { useUndoToastStore } from "../../../lib/undo-toast-store.ts";
 import { useFocusAfterWork } from "../../../lib/use-focus-after-work.ts";
+import { useRead } from "../../../lib/use-read.ts";
+import { useWrite } from "../../../lib/use-write.ts";
 import { Button } from "../../../ui/button.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
 import { ReadFailure } from "../../../ui/read-state.tsx";
 import { CardPart } from "../../card-parts.tsx";
-import { useRead } from "../../use-read.ts";
-import { useWrite } from "../../use-write.ts";
 
 const ISSUE_WORDS: Readonly<Record<string, string>> = {
   repair_required: "reconnect required",

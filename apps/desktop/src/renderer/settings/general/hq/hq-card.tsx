@@ -1,12 +1,12 @@
 import { type ReactNode, useCallback, useState } from "react";
 import { useAccountAuth } from "../../../account/use-account-auth.ts";
 import { api } from "../../../lib/bridge.ts";
+import { useRead } from "../../../lib/use-read.ts";
 import { Button } from "../../../ui/button.tsx";
 import { TitledCard } from "../../../ui/card.tsx";
 import { Notice } from "../../../ui/notice.tsx";
 import { ReadFailure } from "../../../ui/read-state.tsx";
 import { CardPart } from "../../card-parts.tsx";
-import { useRead } from "../../use-read.ts";
 import { AccountHqList } from "./account-hq-list.tsx";
 import { HqDetails } from "./hq-details.tsx";
 import { HqName } from "./hq-name.tsx";

@@ -2,12 +2,12 @@ import { useState } from "react";
 import type { ControlPlaneStatus } from "../../../../shared/account.ts";
 import type { GatewayStatus, RelayConnection } from "../../../../shared/hq.ts";
 import { api } from "../../../lib/bridge.ts";
+import { useRead } from "../../../lib/use-read.ts";
+import { useWrite } from "../../../lib/use-write.ts";
 import { buildLabel } from "../../../ui/app-version.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
 import { LinkButton } from "../../../ui/link-button.tsx";
 import { Fact, Facts } from "../../card-parts.tsx";
-import { useRead } from "../../use-read.ts";
-import { useWrite } from "../../use-write.ts";
 import { useHqPulse } from "./use-hq-pulse.ts";
 
 const STATUS_LABEL: Record<GatewayStatus, string> = {

@@ -1,9 +1,9 @@
 import { type FormEvent, useState } from "react";
 import { api } from "../../../lib/bridge.ts";
+import { useWrite } from "../../../lib/use-write.ts";
 import { Button } from "../../../ui/button.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
 import { TextField } from "../../../ui/field.tsx";
-import { useWrite } from "../../use-write.ts";
 
 interface HqNameProps {
   saved: string;

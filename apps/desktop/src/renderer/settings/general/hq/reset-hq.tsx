@@ -1,8 +1,8 @@
 import type { ReactNode } from "react";
 import { api } from "../../../lib/bridge.ts";
+import { useWrite } from "../../../lib/use-write.ts";
 import { Button } from "../../../ui/button.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
-import { useWrite } from "../../use-write.ts";
 
 /** The button after what it does. The main process asks first, and then starts the application anew. */
 export function ResetHq({ children }: { children: ReactNode }) {

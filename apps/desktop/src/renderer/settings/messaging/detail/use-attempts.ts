@@ -1,5 +1,6 @@
-import { useEffect, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
+import { useFocusAfterWork } from "../../../lib/use-focus-after-work.ts";
 
 type Section = "block-list" | "rules" | "add-rule";
 
@@ -16,19 +17,13 @@ export function useAttempts(): Attempts {
   const running = useRef(new Set<Section>());
   const [pending, setPending] = useState<readonly Section[]>([]);
   const [failed, setFailed] = useState<{ section: Section; text: string } | null>(null);
-  const focused = useRef<Element | null>(null);
-
-  // A button that is off while its write runs loses the focus; afterwards it gets it back.
-  useEffect(() => {
-    const isLost = pending.length === 0 && document.activeElement === document.body;
-    if (isLost && focused.current instanceof HTMLElement) focused.current.focus();
-  }, [pending]);
+  const keepFocus = useFocusAfterWork(pending.length > 0);
 
   return {
     async attempt(section, failure, write) {
       if (running.current.has(section)) return false;
       running.current.add(section);
-      focused.current = document.activeElement;
+      keepFocus();
       setPending([...running.current]);
       setFailed(null);
       try {

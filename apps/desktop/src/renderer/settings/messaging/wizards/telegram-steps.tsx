@@ -4,11 +4,11 @@ import type { RoutingCondition, TelegramBot } from "../../../../shared/integrati
 import { api } from "../../../lib/bridge.ts";
 import { commaList } from "../../../lib/comma-list.ts";
 import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
+import { useWrite } from "../../../lib/use-write.ts";
 import { openWebAddress } from "../../../lib/web-address.ts";
 import { Button } from "../../../ui/button.tsx";
 import { TextField } from "../../../ui/field.tsx";
 import { LinkButton } from "../../../ui/link-button.tsx";
-import { useWrite } from "../../use-write.ts";
 import { EveryoneWarning } from "../everyone-warning.tsx";
 import { buildCondition, IDS_PLACEHOLDER } from "../routing-rules.ts";
 import { EXAMPLE_TOKEN, telegramLink } from "./telegram-guide.tsx";

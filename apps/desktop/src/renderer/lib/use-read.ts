@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { ipcErrorMessage } from "./ipc-error.ts";
 
 interface ReadState<Value> {
   /** The last answer, which outlasts a failed read; none before the first. */
@@ -15,7 +15,7 @@ interface Read<Value> extends ReadState<Value> {
 }
 
 /**
- * Reads something when its card appears, and again when `read` becomes another function. Of reads
+ * Reads something when the component appears, and again when `read` becomes another function. Of reads
  * that overlap only the newest counts.
  */
 export function useRead<Value>(

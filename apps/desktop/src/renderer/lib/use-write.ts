@@ -1,6 +1,8 @@
 import { useRef, useState } from "react";
-import { ipcErrorMessage } from "../lib/ipc-error.ts";
-import { useFocusAfterWork } from "../lib/use-focus-after-work.ts";
+import { ipcErrorMessage } from "./ipc-error.ts";
+import { useFocusAfterWork } from "./use-focus-after-work.ts";
+import { useIsShown } from "./use-is-shown.ts";
+import { useRefusal } from "./use-refusal.ts";
 
 export const SAVE_FAILED = "Could not save. Try again.";
 
@@ -8,8 +10,11 @@ interface Write {
   readonly busy: boolean;
   /** Why the last one failed, until the next begins. */
   readonly failure: string | null;
-  /** Does nothing while another one runs. */
-  readonly run: (work: () => Promise<unknown>) => Promise<void>;
+  /**
+   * Does nothing while another one runs. `onDone` follows a success unless the component is gone:
+   * a form that was left must not close its successor.
+   */
+  readonly run: (work: () => Promise<unknown>, onDone?: () => void) => Promise<void>;
 }
 
 /** One change at a time, with what its controls need to say about it. */
@@ -17,11 +22,12 @@ export function useWrite(
   failureText: string | ((error: unknown) => string) = ipcErrorMessage,
 ): Write {
   const [busy, setBusy] = useState(false);
-  const [failure, setFailure] = useState<string | null>(null);
+  const [failure, setFailure] = useRefusal();
   const isRunning = useRef(false);
   const keepFocus = useFocusAfterWork(busy);
+  const isShown = useIsShown();
 
-  const run: Write["run"] = async (work) => {
+  const run: Write["run"] = async (work, onDone) => {
     if (isRunning.current) return;
     isRunning.current = true;
     keepFocus();
@@ -29,6 +35,7 @@ export function useWrite(
     setFailure(null);
     try {
       await work();
+      if (isShown()) onDone?.();
     } catch (error) {
       setFailure(typeof failureText === "string" ? failureText : failureText(error));
     }

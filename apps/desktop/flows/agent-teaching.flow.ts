@@ -1,0 +1,192 @@
+import type { Locator, Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { button, hasFocus, openAgent } from "./support/agent-page.ts";
+import { conversation, send, startChat } from "./support/chat.ts";
+import { hqRequests } from "./support/hq-requests.ts";
+import { playTrial } from "./support/hq-trial.ts";
+
+async function startWithCrew() {
+  const app = await startChat(50);
+  await send(app, "/crewlet");
+  await conversation(app).getByText("have moved in").waitFor();
+  return app;
+}
+
+async function press(page: Page, ...keys: string[]) {
+  for (const key of keys) await page.keyboard.press(key);
+}
+
+/** With the Tab key alone. */
+async function tabTo(page: Page, control: Locator) {
+  await control.waitFor();
+  for (let step = 0; step < 80; step += 1) {
+    if (await control.evaluate((element) => element === document.activeElement)) return;
+    await press(page, "Tab");
+  }
+  throw new Error(`Tab never reaches ${control}`);
+}
+
+const REFUSED = "The HQ was told to refuse this.";
+
+test("skills are edited and installed, and one agent's never pass for another's", async () => {
+  const { page, home } = await startWithCrew();
+  const panel = page.getByRole("tabpanel");
+  const sent = (route: RegExp) => hqRequests(home.data, route).map(({ body }) => body);
+  await openAgent(page, "Mira", "Overview");
+  await button(page, "View all 6 →").click();
+  await button(page, "Skill directories").click();
+  await page.getByLabel("Extra skill directories").fill("  /a \n\n/b");
+
+  // The list doesn't hold the instructions: until they are read there is nothing to save.
+  playTrial(home.data, { http: [{ route: "GET /agents/*/skills/cite", status: 503, times: 1 }] });
+  await button(page, "Edit cite").click();
+  await panel.getByText(REFUSED).waitFor();
+  expect(await button(page, "Save").count()).toBe(0);
+  await button(page, "Try again").click();
+  const editor = page.getByLabel("Instructions of cite");
+  expect(await editor.inputValue()).toContain("Author, title, year, address.");
+  await editor.fill("Footnotes only.");
+
+  await button(page, "Remove brief").press("Enter");
+  await page.getByRole("heading", { name: "Skills (5)" }).waitFor();
+  await hasFocus(button(page, /^cite/));
+  await button(page, "Save").click();
+  await panel.locator("pre").getByText("Footnotes only.").waitFor();
+  await button(page, "Save paths").click();
+  await expect.poll(() => sent(/^PATCH .*skills\/config/)).toEqual([{ paths: ["/a", "/b"] }]);
+
+  await button(page, /^tidy-dates/).click();
+  await button(page, "Retire").first().click();
+  await expect.poll(() => button(page, "Retire").count()).toBe(2);
+
+  await button(page, "+ Install").press("Enter");
+  await page.keyboard.type("git:owner/pack");
+  await press(page, "Enter");
+  await page.getByText("git:owner/pack has 3 skills. Select the skills to install.").waitFor();
+  await press(page, "Enter");
+  await button(page, "Install selected (3)").press("Enter");
+  await page.getByText("2 skills installed. 1 skill failed.").waitFor();
+  await page.getByText(/^The security scan refused this skill/).waitFor();
+  await page.getByRole("heading", { name: "Skills (7)" }).waitFor();
+  const boxes = await panel.getByRole("checkbox").all();
+  expect(await Promise.all(boxes.map((box) => box.isEnabled()))).toEqual([false, true, false]);
+
+  playTrial(home.data, { http: [{ route: "GET /agents/*/skills", status: 503 }] });
+  await openAgent(page, "Otto", "Overview");
+  await panel.getByText("The skills did not load.").waitFor();
+  await page.getByRole("tab", { name: "Skills" }).click();
+  await panel.getByText(REFUSED).waitFor();
+  expect(await panel.textContent()).not.toMatch(/cite|tidy-dates|No skills yet/);
+  expect(await panel.locator("button:enabled").allTextContents()).toEqual(["Try again"]);
+  playTrial(home.data, {});
+  await button(page, "Try again").click();
+  await page.getByRole("heading", { name: "Skills (2)" }).waitFor();
+  await button(page, "Skill directories").click();
+  expect(await page.getByLabel("Extra skill directories").inputValue()).toBe("");
+});
+
+test("memories and browser profiles are changed, and a refusal loses nothing", async () => {
+  const { page, home } = await startWithCrew();
+  const dialog = page.getByRole("dialog");
+  await openAgent(page, "Mira", "Memory");
+  await page.getByPlaceholder("Filter memories…").fill("HEAT");
+  await page.getByText("1 of 7 memories match").waitFor();
+  await press(page, "Tab", "Enter", "Tab", "Enter");
+  await dialog.getByLabel("Description").fill("The study is due in May");
+  playTrial(home.data, { http: [{ route: "PUT /agents/*/memory/*", status: 503, times: 1 }] });
+  await dialog.getByRole("button", { name: "Save" }).press("Enter");
+  await dialog.getByText(REFUSED).waitFor();
+  await press(page, "Enter");
+  await button(page, /^heat-pumps The study is due in May/).waitFor();
+  expect(hqRequests(home.data, /^PUT .*memory/).at(-1)?.body).toEqual({
+    description: "The study is due in May",
+    type: "project",
+    content: expect.stringContaining("Three makers are left."),
+  });
+  await hasFocus(button(page, "Edit"));
+  await press(page, "Tab", "Enter");
+  await page.getByText("No memories match “HEAT”.").waitFor();
+  await page.getByLabel("Automatic memory").click();
+  await expect.poll(() => page.getByLabel("Automatic memory").isChecked()).toBe(false);
+
+  await page.getByRole("tab", { name: "Browser" }).click();
+  const library = button(page, 'Delete profile "library"');
+  const remove = async () => {
+    await library.press("Enter");
+    await page.getByRole("dialog", { name: 'Delete profile "library"?' }).waitFor();
+    await press(page, "Tab", "Enter");
+  };
+  await page.getByText("Last used 3h ago · 17.5 MB").waitFor();
+  playTrial(home.data, { http: [{ route: "DELETE /agents/*", status: 503, times: 1 }] });
+  await remove();
+  await page.getByText(REFUSED).waitFor();
+  await remove();
+  await library.waitFor({ state: "detached" });
+  await hasFocus(button(page, 'Delete profile "newspapers"'));
+  await expect
+    .poll(() => hqRequests(home.data, /^DELETE .*profiles/).map(({ status }) => status))
+    .toEqual([503, 200]);
+});
+
+test("every configuration card works by keyboard alone", async () => {
+  const { page, home, api, control } = await startWithCrew();
+  await api.credentialsSet("anthropic-api-key:default", "sk-ant-secret");
+  const patches = () => hqRequests(home.data, /^PUT \/agents\//).map(({ body }) => body);
+  const use = async (target: Locator, ...keys: string[]) => {
+    await tabTo(page, target);
+    await press(page, ...keys);
+  };
+  const open = (title: string) => use(button(page, new RegExp(`^${title}`)), "Enter");
+  const save = async (title: string, patch: object) => {
+    await use(button(page, "Save"), "Enter");
+    await hasFocus(button(page, new RegExp(`^${title}`)));
+    expect(patches().at(-1)).toMatchObject(patch);
+  };
+  await openAgent(page, "Pablo", "Configuration");
+
+  await open("Models");
+  await use(button(page, "+ Add fallback"), "Enter");
+  await button(page, "Remove fallback").press("Enter");
+  await hasFocus(button(page, "+ Add fallback"));
+  await save("Models", { fallbackModels: [] });
+
+  await open("System Prompt");
+  await use(page.getByRole("textbox", { name: "System Prompt" }), "Control+a", "x");
+  await save("System Prompt", { systemPrompt: "x" });
+
+  await open("Tools");
+  await use(page.getByRole("checkbox", { name: /^Shell/ }), "Space");
+  await save("Tools", { tools: expect.not.arrayContaining(["bash"]) });
+
+  const offer = page.getByRole("tabpanel").getByRole("combobox");
+  for (const kind of ["Connectors", "Plugins", "Providers"]) {
+    const before = patches().length;
+    await open(kind);
+    // An arrow must choose nothing. The list that it opens is the system's own and shows only in
+    // the active window, which among several flows may be another's: so the choice is made for it.
+    await use(offer, "ArrowDown");
+    expect(await button(page, /^Remove /).count()).toBe(0);
+    await offer.blur();
+    await offer.selectOption({ index: 1 });
+    await button(page, /^Remove /).press("Enter");
+    await expect.poll(() => patches().length).toBe(before + 2);
+    await hasFocus(offer);
+  }
+
+  await open("Swarm");
+  await use(page.getByLabel("Max run seconds"), "7");
+  await save("Swarm", { swarm: { maxRunSeconds: 7 } });
+
+  await open("Messages Sends and accepts messages from other agents");
+  await use(page.getByLabel("Can message other agents"), "Space");
+  await save("Messages Accepts messages, does not send them", {
+    messaging: { send: false, receive: true },
+  });
+
+  await open("Working Directory");
+  await use(button(page, "Browse…"), "Enter");
+  await expect.poll(() => control.boxes()).toHaveLength(1);
+  await control.chooseFolder(home.data);
+  await button(page, "Reset to auto-generated").waitFor();
+  await save("Working Directory", { workspace: home.data });
+});

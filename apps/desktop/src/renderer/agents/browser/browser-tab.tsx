@@ -1,0 +1,98 @@
+import { useEffect, useState } from "react";
+import type { BrowserProfile } from "../../../shared/hq.ts";
+import { useBrowserStore } from "../../hq-state/browser-store.ts";
+import { formatBytes } from "../../lib/format-bytes.ts";
+import { relativeTime } from "../../lib/relative-time.ts";
+import { Badge } from "../../ui/badge.tsx";
+import { Button } from "../../ui/button.tsx";
+import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
+import { Reading } from "../../ui/read-state.tsx";
+import { NothingHere, ROWS_CLASS, TabError, TabHeading } from "../tab-parts.tsx";
+
+export function BrowserTab({ agentId }: { agentId: string }) {
+  const { profilesByAgent, profilesError, loadProfiles, removeProfile } = useBrowserStore();
+  const profiles = profilesByAgent[agentId];
+  const error = profilesError[agentId] ?? null;
+  const hasRows = profiles !== undefined && profiles.length > 0;
+  const [pending, setPending] = useState<string | null>(null);
+
+  useEffect(() => {
+    loadProfiles(agentId);
+  }, [loadProfiles, agentId]);
+
+  return (
+    <>
+      <div>
+        <TabHeading title="Browser" />
+        <p className="text-ink-muted">
+          Profiles keep this agent signed in to websites between conversations. Deleting one signs
+          it out.
+        </p>
+      </div>
+      <TabError error={error} isRead={hasRows} onRetry={() => loadProfiles(agentId)} />
+      {!profiles && error === null && <Reading>Loading…</Reading>}
+      {profiles?.length === 0 && error === null && (
+        <NothingHere>
+          This agent has no saved browser profiles. It creates one when it opens the browser with a
+          profile name.
+        </NothingHere>
+      )}
+      {hasRows && (
+        <ul className={ROWS_CLASS}>
+          {profiles.map((profile) => (
+            <ProfileRow key={profile.name} {...profile} onDelete={() => setPending(profile.name)} />
+          ))}
+        </ul>
+      )}
+      {pending !== null && (
+        <ConfirmDeleteDialog
+          name={pending}
+          // The row goes at once. After a refusal the store puts it back and says why.
+          onDelete={() => void removeProfile(agentId, pending).catch(() => {})}
+          onClose={() => setPending(null)}
+        />
+      )}
+    </>
+  );
+}
+
+function ProfileRow(props: BrowserProfile & { onDelete: () => void }) {
+  const { name, inUse, lastUsedAt, sizeBytes, onDelete } = props;
+  return (
+    <li className="flex items-center justify-between gap-4 px-4 py-3">
+      <div className="min-w-0">
+        <p className="flex items-center gap-2">
+          <span className="truncate font-mono">{name}</span>
+          {inUse && <Badge tone="good">In use</Badge>}
+        </p>
+        <p className="text-ink-faint text-small">
+          Last used {relativeTime(lastUsedAt)} · {formatBytes(sizeBytes)}
+        </p>
+      </div>
+      {/* A button that is off takes no pointer, so its tooltip lies around it. */}
+      <span title={inUse ? "Close the agent's browser first" : undefined}>
+        <Button
+          look="danger"
+          size="small"
+          aria-label={`Delete profile "${name}"`}
+          disabled={inUse}
+          onClick={onDelete}
+        >
+          Delete
+        </Button>
+      </span>
+    </li>
+  );
+}
+
+function ConfirmDeleteDialog(props: { name: string; onDelete: () => void; onClose: () => void }) {
+  return (
+    <ConfirmDialog
+      title={<span className="wrap-anywhere">Delete profile "{props.name}"?</span>}
+      description="The agent will be signed out of every site in it."
+      confirmLabel="Delete"
+      onConfirm={props.onDelete}
+      onClose={props.onClose}
+    />
+  );
+}

@@ -1,0 +1,51 @@
+import { TextField } from "../ui/field.tsx";
+
+const MOST_WITHOUT_FILTER = 5;
+
+/** The entries whose name or description holds the text; blanks alone filter nothing. */
+export function matching<Entry extends { readonly name: string; readonly description: string }>(
+  entries: readonly Entry[],
+  query: string,
+): readonly Entry[] {
+  if (query.trim() === "") return entries;
+  const holds = (text: string) => text.toLowerCase().includes(query.toLowerCase());
+  return entries.filter(({ name, description }) => holds(name) || holds(description));
+}
+
+interface ListFilterProps {
+  placeholder: string;
+  noun: "memories" | "skills";
+  query: string;
+  onChange: (query: string) => void;
+  matches: number;
+  total: number;
+}
+
+export function ListFilter({
+  placeholder,
+  noun,
+  query,
+  onChange,
+  matches,
+  total,
+}: ListFilterProps) {
+  // A filter that is set stays when the list shrinks, or it could never be taken off.
+  if (total <= MOST_WITHOUT_FILTER && query === "") return null;
+  return (
+    <div className="flex items-center gap-3">
+      <TextField
+        compact
+        labelHidden
+        type="search"
+        label={`Filter ${noun}`}
+        placeholder={placeholder}
+        className="scheme-dark w-64"
+        value={query}
+        onChange={(event) => onChange(event.target.value)}
+      />
+      <p role="status" className="text-ink-faint text-small">
+        {query !== "" && `${matches} of ${total} ${noun} match`}
+      </p>
+    </div>
+  );
+}

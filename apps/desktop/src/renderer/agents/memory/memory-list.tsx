@@ -1,0 +1,108 @@
+import { ChevronRight } from "lucide-react";
+import { useState } from "react";
+import type { MemoryRecord } from "../../../shared/agents.ts";
+import { plainError } from "../../lib/ipc-error.ts";
+import { useWrite } from "../../lib/use-write.ts";
+import { Button } from "../../ui/button.tsx";
+import { LABEL_CLASS } from "../../ui/section-heading.tsx";
+import { ListFilter, matching } from "../list-filter.tsx";
+import { NothingHere, ROWS_CLASS } from "../tab-parts.tsx";
+import { TYPE_LABEL, TYPE_ORDER } from "./memory-types.ts";
+
+interface Actions {
+  onEdit: (name: string) => Promise<void>;
+  onDelete: (name: string) => Promise<void>;
+}
+
+export function MemoryList(props: Actions & { memories: readonly MemoryRecord[] }) {
+  const { memories, ...actions } = props;
+  const [query, setQuery] = useState("");
+  const [expanded, setExpanded] = useState<string | null>(null);
+  if (memories.length === 0) {
+    return <NothingHere>No memories yet. The agent saves them as it learns.</NothingHere>;
+  }
+
+  const found = matching(memories, query);
+  const sections = TYPE_ORDER.map((type) => ({
+    type,
+    entries: found.filter((entry) => entry.type === type),
+  })).filter(({ entries }) => entries.length > 0);
+  return (
+    <>
+      <ListFilter
+        noun="memories"
+        placeholder="Filter memories…"
+        query={query}
+        onChange={setQuery}
+        matches={found.length}
+        total={memories.length}
+      />
+      {query !== "" && sections.length === 0 && (
+        <NothingHere>No memories match “{query}”.</NothingHere>
+      )}
+      {sections.map(({ type, entries }) => (
+        <section key={type} className="flex flex-col gap-2">
+          <h3 className={LABEL_CLASS}>
+            {TYPE_LABEL[type]} ({entries.length})
+          </h3>
+          <ul className={ROWS_CLASS}>
+            {entries.map((entry) => (
+              <MemoryRow
+                key={entry.name}
+                entry={entry}
+                isExpanded={expanded === entry.name}
+                onToggle={() => setExpanded(expanded === entry.name ? null : entry.name)}
+                {...actions}
+              />
+            ))}
+          </ul>
+        </section>
+      ))}
+    </>
+  );
+}
+
+interface MemoryRowProps extends Actions {
+  entry: MemoryRecord;
+  isExpanded: boolean;
+  onToggle: () => void;
+}
+
+function MemoryRow({ entry, isExpanded, onToggle, onEdit, onDelete }: MemoryRowProps) {
+  const { name, description, source, updatedAt } = entry;
+  const { busy: isOpening, run: open } = useWrite(plainError);
+  const { busy: isDeleting, run: remove } = useWrite(plainError);
+  return (
+    <li>
+      <button
+        type="button"
+        aria-expanded={isExpanded}
+        onClick={onToggle}
+        className="group flex w-full items-center gap-3 rounded-card px-4 py-2.5 text-left -outline-offset-2"
+      >
+        <ChevronRight className="size-4 shrink-0 text-ink-faint transition-transform duration-100 group-hover:text-ink group-aria-expanded:rotate-90" />
+        <span className="min-w-0 flex-1">
+          <span className="block truncate font-mono text-ink-muted text-small">{name}</span>
+          <span className="block truncate">{description}</span>
+        </span>
+        <span className="max-w-40 truncate text-ink-faint text-small">{source}</span>
+      </button>
+      {isExpanded && (
+        <div className="flex items-center gap-2 pr-4 pb-3 pl-11">
+          <p className="min-w-0 flex-1 truncate text-ink-faint text-small">Updated {updatedAt}</p>
+          <Button size="small" busy={isOpening} onClick={() => open(() => onEdit(name))}>
+            Edit
+          </Button>
+          <Button
+            look="danger"
+            size="small"
+            busy={isDeleting}
+            onClick={() => remove(() => onDelete(name))}
+          >
+            Delete
+          </Button>
+        </div>
+      )}
+    </li>
+  );
+}

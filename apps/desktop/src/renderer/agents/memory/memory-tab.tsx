@@ -1,0 +1,88 @@
+import { useRef, useState } from "react";
+import type { MemoryConfig, MemoryRecord } from "../../../shared/agents.ts";
+import { useAgentMemoryStore } from "../../hq-state/agent-memory-store.ts";
+import { useShownAgent } from "../../hq-state/shown-agent.ts";
+import { Card } from "../../ui/card.tsx";
+import { Checkbox } from "../../ui/checkbox.tsx";
+import { Reading } from "../../ui/read-state.tsx";
+import { Select } from "../../ui/select.tsx";
+import { TabError, TabHeading } from "../tab-parts.tsx";
+import { EditForm } from "./edit-form.tsx";
+import { MemoryList } from "./memory-list.tsx";
+
+export function MemoryTab({ agentId }: { agentId: string }) {
+  const store = useShownAgent(useAgentMemoryStore, agentId);
+  const { memories, config, isRead, error } = store;
+  const [editing, setEditing] = useState<MemoryRecord | null>(null);
+  const lastAsked = useRef("");
+
+  const open = async (name: string) => {
+    lastAsked.current = name;
+    const entry = await store.open(agentId, name);
+    // A late answer must not take the place of an entry that is being edited.
+    if (lastAsked.current === name) setEditing((shown) => shown ?? entry);
+  };
+  const remove = async (name: string) => {
+    await store.remove(agentId, name);
+    setEditing((shown) => (shown?.name === name ? null : shown));
+  };
+
+  return (
+    <>
+      <TabHeading title="Memory" count={isRead && memories.length} />
+      <TabError
+        error={editing ? null : error}
+        isRead={isRead}
+        onRetry={() => store.load(agentId)}
+      />
+      {!isRead && error === null && <Reading>Loading…</Reading>}
+      {isRead && (
+        <>
+          <MemoryConfigStrip
+            config={config}
+            onChange={(patch) => store.saveConfig(agentId, patch).catch(() => {})}
+          />
+          <MemoryList memories={memories} onEdit={open} onDelete={remove} />
+        </>
+      )}
+      {editing && (
+        <EditForm
+          entry={editing}
+          error={error}
+          onSave={(input) => store.put(agentId, editing.name, input)}
+          onClose={() => setEditing(null)}
+        />
+      )}
+    </>
+  );
+}
+
+const SWEEPS = [
+  { value: "auto", label: "Auto (non-frontier models)" },
+  { value: "on", label: "On" },
+  { value: "off", label: "Off" },
+] as const;
+
+interface MemoryConfigStripProps {
+  config: MemoryConfig;
+  onChange: (patch: Partial<MemoryConfig>) => void;
+}
+
+/** It shows what the HQ holds: a change appears once the HQ has answered. */
+function MemoryConfigStrip({ config, onChange }: MemoryConfigStripProps) {
+  return (
+    <Card className="flex flex-wrap items-center justify-between gap-x-6 gap-y-3 py-3">
+      <Checkbox checked={config.enabled} onChange={(enabled) => onChange({ enabled })}>
+        Automatic memory
+      </Checkbox>
+      <Select
+        compact
+        label="Post-turn sweep"
+        className="flex-row items-center gap-3"
+        value={config.sweep}
+        options={SWEEPS}
+        onChange={(sweep) => onChange({ sweep })}
+      />
+    </Card>
+  );
+}

@@ -1,0 +1,55 @@
+import type { LessonBook } from "../../../shared/agents.ts";
+import { api } from "../../lib/bridge.ts";
+import { plainError } from "../../lib/ipc-error.ts";
+import { useWrite } from "../../lib/use-write.ts";
+import { Button } from "../../ui/button.tsx";
+import { Notice } from "../../ui/notice.tsx";
+
+interface LessonsProps {
+  agentId: string;
+  /** The skill's. */
+  name: string;
+  book: LessonBook;
+  onChange: (book: LessonBook) => void;
+}
+
+export function Lessons({ agentId, name, book, onChange }: LessonsProps) {
+  // One at a time: each answer is the whole book, and a late one would bring a lesson back.
+  const { busy, failure: error, run } = useWrite(plainError);
+  const retire = (id: string) =>
+    run(() => api().skillsRetireLesson(agentId, name, id).then(onChange));
+
+  return (
+    <>
+      <ul aria-label="Lessons" className="flex flex-col gap-1">
+        {book.bullets.map(({ id, text, helpful, harmful }) => (
+          <li key={id} className="flex items-baseline gap-3">
+            <p data-selectable className="wrap-anywhere flex-1">
+              {text}
+            </p>
+            <span
+              title="Times judged helpful / harmful"
+              className="text-ink-faint text-small tabular-nums"
+            >
+              {helpful}↑ {harmful}↓
+            </span>
+            <Button
+              look="quiet"
+              size="small"
+              title="Retire this lesson"
+              disabled={busy}
+              onClick={() => retire(id)}
+            >
+              Retire
+            </Button>
+          </li>
+        ))}
+      </ul>
+      {error !== null && (
+        <Notice tone="bad" role="alert" className="wrap-anywhere">
+          {error}
+        </Notice>
+      )}
+    </>
+  );
+}

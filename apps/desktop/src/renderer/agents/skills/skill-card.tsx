@@ -1,0 +1,116 @@
+import { useState } from "react";
+import type { SkillRecord } from "../../../shared/agents.ts";
+import { isEditable, useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
+import { plainError } from "../../lib/ipc-error.ts";
+import { useWrite } from "../../lib/use-write.ts";
+import { Badge } from "../../ui/badge.tsx";
+import { Button } from "../../ui/button.tsx";
+import { TextArea } from "../../ui/field.tsx";
+import { FoldingCard } from "../../ui/folding-card.tsx";
+import { ReadFailure, Reading } from "../../ui/read-state.tsx";
+import { Lessons } from "./lessons.tsx";
+import { SkillForm } from "./skill-forms.tsx";
+import { useLessons, useSkillContent } from "./use-skill-details.ts";
+
+const SOURCE_LABEL: Readonly<Record<string, string>> = {
+  managed: "Managed",
+  agent: "Agent",
+  remote: "Remote",
+  plugin: "Plugin",
+};
+
+export function SkillCard({ agentId, skill }: { agentId: string; skill: SkillRecord }) {
+  const { name, description, source } = skill;
+  const [isOpen, setOpen] = useState(false);
+  /** Without a draft the editor shows the instructions, and waits for them. */
+  const [editing, setEditing] = useState<{ readonly draft?: string } | null>(null);
+  const { content, error, forget } = useSkillContent(agentId, skill, isOpen);
+  const [book, setBook] = useLessons(agentId, skill, isOpen);
+  const { busy: isRemoving, run: attempt } = useWrite(plainError);
+  const text = editing?.draft ?? content;
+
+  const openOrClose = (open: boolean) => {
+    setOpen(open);
+    // The agent may have changed them by the time the card is opened again.
+    if (!open) forget();
+  };
+  const edit = () => {
+    setOpen(true);
+    setEditing(editing ?? {});
+  };
+  const remove = () => attempt(() => useAgentSkillsStore.getState().remove(agentId, name));
+
+  function body() {
+    if (!editing && book) return <Lessons {...{ agentId, name, book }} onChange={setBook} />;
+    if (text === undefined && error) return <ReadFailure onRetry={forget}>{error}</ReadFailure>;
+    if (text === undefined || (!editing && book === undefined)) return <Reading>Loading…</Reading>;
+    if (!editing) return <Instructions text={text} />;
+    return (
+      <SkillForm
+        submitLabel="Save"
+        onSubmit={() => {
+          setEditing({ draft: text });
+          return useAgentSkillsStore.getState().edit(agentId, name, text);
+        }}
+        onClose={() => {
+          setEditing(null);
+          forget();
+        }}
+      >
+        <TextArea
+          mono
+          autoFocus
+          labelHidden
+          label={`Instructions of ${name}`}
+          rows={10}
+          value={text}
+          onChange={(event) => setEditing({ draft: event.target.value })}
+        />
+      </SkillForm>
+    );
+  }
+
+  const title = (
+    <>
+      <span className="truncate">{name}</span>
+      <Badge tone={source === "agent" ? "accent" : "neutral"}>
+        {SOURCE_LABEL[source] ?? source}
+      </Badge>
+    </>
+  );
+  const actions = isEditable(skill) && (
+    <>
+      <Button look="quiet" size="small" aria-label={`Edit ${name}`} onClick={edit}>
+        Edit
+      </Button>
+      <Button
+        look="quiet"
+        size="small"
+        aria-label={`Remove ${name}`}
+        busy={isRemoving}
+        onClick={remove}
+      >
+        Remove
+      </Button>
+    </>
+  );
+  const summary = isOpen ? (
+    <span className="wrap-anywhere whitespace-normal">{description}</span>
+  ) : (
+    description
+  );
+  return (
+    <FoldingCard open={isOpen} onOpenChange={openOrClose} {...{ title, summary, actions }}>
+      {body()}
+    </FoldingCard>
+  );
+}
+
+const Instructions = ({ text }: { text: string }) => (
+  <pre
+    data-selectable
+    className="wrap-anywhere max-h-64 overflow-y-auto whitespace-pre-wrap font-mono text-ink-muted text-small"
+  >
+    {text}
+  </pre>
+);

@@ -1,0 +1,114 @@
+import { useRef, useState } from "react";
+import type { SkillRecord } from "../../../shared/agents.ts";
+import { useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
+import { useShownAgent } from "../../hq-state/shown-agent.ts";
+import { Button } from "../../ui/button.tsx";
+import { Reading } from "../../ui/read-state.tsx";
+import { ListFilter, matching } from "../list-filter.tsx";
+import { NothingHere, TabError, TabHeading } from "../tab-parts.tsx";
+import { SkillCard } from "./skill-card.tsx";
+import { CreateForm, InstallForm } from "./skill-forms.tsx";
+import { SkillPicker } from "./skill-picker.tsx";
+import { SkillsConfigStrip } from "./skills-config-strip.tsx";
+
+type Panel = "install" | "create";
+
+export function SkillsTab({ agentId }: { agentId: string }) {
+  const store = useShownAgent(useAgentSkillsStore, agentId);
+  const { skills, config, picker, isRead, error } = store;
+  const [panel, setPanel] = useState<Panel | null>(null);
+  const buttons = {
+    install: useRef<HTMLButtonElement>(null),
+    create: useRef<HTMLButtonElement>(null),
+  };
+
+  const toggle = (which: Panel) => {
+    if (which === "install") store.closePicker();
+    setPanel(panel === which ? null : which);
+  };
+  const opener = (which: Panel, label: string) => (
+    <Button
+      ref={buttons[which]}
+      size="small"
+      aria-expanded={panel === which}
+      disabled={!isRead}
+      onClick={() => toggle(which)}
+    >
+      {label}
+    </Button>
+  );
+  const closing = (which: Panel) => () => {
+    if (which === "install") store.closePicker();
+    setPanel(null);
+    buttons[which].current?.focus();
+  };
+
+  return (
+    <>
+      <TabHeading title="Skills" count={isRead && skills.length}>
+        {opener("install", "+ Install")}
+        {opener("create", "+ Create")}
+      </TabHeading>
+      <TabError error={error} isRead={isRead} onRetry={() => store.load(agentId)} />
+      {panel === "create" && (
+        <CreateForm
+          onCreate={(skill) => store.create(agentId, skill)}
+          onClose={closing("create")}
+        />
+      )}
+      {panel === "install" && (
+        // Only hidden: a form that is gone would tell of the refusal behind the picker in a toast.
+        <div hidden={picker !== null}>
+          <InstallForm
+            onInstall={(source, name) => store.install(agentId, source, name)}
+            onClose={closing("install")}
+          />
+        </div>
+      )}
+      {panel === "install" && picker && (
+        <SkillPicker
+          picker={picker}
+          onInstall={(choices) => store.installChoices(agentId, choices)}
+          onClose={closing("install")}
+        />
+      )}
+      <SkillsConfigStrip
+        paths={config.paths ?? []}
+        disabled={!isRead}
+        onSave={(paths) => store.saveConfig(agentId, { ...config, paths })}
+      />
+      {!isRead && error === null && <Reading>Loading…</Reading>}
+      {isRead && <SkillList agentId={agentId} skills={skills} />}
+    </>
+  );
+}
+
+function SkillList({ agentId, skills }: { agentId: string; skills: readonly SkillRecord[] }) {
+  const [query, setQuery] = useState("");
+  const found = new Set(matching(skills, query));
+  return (
+    <>
+      <ListFilter
+        noun="skills"
+        placeholder="Filter skills…"
+        query={query}
+        onChange={setQuery}
+        matches={found.size}
+        total={skills.length}
+      />
+      {found.size === 0 && (
+        <NothingHere>{query === "" ? "No skills yet." : `No skills match “${query}”.`}</NothingHere>
+      )}
+      <ul className="flex flex-col gap-2">
+        {skills
+          .toSorted((a, b) => a.name.localeCompare(b.name))
+          .map((skill) => (
+            // Only hidden, so that a draft outlasts the filter.
+            <li key={`${skill.source}/${skill.name}`} hidden={!found.has(skill)}>
+              <SkillCard agentId={agentId} skill={skill} />
+            </li>
+          ))}
+      </ul>
+    </>
+  );
+}

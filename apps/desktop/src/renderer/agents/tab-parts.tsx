@@ -1,0 +1,42 @@
+import type { ReactNode } from "react";
+import { Notice } from "../ui/notice.tsx";
+import { ReadFailure } from "../ui/read-state.tsx";
+import { SectionHeading } from "../ui/section-heading.tsx";
+
+/** `count` is false while it isn't known. */
+export function TabHeading(props: { title: string; count?: number | false; children?: ReactNode }) {
+  const { title, count = false, children } = props;
+  return (
+    <header className="flex min-h-7 items-center gap-2">
+      <SectionHeading className="grow">
+        {count === false ? title : `${title} (${count})`}
+      </SectionHeading>
+      {children}
+    </header>
+  );
+}
+
+/** It stays in sight: what failed may lie far down a long list. */
+export function TabError(props: { error: string | null; isRead: boolean; onRetry: () => void }) {
+  const { error, isRead, onRetry } = props;
+  if (error === null) return null;
+  return (
+    <div className="wrap-anywhere sticky top-2 z-10 rounded-control bg-canvas">
+      {isRead ? (
+        <Notice tone="bad" role="alert">
+          {error}
+        </Notice>
+      ) : (
+        <ReadFailure onRetry={onRetry}>{error}</ReadFailure>
+      )}
+    </div>
+  );
+}
+
+export const NothingHere = ({ children }: { children: ReactNode }) => (
+  <p className="wrap-anywhere mx-auto max-w-md py-10 text-center text-body text-ink-muted">
+    {children}
+  </p>
+);
+
+export const ROWS_CLASS = "divide-y divide-line rounded-card bg-panel ring-1 ring-line ring-inset";

@@ -1,0 +1,43 @@
+import type { MemoryConfig, MemoryInput, MemoryRecord } from "../../shared/agents.ts";
+import { api } from "../lib/bridge.ts";
+import { errorMessage } from "../lib/ipc-error.ts";
+import { createHqStore } from "./hq-store.ts";
+import { holdShownAgent, type ShownAgent } from "./shown-agent.ts";
+
+interface Held {
+  readonly memories: readonly MemoryRecord[];
+  readonly config: MemoryConfig;
+}
+
+interface AgentMemoryStore extends ShownAgent, Held {
+  /** The entry with its content; null when it no longer exists. */
+  open(agentId: string, name: string): Promise<MemoryRecord | null>;
+  put(agentId: string, name: string, input: MemoryInput): Promise<void>;
+  remove(agentId: string, name: string): Promise<void>;
+  saveConfig(agentId: string, patch: Partial<MemoryConfig>): Promise<void>;
+}
+
+/** What one agent remembers, and whether it does so by itself. */
+export const useAgentMemoryStore = createHqStore<AgentMemoryStore>((set, get) => {
+  const { start, isShown, ask, change } = holdShownAgent<Held>(set, get, {
+    nothing: { memories: [], config: { enabled: true, sweep: "auto" } },
+    errorText: errorMessage,
+    async read(agentId) {
+      const [memories, config] = await Promise.all([
+        api().memoryList(agentId),
+        api().memoryGetConfig(agentId),
+      ]);
+      return { memories, config };
+    },
+  });
+  return {
+    ...start,
+    open: (agentId, name) => ask(agentId, () => api().memoryGet(agentId, name)),
+    put: (agentId, name, input) => change(agentId, () => api().memoryPut(agentId, name, input)),
+    remove: (agentId, name) => change(agentId, () => api().memoryRemove(agentId, name)),
+    async saveConfig(agentId, patch) {
+      const config = await ask(agentId, () => api().memoryUpdateConfig(agentId, patch));
+      if (isShown(agentId)) set({ config });
+    },
+  };
+});

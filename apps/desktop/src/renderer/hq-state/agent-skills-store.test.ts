@@ -1,0 +1,82 @@
+import { beforeEach, expect, it, vi } from "vitest";
+import type { SkillRecord } from "../../shared/agents.ts";
+import { installFakeBridge } from "../testing/fake-bridge.ts";
+import { useAgentSkillsStore } from "./agent-skills-store.ts";
+import { resetHqStores } from "./hq-store.ts";
+import { multiSkillChoices } from "./skill-choices.ts";
+
+beforeEach(resetHqStores);
+
+const store = useAgentSkillsStore.getState;
+const skillOf = (name: string) => ({ name, source: "managed", editable: true }) as SkillRecord;
+const refusal = (body: object) =>
+  new Error(
+    `Error invoking remote method 'skills:install': Error: Management API error 400: ${JSON.stringify(body)}`,
+  );
+const choices = ["a", "b"].map((name) => ({ name, source: `o/pack/${name}` }));
+const sentence = (list: string) =>
+  `Could not fetch skill: o/pack has 2 skills: ${list}. Install one at a time with its source.`;
+
+it.each([
+  [
+    "a list",
+    { code: "multiple_skills", skills: choices, error: "No." },
+    { label: "typed", choices },
+  ],
+  ["a sentence", { error: sentence("a (o/pack/a), b (o/pack/b)") }, { label: "o/pack", choices }],
+  ["one skill", { code: "multiple_skills", skills: [choices[0]], error: sentence("a (x)") }, null],
+  ["a broken list", { code: "multiple_skills", skills: [1, 2], error: "No." }, null],
+])("reads the choices of a refusal with %s", (_, body, expected) => {
+  expect(multiSkillChoices(refusal(body), "typed")).toEqual(expected);
+});
+
+it("nothing that comes late for one agent reaches the next", async () => {
+  const late = Promise.withResolvers<never>();
+  const lateList = Promise.withResolvers<SkillRecord[]>();
+  installFakeBridge({
+    skillsList: async (id) => (id === "a" ? lateList.promise : [skillOf(id)]),
+    skillsGetConfig: async (id) => ({ paths: [`/${id}`] }),
+    skillsUpdateConfig: async (_, config) => config,
+    skillsRemove: () => late.promise,
+    skillsInstall: () => late.promise,
+  });
+  const work = [store().load("a"), store().remove("a", "x"), store().install("a", "o/pack")];
+  await store().load("b");
+  lateList.resolve([skillOf("a")]);
+  late.reject(refusal({ code: "multiple_skills", skills: choices, error: "No." }));
+  await Promise.allSettled([...work, store().saveConfig("a", { paths: ["/late"] })]);
+  expect(store()).toMatchObject({
+    skills: [skillOf("b")],
+    config: { paths: ["/b"] },
+    error: null,
+    picker: null,
+  });
+});
+
+it("a saved text is held although the reload fails", async () => {
+  const skillsList = vi.fn().mockResolvedValueOnce([{ ...skillOf("x"), content: "old" }]);
+  installFakeBridge({
+    skillsList: skillsList.mockRejectedValue(new Error("Busy")),
+    skillsGetConfig: async () => ({ paths: [] }),
+    skillsUpdateContent: async () => {},
+  });
+  await store().load("a");
+  await store().edit("a", "x", "new");
+  expect(store()).toMatchObject({ skills: [{ content: "new" }], error: "Busy" });
+});
+
+it.each([
+  ["go on unseen once the picker is closed", () => store().closePicker(), 3],
+  ["stop once another HQ is active", resetHqStores, 2],
+])("the chosen installs %s", async (_, meanwhile, calls) => {
+  const skillsInstall = vi
+    .fn(async () => {})
+    .mockRejectedValueOnce(refusal({ code: "multiple_skills", skills: choices, error: "No." }));
+  installFakeBridge({ skillsInstall });
+  await store().load("a");
+  await expect(store().install("a", "o/pack")).rejects.toThrow();
+  const installs = [store().installChoices("a", choices), store().installChoices("a", choices)];
+  meanwhile();
+  await Promise.all(installs);
+  expect([skillsInstall.mock.calls.length, store().picker]).toEqual([calls, null]);
+});

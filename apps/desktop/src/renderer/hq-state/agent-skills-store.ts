@@ -1,0 +1,118 @@
+import type { SkillRecord, SkillsConfig } from "../../shared/agents.ts";
+import { api } from "../lib/bridge.ts";
+import { plainError as skillErrorMessage } from "../lib/ipc-error.ts";
+import { createHqStore } from "./hq-store.ts";
+import { holdShownAgent, type ShownAgent } from "./shown-agent.ts";
+import {
+  multiSkillChoices,
+  type SkillChoice,
+  type SkillInstallResult,
+  type SkillPickerState,
+} from "./skill-choices.ts";
+
+interface Held {
+  readonly skills: readonly SkillRecord[];
+  /** With whatever other keys the HQ keeps there: they go back with the next save. */
+  readonly config: Partial<SkillsConfig>;
+  readonly picker: SkillPickerState | null;
+}
+
+type NewSkill = Required<Pick<SkillRecord, "name" | "description" | "content">>;
+
+interface AgentSkillsStore extends ShownAgent, Held {
+  create(agentId: string, skill: NewSkill): Promise<void>;
+  edit(agentId: string, name: string, content: string): Promise<void>;
+  /** A source with several skills fails too, but with `picker` in place of `error`. */
+  install(agentId: string, source: string, name?: string): Promise<void>;
+  /** One after the other. Never fails: each outcome stands in the picker. */
+  installChoices(agentId: string, choices: readonly SkillChoice[]): Promise<void>;
+  remove(agentId: string, name: string): Promise<void>;
+  saveConfig(agentId: string, config: SkillsConfig): Promise<void>;
+  closePicker(): void;
+}
+
+/** The skills of one agent, and the choice among those of a source that holds several. */
+export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) => {
+  const { start, isShown, ask, reload, change } = holdShownAgent<Held>(set, get, {
+    nothing: { skills: [], config: {}, picker: null },
+    errorText: skillErrorMessage,
+    async read(agentId) {
+      const [skills, config] = await Promise.all([
+        api().skillsList(agentId),
+        api().skillsGetConfig(agentId),
+      ]);
+      return { skills, config };
+    },
+  });
+
+  return {
+    ...start,
+    closePicker: () => set({ picker: null }),
+    create: (agentId, { name, description, content }) =>
+      change(agentId, () => api().skillsCreate(agentId, name, description, content)),
+    remove: (agentId, name) => change(agentId, () => api().skillsRemove(agentId, name)),
+
+    edit: (agentId, name, content) =>
+      change(agentId, async () => {
+        await api().skillsUpdateContent(agentId, name, content);
+        // Should the reload fail, the next edit must not start from the old text.
+        const saved = (skill: SkillRecord) =>
+          skill.name === name && isEditable(skill) ? { ...skill, content } : skill;
+        if (isShown(agentId)) set({ skills: get().skills.map(saved) });
+      }),
+
+    async saveConfig(agentId, wanted) {
+      const config = await ask(agentId, () => api().skillsUpdateConfig(agentId, wanted));
+      if (!isShown(agentId)) return;
+      set({ config });
+      // Other directories bring other skills.
+      reload(agentId);
+    },
+
+    async install(agentId, source, name) {
+      set({ error: null, picker: null });
+      try {
+        await api().skillsInstall(agentId, source, name);
+      } catch (failure) {
+        if (!isShown(agentId)) throw failure;
+        const several = multiSkillChoices(failure, source);
+        if (several) set({ picker: { ...several, agentId, results: new Map(), running: false } });
+        else set({ error: skillErrorMessage(failure) });
+        throw failure;
+      }
+      await reload(agentId);
+    },
+
+    async installChoices(agentId, choices) {
+      const { picker } = get();
+      if (picker?.agentId !== agentId || picker.running) return;
+      let own = picker;
+      // Once the picker is closed or replaced the installs go on, unseen.
+      const update = (patch: Partial<SkillPickerState>) => {
+        if (get().picker !== own) return;
+        own = { ...own, ...patch };
+        set({ picker: own });
+      };
+      const record = (source: string, result: SkillInstallResult) =>
+        update({ results: new Map(own.results).set(source, result) });
+
+      update({ running: true });
+      for (const { source } of choices) {
+        // The rest would go to another HQ, which has built this store anew.
+        if (get().load !== start.load) return;
+        record(source, { status: "installing" });
+        try {
+          await api().skillsInstall(agentId, source);
+          record(source, { status: "installed" });
+        } catch (failure) {
+          record(source, { status: "failed", reason: skillErrorMessage(failure) });
+        }
+      }
+      update({ running: false });
+      await reload(agentId);
+    },
+  };
+});
+
+export const isEditable = ({ editable, source }: SkillRecord): boolean =>
+  editable && source !== "plugin";

@@ -1,0 +1,81 @@
+import { useEffect } from "react";
+import type { StoreApi, UseBoundStore } from "zustand";
+
+/** What a store has that holds something of one agent at a time. */
+export interface ShownAgent {
+  /** The agent of the latest load. */
+  readonly agentId: string | null;
+  /** False until this agent's own has arrived: till then "nothing" doesn't mean "none". */
+  readonly isRead: boolean;
+  readonly loading: boolean;
+  readonly error: string | null;
+  /** Never fails. A reload keeps what is held; another agent's load starts from nothing. */
+  load(agentId: string): Promise<void>;
+  clearError(): void;
+}
+
+interface Holding<Held> {
+  readonly nothing: Held;
+  read(agentId: string): Promise<Partial<Held>>;
+  errorText(failure: unknown): string;
+}
+
+/** The loads and changes of such a store. What comes late for another agent goes nowhere. */
+export function holdShownAgent<Held extends object>(
+  set: (change: Partial<ShownAgent> | Partial<Held>) => void,
+  get: () => ShownAgent & Held,
+  { nothing, read, errorText }: Holding<Held>,
+) {
+  let generation = 0;
+  const isShown = (agentId: string) => get().agentId === agentId;
+  const clearError = () => set({ error: null });
+
+  async function load(agentId: string) {
+    generation += 1;
+    const own = generation;
+    const fresh = isShown(agentId) ? {} : { ...nothing, isRead: false };
+    set({ ...fresh, agentId, loading: true, error: null });
+    try {
+      const held = await read(agentId);
+      if (own === generation) set({ ...held, isRead: true, loading: false });
+    } catch (failure) {
+      if (own === generation) set({ loading: false, error: errorText(failure) });
+    }
+  }
+
+  /** A failure is put into `error`, and passed on. */
+  async function ask<Answer>(agentId: string, call: () => Promise<Answer>): Promise<Answer> {
+    if (isShown(agentId)) clearError();
+    try {
+      return await call();
+    } catch (failure) {
+      if (isShown(agentId)) set({ error: errorText(failure) });
+      throw failure;
+    }
+  }
+
+  async function reload(agentId: string) {
+    if (isShown(agentId)) await load(agentId);
+  }
+
+  async function change(agentId: string, call: () => Promise<unknown>) {
+    await ask(agentId, call);
+    await reload(agentId);
+  }
+
+  const start = { agentId: null, isRead: false, loading: false, error: null, load, clearError };
+  return { start: { ...nothing, ...start }, isShown, ask, reload, change };
+}
+
+/** Loads the agent's own, and gives nothing of another agent's, not even for one drawing. */
+export function useShownAgent<State extends ShownAgent>(
+  useStore: UseBoundStore<StoreApi<State>>,
+  agentId: string,
+): State {
+  const state = useStore();
+  const { load } = state;
+  useEffect(() => {
+    load(agentId);
+  }, [load, agentId]);
+  return state.agentId === agentId ? state : useStore.getInitialState();
+}

@@ -1,0 +1,61 @@
+import { memo, useLayoutEffect, useRef } from "react";
+import { cx } from "../../ui/cx.ts";
+import type { SpriteSheet } from "../art/resolve.ts";
+
+/**
+ * One row of a sheet behind a window of one frame's size, standing on its parent's origin. The
+ * browser shifts it from frame to frame by itself: a frame written by script would cost the page's
+ * thread a pass over the whole room.
+ */
+export const Sprite = memo(function Sprite({
+  sheet,
+  row,
+  px,
+  animated,
+  dimmed,
+}: {
+  sheet: SpriteSheet;
+  row: number;
+  px: number;
+  animated: boolean;
+  dimmed: boolean;
+}) {
+  const strip = useRef<HTMLSpanElement>(null);
+  const { url, frames, rows, fps, baseline } = sheet;
+  const [width, height] = [sheet.frameW * px, sheet.frameH * px];
+
+  useLayoutEffect(() => {
+    if (!animated || frames < 2) return;
+    const duration = (frames * 1000) / fps;
+    const loop = strip.current?.animate(
+      { transform: ["translateX(0)", `translateX(${-frames * width}px)`] },
+      // By the wall clock, so that all sprites of one pace move in step.
+      {
+        duration,
+        delay: -(Date.now() % duration),
+        easing: `steps(${frames})`,
+        iterations: Infinity,
+      },
+    );
+    return () => loop?.cancel();
+  }, [animated, frames, fps, width]);
+
+  return (
+    <span
+      className={cx("pointer-events-none absolute overflow-clip", dimmed && "opacity-70 grayscale")}
+      style={{ left: Math.round(-width / 2), top: -(baseline + 1) * px, width, height }}
+    >
+      <span
+        ref={strip}
+        className="block"
+        style={{
+          width: frames * width,
+          height,
+          backgroundImage: `url("${url}")`,
+          backgroundSize: `${frames * width}px ${rows * height}px`,
+          backgroundPositionY: -row * height,
+        }}
+      />
+    </span>
+  );
+});
