@@ -75,7 +75,7 @@ export function ChatWorkspacePicker({ agent }: { agent: AgentRecord }) {
           {folder ? (
             <Path {...splitWorkspacePath(folder)} />
           ) : (
-            <span className="whitespace-nowrap @max-[32rem]:sr-only">Set directory…</span>
+            <span className="whitespace-nowrap @max-[44rem]:sr-only">Set directory…</span>
           )}
           <ChevronDown className="size-3 @max-[32rem]:hidden" />
         </button>
