@@ -44,7 +44,7 @@ beforeEach(async () => {
   });
   registerHqChannels(page.channels, connection, {
     onAgentsCounted: () => undefined,
-    saveCredential: (hq, key, value) => hq.setCredential(key, value),
+    setCredentialAndRecordSetup: (hq, key, value) => hq.setCredential(key, value),
   });
 });
 

@@ -20,7 +20,11 @@ export function registerHqChannels(
   connection: HqConnection,
   deps: {
     onAgentsCounted(count: number): void;
-    saveCredential(hq: GatewayManagementClient, key: string, value: string): Promise<void>;
+    setCredentialAndRecordSetup(
+      hq: GatewayManagementClient,
+      key: string,
+      value: string,
+    ): Promise<void>;
   },
 ): void {
   const { activeHq, browserView, hqCall } = connection;
@@ -33,7 +37,11 @@ export function registerHqChannels(
   registerAgentChannels(channels, { hq, onAgentsCounted: deps.onAgentsCounted });
   registerWorkChannels(channels, { hqCall, hasLongHorizonWork });
   registerMessagingChannels(channels, { hq });
-  registerCredentialChannels(channels, { hq, directHq, saveCredential: deps.saveCredential });
+  registerCredentialChannels(channels, {
+    hq,
+    directHq,
+    setCredentialAndRecordSetup: deps.setCredentialAndRecordSetup,
+  });
   registerModelChannels(channels, { hq });
   registerSkillChannels(channels, directHq);
   registerMessageSettingsChannels(channels, directHq);
