@@ -11,16 +11,12 @@ export function registerCredentialChannels(
     hq(): Promise<GatewayManagementClient>;
     directHq: DirectHq;
     /** Stores a credential; the first key of an AI provider also completes the set-up. */
-    setCredentialAndRecordSetup(
-      hq: GatewayManagementClient,
-      key: string,
-      value: string,
-    ): Promise<void>;
+    saveCredential(hq: GatewayManagementClient, key: string, value: string): Promise<void>;
   },
 ): void {
   const { hq } = deps;
   channels.handle(bridge.credentialsSet, async (key, value) =>
-    deps.setCredentialAndRecordSetup(await hq(), key, value),
+    deps.saveCredential(await hq(), key, value),
   );
   channels.handle(bridge.credentialsList, async () => (await hq()).listCredentials());
   channels.handle(bridge.credentialsRemove, async (key) => (await hq()).removeCredential(key));

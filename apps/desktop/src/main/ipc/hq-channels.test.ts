@@ -44,7 +44,7 @@ beforeEach(async () => {
   });
   registerHqChannels(page.channels, connection, {
     onAgentsCounted: () => undefined,
-    setCredentialAndRecordSetup: (hq, key, value) => hq.setCredential(key, value),
+    saveCredential: (hq, key, value) => hq.setCredential(key, value),
   });
 });
 

@@ -20,11 +20,7 @@ export function registerHqChannels(
   connection: HqConnection,
   deps: {
     onAgentsCounted(count: number): void;
-    setCredentialAndRecordSetup(
-      hq: GatewayManagementClient,
-      key: string,
-      value: string,
-    ): Promise<void>;
+    saveCredential(hq: GatewayManagementClient, key: string, value: string): Promise<void>;
   },
 ): void {
   const { activeHq, browserView, hqCall } = connection;
@@ -37,11 +33,7 @@ export function registerHqChannels(
   registerAgentChannels(channels, { hq, onAgentsCounted: deps.onAgentsCounted });
   registerWorkChannels(channels, { hqCall, hasLongHorizonWork });
   registerMessagingChannels(channels, { hq });
-  registerCredentialChannels(channels, {
-    hq,
-    directHq,
-    setCredentialAndRecordSetup: deps.setCredentialAndRecordSetup,
-  });
+  registerCredentialChannels(channels, { hq, directHq, saveCredential: deps.saveCredential });
   registerModelChannels(channels, { hq });
   registerSkillChannels(channels, directHq);
   registerMessageSettingsChannels(channels, directHq);

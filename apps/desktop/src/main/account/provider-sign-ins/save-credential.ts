@@ -8,7 +8,7 @@ type CredentialHq = Pick<GatewayManagementClient, "setCredential"> & {
 };
 
 /** Stores any credential. The key of an AI provider is the last thing that the set-up needs. */
-export async function setCredentialAndRecordSetup(
+export async function saveCredential(
   hq: CredentialHq,
   key: string,
   value: string,
