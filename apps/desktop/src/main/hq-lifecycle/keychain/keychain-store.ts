@@ -15,7 +15,6 @@ import type { KeychainTimeoutError } from "./keychain-timeout.ts";
 import { migrateLegacyBearers } from "./legacy-bearers.ts";
 import { resolveKeychainService } from "./service-name.ts";
 
-/** The tokens of the one remote HQ. */
 export interface KeychainStore {
   getGatewayToken(hqId: string): Promise<string | null>;
   setGatewayToken(hqId: string, token: string): Promise<void>;
