@@ -63,7 +63,7 @@ export function ChatEffortPicker({ value, levels, disabled, onChange }: EffortPi
   );
 }
 
-export function effortTitle(stored: Effort, shown: Effort): string {
+function effortTitle(stored: Effort, shown: Effort): string {
   if (stored === null) return DEFAULT_EFFORT_HINT;
   return stored === shown
     ? "Change effort for this conversation"
