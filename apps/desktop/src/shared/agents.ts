@@ -23,8 +23,11 @@ export interface AgentRecord {
   readonly status: "active" | "registered" | "disabled";
   readonly registeredAt: string;
   readonly effortLevels: readonly MobileEffort[];
-  readonly config: AgentConfig;
+  /** An HQ may list an agent without it. */
+  readonly config?: AgentConfig;
 }
+
+export type ConfiguredAgent = Required<AgentRecord>;
 
 export interface NewAgent {
   readonly name: string;

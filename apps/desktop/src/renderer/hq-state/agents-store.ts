@@ -1,6 +1,6 @@
 import type { AgentConfig, AgentPatch, AgentRecord, NewAgent } from "../../shared/agents.ts";
 import { api } from "../lib/bridge.ts";
-import { ipcErrorMessage, managementErrorMessage } from "../lib/ipc-error.ts";
+import { plainError } from "../lib/ipc-error.ts";
 import { reuseList } from "../lib/reuse.ts";
 import { track } from "../lib/usage.ts";
 import { createHqStore } from "./hq-store.ts";
@@ -32,6 +32,8 @@ export const createAgentsStore = () =>
       set({ agents: reuseList(get().agents, agents) });
       return get().loadAgents();
     }
+    const confirmStatus = (id: string, status: AgentRecord["status"]) =>
+      confirm(get().agents.map((agent) => (agent.id === id ? { ...agent, status } : agent)));
 
     return {
       agents: [],
@@ -52,7 +54,7 @@ export const createAgentsStore = () =>
           });
         } catch (error) {
           if (own !== started) return;
-          set({ loading: false, error: managementErrorMessage(ipcErrorMessage(error)) });
+          set({ loading: false, error: plainError(error) });
         }
       },
       async createAgent(agent) {
@@ -71,11 +73,11 @@ export const createAgentsStore = () =>
       },
       async disableAgent(id) {
         await api().agentsDisable(id);
-        await get().loadAgents();
+        await confirmStatus(id, "disabled");
       },
       async enableAgent(id) {
         await api().agentsEnable(id);
-        await get().loadAgents();
+        await confirmStatus(id, "active");
       },
     };
   });

@@ -1,6 +1,7 @@
 import { ChevronRight } from "lucide-react";
 import { useState } from "react";
 import type { MemoryRecord } from "../../../shared/agents.ts";
+import { plainError } from "../../lib/ipc-error.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
@@ -69,8 +70,8 @@ interface MemoryRowProps extends Actions {
 
 function MemoryRow({ entry, isExpanded, onToggle, onEdit, onDelete }: MemoryRowProps) {
   const { name, description, source, updatedAt } = entry;
-  const { busy: isOpening, run: open } = useWrite();
-  const { busy: isDeleting, run: remove } = useWrite();
+  const { busy: isOpening, run: open } = useWrite(plainError);
+  const { busy: isDeleting, run: remove } = useWrite(plainError);
   return (
     <li>
       <button

@@ -14,7 +14,7 @@ import { STRIP_TRIGGER_CLASS } from "./strip-list.tsx";
 export function ChatWorkspacePicker({ agent }: { agent: AgentRecord }) {
   const [isPending, setPending] = useState(false);
   const isLocalHq = useIsLocalHq();
-  const folder = customWorkspace(agent.config.workspace, agent.id);
+  const folder = customWorkspace(agent.config?.workspace, agent.id);
 
   /** The empty path stands for the HQ's own folder, none for a choice that was given up. */
   async function change(choose: () => Promise<string | null>): Promise<void> {

@@ -13,8 +13,10 @@ export function useAgentWork(agents: readonly AgentRecord[]): void {
   const ids = JSON.stringify(agents.map(({ id }) => id));
 
   useEffect(() => {
-    const refresh = () => {
-      for (const id of JSON.parse(ids)) useWorkStore.getState().load(id);
+    let isOver = false;
+    // One after the other: fifty agents at once would make whatever moves on the page stumble.
+    const refresh = async () => {
+      for (const id of JSON.parse(ids)) if (!isOver) await useWorkStore.getState().load(id);
     };
     // Each agent takes three requests: one that comes or goes must not have all others read again.
     const { byAgent, load } = useWorkStore.getState();
@@ -22,6 +24,7 @@ export function useAgentWork(agents: readonly AgentRecord[]): void {
     const timer = setInterval(refresh, WORK_REFRESH_MS);
     const stopOpenings = api().onGatewayEventsOpened(refresh);
     return () => {
+      isOver = true;
       clearInterval(timer);
       stopOpenings();
     };
