@@ -67,9 +67,7 @@ export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneSt
         {hasCredential ? "Add your first agent" : "Open orvanta"}
       </Button>
       <FooterActions>
-        <Button look="quiet" onClick={() => onFinish("/settings")}>
-          Open Settings
-        </Button>
+        <Button onClick={() => onFinish("/settings")}>Open Settings</Button>
       </FooterActions>
     </Screen>
   );

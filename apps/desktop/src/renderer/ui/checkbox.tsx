@@ -28,7 +28,7 @@ export function Checkbox({
         disabled={disabled}
         aria-describedby={describedBy}
         onChange={(event) => onChange(event.currentTarget.checked)}
-        className="scheme-dark size-4 shrink-0 accent-accent"
+        className="scheme-dark size-4 shrink-0 accent-brand"
       />
       {children}
     </label>

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { PRODUCT_ADDRESSES } from "../../../shared/product-addresses.ts";
 import { api } from "../../lib/bridge.ts";
 import { Button } from "../../ui/button.tsx";
+import { FinishInBrowser } from "../../ui/finish-in-browser.tsx";
 import { LinkButton } from "../../ui/link-button.tsx";
 import { ScreenHeading } from "../../ui/screen.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
@@ -93,21 +94,20 @@ function CodeStep({ flow }: { flow: AccountSignIn }) {
 function BrowserStep({ flow }: { flow: AccountSignIn }) {
   const provider = flow.provider ?? "google";
   return (
-    <>
-      <ScreenHeading title="Finish in your browser">
-        {flow.ssoStillOpen
+    <FinishInBrowser
+      text={
+        flow.ssoStillOpen
           ? "A browser sign-in is still open. Finish it, or wait up to 3 minutes and try again."
-          : `We opened your browser for ${provider === "apple" ? "Apple" : "Google"} sign-in. Finish there, then come back to this window.`}
-      </ScreenHeading>
-      <div className="flex flex-col gap-2">
-        <Button size="large" disabled={flow.busy} onClick={() => flow.startSso(provider)}>
-          Open the browser again
-        </Button>
-        <Button look="quiet" size="large" disabled={flow.busy} onClick={flow.backToEmail}>
-          Cancel
-        </Button>
-      </div>
-    </>
+          : `We opened your browser for ${provider === "apple" ? "Apple" : "Google"} sign-in. Finish there, then come back to this window.`
+      }
+    >
+      <Button size="large" disabled={flow.busy} onClick={() => flow.startSso(provider)}>
+        Open the browser again
+      </Button>
+      <Button look="quiet" size="large" disabled={flow.busy} onClick={flow.backToEmail}>
+        Cancel
+      </Button>
+    </FinishInBrowser>
   );
 }
 

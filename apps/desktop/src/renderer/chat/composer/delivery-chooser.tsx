@@ -1,5 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from "react";
 import { isComposing } from "../../lib/is-composing.ts";
+import { Badge } from "../../ui/badge.tsx";
+import { choiceClass } from "../../ui/choice.ts";
 import { cx } from "../../ui/cx.ts";
 import { Dialog } from "../../ui/dialog.tsx";
 import { Kbd } from "../../ui/kbd.tsx";
@@ -66,19 +68,12 @@ export function DeliveryChooser({ choice, onChoose, onDismiss, onClosed }: Deliv
               type="button"
               aria-label={isSuggested ? `${name} (suggested)` : name}
               onClick={() => onChoose(delivery)}
-              className={cx(
-                "flex items-center gap-3 rounded-control bg-overlay px-3.5 py-2.5 text-left ring-1 ring-inset transition-colors hover:bg-pressed",
-                isSuggested ? "ring-accent" : "ring-line-strong",
-              )}
+              className={cx(choiceClass, "flex items-center gap-3 px-4 py-3")}
             >
               <span className="min-w-0 flex-1">
                 <span className="flex items-center gap-2 font-medium text-body">
                   {name}
-                  {isSuggested && (
-                    <span className="rounded-small bg-accent-soft px-1.5 text-accent text-micro">
-                      Suggested
-                    </span>
-                  )}
+                  {isSuggested && <Badge tone="accent">Suggested</Badge>}
                 </span>
                 <span className="block text-ink-muted">{effect}</span>
               </span>
