@@ -29,7 +29,7 @@ export interface AgentRecord {
 
 export type ConfiguredAgent = Required<AgentRecord>;
 
-export interface NewAgent {
+export interface AgentCreateRequest {
   readonly name: string;
   readonly model: string;
   readonly fallbackModels?: readonly string[];
@@ -63,7 +63,7 @@ export interface SkillsConfig {
   readonly paths: readonly string[];
 }
 
-export interface MemoryRecord {
+export interface MemoryEntry {
   readonly name: string;
   readonly description: string;
   readonly type: string;

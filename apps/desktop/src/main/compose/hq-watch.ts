@@ -1,3 +1,4 @@
+import { powerMonitor } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { GatewayStatus } from "../../shared/hq.ts";
 import type { HqConnection } from "../hq-connection/hq-connection.ts";
@@ -48,6 +49,12 @@ export function watchHq(deps: {
     onPoll: localHq.onPoll,
   });
 
+  // No connection can be trusted after a sleep, and none says so by itself.
+  powerMonitor.on("resume", () => {
+    push(bridge.onChatReconnectNow);
+    if (poller.status === "healthy") chatRecovery.refresh().catch(logFailedRefresh);
+  });
+
   return {
     status: () => poller.status,
     start: poller.start,
@@ -56,11 +63,6 @@ export function watchHq(deps: {
       poller.stop();
     },
     refreshChat: chatRecovery.refresh,
-    /** No connection can be trusted after a sleep, and none says so by itself. */
-    afterSleep() {
-      push(bridge.onChatReconnectNow);
-      if (poller.status === "healthy") chatRecovery.refresh().catch(logFailedRefresh);
-    },
     /** After the user chose another HQ: the pages start over, connected or not. */
     async refreshSwitchedHq() {
       try {

@@ -1,4 +1,9 @@
-import type { AgentConfig, AgentPatch, AgentRecord, NewAgent } from "../../shared/agents.ts";
+import type {
+  AgentConfig,
+  AgentCreateRequest,
+  AgentPatch,
+  AgentRecord,
+} from "../../shared/agents.ts";
 import { api } from "../lib/bridge.ts";
 import { plainError } from "../lib/ipc-error.ts";
 import { reuseList } from "../lib/reuse.ts";
@@ -13,7 +18,7 @@ export interface AgentsStore {
   readonly error: string | null;
   loadAgents(): Promise<void>;
   /** The changes reject with the bridge's error; the list then stays as it is. */
-  createAgent(agent: NewAgent): Promise<AgentRecord>;
+  createAgent(agent: AgentCreateRequest): Promise<AgentRecord>;
   updateAgent(id: string, patch: AgentPatch): Promise<void>;
   removeAgent(id: string): Promise<void>;
   disableAgent(id: string): Promise<void>;

@@ -10,6 +10,7 @@ import {
 } from "./issued-gateway.ts";
 import { createKeychainCalls, DEFAULT_KEYCHAIN_TIMEOUT_MS } from "./keychain-calls.ts";
 import { type EntryFactory, nativeEntryFactory } from "./keychain-entry.ts";
+import type { KeychainTimeoutError } from "./keychain-timeout.ts";
 import { migrateLegacyBearers } from "./legacy-bearers.ts";
 import { resolveKeychainService } from "./service-name.ts";
 
@@ -41,6 +42,8 @@ export function createDefaultKeychainStore(
     readonly service?: string;
     readonly entryFactory?: EntryFactory;
     readonly timeoutMs?: number;
+    /** For a store that words its silence itself. */
+    readonly timeoutError?: () => KeychainTimeoutError;
     /** Records which HQ took over an older version's bearers. */
     readonly migrationOwnerDir?: string;
   } = {},
@@ -49,10 +52,11 @@ export function createDefaultKeychainStore(
     service = resolveKeychainService(),
     entryFactory = nativeEntryFactory,
     timeoutMs = DEFAULT_KEYCHAIN_TIMEOUT_MS,
+    timeoutError,
     // One keychain serves every data home, so this doesn't move with it.
     migrationOwnerDir = join(homedir(), ".orvanta", "keychain-migrations"),
   } = options;
-  const calls = createKeychainCalls({ service, entryFactory, timeoutMs });
+  const calls = createKeychainCalls({ service, entryFactory, timeoutMs, timeoutError });
   const { read, write } = calls;
 
   return {

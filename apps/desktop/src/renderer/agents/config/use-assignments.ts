@@ -35,7 +35,7 @@ export function useAssignments(agent: ConfiguredAgent, field: ScopeField): Assig
     return others.length > 0 || field === "mcpServers" ? others : null;
   };
 
-  async function send(change: Change) {
+  async function persistAssignment(change: Change) {
     const { agents, updateAgent } = useAgentsStore.getState();
     const config = agents.find(({ id }) => id === agent.id)?.config ?? agent.config;
     try {
@@ -52,7 +52,7 @@ export function useAssignments(agent: ConfiguredAgent, field: ScopeField): Assig
     change(change) {
       setError(null);
       setPending((changes) => [...changes, change]);
-      queue.current = queue.current.then(() => send(change));
+      queue.current = queue.current.then(() => persistAssignment(change));
     },
   };
 }

@@ -1,5 +1,5 @@
 import { useRef, useState } from "react";
-import type { MemoryInput, MemoryRecord } from "../../../shared/agents.ts";
+import type { MemoryEntry, MemoryInput } from "../../../shared/agents.ts";
 import { plainError } from "../../lib/ipc-error.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
@@ -12,7 +12,7 @@ import { TYPE_LABEL, TYPE_ORDER } from "./memory-types.ts";
 const TYPES = TYPE_ORDER.map((value) => ({ value, label: TYPE_LABEL[value] }));
 
 interface EditFormProps {
-  entry: MemoryRecord;
+  entry: MemoryEntry;
   error: string | null;
   onSave: (input: MemoryInput) => Promise<void>;
   onClose: () => void;

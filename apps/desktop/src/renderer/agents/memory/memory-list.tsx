@@ -1,6 +1,6 @@
 import { ChevronRight } from "lucide-react";
 import { useState } from "react";
-import type { MemoryRecord } from "../../../shared/agents.ts";
+import type { MemoryEntry } from "../../../shared/agents.ts";
 import { plainError } from "../../lib/ipc-error.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
@@ -14,7 +14,7 @@ interface Actions {
   onDelete: (name: string) => Promise<void>;
 }
 
-export function MemoryList(props: Actions & { memories: readonly MemoryRecord[] }) {
+export function MemoryList(props: Actions & { memories: readonly MemoryEntry[] }) {
   const { memories, ...actions } = props;
   const [query, setQuery] = useState("");
   const [expanded, setExpanded] = useState<string | null>(null);
@@ -63,7 +63,7 @@ export function MemoryList(props: Actions & { memories: readonly MemoryRecord[] 
 }
 
 interface MemoryRowProps extends Actions {
-  entry: MemoryRecord;
+  entry: MemoryEntry;
   isExpanded: boolean;
   onToggle: () => void;
 }
