@@ -18,12 +18,13 @@ export async function seriousFaults(page: Page): Promise<string[]> {
   });
 }
 
-/** Text that is wider than its box, and areas that scroll sideways without being made for it. */
+/** Text other than code that is wider than its box, and areas that scroll sideways without being made for it. */
 export const overflows = (page: Page): Promise<string[]> =>
   page.evaluate(() => {
     const spills = (element: Element) => {
       if (element.clientWidth <= 1 || element.scrollWidth <= element.clientWidth + 1) return false;
       if (element === document.body || element.matches(".overflow-y-auto")) return true;
+      if (element.closest("pre")) return false;
       const hasText = [...element.childNodes].some((node) => node instanceof Text);
       return hasText && getComputedStyle(element).overflowX === "visible";
     };

@@ -84,7 +84,7 @@ export function ProviderConnectPanel({
           {signIn && takesKey && <OrDivider />}
           {takesKey && <KeyCard {...props} typed={typedKey} onType={setTypedKey} />}
           {onCancel && (
-            <Button look="quiet" className="self-start" onClick={onCancel}>
+            <Button className="self-end" onClick={onCancel}>
               Cancel
             </Button>
           )}

@@ -96,7 +96,7 @@ function ProviderGrid({ providers, picked, onPick }: ProviderGridProps) {
             type="button"
             aria-pressed={id === picked.id}
             onClick={() => onPick(id)}
-            className={cx(choiceClass, "flex flex-col gap-0.5 px-3.5 py-2.5")}
+            className={cx(choiceClass, "flex flex-col gap-0.5 px-3.5 py-2.5 last:odd:col-span-2")}
           >
             <span className="flex items-baseline justify-between gap-2">
               <span className="font-semibold text-body">{label}</span>

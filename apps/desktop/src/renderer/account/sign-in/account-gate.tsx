@@ -2,11 +2,12 @@ import { useEffect, useRef, useState } from "react";
 import { PRODUCT_ADDRESSES } from "../../../shared/product-addresses.ts";
 import { api } from "../../lib/bridge.ts";
 import { Button } from "../../ui/button.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { FinishInBrowser } from "../../ui/finish-in-browser.tsx";
 import { LinkButton } from "../../ui/link-button.tsx";
 import { ScreenHeading } from "../../ui/screen.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
-import { AccountFrame, ErrorText } from "./account-frame.tsx";
+import { AccountFrame } from "./account-frame.tsx";
 import { CodeInput } from "./code-input.tsx";
 import { EmailStep } from "./email-step.tsx";
 import { Address, PasswordStep } from "./password-step.tsx";
@@ -72,7 +73,7 @@ function CodeStep({ flow }: { flow: AccountSignIn }) {
       <CodeInput key={tries} disabled={busy} onComplete={verify} />
       <div className="flex min-h-4.5 justify-center text-center text-small">
         {busy && <Spinner />}
-        <ErrorText>{error}</ErrorText>
+        <FailureLine>{error}</FailureLine>
         {notice && !error && (
           <p role="status" className="text-ink-muted">
             {notice}
