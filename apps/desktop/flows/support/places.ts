@@ -45,6 +45,10 @@ const say =
   (text: string): Step =>
   (app) =>
     send(app, text);
+const read =
+  (text: string): Step =>
+  ({ page }) =>
+    page.getByText(text).last().waitFor();
 const dialog = see("dialog");
 const leave: Step = async (app) => {
   await press("Escape")(app);
@@ -58,9 +62,20 @@ export const WALKS: Record<string, Record<string, readonly Step[]>> = {
     "rich text": [play("/markdown")],
     tools: [play("/tools")],
     "a failed reply": [play("/provider-failure")],
-    "sub-agents": [play("/subagents"), click("Toggle sub-agent panel"), see("complementary")],
+    "replacing a key": [click("Replace API key"), dialog],
+    "a question": [leave, say("/question"), see("radio")],
+    "sub-agents": [
+      click("Cancel response"),
+      endOfReply,
+      play("/subagents"),
+      click("Toggle sub-agent panel"),
+      see("complementary"),
+    ],
     "a held email": [press("Escape"), play("/held-send")],
-    "the agent picker": [press("Control+n"), dialog],
+    "the live browser": [play("/browser"), click("View browser"), see("complementary", "Browser")],
+    "a goal": [press("Escape"), play("/todo"), play("/goal-blocked")],
+    "the model picker": [click(/^Claude Sonnet/)],
+    "the agent picker": [press("Escape"), press("Control+n"), dialog],
     "the chat browser": [leave, press("Control+o"), dialog],
     "the shortcuts": [leave, press("Control+/"), dialog],
     "the delivery chooser": [
@@ -70,9 +85,10 @@ export const WALKS: Record<string, Record<string, readonly Step[]>> = {
       say("maybe count the lines"),
       dialog,
     ],
-    "the queue": [press("Enter"), ({ page }) => page.getByText("Follow-ups (1)").waitFor()],
+    "the queue": [press("Enter"), read("Follow-ups (1)")],
     "the close sheet": [({ control }) => control.closeWindow(), dialog],
     "the empty chat": [leave, click(/^Close /), see("heading", "Recent")],
+    "the narrow sidebar": [click("Collapse sidebar")],
   },
   agents: {
     "needs you": [go("/needs-you", /^Needs you/)],
@@ -83,6 +99,8 @@ export const WALKS: Record<string, Record<string, readonly Step[]>> = {
     "its advanced part": [click(/^Advanced/)],
     overview: [agent("Mira")],
     configuration: [tab("Configuration")],
+    "its models": [click(/^Models/)],
+    "its tools": [click(/^Tools/)],
     skills: [tab("Skills")],
     memory: [tab("Memory")],
     "editing a memory": [click(/^tone/), click("Edit"), dialog],
@@ -91,10 +109,10 @@ export const WALKS: Record<string, Record<string, readonly Step[]>> = {
     channels: [leave, tab("Channels")],
     work: [agent("Juno"), tab("Work")],
     "a new routine": [click("New routine")],
-    "no channels": [agent("Wren"), tab("Channels")],
+    "no channels": [agent("Robin"), tab("Channels")],
     "no skills": [tab("Skills")],
     "a new skill": [click("+ Create")],
-    "no memories": [agent("Robin"), tab("Memory")],
+    "no memories": [tab("Memory")],
     "an unknown address": [go("/nowhere", "Nothing is here")],
   },
   settings: {
@@ -102,6 +120,7 @@ export const WALKS: Record<string, Record<string, readonly Step[]>> = {
     "restarting the HQ": [click("Restart HQ"), dialog],
     "changing the HQ": [leave, click("Change HQ")],
     "an existing HQ": [click(/^Connect existing HQ/)],
+    "an HQ on a server": [click("Back"), click(/VPS|server/)],
     "agent defaults": [go("/settings/agent-defaults", "Agent defaults")],
     "chat settings": [go("/settings/chat", "Chat")],
     providers: [go("/settings/ai-providers", "AI Providers")],
@@ -110,6 +129,7 @@ export const WALKS: Record<string, Record<string, readonly Step[]>> = {
     "a new connector": [click("Add Connector"), dialog],
     plugins: [leave, go("/settings/plugins", "Plugins")],
     "trusting a plugin": [click("Trust"), dialog],
+    "removing a plugin": [leave, click("Remove"), dialog],
     "browser settings": [leave, go("/settings/browser", "Browser")],
     devices: [go("/settings/devices", "Devices")],
     "messaging apps": [go("/settings/messaging-apps", "Messaging Apps")],

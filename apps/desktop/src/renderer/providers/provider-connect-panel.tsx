@@ -69,7 +69,7 @@ export function ProviderConnectPanel({
       const props = { provider, keyName: keyName.trim(), connect, guidance, wayAs } as const;
       return (
         <div className="flex flex-col gap-4">
-          <header className={cx("flex flex-col gap-2", guidance && "text-center")}>
+          <header className={cx("flex flex-col gap-1", guidance && "text-center")}>
             <Title className={cx("font-semibold", guidance ? "text-heading" : "text-title")}>
               Connect to {provider.label}
             </Title>

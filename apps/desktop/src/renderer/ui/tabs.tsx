@@ -33,13 +33,13 @@ export function Tabs<Key extends string>({
       <div className="flex shrink-0 items-center justify-between gap-4 border-line border-b">
         <Radix.List
           aria-label={label}
-          className="-mx-1.5 @2xl:-mx-2.5 -mb-px flex min-w-0 overflow-x-auto [scrollbar-width:none]"
+          className="-mx-2 @2xl:-mx-2.5 -mb-px flex min-w-0 overflow-x-auto [scrollbar-width:none]"
         >
           {tabs.map((tab) => (
             <Radix.Trigger
               key={tab.key}
               value={tab.key}
-              className="relative flex h-9 shrink-0 items-center gap-1.5 rounded-control @2xl:px-2.5 px-1.5 font-medium text-ink-muted -outline-offset-2 transition-colors duration-100 after:absolute @2xl:after:inset-x-2.5 after:inset-x-1.5 after:bottom-0 after:h-0.5 after:rounded-full hover:text-ink aria-selected:text-ink aria-selected:after:bg-accent"
+              className="relative flex h-9 shrink-0 items-center gap-1.5 rounded-control @2xl:px-2.5 px-2 font-medium text-ink-muted -outline-offset-2 transition-colors duration-100 after:absolute @2xl:after:inset-x-2.5 after:inset-x-2 after:bottom-0 after:h-0.5 after:rounded-full hover:text-ink aria-selected:text-ink aria-selected:after:bg-accent"
             >
               {tab.label}
             </Radix.Trigger>

@@ -65,7 +65,7 @@ export function DeliveryChooser({ choice, onChoose, onDismiss, onClosed }: Deliv
               key={delivery}
               className={cx(choiceClass, "relative flex items-center gap-3 px-4 py-3")}
             >
-              <div className="min-w-0 flex-1">
+              <div className="flex min-w-0 flex-1 flex-wrap items-center gap-x-2">
                 <button
                   ref={(button) => {
                     buttons.current[delivery] = button;
@@ -74,11 +74,12 @@ export function DeliveryChooser({ choice, onChoose, onDismiss, onClosed }: Deliv
                   aria-label={isSuggested ? `${name} (suggested)` : name}
                   aria-describedby={`${id}-${delivery}`}
                   onClick={() => onChoose(delivery)}
-                  className="flex items-center gap-2 font-medium text-body outline-none after:absolute after:inset-0 after:rounded-control after:ring-accent after:ring-inset focus:after:ring-2"
+                  className="font-medium text-body outline-none after:absolute after:inset-0 after:rounded-control after:ring-accent after:ring-inset focus:after:ring-2"
                 >
-                  {name} {isSuggested && <Badge tone="accent">Suggested</Badge>}
+                  {name}
                 </button>
-                <span id={`${id}-${delivery}`} className="block text-ink-muted">
+                {isSuggested && <Badge tone="accent">Suggested</Badge>}
+                <span id={`${id}-${delivery}`} className="w-full text-ink-muted">
                   {effect}
                 </span>
               </div>

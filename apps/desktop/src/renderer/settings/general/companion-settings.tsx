@@ -58,10 +58,7 @@ function CrewletPicker({ value, onChange }: CrewletPickerProps) {
             type="button"
             aria-pressed={crewlet === value}
             onClick={() => onChange(crewlet)}
-            className={cx(
-              choiceClass,
-              "flex flex-col items-center gap-1 p-2 text-center text-small",
-            )}
+            className={cx(choiceClass, "flex flex-col items-center gap-1 p-2 text-small")}
           >
             <span aria-hidden className="flex">
               <PetThumbnail kind={companionCharacter(crewlet)} size={40} />
