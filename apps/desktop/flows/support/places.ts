@@ -50,6 +50,10 @@ const read =
   ({ page }) =>
     page.getByText(text).last().waitFor();
 const dialog = see("dialog");
+const closePanel: Step = (app) =>
+  find(app, "complementary")
+    .getByRole("button", { name: /^Close/ })
+    .click();
 const leave: Step = async (app) => {
   await press("Escape")(app);
   await find(app, "dialog").waitFor({ state: "detached" });
@@ -63,7 +67,7 @@ export const WALKS: Record<string, Record<string, readonly Step[]>> = {
     tools: [play("/tools")],
     "a failed reply": [play("/provider-failure")],
     "replacing a key": [click("Replace API key"), dialog],
-    "a question": [leave, say("/question"), see("radio")],
+    "a question": [leave, play("/question"), see("radio")],
     "sub-agents": [
       click("Cancel response"),
       endOfReply,
@@ -71,9 +75,9 @@ export const WALKS: Record<string, Record<string, readonly Step[]>> = {
       click("Toggle sub-agent panel"),
       see("complementary"),
     ],
-    "a held email": [press("Escape"), play("/held-send")],
+    "a held email": [closePanel, play("/held-send")],
     "the live browser": [play("/browser"), click("View browser"), see("complementary", "Browser")],
-    "a goal": [press("Escape"), play("/todo"), play("/goal-blocked")],
+    "a goal": [closePanel, play("/todo"), play("/goal-blocked")],
     "the model picker": [click(/^Claude Sonnet/)],
     "the agent picker": [press("Escape"), press("Control+n"), dialog],
     "the chat browser": [leave, press("Control+o"), dialog],
