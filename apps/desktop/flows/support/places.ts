@@ -17,6 +17,10 @@ const see =
   (role: Role, name?: Name): Step =>
   (app) =>
     find(app, role, name).waitFor();
+const gone =
+  (name: Name, role: Role = "button"): Step =>
+  (app) =>
+    find(app, role, name).waitFor({ state: "detached" });
 const press =
   (key: string): Step =>
   ({ page }) =>
@@ -68,13 +72,7 @@ export const WALKS: Record<string, Record<string, readonly Step[]>> = {
     "a failed reply": [play("/provider-failure")],
     "replacing a key": [click("Replace API key"), dialog],
     "a question": [leave, play("/question"), see("radio")],
-    "sub-agents": [
-      click("Cancel response"),
-      endOfReply,
-      play("/subagents"),
-      click("Toggle sub-agent panel"),
-      see("complementary"),
-    ],
+    "sub-agents": [play("/subagents"), click("Toggle sub-agent panel"), see("complementary")],
     "a held email": [closePanel, play("/held-send")],
     "the live browser": [play("/browser"), click("View browser"), see("complementary", "Browser")],
     "a goal": [closePanel, play("/todo"), play("/goal-blocked")],
@@ -99,7 +97,7 @@ export const WALKS: Record<string, Record<string, readonly Step[]>> = {
     "the office": [go("/office", "Office"), see("group", /^Office floor/)],
     "the agents": [go("/agents", "Crewlet"), see("table")],
     "removing an agent": [click("Remove Wren"), dialog],
-    "a new agent": [leave, go("/deploy", "Create agent")],
+    "a new agent": [leave, go("/deploy", "Create agent"), gone("Refresh models")],
     "its advanced part": [click(/^Advanced/)],
     overview: [agent("Mira")],
     configuration: [tab("Configuration")],
