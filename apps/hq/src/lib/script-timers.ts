@@ -1,5 +1,7 @@
 import type { Trials } from "../trials/trial-file.ts";
 
+export type ScriptTimers = ReturnType<typeof createScriptTimers>;
+
 /** Pauses between the runs that agents start themselves, at the script's speed; one for each key. */
 export function createScriptTimers(trials: Trials) {
   const timers = new Map<string, NodeJS.Timeout>();
