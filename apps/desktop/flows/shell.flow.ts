@@ -1,9 +1,7 @@
-import { readFile } from "node:fs/promises";
-import { createRequire } from "node:module";
-import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { startApp } from "./support/app.ts";
 import { runningHqs } from "./support/hq-processes.ts";
+import { seriousFaults } from "./support/inspection.ts";
 
 const ready = { setupCompletedAt: "2026-01-01T00:00:00Z" };
 
@@ -59,15 +57,3 @@ test("the shell works by keyboard and has its names", async () => {
   expect(await agent.getAttribute("aria-expanded")).toBe("true");
   expect(await agent.evaluate((row) => row === document.activeElement)).toBe(true);
 });
-
-async function seriousFaults(page: Page): Promise<string[]> {
-  const axe = createRequire(import.meta.url).resolve("axe-core/axe.min.js");
-  await page.evaluate(await readFile(axe, "utf8"));
-  return page.evaluate(async () => {
-    const { axe } = window as unknown as { axe: typeof import("axe-core") };
-    const { violations } = await axe.run();
-    return violations
-      .filter(({ impact }) => impact === "serious" || impact === "critical")
-      .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`));
-  });
-}
