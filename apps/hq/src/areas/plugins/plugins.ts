@@ -37,6 +37,8 @@ const BUILT_IN: Plugin = {
   trusted: true,
 };
 
+const REPLACED = "It replaces the copy that was there, and its code waits for your trust.";
+
 /** Of a plugin only the manifest is kept; none of its code is ever run. */
 export function openPlugins({ database }: HqCore): Plugins {
   const installed = openRecords<Plugin>(database, "plugin");
@@ -68,8 +70,10 @@ export function openPlugins({ database }: HqCore): Plugins {
       "POST /plugins/reload": list,
       "POST /plugins/install": ({ body }) => {
         const source = text(body, "source");
+        const before = installed.all().map(({ name }) => name);
         const plugin = install(source, "name" in body ? text(body, "name") : undefined);
-        return { ...recordOf(plugin), ...scan(source) };
+        const record = { ...recordOf(plugin), ...scan(source) };
+        return before.includes(plugin.name) ? { installed: record, note: REPLACED } : record;
       },
       "PUT /plugins/:name": ({ params: [name = ""], body }) => {
         const plugin = get(name);

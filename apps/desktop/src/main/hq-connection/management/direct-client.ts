@@ -12,7 +12,7 @@ import type {
   BrowserInstall,
   BrowserProfile,
   BrowserStatus,
-  MessageRoutingConfig,
+  MessageRoutingView,
 } from "../../../shared/hq.ts";
 import type {
   ConnectorConfig,
@@ -132,10 +132,10 @@ export class ManagementClient {
     return config.stt.language ?? null;
   }
 
-  messageRoutingConfig = () => this.#json<MessageRoutingConfig>("GET", "/message-routing/config");
+  messageRoutingConfig = () => this.#json<MessageRoutingView>("GET", "/message-routing/config");
 
   updateMessageRoutingConfig = (patch: { readonly mode: "auto" | "ask" }) =>
-    this.#json<MessageRoutingConfig>("PATCH", "/message-routing/config", patch);
+    this.#json<MessageRoutingView>("PATCH", "/message-routing/config", patch);
 
   // The browser that agents use
 
@@ -159,55 +159,55 @@ export class ManagementClient {
 
   /** What the last check found; asks nobody. */
   providerKeyCheck = (provider: string, name: string) =>
-    this.#json<ProviderKeyCheck>("GET", keyCheckPath(provider, name));
+    this.#json<ProviderKeyCheck>("GET", providerKeyCheckPath(provider, name));
 
   /** Lets the HQ ask the provider. */
   checkProviderKey = (provider: string, name: string) =>
-    this.#json<ProviderKeyCheck>("POST", keyCheckPath(provider, name));
+    this.#json<ProviderKeyCheck>("POST", providerKeyCheckPath(provider, name));
 
   // Connectors
 
-  connectors = () => this.#json<ConnectorRecord[]>("GET", CONNECTORS);
+  mcpListServers = () => this.#json<ConnectorRecord[]>("GET", CONNECTORS);
 
-  connector = (name: string) => this.#json<ConnectorRecord>("GET", connectorPath(name));
+  mcpGetServer = (name: string) => this.#json<ConnectorRecord>("GET", connectorPath(name));
 
-  addConnector = (config: ConnectorConfig) =>
+  mcpAddServer = (config: ConnectorConfig) =>
     this.#json<ConnectorRecord>("POST", CONNECTORS, config);
 
-  removeConnector = (name: string) => this.#json("DELETE", connectorPath(name));
+  mcpRemoveServer = (name: string) => this.#json("DELETE", connectorPath(name));
 
-  reconnectConnector = (name: string) =>
+  mcpReconnectServer = (name: string) =>
     this.#json<ConnectorRecord>("POST", `${connectorPath(name)}/reconnect`);
 
-  reauthorizeConnector = (name: string) =>
+  mcpReauthorizeServer = (name: string) =>
     this.#json<ConnectorRecord>("POST", `${connectorPath(name)}/reauthorize`);
 
-  cancelConnectorAuthorization = (name: string) =>
+  mcpCancelAuthorization = (name: string) =>
     this.#json("POST", `${connectorPath(name)}/cancel-authorization`);
 
-  connectorAllowlist = () => this.#json<string[]>("GET", "/runtime/mcp/allowlist");
+  mcpGetAllowlist = () => this.#json<string[]>("GET", "/runtime/mcp/allowlist");
 
-  setConnectorAllowlist = (patterns: readonly string[]) =>
+  mcpSetAllowlist = (patterns: readonly string[]) =>
     this.#json("PUT", "/runtime/mcp/allowlist", patterns);
 
   // Plugins
 
-  async plugins(): Promise<PluginRecord[]> {
+  async pluginsList(): Promise<PluginRecord[]> {
     return (await this.#json<{ records: PluginRecord[] }>("GET", "/plugins")).records;
   }
 
-  setPluginState = (name: string, patch: PluginPatch) =>
+  pluginSetState = (name: string, patch: PluginPatch) =>
     this.#json<PluginRecord>("PUT", `/plugins/${pathSegment(name)}`, patch);
 
-  installPlugin = ({ source, name }: PluginInstallRequest) =>
+  pluginInstall = ({ source, name }: PluginInstallRequest) =>
     this.#json<PluginInstallAnswer>("POST", "/plugins/install", {
       source,
       name: name || undefined,
     });
 
-  removePlugin = (name: string) => this.#json("DELETE", `/plugins/${pathSegment(name)}`);
+  pluginRemove = (name: string) => this.#json("DELETE", `/plugins/${pathSegment(name)}`);
 
-  reloadPlugins = () => this.#json("POST", "/plugins/reload");
+  pluginReload = () => this.#json("POST", "/plugins/reload");
 
   runtimePlugins = () => this.#json<RuntimePlugins>("GET", "/runtime/plugins");
 
@@ -255,7 +255,7 @@ const skillPath = (agentId: string, name: string) =>
   `${agentPath(agentId)}/skills/${pathSegment(name)}`;
 const memoryPath = (agentId: string, name: string) =>
   `${agentPath(agentId)}/memory/${pathSegment(name)}`;
-const keyCheckPath = (provider: string, name: string) =>
+const providerKeyCheckPath = (provider: string, name: string) =>
   `/credentials/provider/${pathSegment(provider)}/${pathSegment(name)}/check`;
 
 function refusalReason(body: string): string {

@@ -5,6 +5,7 @@ import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { api } from "../../lib/bridge.ts";
 import { formatClock } from "../../lib/clock.ts";
+import { onFirstClick } from "../../lib/first-click.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
@@ -71,8 +72,7 @@ export function CardActions({ item, limit, asksItself, card, onSettling }: CardA
             className={cx(asksItself && "-my-1 -ml-3")}
             data-primary={isPrimary || undefined}
             disabled={isBusy}
-            // By the second click of a double click, the next card's button stands here.
-            onClick={({ detail: clicks }) => clicks < 2 && run()}
+            onClick={onFirstClick(run)}
           >
             {label}
           </Button>

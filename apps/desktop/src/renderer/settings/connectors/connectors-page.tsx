@@ -4,6 +4,7 @@ import { useEffect, useRef } from "react";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
 import { ACCOUNTS_CAPABILITY } from "../../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
+import { keepFocus } from "../../lib/keep-focus.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { Page } from "../../ui/page.tsx";
@@ -46,7 +47,7 @@ export function ConnectorsPage() {
       }
     >
       {hasAccounts && <ConnectedAccountsSection />}
-      <div className="flex flex-col gap-3">
+      <div ref={keepFocus} className="flex flex-col gap-3">
         {hasAccounts && <h3 className="font-semibold text-title">MCP servers</h3>}
         {failure && !flows.dialog && (
           // It stays in sight from whichever card or pattern it came.

@@ -66,6 +66,18 @@ test("a typed name outlasts the late label and a refusal; a blank one gives way"
   expect(screen.getByRole("button", { name: "Save" })).toHaveProperty("disabled", true);
 });
 
+test.each([
+  ["local", true],
+  ["relay", false],
+])("with a %s HQ, whether the crewlet is said to run on this Mac: %s", async (mode, isHere) => {
+  installFakeBridge({
+    gatewayConnectionGet: async () => ({ profile: { mode } }) as GatewayConnectionStatus,
+  });
+  await show(<HqCard />);
+  expect(screen.queryByText(/runs your crewlet on this Mac/) !== null).toBe(isHere);
+  expect(screen.queryByText(/connected to a remote HQ/) === null).toBe(isHere);
+});
+
 test("the HQ's details are read only while they can be seen, and never go back in time", async () => {
   vi.useFakeTimers();
   const reads: PromiseWithResolvers<HqVersionContext>[] = [];

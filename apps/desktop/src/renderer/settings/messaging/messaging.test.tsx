@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import type { ChannelRecord, TelegramBot } from "../../../shared/integrations.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
@@ -75,6 +75,16 @@ test("removing a rule again after a lost answer doesn't take the next one", asyn
   hq.answersAreLost = false;
   fireEvent.click(screen.getByRole("button", { name: "Remove rule 1" }));
   await screen.findByText(/The rules have changed meanwhile/);
+  expect(hq.channel.routing).toEqual([ruleFor("b")]);
+});
+
+test("the second click of a double click doesn't remove the rule that has moved up", async () => {
+  const hq = await hqWithChannel();
+  render(<RulesOfBot />, { wrapper: TooltipProvider });
+  for (const detail of [1, 2]) {
+    const remove = screen.getByRole("button", { name: "Remove rule 1" });
+    await act(async () => fireEvent.click(remove, { detail }));
+  }
   expect(hq.channel.routing).toEqual([ruleFor("b")]);
 });
 

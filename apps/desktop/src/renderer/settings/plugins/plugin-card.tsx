@@ -3,6 +3,7 @@ import { useId, useState } from "react";
 import type { PluginPatch, PluginRecord } from "../../../shared/integrations.ts";
 import { isBuiltin, needsTrust, pluginControls, pluginTitle } from "../../hq-state/plugin-rules.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
+import { onFirstClick } from "../../lib/first-click.ts";
 import { plainError } from "../../lib/ipc-error.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -60,7 +61,7 @@ export function PluginCard({ plugin }: { plugin: PluginRecord }) {
         </div>
         <div className="flex w-28 flex-col gap-1.5 empty:hidden">
           {controls.toggle && (
-            <Button size="small" onClick={() => change({ enabled: !enabled })}>
+            <Button size="small" onClick={onFirstClick(() => change({ enabled: !enabled }))}>
               {enabled ? "Disable" : "Enable"}
             </Button>
           )}

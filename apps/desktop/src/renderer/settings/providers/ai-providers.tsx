@@ -21,15 +21,15 @@ export function AiProviders() {
   const { providers, loading, error, refetch } = useRuntimeProviders();
   const keys = useProviderKeys(providers);
   const [modal, setModal] = useState<(Connecting & { provider: RuntimeProvider }) | null>(null);
-  const [slotToRemove, setSlotToRemove] = useState<string | null>(null);
+  const [disconnectConfirm, setDisconnectConfirm] = useState<string | null>(null);
   const removal = useWrite((failure) =>
     ipcErrorMessage(failure, "The key was not removed. Try again."),
   );
 
-  const remove = (provider: string, name: string) =>
+  const handleDisconnect = (provider: string, name: string) =>
     removal.run(async () => {
       await keys.remove(provider, name);
-      setSlotToRemove((slot) => (slot === checkSlot(provider, name) ? null : slot));
+      setDisconnectConfirm((slot) => (slot === checkSlot(provider, name) ? null : slot));
     });
 
   return (
@@ -71,12 +71,12 @@ export function AiProviders() {
                 key={key.name}
                 provider={provider}
                 entry={key}
-                isAsking={slotToRemove === checkSlot(id, key.name)}
+                isAsking={disconnectConfirm === checkSlot(id, key.name)}
                 isRemoving={removal.busy}
                 onCheck={() => keys.runCheck(id, key.name)}
                 onConnect={connect}
-                onAsk={(asks) => setSlotToRemove(asks ? checkSlot(id, key.name) : null)}
-                onRemove={() => remove(id, key.name)}
+                onAsk={(asks) => setDisconnectConfirm(asks ? checkSlot(id, key.name) : null)}
+                onRemove={() => handleDisconnect(id, key.name)}
               />
             ))}
           </ProviderCard>
