@@ -60,6 +60,7 @@ test("a provider's key is added, checked, replaced and removed, and never seen a
   await google.getByRole("button", { name: "Yes, remove" }).click();
   await google.getByText("No key", { exact: true }).waitFor();
   expect(await api.credentialsList()).toEqual([]);
+  await expect.poll(() => google.locator(":focus").count()).toBe(1);
 });
 
 test("what agents begin with and what the HQ does for them is set, also after a refusal", async () => {

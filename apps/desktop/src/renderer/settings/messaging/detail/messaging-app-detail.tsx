@@ -5,6 +5,7 @@ import type { ChannelRecord } from "../../../../shared/integrations.ts";
 import { useAgentsStore } from "../../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
 import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
+import { keepFocus } from "../../../lib/keep-focus.ts";
 import { Badge } from "../../../ui/badge.tsx";
 import { buttonClass } from "../../../ui/button.tsx";
 import { TitledCard } from "../../../ui/card.tsx";
@@ -104,8 +105,10 @@ function ChannelPage({ name }: { name: string }) {
           <Fact term="Routing rules">{channel.routing.length}</Fact>
         </Facts>
       </TitledCard>
-      <BlockList channel={channel} attempts={attempts} />
-      <Rules channel={channel} attempts={attempts} />
+      <div ref={keepFocus} className="contents">
+        <BlockList channel={channel} attempts={attempts} />
+        <Rules channel={channel} attempts={attempts} />
+      </div>
       {doomed && (
         <ConfirmDialog
           title={`Delete ${name}?`}
