@@ -26,6 +26,36 @@ async function showsCrewlet(app: RunningApp, pet: Page, label: string): Promise<
   await expect.poll(isSamePet).toBe(true);
 }
 
+/** What a page could send that broke out of its isolation: the debugger reaches into the bridge's world. */
+async function invokePastTheBridge(page: Page, channel: string): Promise<unknown> {
+  const devtools = await page.context().newCDPSession(page);
+  let contextId: number | undefined;
+  devtools.on("Runtime.executionContextCreated", ({ context }) => {
+    if (context.name === "preload") contextId = context.id;
+  });
+  await devtools.send("Runtime.enable");
+  const inside = async (objectId = "") => {
+    const found = await devtools.send("Runtime.getProperties", { objectId, ownProperties: true });
+    return [...found.result, ...(found.internalProperties ?? [])];
+  };
+  const member = async (objectId: string | undefined, wanted: string) =>
+    (await inside(objectId)).find(({ name }) => name === wanted)?.value?.objectId;
+
+  const receiver = await devtools.send("Runtime.evaluate", {
+    expression: "receiveFromMain",
+    contextId,
+  });
+  const closure = await member(await member(receiver.result.objectId, "[[Scopes]]"), "0");
+  const { result } = await devtools.send("Runtime.callFunctionOn", {
+    objectId: await member(closure, "ipcRenderer"),
+    functionDeclaration: "function (channel) { return this.invoke(channel).catch(String); }",
+    arguments: [{ value: channel }],
+    awaitPromise: true,
+    returnByValue: true,
+  });
+  return result.value;
+}
+
 test("the companion shows the chosen pet, keeps its place and follows the setting", async () => {
   const app = await startApp({ settings: { setupCompletedAt: "2026-01-01T00:00:00Z" } });
   const { page, api, control, home } = app;
@@ -49,6 +79,10 @@ test("the companion shows the chosen pet, keeps its place and follows the settin
     api: ["companionHide", "onCompanionPet"],
     account: [],
   });
+  expect(await invokePastTheBridge(pet, "settings:get")).toContain(
+    "Not allowed from the Pet window.",
+  );
+  expect(await invokePastTheBridge(page, "settings:get")).toHaveProperty("setupCompletedAt");
 
   await pet.mouse.move(60, 70);
   await pet.mouse.down();

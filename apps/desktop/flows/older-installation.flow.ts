@@ -64,7 +64,7 @@ test("the data of the very first versions is all there after the launch", async 
   expect(saved).toMatchObject(settings);
   const hq = join(".orvanta", saved.activeHqId);
   const [greta] = await api.agentsList();
-  expect(greta?.config.workspace).toBe(join(home.folder, hq, "workspaces/greta"));
+  expect(greta?.config?.workspace).toBe(join(home.folder, hq, "workspaces/greta"));
   expect(read(hq, "workspaces/greta/notes.md")).toBe("Buy milk");
   expect(read(hq, "logs/hq.log")).toMatch(/^the old HQ\n/);
   expect(read(".orvanta/desktop/km.log")).toMatch(/^the old application\n.*moved ~\/.zelk to/s);

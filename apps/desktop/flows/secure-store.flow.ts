@@ -91,6 +91,28 @@ test("a damaged store locks; a new sign-in unlocks it, also across a crash", asy
   expect(setAside()).toHaveLength(2);
 });
 
+test("with a remote HQ too, the wait for a silent enclave ends by itself", async () => {
+  const home = await newHome();
+  const start = () => startApp({ home, entry, env: { ORVANTA_ENCLAVE_STORE: "1" } });
+  const first = await start();
+  await first.api.setupEnsureGateway();
+  await first.api.settingsSet({
+    setupCompletedAt: "2026-01-01T00:00:00Z",
+    gatewayConnection: { mode: "relay", managementBaseUrl: "http://127.0.0.1:1" },
+  });
+  await first.end();
+  await endHqs(home.data);
+  const hold = join(home.folder, "software-enclave/hold");
+  await writeFile(hold, "");
+
+  const { page, control } = await start();
+  await page.getByText("Waiting for macOS secure storage").waitFor({ timeout: 90_000 });
+  await rm(hold);
+  await control.power("unlock-screen");
+  await page.getByRole("heading", { name: "Saved HQ is not reachable" }).waitFor();
+  expect(runningHqs(home.data)).toEqual([]);
+});
+
 test("no variable and no file leads the shipped entry to a store in the clear", async () => {
   const home = await newHome();
   const planted = inDesktop(home, "secure-store/file-secrets.json");

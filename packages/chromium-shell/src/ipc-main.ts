@@ -25,6 +25,12 @@ const registry = {
 
 export const ipcMain = Object.assign(new EventEmitter(), registry);
 
+/** The channels that have a handler, and those that have a listener. */
+export const openChannels = () => ({
+  answered: [...handlers.keys()],
+  heard: ipcMain.eventNames().map(String),
+});
+
 export async function answerInvoke(channel: string, event: IpcMainInvokeEvent, args: unknown[]) {
   const handler = handlers.get(channel);
   if (!handler) throw new Error(`No handler registered for '${channel}'`);

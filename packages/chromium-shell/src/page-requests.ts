@@ -39,8 +39,14 @@ export function interceptRequests(
     const response = await answerPrivateRequest(
       new Request(url, { method, headers, body: postData }),
     );
-    const body = Buffer.from(await response.arrayBuffer());
-    const responseHeaders = Array.from(response.headers, ([name, value]) => ({ name, value }));
+    const parts = [Buffer.from(await response.arrayBuffer())];
+    // Stack traces then name a script by the application's own address, as they do in Electron.
+    if (paused.resourceType === "Script") parts.push(Buffer.from(`\n//# sourceURL=${url}`));
+    const body = Buffer.concat(parts);
+    const responseHeaders = Array.from(response.headers, ([name, value]) => ({
+      name,
+      value: name === "content-length" ? `${body.length}` : value,
+    }));
     await page.send("Fetch.fulfillRequest", {
       requestId: paused.requestId,
       responseCode: response.status,

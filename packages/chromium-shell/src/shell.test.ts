@@ -294,6 +294,11 @@ describe("the application's own scheme", () => {
     expect(answers).toEqual([true, "yes", 404]);
   });
 
+  it("stands in the stack traces of its scripts", async () => {
+    const stack = await page.evaluate(`import("/stack.js").then(({ stack }) => stack)`);
+    expect(stack).toContain("at fixture://pages/stack.js:1:");
+  });
+
   it("offers the headers of each document to the application", async () => {
     await fixture.inMain(({ session }) => {
       session.defaultSession.webRequest.onHeadersReceived((details, callback) => {

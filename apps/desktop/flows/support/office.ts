@@ -18,7 +18,7 @@ export async function startWithRobin(): Promise<RunningApp> {
 export async function hireUpTo({ api }: RunningApp, count: number): Promise<string[]> {
   const agents = await api.agentsList();
   const ids = agents.map(({ id }) => id);
-  const model = agents[0]?.config.model ?? "";
+  const model = agents[0]?.config?.model ?? "";
   for (let index = ids.length - 1; ids.length < count; index += 1) {
     const round = Math.floor(index / NAMES.length);
     const name = `${NAMES[index % NAMES.length]}${round > 0 ? ` ${round + 1}` : ""}`;

@@ -23,10 +23,13 @@ export interface AgentRecord {
   readonly status: "active" | "registered" | "disabled";
   readonly registeredAt: string;
   readonly effortLevels: readonly MobileEffort[];
-  readonly config: AgentConfig;
+  /** An HQ may list an agent without it. */
+  readonly config?: AgentConfig;
 }
 
-export interface NewAgent {
+export type ConfiguredAgent = Required<AgentRecord>;
+
+export interface AgentCreateRequest {
   readonly name: string;
   readonly model: string;
   readonly fallbackModels?: readonly string[];
@@ -60,7 +63,7 @@ export interface SkillsConfig {
   readonly paths: readonly string[];
 }
 
-export interface MemoryRecord {
+export interface MemoryEntry {
   readonly name: string;
   readonly description: string;
   readonly type: string;

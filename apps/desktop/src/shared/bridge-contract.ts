@@ -12,13 +12,13 @@ import type {
   RendererErrorReport,
 } from "./account.ts";
 import type {
+  AgentCreateRequest,
   AgentPatch,
   AgentRecord,
   LessonBook,
   MemoryConfig,
+  MemoryEntry,
   MemoryInput,
-  MemoryRecord,
-  NewAgent,
   SkillRecord,
   SkillsConfig,
 } from "./agents.ts";
@@ -134,7 +134,7 @@ export const bridge = {
   // Agents
   agentsList: request<[], AgentRecord[]>("agents:list"),
   agentsGet: request<[id: string], AgentRecord>("agents:get"),
-  agentsCreate: request<[config: NewAgent], AgentRecord>("agents:create"),
+  agentsCreate: request<[config: AgentCreateRequest], AgentRecord>("agents:create"),
   agentsUpdate: request<[id: string, patch: AgentPatch], AgentRecord>("agents:update"),
   agentsRemove: request<[id: string], void>("agents:remove"),
   agentsDisable: request<[id: string], void>("agents:disable"),
@@ -357,8 +357,8 @@ export const bridge = {
     "skills:install",
   ),
   skillsRemove: request<[agentId: string, skillName: string], void>("skills:remove"),
-  memoryList: request<[agentId: string], MemoryRecord[]>("memory:list"),
-  memoryGet: request<[agentId: string, name: string], MemoryRecord | null>("memory:get"),
+  memoryList: request<[agentId: string], MemoryEntry[]>("memory:list"),
+  memoryGet: request<[agentId: string, name: string], MemoryEntry | null>("memory:get"),
   memoryPut: request<[agentId: string, name: string, input: MemoryInput], void>("memory:put"),
   memoryRemove: request<[agentId: string, name: string], void>("memory:remove"),
   memoryGetConfig: request<[agentId: string], MemoryConfig>("memory:getConfig"),

@@ -39,7 +39,7 @@ describe("agents", () => {
   test("a fresh HQ has one, with a folder to work in", async () => {
     const [robin] = await hq.client.listAgents();
     expect(robin).toMatchObject({ name: "Robin", status: "active" });
-    expect(existsSync(robin?.config.workspace ?? "")).toBe(true);
+    expect(existsSync(robin?.config?.workspace ?? "")).toBe(true);
   });
 
   test("a change keeps the rest, and a new name reaches the conversations", async () => {

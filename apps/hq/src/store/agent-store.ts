@@ -1,7 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import type { AgentConfig, AgentPatch, AgentRecord } from "../../../desktop/src/shared/agents.ts";
+import type {
+  AgentConfig,
+  AgentPatch,
+  ConfiguredAgent,
+} from "../../../desktop/src/shared/agents.ts";
 import { DEFAULT_MODEL, effortLevelsOf } from "../catalogue/models.ts";
 import { Failure, notFound } from "../failure.ts";
 import { replaceJson } from "./replace-file.ts";
@@ -26,23 +30,23 @@ const NEW_CONFIG: Required<Omit<AgentConfig, "workspace">> = {
 /** The agents stand in "agents.json", a list that people and other tools can read. */
 export function createAgentStore(dataDir: string, onEvent: (type: string) => void) {
   const path = join(dataDir, "agents.json");
-  let agents: readonly AgentRecord[] = existsSync(path)
+  let agents: readonly ConfiguredAgent[] = existsSync(path)
     ? JSON.parse(readFileSync(path, "utf8"))
     : [];
 
-  const save = (next: readonly AgentRecord[], event: string) => {
+  const save = (next: readonly ConfiguredAgent[], event: string) => {
     replaceJson(path, next);
     agents = next;
     onEvent(event);
   };
 
-  const get = (id: string): AgentRecord => {
+  const get = (id: string): ConfiguredAgent => {
     const agent = agents.find((one) => one.id === id);
     if (!agent) throw notFound("The agent");
     return agent;
   };
 
-  const replace = (agent: AgentRecord): AgentRecord => {
+  const replace = (agent: ConfiguredAgent): ConfiguredAgent => {
     const next = agents.map((one) => (one.id === agent.id ? agent : one));
     save(next, "agent:config-changed");
     return agent;
@@ -66,10 +70,10 @@ export function createAgentStore(dataDir: string, onEvent: (type: string) => voi
     return { ...NEW_CONFIG, ...config, workspace };
   };
 
-  const create = (name: string, given: AgentConfig): AgentRecord => {
+  const create = (name: string, given: AgentConfig): ConfiguredAgent => {
     const id = randomUUID();
     const config = configured(id, given);
-    const agent: AgentRecord = {
+    const agent: ConfiguredAgent = {
       id,
       name: freeName(name),
       status: "active",
@@ -88,7 +92,7 @@ export function createAgentStore(dataDir: string, onEvent: (type: string) => voi
     get,
     find: (id: string) => agents.find((one) => one.id === id),
     create,
-    update(id: string, { name, ...patch }: AgentPatch): AgentRecord {
+    update(id: string, { name, ...patch }: AgentPatch): ConfiguredAgent {
       const agent = get(id);
       const config = configured(id, { ...agent.config, ...patch });
       return replace({
@@ -98,7 +102,7 @@ export function createAgentStore(dataDir: string, onEvent: (type: string) => voi
         config,
       });
     },
-    setStatus: (id: string, status: AgentRecord["status"]) => replace({ ...get(id), status }),
+    setStatus: (id: string, status: ConfiguredAgent["status"]) => replace({ ...get(id), status }),
     remove(id: string) {
       get(id);
       const next = agents.filter((agent) => agent.id !== id);

@@ -9,6 +9,9 @@ const SERVICE_HOSTS = [
   "update.googleapis.com",
 ];
 
+/** Reserved for examples: no such host exists, so no name server is asked for one. */
+const EXAMPLE_HOSTS = "*.example";
+
 const DISABLED_FEATURES = [
   "AutofillServerCommunication",
   "DialMediaRouteProvider",
@@ -62,7 +65,7 @@ export const browserFlags = (profile: string) => [
   "--disable-component-extensions-with-background-pages",
   "--disable-sync",
   `--disable-features=${DISABLED_FEATURES.join()}`,
-  `--host-resolver-rules=${SERVICE_HOSTS.map((host) => `MAP ${host} ~NOTFOUND`).join()}`,
+  `--host-resolver-rules=${[...SERVICE_HOSTS, EXAMPLE_HOSTS].map((host) => `MAP ${host} ~NOTFOUND`).join()}`,
 
   // As in Electron, a page counts as the application's and not as a visited one.
   "--allow-file-access-from-files",

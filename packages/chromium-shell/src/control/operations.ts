@@ -3,6 +3,7 @@ import { openBoxes } from "../boxes.ts";
 import { runningBrowser } from "../browser-process.ts";
 import { clipboard } from "../clipboard.ts";
 import { findDesktop } from "../desktop.ts";
+import { openChannels } from "../ipc-main.ts";
 import { Menu, type MenuItem } from "../menu.ts";
 import { encodePng } from "../native-image.ts";
 import { notifications } from "../notification.ts";
@@ -116,6 +117,7 @@ export const operations = {
   setIdleTime(seconds: number) {
     powerState.idleSeconds = seconds;
   },
+  channels: openChannels,
   mainProcess: () => ({ pid: process.pid, argv: process.argv }),
   quit: () => app.quit(),
   exit: (code?: number) => app.exit(code),

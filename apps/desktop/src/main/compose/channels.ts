@@ -22,7 +22,7 @@ import { registerSetupIpcHandlers } from "../ipc/setup-channels.ts";
 import { registerUpdateChannels } from "../ipc/update-channels.ts";
 import { registerUsageDataChannels } from "../ipc/usage-data-channels.ts";
 import { registerWhatsAppPairingHandlers } from "../ipc/whatsapp-pairing-channels.ts";
-import { createPushToPage } from "../lib/push-to-page.ts";
+import type { PushToPage } from "../lib/push-to-page.ts";
 import type { TrayService } from "../tray/tray-service.ts";
 import type { ReadyUpdate } from "../update/ready-update.ts";
 import type { Companion } from "../window/companion-window.ts";
@@ -58,6 +58,7 @@ export function openChannels(deps: {
   update: ReadyUpdate;
   mainWindow: MainWindow;
   companion: Companion;
+  push: PushToPage;
 }): void {
   const { home, localHq, connection, account, watch, setup, tray, quit, mainWindow } = deps;
   const { settings, folder, logsFolder } = home;
@@ -135,7 +136,7 @@ export function openChannels(deps: {
   registerWhatsAppPairingHandlers(channels, {
     hq: connection.activeHq.client,
     page: () => mainWindow.live()?.webContents,
-    push: createPushToPage(mainWindow.live),
+    push: deps.push,
   });
   registerHqChannels(channels, connection, {
     onAgentsCounted: tray.setAgents,

@@ -1,4 +1,4 @@
-import { app } from "electron";
+import { app, powerMonitor } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
 import { notify } from "../desktop/notify.ts";
 import { createChatTokenNotice } from "../hq-lifecycle/chat-token/rotation-notice.ts";
@@ -42,10 +42,16 @@ export async function superviseLocalHq(deps: {
   const isActive = async () => (await settings.get()).gatewayConnection?.mode !== "relay";
 
   const keychainRetry = createKeychainRetry({
-    start: async () => ((await deps.recovery().pending()) ? deps.recovery().resume() : hq.start()),
-    isWaiting: () => supervisor.waitingForKeychain,
+    async start() {
+      if (await deps.recovery().pending()) return deps.recovery().resume();
+      return (await isActive()) ? hq.start() : keychain.getRemoteGatewaySecrets();
+    },
+    isWaiting: async () => supervisor.waitingForKeychain && isActive(),
     onEnd: () => push(bridge.onSetupChanged),
   });
+  powerMonitor.on("unlock-screen", keychainRetry.poke);
+  app.on("browser-window-focus", keychainRetry.poke);
+
   const crashRestart = createHqCrashRestart({
     async mayStart() {
       try {

@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { app, autoUpdater, powerMonitor } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
+import type { HqConnection } from "../hq-connection/hq-connection.ts";
 import { inBackground } from "../lib/in-background.ts";
 import type { PushToPage } from "../lib/push-to-page.ts";
 import { createCloseAsk } from "../quit/close-ask.ts";
@@ -10,6 +11,7 @@ import { stopHqForQuit } from "../quit/stop-hq.ts";
 import type { TrayService } from "../tray/tray-service.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import type { DataHome } from "./data-home.ts";
+import type { HqWatch } from "./hq-watch.ts";
 import type { LocalHqServices } from "./local-hq.ts";
 import type { UsageData } from "./usage-data.ts";
 
@@ -26,13 +28,19 @@ export function createQuitServices(deps: {
   mainWindow: MainWindow;
   usage: UsageData;
   push: PushToPage;
-  /** Ends the work of the main process; the HQ lives on. */
-  cleanUp: () => Promise<void>;
+  connection: HqConnection;
+  watch: HqWatch;
 }) {
   const { home, localHq, tray, mainWindow, push } = deps;
+
   let cleaning: Promise<void> | undefined;
+  /** Ends the work of the main process, once; the HQ lives on. */
   const cleanUp = () => {
-    cleaning ??= deps.cleanUp();
+    cleaning ??= (async () => {
+      localHq.gate.beginShutdown();
+      deps.watch.stop();
+      await deps.connection.close();
+    })();
     return cleaning;
   };
 

@@ -1,8 +1,7 @@
-import { app, powerMonitor } from "electron";
+import { app } from "electron";
 import { createHqConnection } from "../hq-connection/hq-connection.ts";
 import type { SecretStoreRequest } from "../hq-lifecycle/secrets/store-mode.ts";
-import { inBackground } from "../lib/in-background.ts";
-import { createPushToPage } from "../lib/push-to-page.ts";
+import type { PushToPage } from "../lib/push-to-page.ts";
 import type { Companion } from "../window/companion-window.ts";
 import type { DesktopServices } from "../window/desktop-services.ts";
 import type { MainWindow } from "../window/main-window.ts";
@@ -21,7 +20,7 @@ import { createRemoteHqServices } from "./remote-hq.ts";
 import { createSetupServices } from "./setup.ts";
 import { createStoreRecovery } from "./store-recovery.ts";
 import { createDesktopTray } from "./tray.ts";
-import { offerUpdates } from "./updates.ts";
+import { offerUpdates } from "./update-offer.ts";
 import { collectUsageData } from "./usage-data.ts";
 
 /**
@@ -31,21 +30,22 @@ import { collectUsageData } from "./usage-data.ts";
 export async function registerIpcHandlers(deps: {
   mainWindow: MainWindow;
   companion: Companion;
+  push: PushToPage;
   scriptFolder: string;
   secretStoreRequest: SecretStoreRequest;
 }): Promise<DesktopServices> {
-  const { mainWindow, scriptFolder } = deps;
-  const push = createPushToPage(mainWindow.live);
+  const { mainWindow, companion, push, scriptFolder } = deps;
 
+  // What everything stands on. Each service takes from these records what its own file names.
   const home = await openDataHome(deps.secretStoreRequest);
-  const controlPlane = connectControlPlane({ push, hasPage: () => !!mainWindow.live() });
+  const controlPlane = connectControlPlane({ mainWindow, push });
   const usage = collectUsageData(controlPlane);
+  const ground = { mainWindow, companion, scriptFolder, push, home, controlPlane, usage };
+
+  // The HQ, and the account that it belongs to.
   const localHq = await superviseLocalHq({
-    home,
-    controlPlane,
-    push,
-    scriptFolder,
-    onNoticeClicked: () => openFromTray(),
+    ...ground,
+    onNoticeClicked: () => tray.open(),
     recovery: () => recovery,
   });
   const connection = createHqConnection({
@@ -57,92 +57,35 @@ export async function registerIpcHandlers(deps: {
     push,
   });
   const account = createAccountServices({
-    home,
-    controlPlane,
+    ...ground,
     localHq,
-    usage,
-    mainWindow,
     onHqRenamed: () => tray.refreshLabel(),
     onSignedIn: () => recovery.afterSignIn().then(chatToken.afterSignIn),
   });
+  const core = { ...ground, localHq, connection, account };
+
+  // What shows the HQ, watches it and keeps it going.
   const tray = createDesktopTray({
-    home,
-    localHq,
-    connection,
-    account,
-    scriptFolder,
-    open: () => openFromTray(),
-    quitWithHq: () => inBackground(quit.flow.quitHqFromTray(), "[quit] could not quit:"),
+    ...core,
+    isConfigured: () => setup.completion.isConfigured(),
+    quitWithHq: () => quit.flow.quitHqFromTray(),
   });
-  const watch = watchHq({ localHq, connection, tray, push });
-  const recovery = createStoreRecovery({ home, localHq, account, watch, usage, push });
-  const setup = createSetupServices({ home, localHq, connection, account, watch, recovery, tray });
-  const remoteHq = createRemoteHqServices({ home, localHq, connection, watch });
-  const chatToken = createChatTokenRepair({ localHq, account, setup, watch, recovery });
-  const quit = createQuitServices({
-    home,
-    localHq,
-    tray,
-    mainWindow,
-    usage,
-    push,
-    async cleanUp() {
-      localHq.gate.beginShutdown();
-      watch.stop();
-      await connection.close();
-    },
-  });
-  const update = offerUpdates({ localHq, tray, quit, mainWindow, push });
-  const ownHq = createOwnHqServices({
-    usage,
-    home,
-    localHq,
-    account,
-    setup,
-    watch,
-    quit,
-    mainWindow,
-    push,
-  });
-  const phones = createPhoneServices({ localHq, connection, account, mainWindow, push });
-  openChannels({
-    phones,
-    companion: deps.companion,
-    home,
-    controlPlane,
-    localHq,
-    connection,
-    account,
-    watch,
-    setup,
-    ownHq,
-    remoteHq,
-    tray,
-    quit,
-    usage,
-    update,
-    mainWindow,
-  });
+  const watch = watchHq({ ...core, tray });
+  const recovery = createStoreRecovery({ ...core, watch });
+  const setup = createSetupServices({ ...core, tray, watch, recovery });
+  const chatToken = createChatTokenRepair({ ...core, watch, recovery, setup });
+  const running = { ...core, tray, watch, recovery, setup, chatToken };
 
-  powerMonitor.on("resume", watch.afterSleep);
-  powerMonitor.on("unlock-screen", localHq.keychainRetry.poke);
-  app.on("browser-window-focus", localHq.keychainRetry.poke);
-
-  /** Whoever opens orvanta from the tray also wants an HQ that stopped. */
-  function openFromTray(): void {
-    inBackground(mainWindow.reveal(), "[tray] open failed:");
-    inBackground(startStoppedHq(), "[tray] HQ restart failed:");
-  }
-  async function startStoppedHq(): Promise<void> {
-    const isStopped = watch.status() === "unhealthy" && localHq.gate.blocked === null;
-    if (isStopped && (await setup.completion.isConfigured()) && (await localHq.isActive())) {
-      await localHq.hq.start();
-    }
-  }
+  // What the user asks for now and then.
+  const quit = createQuitServices(running);
+  const update = offerUpdates({ ...running, quit });
+  const ownHq = createOwnHqServices({ ...running, quit });
+  const remoteHq = createRemoteHqServices(running);
+  const phones = createPhoneServices(running);
+  openChannels({ ...running, quit, update, ownHq, remoteHq, phones });
 
   return {
-    startBackgroundServices: () =>
-      startInBackground({ localHq, recovery, setup, watch, chatToken, tray, usage }),
+    startBackgroundServices: () => startInBackground(running),
     isQuitting: quit.flow.isQuitting,
     quitHqFromTray: quit.flow.quitHqFromTray,
     onWindowHidden: tray.onWindowHidden,

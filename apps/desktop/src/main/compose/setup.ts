@@ -1,3 +1,4 @@
+import { singleFlight } from "../../shared/single-flight.ts";
 import type { HqConnection } from "../hq-connection/hq-connection.ts";
 import { readHqMeta } from "../hq-lifecycle/data-home/hq-meta.ts";
 import { issuedGatewayProbeAccounts } from "../hq-lifecycle/keychain/accounts.ts";
@@ -8,7 +9,6 @@ import { readSetupFacts } from "../hq-lifecycle/setup/setup-facts.ts";
 import { resolveSetupStatus } from "../hq-lifecycle/setup/setup-status.ts";
 import { describeHqStartError } from "../hq-lifecycle/supervisor/start-error.ts";
 import { errorMessage } from "../lib/error-message.ts";
-import { singleFlight } from "../lib/single-flight.ts";
 import type { TrayService } from "../tray/tray-service.ts";
 import type { AccountServices } from "./account.ts";
 import type { DataHome } from "./data-home.ts";
@@ -56,7 +56,18 @@ export function createSetupServices(deps: {
     isRegistered,
     keychainItemExists: keychainItemProbe,
     recoverStore: recovery.recover,
-    readStatus: () => resolveSetupStatus({ ...localHq, recovery, completion, hq: activeHq.client }),
+
+    async readStatus() {
+      const status = await resolveSetupStatus({
+        ...localHq,
+        recovery,
+        completion,
+        hq: activeHq.client,
+      });
+      // Its screen has no button for that, and a remote HQ has no start that would arm the retry.
+      if (status.state === "waiting-secure-storage") localHq.keychainRetry.arm();
+      return status;
+    },
 
     readFacts: (afterHq: boolean) =>
       readSetupFacts({

@@ -7,6 +7,7 @@ import { readHqMeta } from "../hq-lifecycle/data-home/hq-meta.ts";
 import { inBackground } from "../lib/in-background.ts";
 import { createHqTray } from "../tray/hq-tray.ts";
 import { createTrayService, type TrayService } from "../tray/tray-service.ts";
+import type { MainWindow } from "../window/main-window.ts";
 import type { AccountServices } from "./account.ts";
 import type { DataHome } from "./data-home.ts";
 import type { LocalHqServices } from "./local-hq.ts";
@@ -18,9 +19,10 @@ export function createDesktopTray(deps: {
   connection: HqConnection;
   account: AccountServices;
   scriptFolder: string;
-  open: () => void;
-  quitWithHq: () => void;
-}): TrayService {
+  mainWindow: MainWindow;
+  isConfigured: () => Promise<boolean>;
+  quitWithHq: () => Promise<void>;
+}): TrayService & { open(): void } {
   const { home, localHq, connection, account } = deps;
   const iconFolder = app.isPackaged
     ? join(process.resourcesPath, "tray")
@@ -33,9 +35,10 @@ export function createDesktopTray(deps: {
         state,
         onMenuOpen,
         actions: {
-          open: deps.open,
-          copyName: () => inBackground(clipboard.writeText(tray.label()), "[tray] copy failed:"),
-          quitWithHq: deps.quitWithHq,
+          open: openFromTray,
+          copyName: () =>
+            inBackground(clipboard.writeText(tray.label()), "[tray] could not copy the HQ name:"),
+          quitWithHq: () => inBackground(deps.quitWithHq(), "[quit] could not quit:"),
         },
       }),
     hqName: async () => (await readHqMeta(home.folder.dir))?.displayName,
@@ -48,5 +51,18 @@ export function createDesktopTray(deps: {
     isShuttingDown: () => localHq.gate.shuttingDown,
     notify,
   });
-  return tray;
+
+  /** Whoever opens orvanta from the tray also wants an HQ that stopped. */
+  function openFromTray(): void {
+    inBackground(deps.mainWindow.reveal(), "[tray] open failed:");
+    inBackground(startStoppedHq(), "[tray] HQ restart failed:");
+  }
+  async function startStoppedHq(): Promise<void> {
+    const isStopped = tray.pollerStatus() === "unhealthy" && localHq.gate.blocked === null;
+    if (isStopped && (await deps.isConfigured()) && (await localHq.isActive())) {
+      await localHq.hq.start();
+    }
+  }
+
+  return { ...tray, open: openFromTray };
 }

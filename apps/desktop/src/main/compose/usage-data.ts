@@ -14,6 +14,7 @@ import { DESKTOP_ENVIRONMENT, RENDERER_CHANNEL } from "../launch/build-identity.
 import { hqAnalyticsChannel } from "../launch/environment-defaults.ts";
 import { inBackground } from "../lib/in-background.ts";
 import type { ControlPlane } from "./control-plane.ts";
+import { devServerUrl } from "./pages.ts";
 
 export type UsageData = ReturnType<typeof collectUsageData>;
 
@@ -53,7 +54,7 @@ export const appLocationRoots = (): LocationRoots =>
   desktopLocationRoots({
     appPath: app.getAppPath(),
     rendererOrigin: RENDERER_CHANNEL.origin,
-    devServerUrl: app.isPackaged ? undefined : process.env.ELECTRON_RENDERER_URL,
+    devServerUrl: devServerUrl(),
   });
 
 const channelFor = (isPackaged: boolean, controlPlaneUrl: string) =>

@@ -1,5 +1,5 @@
+import { singleFlight } from "../../shared/single-flight.ts";
 import { inBackground } from "../lib/in-background.ts";
-import { singleFlight } from "../lib/single-flight.ts";
 import { quietInterval } from "../lib/timers.ts";
 
 const UPDATE_IDLE_SECONDS = 600;

@@ -1,6 +1,6 @@
 import type { MessageBoxOptions } from "electron";
+import { singleFlight } from "../../shared/single-flight.ts";
 import { errorMessage } from "../lib/error-message.ts";
-import { singleFlight } from "../lib/single-flight.ts";
 import { type Activity, installUpdateWhenIdle } from "./idle-install.ts";
 
 const RESTART_UPDATE_DIALOG = {

@@ -1,4 +1,5 @@
 import { useLayoutEffect } from "react";
+import { singleFlight } from "../../shared/single-flight.ts";
 import { api } from "../lib/bridge.ts";
 
 const FIRST_PAUSE_MS = 1000;
@@ -17,6 +18,15 @@ interface LoadingSdk {
   __internal_reloadInitialResources(): Promise<void>;
 }
 
+/** Exists while the SDK runs without what it should have loaded at the start. */
+let loadNow: (() => Promise<void>) | undefined;
+
+/**
+ * Makes up for that load at once, or answers nothing when none is missing. A sign-in has to wait for
+ * it: the service hands a new client to every call that names none, and the SDK keeps the last one.
+ */
+export const finishLateLoad = (): Promise<void> | undefined => loadNow?.();
+
 /**
  * Lets the page start without the account service, as signed out, and brings the session back as
  * soon as the service answers. It stands inside the SDK's provider.
@@ -26,7 +36,15 @@ export function AccountRecovery() {
     const sdk: LoadingSdk = Reflect.get(window, "Clerk");
     let stop = () => {};
     sdk.__internal_getCachedResources = async () => {
-      stop = keepTrying(() => loadAgain(sdk));
+      loadNow = singleFlight(async () => {
+        await loadAgain(sdk);
+        stop();
+      });
+      const stopTrying = keepTrying(loadNow);
+      stop = () => {
+        loadNow = undefined;
+        stopTrying();
+      };
       return { client: null, environment: null };
     };
     return () => stop();
@@ -41,7 +59,7 @@ async function loadAgain(sdk: LoadingSdk): Promise<void> {
   if (session && !sdk.session) await sdk.setActive({ session });
 }
 
-/** After growing pauses, and at once when the network is back or the computer wakes up. */
+/** Until it is stopped: after growing pauses, and at once when the network is back or at wake-up. */
 function keepTrying(work: () => Promise<void>): () => void {
   let pause = FIRST_PAUSE_MS;
   let timer = setTimeout(attempt, pause);
@@ -51,7 +69,7 @@ function keepTrying(work: () => Promise<void>): () => void {
 
   function attempt(): void {
     clearTimeout(timer);
-    work().then(stop, () => {
+    work().catch(() => {
       if (isStopped) return;
       pause = Math.min(pause * 2, LONGEST_PAUSE_MS);
       clearTimeout(timer);
@@ -59,11 +77,10 @@ function keepTrying(work: () => Promise<void>): () => void {
     });
   }
 
-  function stop(): void {
+  return () => {
     isStopped = true;
     clearTimeout(timer);
     stopHearingWakeUps();
     window.removeEventListener("online", attempt);
-  }
-  return stop;
+  };
 }

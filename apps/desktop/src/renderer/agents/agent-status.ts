@@ -22,7 +22,7 @@ export function mcpIssueText(
   connectors: readonly Pick<ConnectorRecord, "name" | "status">[],
 ): string | null {
   if (!isActiveAgent(agent)) return null;
-  for (const name of agent.config.mcpServers ?? []) {
+  for (const name of agent.config?.mcpServers ?? []) {
     const connector = connectors.find((one) => one.name === name);
     const trouble = connector && TROUBLES[connector.status];
     if (trouble) return `${name} ${trouble}`;

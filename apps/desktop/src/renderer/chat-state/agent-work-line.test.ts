@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { GoalSummary } from "../../shared/conversations.ts";
 import type { GoalRecord, RoutineRecord } from "../../shared/work.ts";
 import type { AgentWork } from "../hq-state/work-store.ts";
@@ -63,4 +63,13 @@ test("the next routine of the coming 24 hours", () => {
   ];
   expect(agentWorkLine([], work({ routines }), now, "Europe/Berlin")).toBe("Next routine 19:05");
   expect(agentWorkLine([], work({ routines: routines.slice(0, 4) }), now)).toBeNull();
+});
+
+test("the line is cheap enough for a selector: on this computer's clock it builds no formatter", () => {
+  const formatter = vi.spyOn(Intl, "DateTimeFormat");
+  onTestFinished(() => formatter.mockRestore());
+  const morning = new Date(2026, 0, 5, 0, 30);
+  const routines = [routine(morning.toISOString())];
+  expect(agentWorkLine([], work({ routines }), morning.getTime())).toBe("Next routine 00:30");
+  expect(formatter).not.toHaveBeenCalled();
 });

@@ -1,6 +1,6 @@
 import type { ConversationSummary, GoalSummary } from "../../shared/conversations.ts";
 import type { AgentWork } from "../hq-state/work-store.ts";
-import { clockInWords, localTimeZone } from "../lib/clock.ts";
+import { clockInWords, localClock } from "../lib/clock.ts";
 import { isUnfinishedGoal } from "./goal-words.ts";
 
 const DAY_MS = 86_400_000;
@@ -10,7 +10,8 @@ export function agentWorkLine(
   chats: readonly ConversationSummary[],
   work?: AgentWork,
   now: number = Date.now(),
-  timeZone: string = localTimeZone(),
+  /** Without it, this computer's. */
+  timeZone?: string,
 ): string | null {
   const goals = chats.flatMap(({ goal }) => (goal && isUnfinishedGoal(goal) ? [goal] : []));
   const [first, ...others] = goals;
@@ -29,7 +30,8 @@ export function agentWorkLine(
     )
     .filter((runAt) => Date.parse(runAt) >= now && Date.parse(runAt) <= now + DAY_MS)
     .toSorted((a, b) => Date.parse(a) - Date.parse(b));
-  return next ? `Next routine ${clockInWords(next, timeZone)}` : null;
+  if (!next) return null;
+  return `Next routine ${timeZone ? clockInWords(next, timeZone) : localClock(next)}`;
 }
 
 function goalLine(goal: GoalSummary, work: AgentWork | undefined): string | null {

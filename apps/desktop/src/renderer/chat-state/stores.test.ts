@@ -63,6 +63,8 @@ describe("goals", () => {
     const { getState } = createGoalStore();
     await getState().load("c1");
     expect(getState().errors.c1).toBe("HQ not running");
+    await getState().command("c1", { type: "pause" });
+    expect(getState().errors.c1).toBe("HQ not running");
     installFakeBridge({ goalGet: async () => null });
     await getState().load("c1");
     expect(getState()).toMatchObject({ errors: { c1: null }, missing: { c1: true } });
@@ -139,9 +141,13 @@ describe("agents", () => {
     expect(agentListStatus(getState())).toBe("ready");
     await expect(getState().updateAgent("a1", { name: "x" })).rejects.toThrow("No");
 
-    installFakeBridge({ agentsList: () => failure('Management API error 500: {"error":"Full"}') });
-    await getState().loadAgents();
+    installFakeBridge({
+      agentsList: () => failure('HQ listAgents failed: 500 {"error":"Full"}'),
+      agentsDisable: async () => {},
+    });
+    await getState().disableAgent(agent.id);
     expect([agentListStatus(getState()), getState().error]).toEqual(["stale", "Full"]);
+    expect(getState().agents).toMatchObject([{ status: "disabled" }]);
   });
 
   it("are not brought back by a read that was overtaken", async () => {

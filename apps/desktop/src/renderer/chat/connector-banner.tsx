@@ -66,6 +66,6 @@ const firstBroken = (
   { config }: AgentRecord,
   connectors: readonly ConnectorRecord[],
 ): ConnectorRecord | undefined =>
-  config.mcpServers
+  config?.mcpServers
     ?.flatMap((server) => connectors.find(({ name }) => name === server) ?? [])
     .find(({ status }) => BROKEN.includes(status));

@@ -69,7 +69,7 @@ export function EmptyChatState({ agents, onStart }: EmptyChatProps) {
                   <Entry
                     key={id}
                     title={name}
-                    detail={config.model ?? ""}
+                    detail={config?.model ?? ""}
                     mark={<ArrowRight />}
                     disabled={!canStart}
                     onClick={() => onStart(id)}

@@ -1,7 +1,7 @@
 import { useId } from "react";
 import { approvalCode } from "../../shared/phones.ts";
 import type { HqApproval } from "../../shared/setup.ts";
-import { countdownText } from "../lib/countdown.ts";
+import { formatCountdown } from "../lib/countdown.ts";
 import { useNow } from "../lib/use-now.ts";
 import { Card } from "../ui/card.tsx";
 import { QrPicture } from "../ui/qr-picture.tsx";
@@ -46,7 +46,7 @@ export function HqApprovalCard({ approval, title, text }: HqApprovalCardProps) {
           </p>
         )}
         <p className="text-ink-faint text-small">
-          This code expires in {countdownText(approvalExpiresAt - now)}.
+          This code expires in {formatCountdown(approvalExpiresAt - now)}.
         </p>
       </div>
     </Card>

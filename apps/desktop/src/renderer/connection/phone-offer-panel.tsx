@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
 import { useStore } from "zustand";
 import { PHONE_CODE_STOPPED_MESSAGE } from "../../shared/phones.ts";
-import { countdownText } from "../lib/countdown.ts";
+import { formatCountdown } from "../lib/countdown.ts";
 import { useNow } from "../lib/use-now.ts";
 import { Button } from "../ui/button.tsx";
 import { Notice } from "../ui/notice.tsx";
@@ -139,7 +139,7 @@ function TimeLeft({ expiresAt }: { expiresAt: number }) {
   const now = useNow();
   return (
     <p className="text-ink-faint tabular-nums">
-      This code works for {countdownText(expiresAt - now)}.
+      This code works for {formatCountdown(expiresAt - now)}.
     </p>
   );
 }

@@ -3,7 +3,7 @@
  * than the draft's, so the target is read before every such step; a creation that may have happened
  * is never sent again; and an outcome that arrives after the page was left still lands in the store.
  */
-import type { NewAgent } from "../../shared/agents.ts";
+import type { AgentCreateRequest } from "../../shared/agents.ts";
 import {
   type CreationDraft,
   type CreationState,
@@ -125,7 +125,10 @@ async function createChat(operation: Operation, agentId: string): Promise<string
 }
 
 /** Throws the sentence that says why the draft can't be sent. */
-function agentToCreate(draft: CreationDraft, { status, models }: CreationSetup): NewAgent {
+function agentToCreate(
+  draft: CreationDraft,
+  { status, models }: CreationSetup,
+): AgentCreateRequest {
   const { name, model, fallbackModels, systemPrompt, tools, workspace } = draft;
   if (status !== "ready") throw new Error(creationSetupMessage(status));
   if (!isAvailable(models, model)) throw new Error(MODEL_UNAVAILABLE);

@@ -1,17 +1,17 @@
-import type { MemoryConfig, MemoryInput, MemoryRecord } from "../../shared/agents.ts";
+import type { MemoryConfig, MemoryEntry, MemoryInput } from "../../shared/agents.ts";
 import { api } from "../lib/bridge.ts";
 import { errorMessage } from "../lib/ipc-error.ts";
 import { createHqStore } from "./hq-store.ts";
 import { holdShownAgent, type ShownAgent } from "./shown-agent.ts";
 
 interface Held {
-  readonly memories: readonly MemoryRecord[];
+  readonly memories: readonly MemoryEntry[];
   readonly config: MemoryConfig;
 }
 
 interface AgentMemoryStore extends ShownAgent, Held {
   /** The entry with its content; null when it no longer exists. */
-  open(agentId: string, name: string): Promise<MemoryRecord | null>;
+  open(agentId: string, name: string): Promise<MemoryEntry | null>;
   put(agentId: string, name: string, input: MemoryInput): Promise<void>;
   remove(agentId: string, name: string): Promise<void>;
   saveConfig(agentId: string, patch: Partial<MemoryConfig>): Promise<void>;

@@ -1,6 +1,11 @@
-import type { AgentConfig, AgentPatch, AgentRecord, NewAgent } from "../../shared/agents.ts";
+import type {
+  AgentConfig,
+  AgentCreateRequest,
+  AgentPatch,
+  AgentRecord,
+} from "../../shared/agents.ts";
 import { api } from "../lib/bridge.ts";
-import { ipcErrorMessage, managementErrorMessage } from "../lib/ipc-error.ts";
+import { plainError } from "../lib/ipc-error.ts";
 import { reuseList } from "../lib/reuse.ts";
 import { track } from "../lib/usage.ts";
 import { createHqStore } from "./hq-store.ts";
@@ -13,7 +18,7 @@ export interface AgentsStore {
   readonly error: string | null;
   loadAgents(): Promise<void>;
   /** The changes reject with the bridge's error; the list then stays as it is. */
-  createAgent(agent: NewAgent): Promise<AgentRecord>;
+  createAgent(agent: AgentCreateRequest): Promise<AgentRecord>;
   updateAgent(id: string, patch: AgentPatch): Promise<void>;
   removeAgent(id: string): Promise<void>;
   disableAgent(id: string): Promise<void>;
@@ -32,6 +37,8 @@ export const createAgentsStore = () =>
       set({ agents: reuseList(get().agents, agents) });
       return get().loadAgents();
     }
+    const confirmStatus = (id: string, status: AgentRecord["status"]) =>
+      confirm(get().agents.map((agent) => (agent.id === id ? { ...agent, status } : agent)));
 
     return {
       agents: [],
@@ -52,7 +59,7 @@ export const createAgentsStore = () =>
           });
         } catch (error) {
           if (own !== started) return;
-          set({ loading: false, error: managementErrorMessage(ipcErrorMessage(error)) });
+          set({ loading: false, error: plainError(error) });
         }
       },
       async createAgent(agent) {
@@ -71,11 +78,11 @@ export const createAgentsStore = () =>
       },
       async disableAgent(id) {
         await api().agentsDisable(id);
-        await get().loadAgents();
+        await confirmStatus(id, "disabled");
       },
       async enableAgent(id) {
         await api().agentsEnable(id);
-        await get().loadAgents();
+        await confirmStatus(id, "active");
       },
     };
   });

@@ -13,10 +13,13 @@ export function clockInWords(instant: string, timeZone: string): string {
   }).format(new Date(instant));
 }
 
-/** The same on this computer's clock, or null for what isn't an instant. */
+/**
+ * The same on this computer's clock, or null for what isn't an instant. It builds no formatter:
+ * selectors call it for every agent at every change, and that would freeze a long list.
+ */
 export const localClock = (instant: unknown): string | null =>
   typeof instant === "string" && !Number.isNaN(Date.parse(instant))
-    ? clockInWords(instant, localTimeZone())
+    ? new Date(instant).toTimeString().slice(0, 5)
     : null;
 
 /** The time of day as the user's locale writes it, or null for what isn't an instant. */

@@ -44,11 +44,13 @@ export function errorMessage(error: unknown): string {
   return typeof message === "string" ? message : String(error);
 }
 
-/** The HQ's own sentence where the management client put the whole answer into the message. */
+/** How each of the two management clients words a refusal, with the HQ's answer at its end. */
+const REFUSAL = /(?:Management API error \d+:|HQ [\w:]+ failed: \d+) ([\s\S]*)$/;
+
+/** The HQ's own sentence where a management client put the whole answer into the message. */
 export function managementErrorMessage(error: unknown): string {
   const message = errorMessage(error);
-  const body = /Management API error \d+: ([\s\S]*)$/.exec(message)?.[1];
-  const record = parseJson(body);
+  const record = parseJson(REFUSAL.exec(message)?.[1]);
   return isRecord(record) && typeof record.error === "string" ? record.error : message;
 }
 

@@ -1,6 +1,8 @@
-import { useEffect, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import { ipcErrorMessage } from "./ipc-error.ts";
 import { useFocusAfterWork } from "./use-focus-after-work.ts";
+import { useIsShown } from "./use-is-shown.ts";
+import { useRefusal } from "./use-refusal.ts";
 
 export const SAVE_FAILED = "Could not save. Try again.";
 
@@ -20,16 +22,10 @@ export function useWrite(
   failureText: string | ((error: unknown) => string) = ipcErrorMessage,
 ): Write {
   const [busy, setBusy] = useState(false);
-  const [failure, setFailure] = useState<string | null>(null);
+  const [failure, setFailure] = useRefusal();
   const isRunning = useRef(false);
   const keepFocus = useFocusAfterWork(busy);
-  const isMounted = useRef(false);
-  useEffect(() => {
-    isMounted.current = true;
-    return () => {
-      isMounted.current = false;
-    };
-  }, []);
+  const isShown = useIsShown();
 
   const run: Write["run"] = async (work, onDone) => {
     if (isRunning.current) return;
@@ -39,7 +35,7 @@ export function useWrite(
     setFailure(null);
     try {
       await work();
-      if (isMounted.current) onDone?.();
+      if (isShown()) onDone?.();
     } catch (error) {
       setFailure(typeof failureText === "string" ? failureText : failureText(error));
     }

@@ -7,7 +7,7 @@ import { oauthConfig } from "./provider-catalog.ts";
 
 /** How long the page waits for a sign-in in the browser. */
 const SIGN_IN_WAIT_MS = 120_000;
-const KEY_NAME = /^[A-Za-z0-9-]+$/;
+const KEY_NAME_PATTERN = /^[A-Za-z0-9-]+$/;
 
 const SIGN_IN_FAILED = "Sign-in failed. Try again.";
 
@@ -72,7 +72,7 @@ export function useProviderConnect(
   }
 
   async function saveKey(key: string) {
-    if (!KEY_NAME.test(keyName) && !(await isStoredName("key"))) return;
+    if (!KEY_NAME_PATTERN.test(keyName) && !(await isStoredName("key"))) return;
     setBusy("key");
     setFailure(null);
     try {
@@ -85,7 +85,7 @@ export function useProviderConnect(
   }
 
   async function startSignIn() {
-    if (!KEY_NAME.test(keyName) && !(await isStoredName("sign-in"))) return;
+    if (!KEY_NAME_PATTERN.test(keyName) && !(await isStoredName("sign-in"))) return;
     setFailure(null);
     const browser = oauthConfig(provider.id)?.browser;
     if (browser) await signInInBrowser(browser);

@@ -104,7 +104,7 @@ function useFreshFacts(known: SetupFacts | null, afterHq: boolean): SetupFacts |
     let isShown = true;
     api()
       .setupFacts(afterHq ? { afterHq } : undefined)
-      .catch(() => known ?? NOTHING_KNOWN)
+      .catch(() => known ?? EMPTY_FACTS)
       .then((facts) => isShown && setFresh(facts));
     return () => {
       isShown = false;
@@ -113,7 +113,7 @@ function useFreshFacts(known: SetupFacts | null, afterHq: boolean): SetupFacts |
   return fresh;
 }
 
-const NOTHING_KNOWN: SetupFacts = {
+const EMPTY_FACTS: SetupFacts = {
   signedIn: false,
   hqEnrolled: false,
   hqFolderExists: false,

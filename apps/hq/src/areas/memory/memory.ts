@@ -1,7 +1,7 @@
 import type {
   MemoryConfig,
+  MemoryEntry,
   MemoryInput,
-  MemoryRecord,
 } from "../../../../desktop/src/shared/agents.ts";
 import type { Step } from "../../agent/steps.ts";
 import { Failure, notFound } from "../../failure.ts";
@@ -11,7 +11,7 @@ import type { Area, HqCore } from "../area.ts";
 import { entryName } from "../entry-name.ts";
 import { CREW_MEMORIES, DATE_FORMAT, type Example, OLD_ADDRESS, TONE } from "./examples.ts";
 
-type Stored = { readonly agentId: string; readonly memory: MemoryRecord };
+type Stored = { readonly agentId: string; readonly memory: MemoryEntry };
 
 const TYPES = ["user", "feedback", "project", "reference"];
 
@@ -22,7 +22,7 @@ export function openMemory({ database, agents }: HqCore): Area {
   const configOf = (agentId: string): MemoryConfig =>
     configs.get(agents.get(agentId).id) ?? { enabled: true, sweep: "auto" };
 
-  function get(agentId: string, name: string): MemoryRecord {
+  function get(agentId: string, name: string): MemoryEntry {
     const stored = records.get(keyOf(agentId, name));
     if (!stored) throw notFound("The memory");
     return stored.memory;

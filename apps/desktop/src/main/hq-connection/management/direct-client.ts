@@ -1,8 +1,8 @@
 import type {
   LessonBook,
   MemoryConfig,
+  MemoryEntry,
   MemoryInput,
-  MemoryRecord,
   SkillLesson,
   SkillRecord,
   SkillsConfig,
@@ -103,10 +103,10 @@ export class ManagementClient {
 
   // Memory
 
-  memories = (agentId: string) => this.#json<MemoryRecord[]>("GET", `${agentPath(agentId)}/memory`);
+  memories = (agentId: string) => this.#json<MemoryEntry[]>("GET", `${agentPath(agentId)}/memory`);
 
   memory = (agentId: string, name: string) =>
-    this.#json<MemoryRecord>("GET", memoryPath(agentId, name));
+    this.#json<MemoryEntry>("GET", memoryPath(agentId, name));
 
   putMemory = (agentId: string, name: string, input: MemoryInput) =>
     this.#json("PUT", memoryPath(agentId, name), input);
@@ -213,7 +213,7 @@ export class ManagementClient {
 
   // Sub-agents
 
-  async subagents(conversationId: string): Promise<SubagentEntry[]> {
+  async listSubagents(conversationId: string): Promise<SubagentEntry[]> {
     const path = `/conversations/${pathSegment(conversationId)}/subagents`;
     return (await this.#json<{ subagents: SubagentEntry[] }>("GET", path)).subagents;
   }

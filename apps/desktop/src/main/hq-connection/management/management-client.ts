@@ -1,5 +1,5 @@
 import type { PhoneApprovalList, PhoneOffer } from "../../../shared/account.ts";
-import type { AgentPatch, AgentRecord, NewAgent } from "../../../shared/agents.ts";
+import type { AgentCreateRequest, AgentPatch, AgentRecord } from "../../../shared/agents.ts";
 import type {
   ConversationBootstrap,
   HqConversationSummary,
@@ -113,7 +113,7 @@ export class GatewayManagementClient {
 
   // Agents
 
-  createAgent = (config: NewAgent) =>
+  createAgent = (config: AgentCreateRequest) =>
     this.#json<AgentRecord>("createAgent", "POST", "/agents", { body: config });
 
   listAgents = () =>

@@ -1,6 +1,6 @@
 import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
 import type { HqCreated, HqCreateProgress } from "../../../shared/setup.ts";
-import { singleFlight } from "../../lib/single-flight.ts";
+import { singleFlight } from "../../../shared/single-flight.ts";
 import { quietDelay } from "../../lib/timers.ts";
 
 const HQ_CREATE_TIMEOUT_MS = 60_000;

@@ -17,6 +17,7 @@ export function createKeychainCalls(options: {
   readonly service: string;
   readonly entryFactory: EntryFactory;
   readonly timeoutMs: number;
+  readonly timeoutError?: () => KeychainTimeoutError;
 }): KeychainCalls {
   const { service, entryFactory, timeoutMs } = options;
   const entries = new Map<string, KeychainEntry>();
@@ -36,7 +37,7 @@ export function createKeychainCalls(options: {
     account: string,
     run: (entry: KeychainEntry, signal: AbortSignal) => Promise<T>,
   ): Promise<T> {
-    const tooLate = new KeychainTimeoutError(account, timeoutMs);
+    const tooLate = options.timeoutError?.() ?? new KeychainTimeoutError(account, timeoutMs);
     const { promise: timeout, reject } = Promise.withResolvers<never>();
     const controller = new AbortController();
     const timer = setTimeout(() => {

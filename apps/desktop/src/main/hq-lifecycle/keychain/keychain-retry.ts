@@ -12,9 +12,9 @@ export interface KeychainRetry {
 }
 
 export function createKeychainRetry(deps: {
-  /** Starts the HQ. */
+  /** What had to wait: as a rule the start of the HQ. */
   readonly start: () => Promise<unknown>;
-  readonly isWaiting: () => boolean;
+  readonly isWaiting: () => boolean | Promise<boolean>;
   /** The keychain answered, or something else is wrong now. */
   readonly onEnd: () => void;
 }): KeychainRetry {

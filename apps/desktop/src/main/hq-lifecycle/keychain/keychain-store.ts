@@ -1,5 +1,6 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
+import type { RemoteGatewaySecrets } from "../../hq-connection/active-hq/endpoint.ts";
 import { ACCOUNTS, hqAccount } from "./accounts.ts";
 import {
   clearIssuedGateway,
@@ -10,15 +11,9 @@ import {
 } from "./issued-gateway.ts";
 import { createKeychainCalls, DEFAULT_KEYCHAIN_TIMEOUT_MS } from "./keychain-calls.ts";
 import { type EntryFactory, nativeEntryFactory } from "./keychain-entry.ts";
+import type { KeychainTimeoutError } from "./keychain-timeout.ts";
 import { migrateLegacyBearers } from "./legacy-bearers.ts";
 import { resolveKeychainService } from "./service-name.ts";
-
-/** The tokens of the one remote HQ. */
-export interface RemoteGatewaySecrets {
-  readonly managementToken: string;
-  readonly chatToken: string;
-  readonly relayCredential?: string;
-}
 
 export interface KeychainStore {
   getGatewayToken(hqId: string): Promise<string | null>;
@@ -41,6 +36,8 @@ export function createDefaultKeychainStore(
     readonly service?: string;
     readonly entryFactory?: EntryFactory;
     readonly timeoutMs?: number;
+    /** For a store that words its silence itself. */
+    readonly timeoutError?: () => KeychainTimeoutError;
     /** Records which HQ took over an older version's bearers. */
     readonly migrationOwnerDir?: string;
   } = {},
@@ -49,10 +46,11 @@ export function createDefaultKeychainStore(
     service = resolveKeychainService(),
     entryFactory = nativeEntryFactory,
     timeoutMs = DEFAULT_KEYCHAIN_TIMEOUT_MS,
+    timeoutError,
     // One keychain serves every data home, so this doesn't move with it.
     migrationOwnerDir = join(homedir(), ".orvanta", "keychain-migrations"),
   } = options;
-  const calls = createKeychainCalls({ service, entryFactory, timeoutMs });
+  const calls = createKeychainCalls({ service, entryFactory, timeoutMs, timeoutError });
   const { read, write } = calls;
 
   return {

@@ -4,6 +4,7 @@ import { resolveKeychainService } from "../keychain/service-name.ts";
 import { ENCLAVE_CALL_TIMEOUT_MS } from "./sealed/enclave-gate.ts";
 import type { SecretStoreLock } from "./secret-store-lock.ts";
 import { createSecureStore } from "./secure-store.ts";
+import { SecretStoreUnavailableError, SecretStoreWaitError } from "./store-errors.ts";
 import type { SecretStoreMode } from "./store-mode.ts";
 import { createFileEntryFactory, fileSecretExists, holdTestEntries } from "./test-file-store.ts";
 
@@ -40,6 +41,9 @@ export function buildStore(mode: SecretStoreMode, lock: SecretStoreLock): BuiltS
         keychain: createDefaultKeychainStore({
           entryFactory: entries,
           timeoutMs: ENCLAVE_STORE_TIMEOUT_MS,
+          // A call that stood in line behind others runs out of time before it asks the enclave.
+          timeoutError: () =>
+            new SecretStoreWaitError(new SecretStoreUnavailableError("helper_failed", "no_answer")),
           migrationOwnerDir: mode.migrationOwnerDir,
         }),
         keychainItemProbe: async () => false,

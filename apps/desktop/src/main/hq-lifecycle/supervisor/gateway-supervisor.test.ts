@@ -302,7 +302,7 @@ describe("a start that can't succeed says why", () => {
     );
   });
 
-  test("an HQ with another key, and a taken chat port", async ({ install }) => {
+  test("an HQ with another key, and a taken port", async ({ install }) => {
     const app = install();
     await app.launch().ensureRunning();
     const { channelPort } = await app.running();
@@ -310,13 +310,11 @@ describe("a start that can't succeed says why", () => {
     await expect(app.launch().ensureRunning()).rejects.toThrow(
       "Another orvanta HQ uses this folder with a different key. Quit it, then try again.",
     );
-    await expect(
-      install()
-        .launch({ ports: { channel: channelPort } })
-        .ensureRunning(),
-    ).rejects.toThrow(
-      `Port ${channelPort} is already in use by another program. Stop it, then try again.`,
-    );
+    for (const ports of [{ channel: channelPort }, { management: channelPort }]) {
+      await expect(install().launch({ ports }).ensureRunning()).rejects.toThrow(
+        `Port ${channelPort} is already in use by another program. Stop it, then try again.`,
+      );
+    }
   });
 });
 

@@ -37,7 +37,7 @@ export async function startHq(
   if (adopted) return adopted;
 
   if (recorded) await forgetDesktopState(hq, run);
-  await assertChannelPortFree(hq, run);
+  await assertFixedPortsFree(hq, run);
   const secrets = options.secrets ?? (await readStartSecrets(hq, run, management));
   const bearers = await settleBearers(hq, run, secrets);
   const instanceId = await run.wait(readOrCreateHqInstanceId(hq.folder.dir));
@@ -87,11 +87,11 @@ async function adoptHq(
   throw new HqNotReadyError("The HQ update could not be verified. Restart HQ to try again.");
 }
 
-async function assertChannelPortFree({ ports }: HqContext, run: Operation): Promise<void> {
-  if (!ports.channel || (await run.wait(defaultChannelPortFree(ports.channel)))) return;
-  throw new Error(
-    `Port ${ports.channel} is already in use by another program. Stop it, then try again.`,
-  );
+async function assertFixedPortsFree({ ports }: HqContext, run: Operation): Promise<void> {
+  for (const port of [ports.channel, ports.management]) {
+    if (!port || (await run.wait(defaultChannelPortFree(port)))) continue;
+    throw new Error(`Port ${port} is already in use by another program. Stop it, then try again.`);
+  }
 }
 
 function launch(

@@ -1,6 +1,6 @@
 import type { GatewayStatus } from "../../../shared/hq.ts";
+import { singleFlight } from "../../../shared/single-flight.ts";
 import { errorMessage } from "../../lib/error-message.ts";
-import { singleFlight } from "../../lib/single-flight.ts";
 import { quietDelay } from "../../lib/timers.ts";
 
 const HQ_CRASH_RESTART_DELAYS_MS = [2000, 10_000, 30_000];

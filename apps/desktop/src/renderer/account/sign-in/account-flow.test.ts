@@ -19,6 +19,7 @@ let signIn: { -readonly [Key in keyof AccountSdk["signIn"]]: AccountSdk["signIn"
 let signUp: { -readonly [Key in keyof AccountSdk["signUp"]]: AccountSdk["signUp"][Key] };
 let browserReturns: PromiseWithResolvers<void>;
 const reopenBrowser = vi.fn();
+let lateLoad: Promise<void> | undefined;
 let flow: AccountFlow;
 const reported: unknown[][] = [];
 
@@ -29,6 +30,7 @@ function openFlow() {
   flow = createAccountFlow({
     sdk: { clerk, signIn, signUp },
     redirectUrl: "orvanta://renderer/",
+    finishLateLoad: () => lateLoad,
     reopenBrowser,
     reportSignIn: (...report) => void reported.push(report),
   });
@@ -44,6 +46,7 @@ async function sessionAppears(email: string, id = "session-1") {
 beforeEach(() => {
   vi.useFakeTimers();
   reported.length = 0;
+  lateLoad = undefined;
   browserReturns = Promise.withResolvers();
   signIn = {
     status: "complete",
@@ -112,6 +115,30 @@ test("a session that was there at the launch is accepted and not reported again"
   await sessionAppears("ada@x.test");
   expect(state()).toMatchObject({ step: "done", fresh: false });
   expect(reported).toEqual([]);
+});
+
+test("after a start without the service, nothing is asked of it before the SDK has loaded", async () => {
+  const create = vi.spyOn(signIn, "create");
+  lateLoad = Promise.reject(new TypeError("Failed to fetch"));
+  await flow.actions.startSso("google");
+  expect(state()).toMatchObject({ step: "email", error: expect.stringContaining("not reach") });
+
+  const load = Promise.withResolvers<void>();
+  lateLoad = load.promise;
+  const started = flow.actions.startEmail("ada@x.test");
+  await flush();
+  expect(state()).toMatchObject({ busy: true, error: null });
+  expect(create).not.toHaveBeenCalled();
+  load.resolve();
+  await started;
+  expect(state()).toMatchObject({ step: "code", busy: false });
+});
+
+test("a session that the late load brings back makes the sign-in needless", async () => {
+  lateLoad = sessionAppears("ada@x.test");
+  await flow.actions.startEmail("bob@x.test");
+  expect(state()).toMatchObject({ step: "done", fresh: false });
+  expect(clerk.signOut).not.toHaveBeenCalled();
 });
 
 test("a silent service says so after 20 seconds, and its late answer changes nothing", async () => {

@@ -67,6 +67,8 @@ const TRANSFER_CODE = "sign_up_if_missing_transfer";
 export function createAccountFlow(deps: {
   sdk: AccountSdk;
   redirectUrl: string;
+  /** The SDK's load, when it started without the service; nothing may be asked beside it. */
+  finishLateLoad: () => Promise<void> | undefined;
   /** Opens an address that the SDK has opened before. */
   reopenBrowser: (address: string) => void;
   reportSignIn: (email: string, identity: AccountIdentity) => void;
@@ -167,7 +169,19 @@ export function createAccountFlow(deps: {
     ask("password");
   }
 
-  function startEmail(address: string) {
+  /** False when the load failed, or brought a session back. */
+  async function needsSignInAfter(load: Promise<void>): Promise<boolean> {
+    let isNeeded = false;
+    await act(async () => {
+      await withTimeLimit(load);
+      isNeeded = !sdk.clerk.session;
+    });
+    return isNeeded;
+  }
+
+  async function startEmail(address: string) {
+    const load = deps.finishLateLoad();
+    if (load && !(await needsSignInAfter(load))) return;
     const email = address.trim();
     begin({ kind: "email", email });
     set({ email, provider: null });
@@ -247,6 +261,8 @@ export function createAccountFlow(deps: {
 
   async function startSso(provider: BrowserProvider) {
     if (browser.isClosed()) return openBrowserAgain();
+    const load = deps.finishLateLoad();
+    if (load && !(await needsSignInAfter(load))) return;
     const attempt = begin({ kind: "browser" });
     browser.start(attempt);
     set({ provider, ssoStillOpen: false, error: null, notice: null, step: "browser" });

@@ -1,5 +1,5 @@
 import type { FormEvent } from "react";
-import { countdownText } from "../../lib/countdown.ts";
+import { formatCountdown } from "../../lib/countdown.ts";
 import { useFocusAfterFailure } from "../../lib/use-focus-after-failure.ts";
 import { useNow } from "../../lib/use-now.ts";
 import { Button } from "../../ui/button.tsx";
@@ -69,8 +69,8 @@ function BrowserClosed({ until }: { until: number }) {
   return (
     <p className="text-center text-ink-muted text-small">
       <span aria-hidden="true">
-        Google and Apple are available again in {countdownText(until - now)}. You can continue with
-        your email now.
+        Google and Apple are available again in {formatCountdown(until - now)}. You can continue
+        with your email now.
       </span>
       <span className="sr-only">Google and Apple are available again in a few minutes.</span>
     </p>

@@ -4,6 +4,7 @@ import { useStore } from "zustand";
 import { api } from "../../lib/bridge.ts";
 import { RENDERER_CHANNEL } from "../../lib/renderer-channel.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
+import { finishLateLoad } from "../account-recovery.ts";
 import { useAccountAuth } from "../use-account-auth.ts";
 import {
   type AccountFlowActions,
@@ -27,6 +28,7 @@ export function useAccountFlow(): AccountSignIn {
     createAccountFlow({
       sdk,
       redirectUrl: RENDERER_CHANNEL.redirectUrl,
+      finishLateLoad,
       reopenBrowser: openWebAddress,
       reportSignIn: (email, identity) => {
         api()

@@ -5,6 +5,7 @@ import type { AgentConfig, AgentPatch, AgentRecord } from "../../../shared/agent
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { resetHqStores } from "../../hq-state/hq-store.ts";
+import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
 import { AgentConfigTab } from "./agent-config-tab.tsx";
@@ -19,7 +20,7 @@ function Tab() {
 }
 
 /** The tab over an HQ that answers each save when the test says so, and fails to list afterwards. */
-async function openTab(config: AgentConfig = {}, mode = "local") {
+async function openTab(config: AgentConfig | null = {}, mode = "local") {
   resetHqStores();
   let agent = { id: "a1", config } as AgentRecord;
   const patches: AgentPatch[] = [];
@@ -90,6 +91,21 @@ it("the outcome of a save belongs to its card, whichever is open by then", async
   await accept();
   expect(button(/^System Prompt/).textContent).toContain("In verse.");
   expect(field("Max run seconds").value).toBe("30");
+});
+
+it("a save that is refused after the tab was left is told in a toast", async () => {
+  const { refuse } = await openTab();
+  press(/^System Prompt/);
+  press("Save");
+  cleanup();
+  await refuse();
+  expect(useUndoToastStore.getState().toast?.message).toBe("Could not save. No.");
+});
+
+it("an agent that is listed without its configuration has nothing to save", async () => {
+  await openTab(null);
+  expect(document.body.textContent).toMatch(/^Agent configuration is not available\./);
+  expect(screen.queryAllByRole("button")).toEqual([]);
 });
 
 it("what is typed while a save runs stays in the open card", async () => {

@@ -1,5 +1,6 @@
 import { useState } from "react";
-import type { AgentRecord } from "../../../shared/agents.ts";
+import type { AgentRecord, ConfiguredAgent } from "../../../shared/agents.ts";
+import { NothingHere } from "../tab-parts.tsx";
 import type { CardPlace } from "./card-place.ts";
 import { MessagesCard } from "./messages-card.tsx";
 import { ModelsCard } from "./models-card.tsx";
@@ -16,12 +17,24 @@ interface AgentConfigTabProps {
   onBrowserToolEnabled: () => void;
 }
 
+export function AgentConfigTab({ agent, ...rest }: AgentConfigTabProps) {
+  if (isConfigured(agent)) return <Cards agent={agent} {...rest} />;
+  // Empty cards would pass for the agent's settings, and a save would write them.
+  return (
+    <NothingHere>
+      Agent configuration is not available. Start the agent to view and edit its configuration.
+    </NothingHere>
+  );
+}
+
+const isConfigured = (agent: AgentRecord): agent is ConfiguredAgent => Boolean(agent.config);
+
 /** One card for each side of an agent. At most one is open, and each saves only its own fields. */
-export function AgentConfigTab({
+function Cards({
   agent,
   messagingSupported,
   onBrowserToolEnabled,
-}: AgentConfigTabProps) {
+}: AgentConfigTabProps & { agent: ConfiguredAgent }) {
   const [openCard, setOpenCard] = useState<string | null>(null);
   const providers = useAssignments(agent, "providers");
 

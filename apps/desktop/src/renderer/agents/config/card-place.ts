@@ -1,9 +1,9 @@
-import type { AgentRecord } from "../../../shared/agents.ts";
+import type { ConfiguredAgent } from "../../../shared/agents.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 
 /** What the configuration tab gives each of its cards. */
 export interface CardPlace {
-  readonly agent: AgentRecord;
+  readonly agent: ConfiguredAgent;
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
 }

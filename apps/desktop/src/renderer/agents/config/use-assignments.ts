@@ -1,6 +1,7 @@
 import { useRef, useState } from "react";
-import type { AgentRecord } from "../../../shared/agents.ts";
+import type { ConfiguredAgent } from "../../../shared/agents.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { useRefusal } from "../../lib/use-refusal.ts";
 import { saveFailure } from "./card-place.ts";
 
 type ScopeField = "mcpServers" | "plugins" | "providers";
@@ -22,9 +23,9 @@ export interface Assignments {
  * A list of an agent's that is saved at every change. The HQ takes whole lists, so the changes go
  * one after the other, each laid over what the HQ holds by then: a refusal takes back only its own.
  */
-export function useAssignments(agent: AgentRecord, field: ScopeField): Assignments {
+export function useAssignments(agent: ConfiguredAgent, field: ScopeField): Assignments {
   const [pending, setPending] = useState<readonly Change[]>([]);
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useRefusal();
   const queue = useRef(Promise.resolve());
 
   // An empty list of plugins or providers would allow none at all.
@@ -34,9 +35,9 @@ export function useAssignments(agent: AgentRecord, field: ScopeField): Assignmen
     return others.length > 0 || field === "mcpServers" ? others : null;
   };
 
-  async function send(change: Change) {
+  async function persistAssignment(change: Change) {
     const { agents, updateAgent } = useAgentsStore.getState();
-    const { config } = agents.find(({ id }) => id === agent.id) ?? agent;
+    const config = agents.find(({ id }) => id === agent.id)?.config ?? agent.config;
     try {
       await updateAgent(agent.id, { [field]: apply(config[field] ?? null, change) });
     } catch (failure) {
@@ -51,7 +52,7 @@ export function useAssignments(agent: AgentRecord, field: ScopeField): Assignmen
     change(change) {
       setError(null);
       setPending((changes) => [...changes, change]);
-      queue.current = queue.current.then(() => send(change));
+      queue.current = queue.current.then(() => persistAssignment(change));
     },
   };
 }

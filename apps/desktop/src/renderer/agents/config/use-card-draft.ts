@@ -1,6 +1,7 @@
 import { useRef, useState } from "react";
 import type { AgentConfig } from "../../../shared/agents.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { useRefusal } from "../../lib/use-refusal.ts";
 import { type CardPlace, saveFailure } from "./card-place.ts";
 
 export interface CardDraft<Draft> extends CardPlace {
@@ -27,7 +28,7 @@ export function useCardDraft<Draft>(
   const { agent, open } = place;
   const [edited, setEdited] = useState<{ readonly draft: Draft } | null>(null);
   const [saving, setSaving] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useRefusal();
   const edits = useRef(0);
 
   const [before, setBefore] = useState({ agent, open });

@@ -48,7 +48,7 @@ export const AgentTable = memo(function AgentTable({ search, onRemove }: AgentTa
               <AgentRow
                 key={agent.id}
                 agent={agent}
-                model={modelLabel(models, agent.config.model ?? "")}
+                model={modelLabel(models, agent.config?.model ?? "")}
                 trouble={mcpIssueText(agent, connectors)}
                 onRemove={onRemove}
               />
@@ -100,7 +100,7 @@ const AgentRow = memo(function AgentRow({ agent, model, trouble, onRemove }: Age
         {model}
       </td>
       <td>
-        <Badge>{agent.config.tools?.length ?? 0}</Badge>
+        <Badge>{agent.config?.tools?.length ?? 0}</Badge>
       </td>
       <td className="whitespace-nowrap">{relativeTime(agent.registeredAt)}</td>
       <td>

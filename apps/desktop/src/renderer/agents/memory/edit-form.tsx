@@ -1,5 +1,6 @@
 import { useRef, useState } from "react";
-import type { MemoryInput, MemoryRecord } from "../../../shared/agents.ts";
+import type { MemoryEntry, MemoryInput } from "../../../shared/agents.ts";
+import { plainError } from "../../lib/ipc-error.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { Dialog } from "../../ui/dialog.tsx";
@@ -11,7 +12,7 @@ import { TYPE_LABEL, TYPE_ORDER } from "./memory-types.ts";
 const TYPES = TYPE_ORDER.map((value) => ({ value, label: TYPE_LABEL[value] }));
 
 interface EditFormProps {
-  entry: MemoryRecord;
+  entry: MemoryEntry;
   error: string | null;
   onSave: (input: MemoryInput) => Promise<void>;
   onClose: () => void;
@@ -21,7 +22,7 @@ export function EditForm({ entry, error, onSave, onClose }: EditFormProps) {
   const [description, setDescription] = useState(entry.description);
   const [type, setType] = useState(entry.type);
   const [content, setContent] = useState(entry.content ?? "");
-  const { busy: saving, run: attempt } = useWrite();
+  const { busy: saving, run: attempt } = useWrite(plainError);
   const firstField = useRef<HTMLInputElement>(null);
   const save = () => attempt(() => onSave({ description, type, content }), onClose);
 

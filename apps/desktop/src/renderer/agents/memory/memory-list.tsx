@@ -1,6 +1,7 @@
 import { ChevronRight } from "lucide-react";
 import { useState } from "react";
-import type { MemoryRecord } from "../../../shared/agents.ts";
+import type { MemoryEntry } from "../../../shared/agents.ts";
+import { plainError } from "../../lib/ipc-error.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
@@ -13,7 +14,7 @@ interface Actions {
   onDelete: (name: string) => Promise<void>;
 }
 
-export function MemoryList(props: Actions & { memories: readonly MemoryRecord[] }) {
+export function MemoryList(props: Actions & { memories: readonly MemoryEntry[] }) {
   const { memories, ...actions } = props;
   const [query, setQuery] = useState("");
   const [expanded, setExpanded] = useState<string | null>(null);
@@ -62,15 +63,15 @@ export function MemoryList(props: Actions & { memories: readonly MemoryRecord[] 
 }
 
 interface MemoryRowProps extends Actions {
-  entry: MemoryRecord;
+  entry: MemoryEntry;
   isExpanded: boolean;
   onToggle: () => void;
 }
 
 function MemoryRow({ entry, isExpanded, onToggle, onEdit, onDelete }: MemoryRowProps) {
   const { name, description, source, updatedAt } = entry;
-  const { busy: isOpening, run: open } = useWrite();
-  const { busy: isDeleting, run: remove } = useWrite();
+  const { busy: isOpening, run: open } = useWrite(plainError);
+  const { busy: isDeleting, run: remove } = useWrite(plainError);
   return (
     <li>
       <button
@@ -89,7 +90,13 @@ function MemoryRow({ entry, isExpanded, onToggle, onEdit, onDelete }: MemoryRowP
       {isExpanded && (
         <div className="flex items-center gap-2 pr-4 pb-3 pl-11">
           <p className="min-w-0 flex-1 truncate text-ink-faint text-small">Updated {updatedAt}</p>
-          <Button size="small" busy={isOpening} onClick={() => open(() => onEdit(name))}>
+          {/* It stays on and keeps the focus, so that the dialog knows where to return it. */}
+          <Button
+            size="small"
+            aria-busy={isOpening}
+            className="aria-busy:opacity-60"
+            onClick={() => open(() => onEdit(name))}
+          >
             Edit
           </Button>
           <Button

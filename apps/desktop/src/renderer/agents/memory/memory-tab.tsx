@@ -1,5 +1,5 @@
 import { useRef, useState } from "react";
-import type { MemoryConfig, MemoryRecord } from "../../../shared/agents.ts";
+import type { MemoryConfig, MemoryEntry } from "../../../shared/agents.ts";
 import { useAgentMemoryStore } from "../../hq-state/agent-memory-store.ts";
 import { useShownAgent } from "../../hq-state/shown-agent.ts";
 import { Card } from "../../ui/card.tsx";
@@ -13,7 +13,7 @@ import { MemoryList } from "./memory-list.tsx";
 export function MemoryTab({ agentId }: { agentId: string }) {
   const store = useShownAgent(useAgentMemoryStore, agentId);
   const { memories, config, isRead, error } = store;
-  const [editing, setEditing] = useState<MemoryRecord | null>(null);
+  const [editing, setEditing] = useState<MemoryEntry | null>(null);
   const lastAsked = useRef("");
 
   const open = async (name: string) => {

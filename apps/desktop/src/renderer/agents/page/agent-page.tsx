@@ -30,7 +30,7 @@ export function AgentPage({ agent, onRemove }: AgentPageProps) {
 
   // A link to the work tab waits for the HQ's answer; one to the browser tab counts only now.
   const [wanted, openTab] = useState(() => {
-    const isBrowserLink = search.tab === "browser" && agent.config.tools?.includes(BROWSER_TOOL);
+    const isBrowserLink = search.tab === "browser" && agent.config?.tools?.includes(BROWSER_TOOL);
     return isBrowserLink || search.tab === "work" ? search.tab : undefined;
   });
   const context = {

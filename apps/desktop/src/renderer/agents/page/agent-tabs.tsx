@@ -51,7 +51,7 @@ export const AGENT_TABS: readonly AgentTab[] = [
   {
     key: "browser",
     label: "Browser",
-    isShown: ({ agent }) => agent.config.tools?.includes(BROWSER_TOOL) ?? false,
+    isShown: ({ agent }) => agent.config?.tools?.includes(BROWSER_TOOL) ?? false,
     draw: ({ agent }) => <BrowserTab agentId={agent.id} />,
   },
 ];

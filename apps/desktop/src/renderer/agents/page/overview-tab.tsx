@@ -18,7 +18,7 @@ interface OverviewTabProps {
 
 export function OverviewTab({ agent, openTab }: OverviewTabProps) {
   const models = useKnownModels();
-  const { model = "", tools = [] } = agent.config;
+  const { model = "", tools = [] } = agent.config ?? {};
   return (
     <div className="grid @4xl:grid-cols-3 @xl:grid-cols-2 grid-cols-1 gap-4">
       <TitledCard title="Agent info">

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { useRefusal } from "../../lib/use-refusal.ts";
 import { type AgentAction, actionFailure } from "../agent-status.ts";
 
 export interface HeaderAction {
@@ -12,7 +13,7 @@ export interface HeaderAction {
 /** The header of an agent's page runs one action at a time, and has one line for its failure. */
 export function useAgentAction(): HeaderAction {
   const [running, setRunning] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useRefusal();
   return {
     running,
     error,

@@ -1,4 +1,3 @@
-import { useState } from "react";
 import type { LessonBook } from "../../../shared/agents.ts";
 import { api } from "../../lib/bridge.ts";
 import { plainError } from "../../lib/ipc-error.ts";
@@ -15,16 +14,10 @@ interface LessonsProps {
 }
 
 export function Lessons({ agentId, name, book, onChange }: LessonsProps) {
-  const [error, setError] = useState<string | null>(null);
   // One at a time: each answer is the whole book, and a late one would bring a lesson back.
-  const { busy, run: attempt } = useWrite();
+  const { busy, failure: error, run } = useWrite(plainError);
   const retire = (id: string) =>
-    attempt(() => {
-      setError(null);
-      return api()
-        .skillsRetireLesson(agentId, name, id)
-        .then(onChange, (failure) => setError(plainError(failure)));
-    });
+    run(() => api().skillsRetireLesson(agentId, name, id).then(onChange));
 
   return (
     <>

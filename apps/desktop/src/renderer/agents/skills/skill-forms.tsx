@@ -1,4 +1,5 @@
 import { type ChangeEvent, type ReactNode, useState } from "react";
+import { plainError } from "../../lib/ipc-error.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
@@ -79,7 +80,7 @@ interface SkillFormProps {
 }
 
 export function SkillForm({ submitLabel, note, onSubmit, onClose, children }: SkillFormProps) {
-  const { busy, run: attempt } = useWrite();
+  const { busy, run: attempt } = useWrite(plainError);
   return (
     <form
       onSubmit={(event) => {

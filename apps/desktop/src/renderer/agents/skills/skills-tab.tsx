@@ -56,19 +56,22 @@ export function SkillsTab({ agentId }: { agentId: string }) {
           onClose={closing("create")}
         />
       )}
-      {panel === "install" &&
-        (picker ? (
-          <SkillPicker
-            picker={picker}
-            onInstall={(choices) => store.installChoices(agentId, choices)}
-            onClose={closing("install")}
-          />
-        ) : (
+      {panel === "install" && (
+        // Only hidden: a form that is gone would tell of the refusal behind the picker in a toast.
+        <div hidden={picker !== null}>
           <InstallForm
             onInstall={(source, name) => store.install(agentId, source, name)}
             onClose={closing("install")}
           />
-        ))}
+        </div>
+      )}
+      {panel === "install" && picker && (
+        <SkillPicker
+          picker={picker}
+          onInstall={(choices) => store.installChoices(agentId, choices)}
+          onClose={closing("install")}
+        />
+      )}
       <SkillsConfigStrip
         paths={config.paths ?? []}
         disabled={!isRead}

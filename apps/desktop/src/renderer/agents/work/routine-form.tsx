@@ -1,5 +1,7 @@
 import { type FormEvent, type ReactNode, useState } from "react";
 import type { RoutineRecord } from "../../../shared/work.ts";
+import { useIsShown } from "../../lib/use-is-shown.ts";
+import { useRefusal } from "../../lib/use-refusal.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { TextArea, TextField } from "../../ui/field.tsx";
@@ -31,17 +33,21 @@ interface RoutineFormProps {
   pending: boolean;
   /** Answers with the refusal, if there is one. */
   onSubmit: (edit: RoutineEdit) => Promise<string | null>;
+  /** Not for a form that was left meanwhile: another may stand in its place by now. */
+  onSaved: () => void;
   onCancel: () => void;
 }
 
-export function RoutineForm({ routine, timeZone, pending, onSubmit, onCancel }: RoutineFormProps) {
+export function RoutineForm(props: RoutineFormProps) {
+  const { routine, timeZone, pending, onSubmit, onSaved, onCancel } = props;
   // The tab reads its routines again and again; none of that reaches an open form.
   const [{ initial, schedule }] = useState(() => ({
     initial: initialState(routine),
     schedule: routine?.schedule,
   }));
   const [state, setState] = useState(initial);
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useRefusal();
+  const isShown = useIsShown();
   const change = (fields: Partial<RoutineFormState>) => setState({ ...state, ...fields });
   const zone = schedule && "timezone" in schedule ? schedule.timezone : timeZone;
 
@@ -50,7 +56,9 @@ export function RoutineForm({ routine, timeZone, pending, onSubmit, onCancel }: 
     const edit = routineEdit(state, routine && initial, zone, Date.now());
     if (typeof edit === "string") return setError(edit);
     setError(null);
-    setError(await onSubmit(edit));
+    const refusal = await onSubmit(edit);
+    if (refusal !== null) setError(refusal);
+    else if (isShown()) onSaved();
   }
 
   return (

@@ -2,6 +2,7 @@ import { Ellipsis, Pencil, Play, Trash2 } from "lucide-react";
 import { useRef, useState } from "react";
 import type { RoutineRecord } from "../../../shared/work.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
+import { useRefusal } from "../../lib/use-refusal.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
@@ -9,7 +10,6 @@ import { DropdownMenu, type MenuEntry } from "../../ui/menu.tsx";
 import { Notice } from "../../ui/notice.tsx";
 import { Switch } from "../../ui/switch.tsx";
 import { useFocusReturn } from "../use-focus-return.ts";
-import type { RoutineEdit } from "./routine-draft.ts";
 import { RoutineForm } from "./routine-form.tsx";
 import {
   deliveryInWords,
@@ -32,7 +32,7 @@ export function RoutineRow({ view, routine }: RoutineRowProps) {
   const { updateRoutine, runRoutine, deleteRoutine } = useWorkStore.getState();
   const pending = useWorkStore((store) => store.pending[id]);
   const [mode, setMode] = useState<"showing" | "editing" | "deleting">("showing");
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useRefusal();
   const isBusy = pending !== undefined;
   const isLive = state === "active" || state === "paused";
 
@@ -41,11 +41,6 @@ export function RoutineRow({ view, routine }: RoutineRowProps) {
   useFocusReturn(pending === "pause" || pending === "resume", toggle);
   useFocusReturn(mode !== "showing" || isBusy, more);
 
-  async function save(edit: RoutineEdit) {
-    const refusal = await updateRoutine(agentId, id, edit, "save");
-    if (refusal === null) setMode("showing");
-    return refusal;
-  }
   const turn = (on: boolean) =>
     updateRoutine(agentId, id, { state: on ? "active" : "paused" }, on ? "resume" : "pause");
   const remove = () => {
@@ -59,7 +54,8 @@ export function RoutineRow({ view, routine }: RoutineRowProps) {
         routine={routine}
         timeZone={view.timeZone}
         pending={pending === "save"}
-        onSubmit={save}
+        onSubmit={(edit) => updateRoutine(agentId, id, edit, "save")}
+        onSaved={() => setMode("showing")}
         onCancel={() => setMode("showing")}
       />
     );

@@ -20,11 +20,7 @@ export function RoutinesCard(props: { view: WorkView; routines: readonly Routine
 
   async function create({ schedule, ...edit }: RoutineEdit) {
     if (!schedule) return "Choose when the routine runs.";
-    const refusal = await useWorkStore
-      .getState()
-      .createRoutine(view.agentId, { ...edit, schedule });
-    if (refusal === null) setAdding(false);
-    return refusal;
+    return useWorkStore.getState().createRoutine(view.agentId, { ...edit, schedule });
   }
 
   const count = (wanted: RoutineRecord["state"]) =>
@@ -51,6 +47,7 @@ export function RoutinesCard(props: { view: WorkView; routines: readonly Routine
           timeZone={view.timeZone}
           pending={isSaving}
           onSubmit={create}
+          onSaved={() => setAdding(false)}
           onCancel={() => setAdding(false)}
         />
       )}

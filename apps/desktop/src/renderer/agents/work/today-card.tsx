@@ -1,6 +1,8 @@
 import { type FormEvent, useEffect, useRef, useState } from "react";
 import type { AutonomyStatus } from "../../../shared/work.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
+import { useIsShown } from "../../lib/use-is-shown.ts";
+import { useRefusal } from "../../lib/use-refusal.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { cx } from "../../ui/cx.ts";
@@ -61,7 +63,8 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
   // Usage that comes in meanwhile must not turn the typed dollars into tokens.
   const [byTokens] = useState(limitUnit(status) === "tokens");
   const [draft, setDraft] = useState(limitDraft(status));
-  const [saveError, setSaveError] = useState<string | null>(null);
+  const [saveError, setSaveError] = useRefusal();
+  const isShown = useIsShown();
   const isSaving = useWorkStore(({ pending }) => pending[`limit:${agentId}`] !== undefined);
   const draftError = limitDraftError(draft, byTokens);
   const field = useRef<HTMLInputElement>(null);
@@ -77,8 +80,10 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
     setSaveError(null);
     const limit = Number(draft);
     const patch = byTokens ? { dailyLimitTokens: limit } : { dailyLimitUsd: limit };
-    if (await useWorkStore.getState().setLimit(agentId, patch)) onClose();
-    else setSaveError(useWorkStore.getState().errors[agentId] || "The limit was not saved.");
+    const isSaved = await useWorkStore.getState().setLimit(agentId, patch);
+    if (!isSaved)
+      setSaveError(useWorkStore.getState().errors[agentId] || "The limit was not saved.");
+    else if (isShown()) onClose();
   }
 
   return (

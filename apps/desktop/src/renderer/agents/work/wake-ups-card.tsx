@@ -1,6 +1,6 @@
-import { useState } from "react";
 import type { RoutineRecord } from "../../../shared/work.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
+import { useRefusal } from "../../lib/use-refusal.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -11,7 +11,7 @@ import type { WorkView } from "./work-view.ts";
 
 export function WakeUpsCard(props: { view: WorkView; wakeUps: readonly RoutineRecord[] }) {
   const { view, wakeUps } = props;
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useRefusal();
   const cancel = (id: string) =>
     useWorkStore.getState().deleteRoutine(view.agentId, id).then(setError);
   return (

@@ -27,7 +27,7 @@ export function ChatStrip({ children }: { children: ReactNode }) {
     const projection = chat && projections[chat.key];
     return projection && latestUsageFromConversation(projection);
   });
-  if (!chat || !(chat.row || agent?.config.model)) return null;
+  if (!chat || !(chat.row || agent?.config?.model)) return null;
 
   return (
     <div className="@container group/strip flex h-10 shrink-0 items-center border-line border-b pr-2 pl-4">
@@ -36,7 +36,7 @@ export function ChatStrip({ children }: { children: ReactNode }) {
           {agent.name}
         </span>
       )}
-      {agent?.config.model && (
+      {agent?.config?.model && (
         <ChatModelPicker
           value={agent.config.model}
           onChange={(model) => changeModel(agent.id, model)}
@@ -50,7 +50,7 @@ export function ChatStrip({ children }: { children: ReactNode }) {
           onChange={(effort) => changeEffort(chat, effort)}
         />
       )}
-      {usage && <ContextChip {...computeContextStatus(usage, agent?.config.model)} />}
+      {usage && <ContextChip {...computeContextStatus(usage, agent?.config?.model)} />}
       {agent && <ChatWorkspacePicker agent={agent} />}
       <div className="ml-auto flex shrink-0 items-center @max-[36rem]:[&_button:has(svg)]:size-7">
         {children}

@@ -1,9 +1,10 @@
-import { useEffect, useRef, useState } from "react";
+import { useState } from "react";
 import type { GatewayConnectionStatus } from "../../../shared/hq.ts";
 import { api } from "../../lib/bridge.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { useFocusAfterWork } from "../../lib/use-focus-after-work.ts";
+import { useIsShown } from "../../lib/use-is-shown.ts";
 import {
   emptyRelayForm,
   emptyVpsForm,
@@ -26,14 +27,7 @@ export function useConnectionWizard(onConnected: (status: GatewayConnectionStatu
   const [running, setRunning] = useState<Action | null>(null);
   const [error, setError] = useState<string | null>(null);
   const keepFocus = useFocusAfterWork(running !== null);
-
-  const isShown = useRef(false);
-  useEffect(() => {
-    isShown.current = true;
-    return () => {
-      isShown.current = false;
-    };
-  }, []);
+  const isShown = useIsShown();
 
   async function run(action: Action, fallback: string, work: () => Promise<void>): Promise<void> {
     keepFocus();
@@ -45,7 +39,7 @@ export function useConnectionWizard(onConnected: (status: GatewayConnectionStatu
       const text = ipcErrorMessage(failure, fallback) || fallback;
       setError(text);
       // A deployment takes minutes, and nobody has to wait here for its end.
-      if (!isShown.current && action !== "test") useUndoToastStore.getState().show(lastLine(text));
+      if (!isShown() && action !== "test") useUndoToastStore.getState().show(lastLine(text));
     }
     setRunning(null);
   }

@@ -3,7 +3,6 @@ import type { AgentRecord } from "../../../shared/agents.ts";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
-import { api } from "../../lib/bridge.ts";
 
 const WORK_REFRESH_MS = 60_000;
 
@@ -13,17 +12,18 @@ export function useAgentWork(agents: readonly AgentRecord[]): void {
   const ids = JSON.stringify(agents.map(({ id }) => id));
 
   useEffect(() => {
-    const refresh = () => {
-      for (const id of JSON.parse(ids)) useWorkStore.getState().load(id);
+    let isOver = false;
+    // One after the other: fifty agents at once would make whatever moves on the page stumble.
+    const refresh = async () => {
+      for (const id of JSON.parse(ids)) if (!isOver) await useWorkStore.getState().load(id);
     };
     // Each agent takes three requests: one that comes or goes must not have all others read again.
     const { byAgent, load } = useWorkStore.getState();
     for (const id of JSON.parse(ids)) if (!byAgent[id]) load(id);
     const timer = setInterval(refresh, WORK_REFRESH_MS);
-    const stopOpenings = api().onGatewayEventsOpened(refresh);
     return () => {
+      isOver = true;
       clearInterval(timer);
-      stopOpenings();
     };
   }, [ids]);
 

@@ -1,11 +1,11 @@
 import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { chatFailureSentence } from "../../chat-state/chat-errors.ts";
 import { chatsByAgent } from "../../chat-state/chats-by-agent.ts";
 import { hqConversation } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { OFFICE_KINDS } from "../art/sheets.ts";
 import { deriveOffice, shareCharacters } from "../model/derive.ts";
 import { stickyKinds } from "../model/kinds.ts";
@@ -163,7 +163,7 @@ export function beginVisit(
 
   async function loadFirstPage(): Promise<void> {
     const { loadConversations } = useChatStore.getState();
-    const error = await loadConversations().then(() => null, ipcErrorMessage);
+    const error = await loadConversations().then(() => null, chatFailureSentence);
     if (!isOver) set({ error });
   }
 

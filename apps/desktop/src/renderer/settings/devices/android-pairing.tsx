@@ -2,7 +2,7 @@ import { useStore } from "zustand";
 import type { RelayPairingInfo } from "../../../shared/account.ts";
 import { approvalCode, NOT_ENROLLED_MESSAGE } from "../../../shared/phones.ts";
 import { BesideCode } from "../../connection/beside-code.tsx";
-import { countdownText } from "../../lib/countdown.ts";
+import { formatCountdown } from "../../lib/countdown.ts";
 import { useNow } from "../../lib/use-now.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -74,7 +74,7 @@ function PairingApproval(props: { pending: PendingPairing; failure: string | und
         orvanta app, go to Settings &gt; Approve a device, and scan this code.
       </p>
       <p className="text-ink-faint tabular-nums">
-        This code expires in {countdownText(approvalExpiresAt - now)}.
+        This code expires in {formatCountdown(approvalExpiresAt - now)}.
       </p>
       <p className="text-ink-muted">After approval, the QR code for the Android app shows here.</p>
       <FailureLine>{props.failure}</FailureLine>

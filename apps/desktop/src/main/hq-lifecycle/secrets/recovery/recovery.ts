@@ -4,7 +4,7 @@ import type {
   StoreLockReason,
   StoreRecovery,
 } from "../../../../shared/setup.ts";
-import { singleFlight } from "../../../lib/single-flight.ts";
+import { singleFlight } from "../../../../shared/single-flight.ts";
 import { readRecoveryJournal } from "./journal.ts";
 import { type UnlockDeps, unlock } from "./unlock.ts";
 

@@ -1,0 +1,84 @@
+import { join } from "node:path";
+import {
+  app,
+  BrowserWindow,
+  type BrowserWindowConstructorOptions,
+  dialog,
+  Menu,
+  nativeImage,
+  screen,
+  shell,
+} from "electron";
+import { bridge } from "../../shared/bridge-contract.ts";
+import { parseTestLabel } from "../../shared/test-label.ts";
+import { readControlPlaneConfig } from "../account/control-plane-config.ts";
+import { getAppTitle } from "../launch/app-title.ts";
+import { inBackground } from "../lib/in-background.ts";
+import { createPushToPage } from "../lib/push-to-page.ts";
+import { installAppMenu, setCompanionMenuChecked } from "../menu/app-menu.ts";
+import { type Companion, createCompanion } from "../window/companion-window.ts";
+import type { DesktopServices } from "../window/desktop-services.ts";
+import { createMainWindow } from "../window/main-window.ts";
+import { createPageAddresses } from "../window/page-addresses.ts";
+import { devServerUrl, pageFolder } from "./pages.ts";
+
+/** The two windows, with the menu and the dock that lead to them. Neither is open yet. */
+export function prepareWindows(scriptFolder: string, services: () => DesktopServices) {
+  const { env } = process;
+  const packaged = app.isPackaged;
+  const testLabel = parseTestLabel(env.ORVANTA_TEST_LABEL);
+  const icon = nativeImage.createFromPath(join(scriptFolder, "../../build/icon.png"));
+  const both = {
+    newWindow: (options: BrowserWindowConstructorOptions) => new BrowserWindow(options),
+    openInBrowser: (url: string) =>
+      inBackground(shell.openExternal(url), "[km] no browser opened:"),
+    pages: createPageAddresses({
+      packaged,
+      pageFolder: pageFolder(scriptFolder),
+      devServerUrl: devServerUrl(),
+    }),
+    bridgeScript: join(scriptFolder, "../bridge/index.cjs"),
+    testLabel,
+  };
+
+  const mainWindow = createMainWindow({
+    ...both,
+    app,
+    dialog,
+    services,
+    onShown: () => companion.restoreCompanion(),
+    onGone: () => companion.destroyCompanionWindow(),
+    icon,
+    title: getAppTitle(packaged, env),
+    accountKey: readControlPlaneConfig(env, { packaged }).clerkPublishableKey,
+  });
+  const companion: Companion = createCompanion({
+    ...both,
+    screen,
+    mainWindow,
+    isQuitting: () => services().isQuitting(),
+    setMenuChecked: (checked) => setCompanionMenuChecked(Menu.getApplicationMenu(), checked),
+    showDockIcon: () => app.dock && inBackground(app.dock.show(), "[km] no dock icon:"),
+  });
+  const push = createPushToPage(mainWindow.live);
+
+  return {
+    mainWindow,
+    companion,
+    push,
+    revealMainWindow: () => inBackground(mainWindow.reveal(), "[km] could not show the window:"),
+    installMenu(): void {
+      const toggleCompanion = (visible: boolean) =>
+        inBackground(companion.toggleCompanionFromMenu(visible), "[companion] could not switch:");
+      installAppMenu(process.platform, toggleCompanion, async (command) => {
+        await mainWindow.reveal();
+        push(bridge.onShortcutCommand, command);
+      });
+    },
+    markDock(): void {
+      // A package brings its own icon.
+      if (!packaged && !icon.isEmpty()) app.dock?.setIcon(icon);
+      if (testLabel) app.dock?.setBadge("TEST");
+    },
+  };
+}
