@@ -33,7 +33,7 @@ test("skills are edited and installed, and one agent's never pass for another's"
   const panel = page.getByRole("tabpanel");
   const sent = (route: RegExp) => hqRequests(home.data, route).map(({ body }) => body);
   await openAgent(page, "Mira", "Overview");
-  await button(page, "View all 6 →").click();
+  await button(page, "View all 8 →").click();
   await button(page, "Skill directories").click();
   await page.getByLabel("Extra skill directories").fill("  /a \n\n/b");
 
@@ -48,7 +48,7 @@ test("skills are edited and installed, and one agent's never pass for another's"
   await editor.fill("Footnotes only.");
 
   await button(page, "Remove brief").press("Enter");
-  await page.getByRole("heading", { name: "Skills (5)" }).waitFor();
+  await page.getByRole("heading", { name: "Skills (7)" }).waitFor();
   await hasFocus(button(page, /^cite/));
   await button(page, "Save").click();
   await panel.locator("pre").getByText("Footnotes only.").waitFor();
@@ -67,7 +67,7 @@ test("skills are edited and installed, and one agent's never pass for another's"
   await button(page, "Install selected (3)").press("Enter");
   await page.getByText("2 skills installed. 1 skill failed.").waitFor();
   await page.getByText(/^The security scan refused this skill/).waitFor();
-  await page.getByRole("heading", { name: "Skills (7)" }).waitFor();
+  await page.getByRole("heading", { name: "Skills (9)" }).waitFor();
   const boxes = await panel.getByRole("checkbox").all();
   expect(await Promise.all(boxes.map((box) => box.isEnabled()))).toEqual([false, true, false]);
 
@@ -80,9 +80,24 @@ test("skills are edited and installed, and one agent's never pass for another's"
   expect(await panel.locator("button:enabled").allTextContents()).toEqual(["Try again"]);
   playTrial(home.data, {});
   await button(page, "Try again").click();
-  await page.getByRole("heading", { name: "Skills (2)" }).waitFor();
+  await page.getByRole("heading", { name: "Skills (4)" }).waitFor();
   await button(page, "Skill directories").click();
   expect(await page.getByLabel("Extra skill directories").inputValue()).toBe("");
+
+  // A plugin's skill can be read, and nothing else; its name is free for one of the agent's own.
+  await button(page, /^release-notes/).click();
+  await panel.getByText("Do as the plugin says.").waitFor();
+  expect(await button(page, /^(Edit|Remove) release-notes/).count()).toBe(0);
+  await button(page, "+ Create").press("Enter");
+  await page.keyboard.type("Release Notes");
+  await panel.getByLabel("Description").fill("Our own");
+  await panel.getByLabel("Instructions", { exact: true }).fill("Keep them short.");
+  await button(page, "Create").click();
+  await panel.getByText("A skill's name has only lowercase letters").waitFor();
+  await panel.getByLabel("Name", { exact: true }).fill("release-notes");
+  await press(page, "Enter");
+  await button(page, "Edit release-notes").waitFor();
+  await hasFocus(button(page, "+ Create"));
 });
 
 test("memories and browser profiles are changed, and a refusal loses nothing", async () => {

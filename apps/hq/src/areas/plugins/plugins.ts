@@ -1,6 +1,6 @@
 import {
   BUNDLED_PROVIDERS_PLUGIN,
-  PLUGIN_CODE_KINDS,
+  CODE_KINDS,
   type PluginRecord,
 } from "../../../../desktop/src/shared/integrations.ts";
 import type { RuntimePlugins } from "../../../../desktop/src/shared/models.ts";
@@ -110,7 +110,7 @@ function notBuiltIn(name: string): string {
 }
 
 const isInEffect = ({ enabled, trusted }: Plugin, kind: string) =>
-  enabled && (trusted || !PLUGIN_CODE_KINDS.includes(kind));
+  enabled && (trusted || !CODE_KINDS.includes(kind));
 
 function recordOf(plugin: Plugin): PluginRecord {
   const { contributes, ...shown } = plugin;
