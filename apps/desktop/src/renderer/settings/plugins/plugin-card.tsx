@@ -5,6 +5,7 @@ import { isBuiltin, needsTrust, pluginControls, pluginTitle } from "../../hq-sta
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
 import { onFirstClick } from "../../lib/first-click.ts";
 import { plainError } from "../../lib/ipc-error.ts";
+import { useRefusal } from "../../lib/use-refusal.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
@@ -22,7 +23,7 @@ const STATUSES = new Map<string, { text: string; tone: Tone }>([
 export function PluginCard({ plugin }: { plugin: PluginRecord }) {
   const { name, displayName, version, description, failure, enabled, trusted } = plugin;
   const [dialog, setDialog] = useState<"trust" | "remove" | null>(null);
-  const [refusal, setRefusal] = useState<string | null>(null);
+  const [refusal, setRefusal] = useRefusal();
   const titleId = useId();
   const controls = pluginControls(plugin);
   const status = STATUSES.get(plugin.status);
