@@ -53,7 +53,14 @@ export default defineConfig({
     root: source("renderer"),
     build: {
       outDir: "out/renderer",
-      rollupOptions: { input: [source("renderer/index.html"), source("renderer/companion.html")] },
+      rollupOptions: {
+        input: [source("renderer/index.html"), source("renderer/companion.html")],
+        // Joined by a hyphen, name and hash would look like a secret, and error reports would drop them.
+        output: {
+          entryFileNames: "assets/[name].[hash].js",
+          chunkFileNames: "assets/[name].[hash].js",
+        },
+      },
     },
     define: {
       "import.meta.env.ORVANTA_DESKTOP_CHANNEL": JSON.stringify(channel),

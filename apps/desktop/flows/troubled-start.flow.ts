@@ -81,6 +81,13 @@ test("a Linux without a keychain is told what it lacks", async () => {
   expect(await alertOf(page)).toMatch(/^Reason: This computer has no keychain that orvanta can/);
 });
 
+test("a package that can't reach the hosted account service says so", async () => {
+  const { page } = await startApp({ packaged: true });
+  await page.getByLabel("Email address").fill("ada@example.test");
+  await page.getByRole("button", { name: "Continue", exact: true }).click();
+  expect(await alertOf(page)).toBe(NO_NETWORK);
+});
+
 test("neither a damaged token file nor a missing network keeps a user signed out", async () => {
   const cloud = await startTestCloud();
   const env = cloud.applicationEnv;

@@ -41,6 +41,13 @@ export async function memoryOf(page: Page): Promise<number> {
 
 /** The share of so many seconds in which the page's thread worked, without its waits for a processor. */
 export async function busyShareOf(page: Page, seconds: number): Promise<number> {
+  const endWatch = await watchBusyShare(page);
+  await page.waitForTimeout(seconds * 1000);
+  return endWatch();
+}
+
+/** Watches for which share of the time the page's thread has something to do; the answer ends it. */
+export async function watchBusyShare(page: Page): Promise<() => Promise<number>> {
   const session = await page.context().newCDPSession(page);
   await session.send("Performance.enable", { timeDomain: "threadTicks" });
   const read = async () => {
@@ -49,8 +56,9 @@ export async function busyShareOf(page: Page, seconds: number): Promise<number> 
     return { busy: metric("TaskDuration"), time: metric("Timestamp") };
   };
   const before = await read();
-  await page.waitForTimeout(seconds * 1000);
-  const after = await read();
-  await session.detach();
-  return (after.busy - before.busy) / (after.time - before.time);
+  return async () => {
+    const after = await read();
+    await session.detach();
+    return (after.busy - before.busy) / (after.time - before.time);
+  };
 }

@@ -2,6 +2,7 @@ import { RouterProvider } from "@tanstack/react-router";
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { allowLoopbackAccountService } from "./account/loopback-account-service.ts";
+import { doWithoutSdkScreens } from "./account/sdk-screens.ts";
 import { AppProviders } from "./frame/app-providers.tsx";
 import { createAppRouter } from "./frame/routes/router.tsx";
 import { api } from "./lib/bridge.ts";
@@ -12,6 +13,7 @@ import "./ui/tokens.css";
 const { accountKey, reportError } = api();
 const router = createAppRouter();
 installErrorReports(window, reportError);
+doWithoutSdkScreens();
 allowLoopbackAccountService(accountKey);
 
 // A file that is dropped beside the message box must not replace the page.

@@ -49,3 +49,31 @@ function blockOf(number: number): string {
   if (number % 12 === 9) return CODE;
   return paragraph(number, 4);
 }
+
+/** One class of so many lines: no line but its first and last stands at the margin. */
+export function longCode(lines: number): string {
+  const method = (number: number) => [
+    `  /** ${sentence(number)} */`,
+    `  total${number}(items: readonly Item[], discount = ${number % 10}): string {`,
+    "    const sum = items.reduce((sum, item) => sum + item.price * item.count, 0);",
+    `    return sum > discount ? \`\${sum - discount} euros\` : "nothing to pay";`,
+    "  }",
+    "",
+  ];
+  const body = numbers(lines).flatMap(method);
+  return ["```ts", "export class Till {", ...body.slice(0, lines - 2), "}", "```"].join("\n");
+}
+
+export function longTable(rows: number): string {
+  const row = (number: number) =>
+    `| ${number} | **Order ${1000 + number}** | ${sentence(number)} | ${(number * 3.7).toFixed(2)} |`;
+  const head = ["| No. | Order | Note | Cost |", "|---|---|---|---:|"];
+  return [...head, ...numbers(rows).map(row)].join("\n");
+}
+
+export const longList = (items: number): string =>
+  numbers(items)
+    .map((number) => `${number}. **Step ${number}:** ${sentence(number)}`)
+    .join("\n");
+
+const numbers = (count: number): number[] => Array.from({ length: count }, (_, at) => at + 1);

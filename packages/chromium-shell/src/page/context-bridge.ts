@@ -118,11 +118,13 @@ export function createBridgeEnd(
 
   const unpack = (parcel: Parcel) => (parcel.references ? revive(parcel.value) : parcel.value);
 
+  /** Most calls answer nothing, which is said by cancelling their event: it saves a second one. */
+  const NOTHING: Reply = { failed: false, value: { value: undefined } };
   let reply: Reply | null;
   const request = (request: Request): Reply => {
     reply = null;
-    apply(dispatchEvent, channel, [new Event(other, { detail: request })]);
-    return reply ?? refuse();
+    const event = new Event(other, { detail: request, cancelable: true });
+    return apply(dispatchEvent, channel, [event]) ? (reply ?? refuse()) : NOTHING;
   };
 
   const answer = (request: Request): unknown => {
@@ -150,7 +152,9 @@ export function createBridgeEnd(
     let outcome: Reply;
     try {
       const { detail } = event as CustomEvent<Request | null>;
-      outcome = { failed: false, value: pack(answer(detail ?? refuse())) };
+      const value = answer(detail ?? refuse());
+      if (value === undefined) return event.preventDefault();
+      outcome = { failed: false, value: pack(value) };
     } catch (error) {
       outcome = { failed: true, value: pack(error) };
     }

@@ -5,12 +5,10 @@ import { allowLoopbackAccountService } from "./loopback-account-service.ts";
 const keyFor = (host: string) => `pk_live_${btoa(`${host}$`).replace(/=+$/, "")}`;
 
 const sdkHooks = window as {
-  __internal_ClerkUICtor?: unknown;
   __internal_onBeforeRequest?: (request: { url: URL }) => Promise<void>;
 };
 
 afterEach(() => {
-  delete sdkHooks.__internal_ClerkUICtor;
   delete sdkHooks.__internal_onBeforeRequest;
 });
 
@@ -26,6 +24,5 @@ test.each(["clerk.example.com", "127.0.0.1.example.com", "evil.example.com/127.0
   (host) => {
     allowLoopbackAccountService(keyFor(host));
     expect(sdkHooks.__internal_onBeforeRequest).toBeUndefined();
-    expect(sdkHooks.__internal_ClerkUICtor).toBeUndefined();
   },
 );

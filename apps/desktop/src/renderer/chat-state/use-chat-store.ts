@@ -1,5 +1,5 @@
 import { api } from "../lib/bridge.ts";
-import { beforeNextFrame } from "../lib/next-frame.ts";
+import { pacedFrames } from "../lib/next-frame.ts";
 import { track } from "../lib/usage.ts";
 import { chatApi } from "./chat-api.ts";
 import { createChatStore } from "./chat-store/store.ts";
@@ -15,7 +15,8 @@ export const useChatStore = createChatStore({
     const timer = setTimeout(run, delayMs);
     return () => clearTimeout(timer);
   },
-  beforeNextFrame,
+  // A fast reply grows with every third frame: nobody reads faster, and it scrolls with each.
+  beforeNextFrame: pacedFrames(40),
   randomId: () => crypto.randomUUID(),
   track,
   followers: () => [useThreadStore.getState(), useGoalStore.getState()],

@@ -87,7 +87,8 @@ function OpenTranscript({ chat, projection, recovery }: OpenTranscriptProps) {
       aria-label="Conversation"
       // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keyboard
       tabIndex={0}
-      className="min-h-16 flex-1 overflow-y-auto px-4 [scrollbar-gutter:stable_both-edges] focus-visible:-outline-offset-2"
+      // Opaque and a layer of its own, it is moved as it is when it follows a reply.
+      className="min-h-16 flex-1 overflow-y-auto bg-canvas px-4 will-change-scroll [scrollbar-gutter:stable_both-edges] focus-visible:-outline-offset-2"
     >
       <div ref={content} className={`${CHAT_COLUMN_CLASS} flex min-h-full flex-col pb-6`}>
         {isUnwritten ? (

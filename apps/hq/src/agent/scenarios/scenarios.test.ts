@@ -19,7 +19,10 @@ test.concurrent.each(commands.filter((command) => command !== reconnecting))(
   async (command) => {
     const conversation = await hq.newConversation();
     const chat = await hq.follow(conversation);
-    const message = messageTo(conversation, command === "/stream" ? "/stream 500 300" : command);
+    const message = messageTo(
+      conversation,
+      command.startsWith("/stream") ? `${command} 50 300` : command,
+    );
     chat.send(message);
     if (refused.includes(command)) return void (await chat.frame("command_rejected"));
 

@@ -1,4 +1,4 @@
-import { longText } from "../prose.ts";
+import { longCode, longList, longTable, longText } from "../prose.ts";
 import type { Scenario } from "./scenario.ts";
 
 const MARKDOWN = `# A trip to the coast
@@ -82,6 +82,21 @@ export const writing: readonly Scenario[] = [
     command: "/stream",
     about: "`/stream <words> <words per second>`: a reply of any length and speed",
     steps: (words = 20_000, wordsPerSecond = 300) => [{ say: longText(words), wordsPerSecond }],
+  },
+  {
+    command: "/stream-code",
+    about: "`/stream-code <lines> <words per second>`: one long block of code",
+    steps: (lines = 600, wordsPerSecond = 300) => [{ say: longCode(lines), wordsPerSecond }],
+  },
+  {
+    command: "/stream-table",
+    about: "`/stream-table <rows> <words per second>`: one long table",
+    steps: (rows = 400, wordsPerSecond = 300) => [{ say: longTable(rows), wordsPerSecond }],
+  },
+  {
+    command: "/stream-list",
+    about: "`/stream-list <items> <words per second>`: one long list",
+    steps: (items = 500, wordsPerSecond = 300) => [{ say: longList(items), wordsPerSecond }],
   },
   {
     command: "/unsafe",

@@ -1,7 +1,9 @@
 import { createContext, memo, type ReactNode, use, useMemo, useState } from "react";
 import { cx } from "../../ui/cx.ts";
-import { type GrowingCode, highlightGrowing } from "./growing-code.ts";
-import type { CodeLine, CodeTone } from "./highlight.ts";
+import { type BoxProps, BUNCH_SIZE, type BunchedProps, Bunches } from "../bunches.tsx";
+import { type GrowingCode, highlightGrowing, type WrittenCode } from "./growing-code.ts";
+import type { CodeLine, CodeTone } from "./tokens.ts";
+import { type Highlighter, useHighlighter } from "./use-highlighter.ts";
 
 const tones: Readonly<Record<CodeTone, string | undefined>> = {
   comment: "text-ink-faint italic",
@@ -24,22 +26,27 @@ export function HighlightedCode({
   code: string;
   language?: string | undefined;
 }) {
-  const [highlight] = useState(createHighlighter);
+  const highlighter = useHighlighter(Boolean(language));
   const isGrowing = use(CodeIsGrowing);
+  const [read] = useState(createLineReader);
   const lines = useMemo(
-    () => highlight(code, language, isGrowing),
-    [highlight, code, language, isGrowing],
+    () => read(highlighter, { code, language, isGrowing }),
+    [read, highlighter, code, language, isGrowing],
   );
-  if (!lines) return code;
-  return lines.map((line, index) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: lines are told apart by their number
-    <Line key={index} line={line} />
-  ));
+  return <Bunches items={lines} View={Line} Box={Lines} />;
 }
 
-const Line = memo(({ line }: { line: CodeLine }) => (
+/** Lines that are out of sight are neither laid out nor painted; all bunches but the last are full. */
+const Lines = ({ children }: BoxProps) => (
+  <span className="block min-w-min not-last:[content-visibility:auto]" style={FULL_BUNCH}>
+    {children}
+  </span>
+);
+const FULL_BUNCH = { containIntrinsicSize: `auto none auto ${BUNCH_SIZE}lh` };
+
+const Line = memo(({ item }: BunchedProps<CodeLine>) => (
   <CodeRow>
-    <CodeTokens tokens={line} />
+    <CodeTokens tokens={item} />
   </CodeRow>
 ));
 
@@ -63,11 +70,13 @@ export function CodeTokens({ tokens }: { tokens: CodeLine }) {
   ));
 }
 
-function createHighlighter() {
+function createLineReader() {
   let last: GrowingCode | undefined;
-  return (code: string, language: string | undefined, isGrowing: boolean) => {
-    // Only the whole code tells every colour for sure.
-    last = highlightGrowing(code, language, isGrowing ? last : undefined);
+  let lastHighlighter: Highlighter | undefined;
+  return (highlighter: Highlighter | undefined, code: WrittenCode) => {
+    const before = highlighter === lastHighlighter ? last : undefined;
+    last = highlightGrowing(highlighter?.highlight, code, before);
+    lastHighlighter = highlighter;
     return last.lines;
   };
 }

@@ -10,27 +10,33 @@ test("colours that span lines are given to each of them", () => {
   ]);
 });
 
-test("code that grows is coloured like the whole, and its upper lines are left alone", () => {
-  const code = Array.from(
-    { length: 60 },
-    (_, n) => `/** Number\n * ${n}. */\nexport const value${n} = \`\${compute(${n})}\`;\n`,
-  ).join("\n");
+const grow = (code: string, language: string | undefined, before?: GrowingCode) =>
+  highlightGrowing(highlight, { code, language, isGrowing: true }, before);
+
+const numbered = (count: number, line: (n: number) => string) =>
+  Array.from({ length: count }, (_, n) => line(n)).join("\n");
+
+test.each([
+  ["ts", numbered(60, (n) => `/** Number\n * ${n}. */\nexport const a${n} = \`\${f(${n})}\`;\n`)],
+  ["ts", `class A {\n${numbered(60, (n) => `  // ${n}\n  f${n}() {\n    return "${n}";\n  }`)}\n}`],
+  ["json", `[\n${numbered(60, (n) => `  {\n    "id": ${n},\n    "on": true\n  },`)}\n]`],
+  ["python", numbered(60, (n) => `def f${n}(a):\n    """Says\n    ${n}."""\n    return a\n`)],
+])("%s that grows is coloured like the whole, and only its last lines anew", (language, code) => {
   let grown: GrowingCode | undefined;
-  let before: GrowingCode | undefined;
-  for (let length = 0; length <= code.length; length += 37) {
-    before = grown;
-    grown = highlightGrowing(code.slice(0, length), "ts", grown);
-    expect(grown.lines).toEqual(highlight(grown.code, "ts"));
+  for (let length = 0; length <= code.length; length += 17) {
+    const before = grown;
+    grown = grow(code.slice(0, length), language, before);
+    expect(grown.lines).toEqual(highlight(grown.code, language));
+    expect(grown.lines.length - grown.settled).toBeLessThan(20);
+    if (before?.settled) expect(grown.lines[0]).toBe(before.lines[0]);
   }
-  expect(grown?.settled.length).toBeGreaterThan(100);
-  expect(grown?.lines?.[100]).toBe(before?.lines?.[100]);
 });
 
 test("nothing is settled in the middle of a long string", () => {
   const code = `text = """\n${"A line of prose\n\n".repeat(200)}"""\n\ndef after():\n    return 1\n`;
   let grown: GrowingCode | undefined;
   for (let length = 0; length < code.length + 53; length += 53) {
-    grown = highlightGrowing(code.slice(0, length), "python", grown);
+    grown = grow(code.slice(0, length), "python", grown);
   }
   expect(grown?.lines).toEqual(highlight(code, "python"));
 });

@@ -8,14 +8,7 @@ import ocaml from "highlight.js/lib/languages/ocaml";
 import scala from "highlight.js/lib/languages/scala";
 import vim from "highlight.js/lib/languages/vim";
 import { common, createLowlight } from "lowlight";
-
-/** A piece of code in one colour. */
-export interface CodeToken {
-  readonly text: string;
-  readonly tone?: CodeTone;
-}
-export type CodeLine = readonly CodeToken[];
-export type CodeTone = "comment" | "keyword" | "string" | "value" | "name" | "type" | "plain";
+import type { CodeLine, CodeToken, CodeTone } from "./tokens.ts";
 
 const highlighter = createLowlight({
   ...common,
@@ -84,18 +77,3 @@ const TONES: ReadonlyMap<string, CodeTone> = new Map(
 
 const toneOf = ({ properties }: { properties: Record<string, unknown> }): CodeTone | undefined =>
   TONES.get(String(Array.isArray(properties.className) && properties.className[0]));
-
-/** The tokens of a part of a line. */
-export function sliceTokens(
-  tokens: CodeLine,
-  start: number,
-  end = Number.POSITIVE_INFINITY,
-): CodeLine {
-  let position = 0;
-  return tokens.flatMap((token) => {
-    const from = position;
-    position += token.text.length;
-    const text = token.text.slice(Math.max(0, start - from), Math.max(0, end - from));
-    return text ? [{ ...token, text }] : [];
-  });
-}

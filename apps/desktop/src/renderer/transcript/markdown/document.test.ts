@@ -1,4 +1,5 @@
-import { expect, test } from "vitest";
+import MarkdownIt from "markdown-it";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { type MarkdownDocument, readMarkdown } from "./document.ts";
 
 const TEXT = `# Title
@@ -45,7 +46,7 @@ See [docs] and a note[^1].
 
 /** All but the line numbers, which count from wherever reading began. */
 const content = ({ blocks }: MarkdownDocument) =>
-  blocks.map(({ tokens }) => tokens.map((token) => ({ ...token, map: null })));
+  JSON.stringify(blocks, (key, value) => (key === "map" ? undefined : value));
 
 test.each([
   ["all kinds of blocks", TEXT],
@@ -53,6 +54,17 @@ test.each([
     "lone carriage returns",
     "```\n10%\r50%\r100%\n```\n\nOne.\n\nTwo.\r\n\r\nThree.\n\nFour.\n\nEnd.",
   ],
+  ["a list that is spaced out late", "- a\n- b\n- c\n- d\n\n- e\n- f\n- g\n- h\n- i\n\nEnd."],
+  ["what only begins like an item", "7. a\n8. b\n9. c\n10. d\n\n11.5 is no item.\n\nEnd."],
+  [
+    "items with much in them",
+    "- a\n- [x] b\n  - c\n  - d\n- ```\n  e\n  ```\n- f\ng\n- h\n* i\n* j",
+  ],
+  [
+    "a long table",
+    "Rows:\n| a | b |\n|:-|-:|\n| 1 | **2** |\n| 3 |\n4 | `5` | 6\n| 7 | 8 |\n# End",
+  ],
+  ["long code", " ~~~~ts\n a\n\n  b\r\n~~~\n- c\n\td\n~~~~\nAfter.\n```\n1\n2\n3\n4\n"],
   ["what only begins like a definition", "As [1] shows.\n\nMore.\n\n[1]: Smith and others"],
 ])("a text with %s reads like the whole while it grows, and at its end", (_, whole) => {
   let grown: MarkdownDocument | undefined;
@@ -69,6 +81,25 @@ test("only the end of a growing text is read anew", () => {
   const after = readMarkdown("# Title\n\nOne.\n\nTwo.\n\nThree.", before, true);
   const kept = after.blocks.map((block, index) => block === before.blocks[index]);
   expect(kept).toEqual([true, true, true, false]);
+});
+
+test.each([
+  ["list", "", (n: number) => `${n}. Item **${n}**\n`],
+  ["spaced-out list", "- First\n\n", (n: number) => `- Item ${n}\n`],
+  ["table", "| a | b |\n|-|-|\n", (n: number) => `| ${n} | Row |\n`],
+  ["block of code", "```ts\n", (n: number) => `const a${n} = ${n};\n`],
+])("a word costs the parser no more at the end of a long %s", (_, opening, line) => {
+  const long = opening + Array.from({ length: 300 }, (_, n) => line(n)).join("");
+  let grown = readMarkdown(long, undefined, true);
+  const [firstPart] = grown.blocks[0]?.parts ?? [];
+  const parse = vi.spyOn(MarkdownIt.prototype, "parse");
+  onTestFinished(() => parse.mockRestore());
+  for (const letter of line(300) + line(301))
+    grown = readMarkdown(grown.text + letter, grown, true);
+  expect(Math.max(...parse.mock.calls.map(([text]) => text.length))).toBeGreaterThan(0);
+  expect(Math.max(...parse.mock.calls.map(([text]) => text.length))).toBeLessThan(100);
+  // Nor is it drawn again when the reply ends.
+  expect(readMarkdown(grown.text, grown).blocks[0]?.parts[0]).toBe(firstPart);
 });
 
 test("a link named at the end of the text reaches the paragraphs above", () => {

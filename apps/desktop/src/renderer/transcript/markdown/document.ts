@@ -1,36 +1,17 @@
-import MarkdownIt, { type Env, type Token } from "markdown-it";
-import footnotes from "markdown-it-footnote";
-import { withLastLineClosed } from "./half-written.ts";
-import { taskLists } from "./task-lists.ts";
-import { wwwLinks } from "./www-links.ts";
+import type { Token } from "markdown-it";
+import { reuse } from "../../lib/reuse.ts";
+import { type BlockPart, type MarkdownBlock, type Parsed, parseBlocks } from "./blocks.ts";
 
-/** A text in its top-level blocks. Blocks that a longer text leaves as they are stay the same objects. */
-export interface MarkdownDocument {
+/** A text in its blocks. Blocks and parts that a longer text leaves as they are stay the same objects. */
+export interface MarkdownDocument extends Parsed {
   readonly text: string;
-  readonly blocks: readonly MarkdownBlock[];
-  /** It names links or footnotes, which any of its blocks may use. */
-  readonly hasDefinitions: boolean;
 }
-
-export interface MarkdownBlock {
-  readonly tokens: readonly Token[];
-  /** Empty for the list of footnotes, which is gathered from the whole text. */
-  readonly source: string;
-  /** Where the text goes on after the block. */
-  readonly end: number;
-}
-
-const parser = new MarkdownIt({ linkify: true })
-  .use(footnotes)
-  .disable("footnote_inline")
-  .use(taskLists)
-  .use(wwwLinks);
 
 const EMPTY: MarkdownDocument = { text: "", blocks: [], hasDefinitions: false };
 
 /**
- * A reply grows word by word, and only its end can still change: its last block, and the one before
- * that a half-written line may turn out to continue. A finished text is read as a whole.
+ * A reply grows word by word, and only its end is read anew. A finished text is read as a whole,
+ * and of what was read before it keeps only what has come out the same.
  */
 export function readMarkdown(
   text: string,
@@ -38,52 +19,91 @@ export function readMarkdown(
   isGrowing = false,
 ): MarkdownDocument {
   const isContinued = isGrowing && !before.hasDefinitions && text.startsWith(before.text);
-  const settled = isContinued ? before.blocks.slice(0, -2) : [];
-  const rest = parse(text, settled.at(-1)?.end ?? 0, isGrowing);
-  const { blocks, hasDefinitions } = rest.hasDefinitions ? parse(text, 0, isGrowing) : rest;
+  const continued = isContinued ? readOn(text, before.blocks) : null;
+  const { blocks, hasDefinitions } =
+    continued && !continued.hasDefinitions ? continued : parseBlocks(text, 0, isGrowing);
   return {
     text,
     hasDefinitions,
-    blocks: (hasDefinitions ? blocks : [...settled, ...blocks]).map((block, index) => {
-      const known = before.blocks[index];
-      // What began as a definition may have turned out to be none.
-      const dependsOnOthers =
-        (hasDefinitions || before.hasDefinitions) && /\[|^$/.test(block.source);
-      const isSame = known?.source === block.source && known.end === block.end;
-      return isSame && !dependsOnOthers ? known : block;
-    }),
+    blocks: blocks.map((block, index) => reuseBlock(before.blocks[index], block)),
   };
 }
 
-function parse(text: string, start: number, isGrowing: boolean): Omit<MarkdownDocument, "text"> {
-  const env: Env = {};
-  let rest = text.slice(start);
-  let tokens = parser.parse(rest, env);
-  if (isGrowing && tokens.at(-1)?.tag !== "code") {
-    rest = withLastLineClosed(rest);
-    tokens = parser.parse(rest, env);
-  }
-  const lines = lineStarts(rest);
-  const blocks: MarkdownBlock[] = [];
-  let first = 0;
-  let depth = 0;
-  tokens.forEach(({ nesting }, index) => {
-    depth += nesting;
-    if (depth > 0) return;
-    const [from = 0, to = 0] = tokens[first]?.map ?? [];
-    const end = lines[to] ?? rest.length;
-    blocks.push({
-      tokens: tokens.slice(first, index + 1),
-      source: rest.slice(lines[from], end),
-      end: start + end,
-    });
-    first = index + 1;
-  });
-  return { blocks, hasDefinitions: "references" in env || "footnotes" in env };
+/**
+ * Two things can still change: the last item, row, line of code or block, and the one before it,
+ * which a half-written line may turn out to continue.
+ */
+function readOn(text: string, blocks: readonly MarkdownBlock[]): Parsed {
+  const isWithinLast = (blocks.at(-1)?.parts.length ?? 0) >= 2;
+  const settled = blocks.slice(0, isWithinLast ? -1 : -2);
+  const open = blocks[settled.length];
+  const start = settled.at(-1)?.end ?? 0;
+  const rest =
+    (open && readOnWithin(text, open, open.parts.slice(0, isWithinLast ? -2 : -1))) ??
+    parseBlocks(text.slice(start), start, true);
+  return { ...rest, blocks: [...settled, ...rest.blocks] };
 }
 
-/** The parser ends a line at a lone carriage return too. */
-const lineStarts = (text: string): number[] => [
-  0,
-  ...text.matchAll(/\r\n?|\n/g).map((end) => end.index + end[0].length),
-];
+/** Reads a block as if its settled parts weren't there. Null where they turn out to change too. */
+function readOnWithin(
+  text: string,
+  block: MarkdownBlock,
+  settled: readonly BlockPart[],
+): Parsed | null {
+  const from = settled.at(-1)?.end;
+  if (from === undefined) return null;
+  const { opening } = block;
+  const rest = parseBlocks(opening + text.slice(from), from - opening.length, true);
+  const [tail, ...after] = rest.blocks;
+  if (!tail || tail.tokens[0]?.type !== block.tokens[0]?.type) return null;
+  const parts = [...settled, ...tail.parts];
+  // What only looked like an item may have been the reason for the list's spacing.
+  if (parts.length < block.parts.length) return null;
+
+  // A blank line between any two items spaces the whole list out.
+  const paragraphs = tail.parts.flatMap(({ tokens }) => tokens.filter(isItemParagraph));
+  if (isSpacedOut(settled)) for (const paragraph of paragraphs) paragraph.hidden = false;
+  else if (isSpacedOut(tail.parts)) return null;
+  return { ...rest, blocks: [{ ...block, parts, end: tail.end }, ...after] };
+}
+
+const isItemParagraph = ({ tag, level }: Token): boolean => tag === "p" && level === 2;
+
+function isSpacedOut(parts: readonly BlockPart[]): boolean {
+  if (parts[0]?.tokens[0]?.tag !== "li") return false;
+  const item = parts.find(({ tokens }) => tokens.some(isItemParagraph));
+  return item?.tokens.find(isItemParagraph)?.hidden === false;
+}
+
+function reuseBlock(known: MarkdownBlock | undefined, block: MarkdownBlock): MarkdownBlock {
+  if (!known || known === block) return block;
+  const parts = block.parts.map((part, index) => reusePart(known.parts[index], part));
+  const isSame =
+    known.start === block.start &&
+    known.end === block.end &&
+    known.opening === block.opening &&
+    areSame(known.tokens, block.tokens) &&
+    known.parts.length === parts.length &&
+    parts.every((part, index) => part === known.parts[index]);
+  return isSame ? known : { ...block, parts };
+}
+
+const reusePart = (known: BlockPart | undefined, part: BlockPart): BlockPart =>
+  known?.end === part.end && known.code === part.code && areSame(known.tokens, part.tokens)
+    ? known
+    : part;
+
+/** In all that is drawn of them. */
+const areSame = (known: readonly Token[], tokens: readonly Token[]): boolean =>
+  known === tokens ||
+  (known.length === tokens.length && known.every((token, at) => isSameToken(token, tokens[at])));
+
+const isSameToken = (a: Token, b: Token | undefined): boolean =>
+  a.type === b?.type &&
+  a.tag === b.tag &&
+  a.content === b.content &&
+  a.info === b.info &&
+  a.hidden === b.hidden &&
+  reuse(a.attrs, b.attrs) === a.attrs &&
+  reuse(a.meta, b.meta) === a.meta &&
+  areSame(a.children ?? [], b.children ?? []);

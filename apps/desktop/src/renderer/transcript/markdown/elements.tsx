@@ -3,18 +3,22 @@ import type { Token } from "markdown-it";
 import { createElement, Fragment, type MouseEvent, type ReactNode } from "react";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { cx } from "../../ui/cx.ts";
+import { holdsParts } from "./blocks.ts";
 import { CodeBlock } from "./code-block.tsx";
 import { DownloadableImage } from "./downloadable-image.tsx";
 import { taskOf } from "./task-lists.ts";
 
-/** The page's elements for a flat list of tokens. HTML in the text has no tokens: it stays text. */
-export function elementsOf(tokens: readonly Token[]): ReactNode {
+/**
+ * The page's elements for a flat list of tokens, with a block's parts in their place. HTML in the
+ * text has no tokens: it stays text.
+ */
+export function elementsOf(tokens: readonly Token[], parts?: ReactNode): ReactNode {
   const open: { opener: Token; siblings: ReactNode[] }[] = [];
   let children: ReactNode[] = [];
   for (const token of tokens) {
     if (token.nesting === 1) {
       open.push({ opener: token, siblings: children });
-      children = [];
+      children = parts && holdsParts(token) ? [parts] : [];
     } else if (token.nesting === 0) {
       children.push(leaf(token));
     } else {
@@ -26,6 +30,10 @@ export function elementsOf(tokens: readonly Token[]): ReactNode {
   }
   return createElement(Fragment, null, ...children);
 }
+
+export const codeBlock = ({ info }: Token, code: string): ReactNode => (
+  <CodeBlock code={code.replace(/\n$/, "")} language={info.trim().split(/\s/)[0]} />
+);
 
 const looks: Readonly<Record<string, string>> = {
   h1: "mt-6 mb-3 font-semibold text-heading",
@@ -39,14 +47,19 @@ const looks: Readonly<Record<string, string>> = {
   ol: "my-2.5 list-decimal pl-6 marker:text-ink-faint",
   li: "my-1 pl-0.5 [&>ol]:my-1 [&>p]:my-1.5 [&>ul]:my-1",
   blockquote: "my-3 border-line-strong border-l-2 pl-3.5 text-ink-muted",
-  th: "border border-line bg-raised px-3 py-1.5 font-semibold",
-  td: "border border-line px-3 py-1.5 align-top",
+  // Borders that really collapse are worked out for the whole table with each new cell.
+  table: "wrap-normal border-separate border-spacing-0 border-line border-t border-l text-ui",
+  th: "border-line border-r border-b bg-raised px-3 py-1.5 font-semibold",
+  td: "border-line border-r border-b px-3 py-1.5 align-top",
   strong: "font-semibold",
   em: "italic",
   s: "text-ink-muted line-through",
   hr: "my-5 border-line",
   code: "box-decoration-clone rounded-small bg-overlay px-1.5 py-0.5 font-mono text-[0.9em]",
 };
+
+/** Said outright, since the items of a long list stand in boxes. */
+const LIST = { role: "list" };
 
 function branch(token: Token, children: readonly ReactNode[]): ReactNode {
   const { tag } = token;
@@ -60,17 +73,22 @@ function branch(token: Token, children: readonly ReactNode[]): ReactNode {
     case "ordered_list_open":
       return createElement(
         tag,
-        { className: looks.ol, start: Number(attribute(token, "start") || 1) },
+        { ...LIST, className: looks.ol, start: Number(attribute(token, "start") || 1) },
         ...children,
       );
+    case "bullet_list_open":
+      return createElement(tag, { ...LIST, className: looks.ul }, ...children);
     case "list_item_open":
       return listItem(taskOf(token), children);
     case "table_open":
       return (
         <div className="my-3 overflow-x-auto">
-          {createElement(tag, { className: "wrap-normal border-collapse text-ui" }, ...children)}
+          {createElement(tag, { className: looks.table }, ...children)}
         </div>
       );
+    case "tbody_open":
+      // The parts of a table bring bodies of their own.
+      return createElement(holdsParts(token) ? Fragment : tag, null, ...children);
     case "th_open":
     case "td_open":
       return createElement(tag, { className: cx(looks[tag], alignment(token)) }, ...children);
@@ -101,12 +119,7 @@ function leaf(token: Token): ReactNode {
       return <code className={looks.code}>{token.content}</code>;
     case "fence":
     case "code_block":
-      return (
-        <CodeBlock
-          code={token.content.replace(/\n$/, "")}
-          language={token.info.trim().split(/\s/)[0]}
-        />
-      );
+      return codeBlock(token, token.content);
     case "image":
       return <DownloadableImage src={attribute(token, "src")} alt={token.content} />;
     case "footnote_ref":

@@ -2,6 +2,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
+import "../code/highlight.ts";
 import { Markdown } from "./markdown.tsx";
 
 afterEach(cleanup);
@@ -65,15 +66,57 @@ test("a copy tells how it went only while the code is still the one copied", asy
   vi.unstubAllGlobals();
 });
 
-test("code that has streamed in ends in the colours of the whole", () => {
+const lines = (count: number, line: (n: number) => string) =>
+  Array.from({ length: count }, (_, n) => line(n)).join("\n");
+
+const PIECES = [
+  "## A heading",
+  "Some **bold** words, `code`, a [link](https://example.com), 2 ** 8 and [1] and a note[^n].",
+  "Underlined\n---",
+  lines(30, (n) => `${n + 3}. Item **${n}**`),
+  lines(6, (n) => `- [${n % 2 ? "x" : " "}] Task ${n}\n  - below it`),
+  `${lines(5, (n) => `* Tight ${n}`)}\n\n* and spaced out\n* again`,
+  "- # a\n- b\n- # c\n- # d\n\n- # e",
+  "1. Run it:\n   ```bash\n   echo 'a'\n   ```\n2. Done\n\n3.5 is a number.",
+  `| a | b |\n|:-:|--:|\n${lines(30, (n) => `| ${n} | *row* \\| ${n} |`)}`,
+  `\`\`\`ts\n${lines(30, (n) => `const a${n} = \`\n\${b} ${n}\`; /* c */`)}\n\`\`\``,
   // Until its last line has come, nothing tells that this is one string.
-  const text = `\`\`\`ruby\ntext = <<~END\n${"if so\n\n".repeat(400)}END\nputs text\n\`\`\``;
-  const streamed = render(<Markdown isGrowing>{""}</Markdown>);
-  for (let length = 0; length < text.length; length += 300) {
-    streamed.rerender(<Markdown isGrowing>{text.slice(0, length)}</Markdown>);
-  }
-  streamed.rerender(<Markdown>{text}</Markdown>);
-  expect(streamed.container.innerHTML).toBe(
-    render(<Markdown>{text}</Markdown>).container.innerHTML,
-  );
-});
+  `\`\`\`ruby\ntext = <<~END\n${"if so\n\n".repeat(20)}END\nputs text\n\`\`\``,
+  "```\n10%\r50%\r\n100%\n\n\n```",
+  "> A quote\n> - with\n> - a list",
+  "    indented\n\n    code",
+  "[1]: Smith and others",
+  "[1]: https://example.com/1",
+  "[^n]: The note.",
+  "An **open end",
+];
+
+/** The same numbers below a limit for the same seed. */
+function dice(seed: number) {
+  let state = seed * 7919;
+  return (limit: number) => {
+    state = (state * 48271) % 2147483647;
+    return state % limit;
+  };
+}
+
+test.each(Array.from({ length: 40 }, (_, n) => n + 1))(
+  "a text that has streamed in ends as the same text drawn at once (%i)",
+  async (seed) => {
+    const roll = dice(seed);
+    const piece = () => `${PIECES[roll(PIECES.length)]}${["\n\n", "\n\n", "\n"][roll(3)]}`;
+    const text = Array.from({ length: 5 }, piece)
+      .join("")
+      .slice(0, -1 - roll(6));
+    const longestCut = [5, 30, 200][roll(3)] ?? 1;
+    const streamed = render(<Markdown isGrowing>{"```ts\nconst"}</Markdown>);
+    await expect.poll(() => streamed.container.innerHTML).toContain("text-code-keyword");
+
+    for (let length = 0; length < text.length; length += 1 + roll(longestCut)) {
+      streamed.rerender(<Markdown isGrowing>{text.slice(0, length)}</Markdown>);
+    }
+    streamed.rerender(<Markdown>{text}</Markdown>);
+    const atOnce = render(<Markdown>{text}</Markdown>);
+    expect(streamed.container.innerHTML).toBe(atOnce.container.innerHTML);
+  },
+);

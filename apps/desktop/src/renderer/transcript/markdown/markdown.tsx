@@ -1,8 +1,10 @@
 import { memo, useMemo, useState } from "react";
 import { cx } from "../../ui/cx.ts";
+import { type BoxProps, type BunchedProps, Bunches } from "../bunches.tsx";
 import { CodeIsGrowing } from "../code/code-text.tsx";
-import { type MarkdownBlock, type MarkdownDocument, readMarkdown } from "./document.ts";
-import { elementsOf } from "./elements.tsx";
+import type { BlockPart, MarkdownBlock } from "./blocks.ts";
+import { type MarkdownDocument, readMarkdown } from "./document.ts";
+import { codeBlock, elementsOf } from "./elements.tsx";
 import { useEndFirst } from "./use-end-first.ts";
 
 interface MarkdownProps {
@@ -14,7 +16,7 @@ interface MarkdownProps {
   className?: string;
 }
 
-/** Text that an agent wrote. While it grows, only the blocks at its end are drawn again. */
+/** Text that an agent wrote. While it grows, only its end is drawn again. */
 export const Markdown = memo(function Markdown({
   children: text,
   isGrowing = false,
@@ -28,21 +30,50 @@ export const Markdown = memo(function Markdown({
     <div
       data-selectable
       className={cx(
-        "wrap-anywhere min-w-0 text-body [&>:first-child]:mt-0 [&>:last-child]:mb-0",
+        "wrap-anywhere min-w-0 text-body [&>:first-child>:first-child]:mt-0 [&>:last-child>:last-child]:mb-0",
         className,
       )}
     >
-      {blocks.slice(start).map((block, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: a growing text only adds blocks at its end
-        <Block key={start + index} block={block} isGrowing={isGrowing && block === blocks.at(-1)} />
-      ))}
+      <Bunches items={blocks} from={start} isGrowing={isGrowing} View={Block} Box={Blocks} />
     </div>
   );
 });
 
-const Block = memo(({ block, isGrowing }: { block: MarkdownBlock; isGrowing: boolean }) => (
-  <CodeIsGrowing value={isGrowing}>{elementsOf(block.tokens)}</CodeIsGrowing>
-));
+/** What is isolated is painted by itself, and left alone while the text grows below it. */
+const Blocks = ({ children }: BoxProps) => <div className="isolate">{children}</div>;
+const Rows = ({ children }: BoxProps) => <tbody className="isolate">{children}</tbody>;
+const Items = ({ from, children }: BoxProps) =>
+  from === 0 ? (
+    children
+  ) : (
+    <div role="none" className="isolate">
+      {children}
+    </div>
+  );
+
+const Block = memo(function Block({ item, isGrowing }: BunchedProps<MarkdownBlock>) {
+  const { tokens, parts } = item;
+  const [first] = tokens;
+  return (
+    <CodeIsGrowing value={isGrowing}>
+      {first?.type === "fence"
+        ? codeBlock(first, parts.map(({ code }) => code).join(""))
+        : elementsOf(
+            tokens,
+            <Bunches
+              items={parts}
+              isGrowing={isGrowing}
+              View={Part}
+              Box={first?.tag === "table" ? Rows : Items}
+            />,
+          )}
+    </CodeIsGrowing>
+  );
+});
+
+const Part = memo(function Part({ item, isGrowing }: BunchedProps<BlockPart>) {
+  return <CodeIsGrowing value={isGrowing}>{elementsOf(item.tokens)}</CodeIsGrowing>;
+});
 
 function createReader() {
   let last: MarkdownDocument | undefined;

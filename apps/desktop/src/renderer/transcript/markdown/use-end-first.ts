@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from "react";
-import type { MarkdownBlock } from "./document.ts";
+import type { MarkdownBlock } from "./blocks.ts";
 
 /** In characters: one or two screens full. */
 const STEP_LENGTH = 6000;
@@ -22,7 +22,8 @@ export function useEndFirst(blocks: readonly MarkdownBlock[], isEndFirst: boolea
 function stepBack(blocks: readonly MarkdownBlock[], end: number): number {
   let start = end;
   for (let rest = STEP_LENGTH; start > 0 && rest > 0; start -= 1) {
-    rest -= blocks[start - 1]?.source.length ?? 0;
+    const block = blocks[start - 1];
+    if (block) rest -= block.end - block.start;
   }
   return start;
 }

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import * as highlighter from "../code/highlight.ts";
 import { diffLines } from "./diff-lines.ts";
 
 const DIFF = `  1 /* one
@@ -10,7 +11,7 @@ const DIFF = `  1 /* one
 No newline`;
 
 test("a diff's lines know their number, their colours and what changed in them", () => {
-  const lines = diffLines(DIFF, "typescript");
+  const lines = diffLines(DIFF, "typescript", highlighter);
   expect(lines.map(({ kind, gutter }) => [kind, gutter])).toEqual([
     ["context", "  1 "],
     ["removed", "-  2 "],

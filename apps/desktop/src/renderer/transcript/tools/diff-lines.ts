@@ -1,4 +1,5 @@
-import { type CodeLine, guessLanguage, highlight } from "../code/highlight.ts";
+import type { CodeLine } from "../code/tokens.ts";
+import type { Highlighter } from "../code/use-highlighter.ts";
 import { type Span, withChanges } from "./line-changes.ts";
 
 export type DiffLineKind = "added" | "removed" | "separator" | "context";
@@ -14,10 +15,14 @@ export interface DiffLine {
   readonly change?: Span;
 }
 
-export function diffLines(diff: string, language: string | undefined): DiffLine[] {
+export function diffLines(
+  diff: string,
+  language: string | undefined,
+  highlighter?: Highlighter,
+): DiffLine[] {
   const lines = diff.split("\n").map(readLine);
   const code = lines.map((line) => line.code).join("\n");
-  const highlighted = highlight(code, language ?? guessLanguage(code));
+  const highlighted = highlighter?.highlight(code, language ?? highlighter.guessLanguage(code));
   return withChanges(lines).map((line, index) => ({
     ...line,
     tokens: highlighted?.[index] ?? [{ text: line.code }],

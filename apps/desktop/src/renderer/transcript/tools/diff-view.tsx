@@ -1,8 +1,9 @@
 import { useMemo } from "react";
 import { cx } from "../../ui/cx.ts";
 import { CodeRow, CodeTokens } from "../code/code-text.tsx";
-import { sliceTokens } from "../code/highlight.ts";
 import { detectLanguage } from "../code/languages.ts";
+import { sliceTokens } from "../code/tokens.ts";
+import { useHighlighter } from "../code/use-highlighter.ts";
 import { type DiffLine, type DiffLineKind, diffLines } from "./diff-lines.ts";
 
 const rows: Readonly<Record<DiffLineKind, string>> = {
@@ -25,9 +26,10 @@ const changes: Readonly<Partial<Record<DiffLineKind, string>>> = {
 };
 
 export function DiffView({ diff, path }: { diff: string; path?: string | undefined }) {
+  const highlighter = useHighlighter();
   const lines = useMemo(
-    () => diffLines(diff.replace(/\n$/, ""), detectLanguage(path)),
-    [diff, path],
+    () => diffLines(diff.replace(/\n$/, ""), detectLanguage(path), highlighter),
+    [diff, path, highlighter],
   );
   return (
     <pre className="-mx-2.5 max-h-96 overflow-auto font-mono text-small leading-5">

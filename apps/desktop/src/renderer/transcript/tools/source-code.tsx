@@ -1,6 +1,6 @@
 import { useMemo } from "react";
 import { CodeRow, CodeTokens } from "../code/code-text.tsx";
-import { highlight } from "../code/highlight.ts";
+import { type Highlighter, useHighlighter } from "../code/use-highlighter.ts";
 
 /** A file's text whose lines begin with their numbers. */
 export function SourceCode({
@@ -10,7 +10,11 @@ export function SourceCode({
   content: string;
   language?: string | undefined;
 }) {
-  const lines = useMemo(() => numberedLines(content, language), [content, language]);
+  const highlighter = useHighlighter(Boolean(language));
+  const lines = useMemo(
+    () => numberedLines(content, language, highlighter),
+    [content, language, highlighter],
+  );
   return (
     <pre className="max-h-96 overflow-auto font-mono text-small leading-5">
       {lines.map(({ number, tokens }, index) => (
@@ -28,12 +32,12 @@ export function SourceCode({
   );
 }
 
-function numberedLines(content: string, language: string | undefined) {
+function numberedLines(content: string, language: string | undefined, highlighter?: Highlighter) {
   const lines = content.split("\n").map((line) => {
     const prefix = /^\s*\d+[\t|]/.exec(line)?.[0] ?? "";
     return { number: prefix.trim() || undefined, code: line.slice(prefix.length) };
   });
-  const highlighted = highlight(lines.map(({ code }) => code).join("\n"), language);
+  const highlighted = highlighter?.highlight(lines.map(({ code }) => code).join("\n"), language);
   return lines.map(({ number, code }, index) => ({
     number,
     tokens: highlighted?.[index] ?? [{ text: code }],

@@ -1,13 +1,15 @@
 import { useMemo } from "react";
 import { normalizeTool } from "../../chat-state/tool-names.ts";
 import { CodeTokens } from "../code/code-text.tsx";
-import { highlightCommand } from "../code/highlight.ts";
+import { useHighlighter } from "../code/use-highlighter.ts";
 
 /** What a call is about, in one line. */
 export function ToolSummary({ name, summary }: { name: string; summary: string }) {
+  const isCommand = normalizeTool(name) === "bash";
+  const highlighter = useHighlighter(isCommand);
   const command = useMemo(
-    () => (normalizeTool(name) === "bash" ? highlightCommand(summary) : null),
-    [name, summary],
+    () => isCommand && (highlighter?.highlightCommand(summary) ?? [{ text: summary }]),
+    [isCommand, highlighter, summary],
   );
   return (
     <span className="min-w-0 flex-1 truncate text-left text-ink-muted">

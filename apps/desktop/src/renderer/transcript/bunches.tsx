@@ -1,0 +1,69 @@
+import { type ComponentType, memo, type ReactNode } from "react";
+
+export const BUNCH_SIZE = 24;
+
+export interface BunchedProps<Item> {
+  item: Item;
+  /** It is the last of a list that is still being written. */
+  isGrowing: boolean;
+}
+
+export interface BoxProps {
+  /** The place of the bunch's first item. */
+  from: number;
+  children: ReactNode;
+}
+
+interface BunchesProps<Item> {
+  items: readonly Item[];
+  /** The first item to be drawn. */
+  from?: number;
+  isGrowing?: boolean;
+  /** Draws one item, and is memoised. */
+  View: ComponentType<BunchedProps<Item>>;
+  /** Stands around each bunch, so that the browser can pass over it too. */
+  Box: ComponentType<BoxProps>;
+}
+
+/** A long list that changes at its end, in bunches: a change there passes over those above. */
+export function Bunches<Item>({
+  items,
+  from = 0,
+  isGrowing = false,
+  View,
+  Box,
+}: BunchesProps<Item>) {
+  const bunches: ReactNode[] = [];
+  for (let at = from - (from % BUNCH_SIZE); at < items.length; at += BUNCH_SIZE) {
+    const first = Math.max(at, from);
+    const end = at + BUNCH_SIZE;
+    bunches.push(
+      <Bunch
+        key={at}
+        items={items.slice(first, end)}
+        isGrowing={isGrowing && end >= items.length}
+        {...{ from: first, View, Box }}
+      />,
+    );
+  }
+  return bunches;
+}
+
+function BunchView<Item>({ items, from, isGrowing, View, Box }: Required<BunchesProps<Item>>) {
+  return (
+    <Box from={from}>
+      {items.map((item, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: items are told apart by their place
+        <View key={from + index} item={item} isGrowing={isGrowing && index === items.length - 1} />
+      ))}
+    </Box>
+  );
+}
+
+const Bunch = memo(
+  BunchView,
+  (before, now) =>
+    before.isGrowing === now.isGrowing &&
+    before.items.length === now.items.length &&
+    before.items.every((item, index) => item === now.items[index]),
+) as typeof BunchView;
