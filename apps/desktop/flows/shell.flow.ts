@@ -1,10 +1,8 @@
-import { readFile } from "node:fs/promises";
-import { createRequire } from "node:module";
-import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { AFTER_SETUP, startApp } from "./support/app.ts";
 import { hasFocus } from "./support/controls.ts";
 import { runningHqs } from "./support/hq-processes.ts";
+import { seriousFaults } from "./support/inspection.ts";
 
 test("closing the window says that the HQ stays, until it is told not to", async () => {
   const { page, control, home } = await startApp({ settings: AFTER_SETUP });
@@ -58,15 +56,3 @@ test("the shell works by keyboard and has its names", async () => {
   expect(await agent.getAttribute("aria-expanded")).toBe("true");
   expect(await hasFocus(agent)).toBe(true);
 });
-
-async function seriousFaults(page: Page): Promise<string[]> {
-  const axe = createRequire(import.meta.url).resolve("axe-core/axe.min.js");
-  await page.evaluate(await readFile(axe, "utf8"));
-  return page.evaluate(async () => {
-    const { axe } = window as unknown as { axe: typeof import("axe-core") };
-    const { violations } = await axe.run();
-    return violations
-      .filter(({ impact }) => impact === "serious" || impact === "critical")
-      .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`));
-  });
-}
