@@ -57,7 +57,7 @@ export function NeedsYouRow({ collapsed }: { collapsed: boolean }) {
           // As decoration: the button's name says it in words.
           data-count={count}
           className={cx(
-            "min-w-4 rounded-full bg-accent px-1 text-center font-semibold text-micro text-on-accent tabular-nums before:content-[attr(data-count)]",
+            "min-w-4 rounded-full bg-brand px-1 text-center font-semibold text-micro text-on-brand tabular-nums before:content-[attr(data-count)]",
             collapsed && "absolute top-0.5 right-0.5",
           )}
         />
