@@ -1,15 +1,12 @@
 import { globSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import type { RunningApp } from "./support/app.ts";
 import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
+import { button, card } from "./support/controls.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
-import { card, openSettings } from "./support/settings.ts";
-
-const button = (within: Pick<Locator, "getByRole">, name: string) =>
-  within.getByRole("button", { name, exact: true });
+import { openSettings } from "./support/settings.ts";
 
 /** Waits for the nth page that was handed to the system's browser, and presses "Allow" on it. */
 async function allowInBrowser({ control }: RunningApp, nth: number) {
