@@ -17,12 +17,12 @@ type Group = readonly FurnitureName[];
 /** The larger ones first: the small ones are for stretches that hold nothing else. */
 const GROUPS: readonly Group[] = [
   ["bookshelf", "bookshelf", "bookshelf", "sofa", "floor-lamp"],
-  ["filing-cabinet", "filing-cabinet", "printer", "water-cooler"],
   ["plant", "sofa", "floor-lamp", "sofa"],
   ["plant-small", "plant", "plant", "plant-small"],
+  ["filing-cabinet", "filing-cabinet", "printer", "water-cooler"],
   ["sofa", "floor-lamp"],
   ["bookshelf", "plant"],
-  ["printer", "filing-cabinet"],
+  ["plant", "plant-small"],
 ];
 
 /** In art pixels: a carpet's reach beyond its furniture, and the bare floor between two carpets. */

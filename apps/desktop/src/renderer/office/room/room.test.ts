@@ -16,6 +16,7 @@ const layouts: [w: number, h: number, n: number, expected: object][] = [
     5,
     {
       px: 2,
+      scroll: false,
       sprite: 102,
       cell: { w: 136, h: 174 },
       desks: [192, 328, 464, 600, 736].map((x) => ({ anchor: { x, y: 242 } })),
@@ -40,7 +41,7 @@ const layouts: [w: number, h: number, n: number, expected: object][] = [
     },
   ],
   [1400, 900, 30, { cols: 10, aisles: [{ h: 51 }, { h: 51 }, { y: 727, h: 25 }] }],
-  [300.9, 200, 2, { px: 1, dense: true, scene: { w: 300, h: 219 } }],
+  [300.9, 200, 2, { px: 1, dense: true, scroll: true, scene: { w: 300, h: 219 } }],
   [-5, 0, 3, { cols: 1, rows: 3, pantry: { w: 0 }, pantryPoints: [], wanderCap: 0 }],
 ];
 
@@ -87,7 +88,7 @@ test("a crowded room leaves out what doesn't fit, and empty cells get plants", (
 
 test.each([
   [928, 588, 5, false],
-  [928, 588, 1, true],
+  [932, 535, 1, true],
   [1570, 860, 6, true],
   [1570, 860, 24, true],
   [1570, 860, 60, true],
