@@ -58,13 +58,26 @@ export function holdShownAgent<Held extends object>(
     if (isShown(agentId)) await load(agentId);
   }
 
+  /** After a failure, which stays said: only the answer may be lost, or the entry long gone. */
+  async function recheck(agentId: string) {
+    if (!isShown(agentId)) return;
+    const own = generation;
+    const held = await read(agentId).catch(() => null);
+    if (held && own === generation) set(held);
+  }
+
   async function change(agentId: string, call: () => Promise<unknown>) {
-    await ask(agentId, call);
+    try {
+      await ask(agentId, call);
+    } catch (failure) {
+      recheck(agentId);
+      throw failure;
+    }
     await reload(agentId);
   }
 
   const start = { agentId: null, isRead: false, loading: false, error: null, load, clearError };
-  return { start: { ...nothing, ...start }, isShown, ask, reload, change };
+  return { start: { ...nothing, ...start }, isShown, ask, reload, recheck, change };
 }
 
 /** Loads the agent's own, and gives nothing of another agent's, not even for one drawing. */
