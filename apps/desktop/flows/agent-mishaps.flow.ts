@@ -1,7 +1,9 @@
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { button, hasFocus, openAgent } from "./support/agent-page.ts";
+import { openAgent } from "./support/agent-page.ts";
 import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
+import { button, focusReaches } from "./support/controls.ts";
+import { endHqs } from "./support/hq-processes.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
@@ -24,7 +26,7 @@ test("a double click or a held Enter doesn't press what has moved into its place
   await doubleClick(page, button(page, "Remove a"), () => isGone("Remove a"));
   await button(page, "Remove b").focus();
   await page.keyboard.down("Enter");
-  await hasFocus(button(page, "Remove c"));
+  await focusReaches(button(page, "Remove c"));
   await page.keyboard.down("Enter");
   await page.keyboard.up("Enter");
   await button(page, "Remove d").click();
@@ -51,6 +53,7 @@ test("what the HQ did is shown even when its answer was lost", async () => {
     .toMatchObject([{ title: "Memory" }]);
   await endOfReply(app);
   await openAgent(page, "Robin", "Memory");
+  await button(page, /^date-format/).waitFor();
   const http = ["POST *", "DELETE *"].map((route) => ({ route, loseAnswer: true }));
   playTrial(home.data, { http });
 
@@ -69,5 +72,19 @@ test("what the HQ did is shown even when its answer was lost", async () => {
   await page.getByRole("link", { name: "Manage" }).click();
   await button(page, "Remove Robin").press("Enter");
   await page.getByRole("dialog").getByRole("button", { name: "Remove" }).click();
-  await hasFocus(page.getByLabel("Search agents"));
+  await focusReaches(page.getByLabel("Search agents"));
+});
+
+test("a list that could not be read again offers a retry, and needs none once the HQ is back", async () => {
+  const { page, home } = await startChat();
+  await openAgent(page, "Robin", "Overview");
+  await page.getByText("No skills yet.").waitFor();
+  playTrial(home.data, { http: [{ route: "GET /agents/*/skills", status: 503 }] });
+  await page.getByRole("tab", { name: "Skills" }).click();
+  await button(page, "Try again").waitFor();
+
+  playTrial(home.data, {});
+  await endHqs(home.data);
+  await button(page, "Try again").waitFor({ state: "detached" });
+  await expect.poll(() => hqRequests(home.data, /skills$/).at(-1)?.status).toBe(200);
 });

@@ -71,7 +71,7 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
     },
 
     async install(agentId, source, name) {
-      set({ error: null, picker: null });
+      set({ error: null, loadFailed: false, picker: null });
       try {
         await api().skillsInstall(agentId, source, name);
       } catch (failure) {
