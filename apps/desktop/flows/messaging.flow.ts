@@ -1,24 +1,21 @@
-import type { Locator, Page } from "playwright-core";
+import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { startApp } from "./support/app.ts";
+import { AFTER_SETUP, startApp } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
+import { button, card, mainButton } from "./support/controls.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
-import { card, openSettings } from "./support/settings.ts";
+import { openSettings } from "./support/settings.ts";
 
 const WRITES = /^(POST|PUT|DELETE) \/(credentials|channels)/;
 
-const button = (within: Pick<Locator, "getByRole">, name: string) =>
-  within.getByRole("button", { name, exact: true });
-
 async function press(page: Page, ...names: string[]) {
-  for (const name of names) await button(page.getByRole("main"), name).click();
+  for (const name of names) await mainButton(page, name).click();
 }
 
 async function start() {
   const cloud = await startTestCloud();
-  const settings = { setupCompletedAt: "2026-01-01T00:00:00Z" };
-  const app = await startApp({ settings, env: cloud.applicationEnv });
+  const app = await startApp({ settings: AFTER_SETUP, env: cloud.applicationEnv });
   await openSettings(app.page, "Messaging Apps");
   await app.page.getByText("No messaging apps connected yet").waitFor();
   return { ...app, cloud, writes: () => hqRequests(app.home.data, WRITES) };

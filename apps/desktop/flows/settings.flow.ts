@@ -2,12 +2,13 @@ import { appendFileSync, globSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { expect, test } from "vitest";
-import { startApp } from "./support/app.ts";
+import { AFTER_SETUP, startApp } from "./support/app.ts";
+import { card, focusReaches, hasFocus } from "./support/controls.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
-import { card, hasFocus, openSettings } from "./support/settings.ts";
+import { openSettings } from "./support/settings.ts";
 
-const start = () => startApp({ settings: { setupCompletedAt: "2026-01-01T00:00:00Z" } });
+const start = () => startApp({ settings: AFTER_SETUP });
 
 test("a provider's key is added, checked, replaced and removed, and never seen again", async () => {
   const { page, api, home, output } = await start();
@@ -108,7 +109,7 @@ test("what agents begin with and what the HQ does for them is set, also after a 
   await ask.click();
   await page.getByRole("alert").waitFor();
   expect(await ask.isChecked()).toBe(false);
-  await expect.poll(() => hasFocus(ask)).toBe(true);
+  await focusReaches(ask);
   const change = { reason: "no_openrouter_key" };
   playTrial(home.data, { http: [{ route: "PATCH /message-routing/config", change }] });
   await page.keyboard.press("Space");

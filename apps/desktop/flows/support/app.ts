@@ -17,10 +17,13 @@ import { bridgeOf, type PageBridge } from "./page-bridge.ts";
 const repository = join(import.meta.dirname, "../../../..");
 const shell = join(repository, "packages/chromium-shell/bin/electron");
 
+/** The settings of a user who has been through the set-up: the application starts an HQ. */
+export const AFTER_SETUP: DesktopSettings = { setupCompletedAt: "2026-01-01T00:00:00Z" };
+
 export interface AppOptions {
   /** The home of an earlier start, to start it once more. Without it the application is new. */
   readonly home?: AppHome;
-  /** Its settings file. `{ setupCompletedAt: ... }` makes it start an HQ. */
+  /** Its settings file. */
   readonly settings?: DesktopSettings;
   readonly env?: Readonly<Record<string, string>>;
   readonly args?: readonly string[];

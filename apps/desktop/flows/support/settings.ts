@@ -1,4 +1,4 @@
-import type { Locator, Page } from "playwright-core";
+import type { Page } from "playwright-core";
 
 /** Opens a page of the settings the way a user does: through the sidebar and the rail. */
 export async function openSettings(page: Page, name: string): Promise<void> {
@@ -9,9 +9,3 @@ export async function openSettings(page: Page, name: string): Promise<void> {
     .click();
   await page.getByRole("heading", { name, exact: true, level: 2 }).waitFor();
 }
-
-export const card = (page: Page, name: string): Locator =>
-  page.getByRole("region", { name, exact: true });
-
-export const hasFocus = (control: Locator): Promise<boolean> =>
-  control.evaluate((element) => element === document.activeElement);

@@ -32,11 +32,3 @@ export function TabError(props: { error: string | null; isRead: boolean; onRetry
     </div>
   );
 }
-
-export const NothingHere = ({ children }: { children: ReactNode }) => (
-  <p className="wrap-anywhere mx-auto max-w-md py-10 text-center text-body text-ink-muted">
-    {children}
-  </p>
-);
-
-export const ROWS_CLASS = "divide-y divide-line rounded-card bg-panel ring-1 ring-line ring-inset";

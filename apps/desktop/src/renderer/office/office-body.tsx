@@ -15,7 +15,8 @@ export function OfficeBody({ model }: { model: OfficeModel }) {
   const [jump, setJump] = useState<Jump | null>(null);
   const jumpTo = useCallback((agentId: string) => setJump({ agentId }), []);
 
-  useEffect(() => useOfficeStore.getState().setBubbleCap(layout.bubbleCap), [layout.bubbleCap]);
+  const { bubbleCap } = layout;
+  useEffect(() => useOfficeStore.getState().setCaps({ bubbleCap }), [bubbleCap]);
 
   return (
     <>

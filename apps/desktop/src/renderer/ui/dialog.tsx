@@ -64,7 +64,7 @@ export function Dialog({
           // What lies behind has its own use for this key.
           onEscapeKeyDown={(event) => event.stopPropagation()}
           className={cx(
-            "fixed inset-0 z-40 m-auto flex h-fit max-h-[calc(100vh-3rem)] w-[calc(100vw-3rem)] animate-rise flex-col gap-4 overflow-y-auto rounded-sheet bg-raised p-6 shadow-dialog outline-none",
+            "fixed inset-0 z-40 m-auto flex h-fit max-h-[calc(100vh-3rem)] w-[calc(100vw-3rem)] animate-rise flex-col gap-4 overflow-y-auto rounded-sheet bg-raised p-6 text-pretty shadow-dialog outline-none",
             width === "narrow" ? "max-w-md" : "max-w-2xl",
           )}
         >

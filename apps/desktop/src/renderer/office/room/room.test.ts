@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { type FurnitureName, OFFICE_FURNITURE_META } from "../art/furniture.ts";
 import { computeDecor } from "./decor.ts";
 import { computeLayout, type OfficeLayout } from "./layout.ts";
+import { computeNooks } from "./nooks.ts";
 
 const sizeOf = (name: FurnitureName) => OFFICE_FURNITURE_META[name];
 const placesIn = (layout: OfficeLayout, sizes: Parameters<typeof computeDecor>[1] = sizeOf) =>
@@ -81,4 +82,23 @@ test("a crowded room leaves out what doesn't fit, and empty cells get plants", (
   const places = placesIn(computeLayout({ w: 1400, h: 900 }, 12));
   expect(places).toEqual(expect.arrayContaining(["plant 1284,424", "plant-small 1162,462"]));
   expect(places.filter((place) => /^(coat-stand|meeting-table)/.test(place))).toHaveLength(2);
+});
+
+test.each([
+  [928, 588, 5, 0],
+  [1570, 860, 24, 1],
+  [1570, 860, 60, 6],
+])("the nooks of %d x %d for %d agents stand on free floor", (w, h, n, count) => {
+  const layout = computeLayout({ w, h }, n);
+  const decor = computeDecor(layout, sizeOf);
+  const nooks = computeNooks(layout, decor, sizeOf);
+  expect(nooks).toHaveLength(count);
+  const carpets = nooks.map(({ carpet }) => carpet);
+  const all = [layout.pantry, ...decor.partitions, ...decor.pieces, ...carpets];
+  for (const a of carpets) {
+    const touched = all.filter(
+      (b) => a.x < b.x + b.w && b.x < a.x + a.w && a.y < b.y + b.h && b.y < a.y + a.h,
+    );
+    expect(touched).toEqual([a]);
+  }
 });

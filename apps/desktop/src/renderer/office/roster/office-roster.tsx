@@ -40,7 +40,7 @@ export function OfficeRoster({
         ref={list}
         aria-label="Roster"
         data-overflow={more ? "more" : "end"}
-        className="flex h-13 flex-wrap content-start gap-1 overflow-y-auto"
+        className="flex h-13 flex-wrap content-start gap-1 overflow-y-auto contain-strict"
         style={more ? ROSTER_FADE : undefined}
         onKeyDown={(event) => moveFocus(event, order, 1)}
       >

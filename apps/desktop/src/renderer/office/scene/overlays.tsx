@@ -14,7 +14,8 @@ import type { BubblePlace } from "./bubbles.ts";
 const BADGE_INSET = 14;
 const SIGN_SIDE = 5;
 const PLATE_REASON_MIN_W = 180;
-const THOUGHT_DOTS = [5, 3, 2];
+/** The sides of the squares in a thought's tail. */
+const DOTS = [5, 3, 2];
 
 interface Worn {
   character: CharacterModel;
@@ -122,7 +123,7 @@ export function OfficeBubble({
         />
       ) : (
         <div className="absolute top-full -left-[3px] mt-0.5 flex w-1.5 flex-col items-center gap-px">
-          {THOUGHT_DOTS.map((side) => (
+          {DOTS.map((side) => (
             <div key={side} className="bg-room-paper" style={{ width: side, height: side }} />
           ))}
         </div>

@@ -1,4 +1,3 @@
-import { Trash2 } from "lucide-react";
 import { useId, useState } from "react";
 import type { PluginPatch, PluginRecord } from "../../../shared/integrations.ts";
 import { isBuiltin, needsTrust, pluginControls, pluginTitle } from "../../hq-state/plugin-rules.ts";
@@ -39,7 +38,7 @@ export function PluginCard({ plugin }: { plugin: PluginRecord }) {
 
   return (
     <Card labelledBy={titleId} className="wrap-anywhere flex flex-col gap-3">
-      <div className="flex items-start gap-4">
+      <div className="flex @xl:flex-row flex-col items-start gap-x-4 gap-y-3">
         <div className="flex min-w-0 flex-1 flex-col gap-1.5">
           <div className="flex flex-wrap items-center gap-x-2 gap-y-1">
             <SectionHeading as="h3" id={titleId}>
@@ -58,7 +57,7 @@ export function PluginCard({ plugin }: { plugin: PluginRecord }) {
           )}
           <Contributions plugin={plugin} />
         </div>
-        <div className="flex w-28 flex-col gap-1.5 empty:hidden">
+        <div className="@xl:-my-1 flex gap-2 empty:hidden">
           {controls.toggle && (
             <Button size="small" onClick={() => change({ enabled: !enabled })}>
               {enabled ? "Disable" : "Enable"}
@@ -74,7 +73,6 @@ export function PluginCard({ plugin }: { plugin: PluginRecord }) {
           )}
           {controls.remove && (
             <Button size="small" look="quiet" onClick={() => setDialog("remove")}>
-              <Trash2 aria-hidden="true" />
               Remove
             </Button>
           )}

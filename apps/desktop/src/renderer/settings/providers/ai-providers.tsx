@@ -1,3 +1,4 @@
+import { Plug } from "lucide-react";
 import { useState } from "react";
 import type { RuntimeProvider } from "../../../shared/models.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
@@ -6,7 +7,6 @@ import { sortProviders } from "../../providers/provider-catalog.ts";
 import { ProviderConnectModal } from "../../providers/provider-connect-modal.tsx";
 import { useRuntimeProviders } from "../../providers/use-runtime-providers.ts";
 import { Button } from "../../ui/button.tsx";
-import { Card } from "../../ui/card.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
 import { Notice } from "../../ui/notice.tsx";
 import { Page } from "../../ui/page.tsx";
@@ -98,14 +98,14 @@ export function AiProviders() {
 
 function NoProviders({ error, onRetry }: { error: string | null; onRetry: () => void }) {
   return (
-    <Card>
-      <EmptyState
-        title="No AI providers available"
-        action={<Button onClick={onRetry}>Retry</Button>}
-      >
-        {error ??
-          "Your HQ sent no providers. Turn on the AI providers plugin in Settings > Plugins, or install a provider plugin."}
-      </EmptyState>
-    </Card>
+    <EmptyState
+      framed
+      icon={Plug}
+      title="No AI providers available"
+      action={<Button onClick={onRetry}>Retry</Button>}
+    >
+      {error ??
+        "Your HQ sent no providers. Turn on the AI providers plugin in Settings > Plugins, or install a provider plugin."}
+    </EmptyState>
   );
 }
