@@ -2,7 +2,7 @@
 
 export interface AccountIdentity {
   readonly sessionId: string | null;
-  readonly organizationId: string | null;
+  readonly orgId: string | null;
 }
 
 export interface ControlPlaneStatus {

@@ -45,7 +45,11 @@ export function CardActions({ item, limit, asksItself, card, onSettling }: CardA
     settle: (command) =>
       write(async () => {
         onSettling();
-        await command();
+        await command().catch((failure) => {
+          // Only the answer may be lost, or the matter settled elsewhere.
+          useNeedsYouStore.getState().load();
+          throw failure;
+        });
         useNeedsYouStore.getState().resolve(id);
         // The agent's line in the sidebar tells of its limit and its routines.
         useWorkStore.getState().refresh(agentId);

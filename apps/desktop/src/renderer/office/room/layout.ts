@@ -22,8 +22,10 @@ export interface DeskSlot {
 }
 
 export interface OfficeLayout {
-  /** As wide as the viewport, and higher only when the smallest art doesn't fit. */
+  /** As wide as the viewport, and higher only when it scrolls. */
   readonly scene: Size;
+  /** Not even the smallest art fits. */
+  readonly scroll: boolean;
   readonly px: number;
   readonly art: ArtBox;
   /** The side of a character's box. */
@@ -107,6 +109,7 @@ export function computeLayout(viewport: Size, count: number, art = DEFAULT_ART_B
 
   return {
     ...{ scene, px, art, sprite, cell, cols, rows, desks, pantry, aisles, pantryPoints },
+    scroll: height > h,
     dense: variant.dense,
     bubbleCap: variant.bubbles,
     wanderCap: Math.min(variant.spots, pantryPoints.length),

@@ -7,6 +7,7 @@ import { boxStyle } from "./pieces.tsx";
 /** In art pixels. */
 const CARPET_BEHIND = 22;
 const CARPET_BEFORE = 4;
+const CARPET_DIAMOND = 8;
 const SUNBEAM_H = 40;
 const LAMP_GLOW = 56;
 
@@ -32,6 +33,10 @@ export function Carpet({ box, px, warm }: { box: OfficeRect; px: number; warm?: 
       )}
       style={{
         ...boxStyle(box),
+        ...(warm && {
+          backgroundImage: "repeating-conic-gradient(from 45deg, #0002 0 25%, transparent 0 50%)",
+          backgroundSize: `${CARPET_DIAMOND * px}px ${CARPET_DIAMOND * px}px`,
+        }),
         outlineWidth: px,
         outlineOffset: -3 * px,
         boxShadow: `0 ${px}px var(--color-room-shadow)`,

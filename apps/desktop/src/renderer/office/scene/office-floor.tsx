@@ -2,7 +2,7 @@ import { Fragment, memo } from "react";
 import { resolveFurniture } from "../art/resolve.ts";
 import { computeDecor } from "../room/decor.ts";
 import { DESK_COVER, type OfficeLayout, type Point } from "../room/layout.ts";
-import { computeNooks, hallRunner } from "../room/nooks.ts";
+import { computeNooks, hallRunners } from "../room/nooks.ts";
 import type { DecorPiece } from "../room/placing.ts";
 import { Carpet, DeskCarpets, Light } from "./ambience.tsx";
 import { Pantry } from "./pantry.tsx";
@@ -39,7 +39,7 @@ function Decor({ layout }: { layout: OfficeLayout }) {
   const decor = computeDecor(layout, resolveFurniture);
   const { wall, partitions } = decor;
   const nooks = computeNooks(layout, decor, resolveFurniture);
-  const runner = hallRunner(layout);
+  const carpets = [...hallRunners(layout), ...nooks.map(({ carpet }) => carpet)];
   const pieces = [decor, ...nooks].flatMap((part) => part.pieces);
   const layered = pieces.toSorted((a, b) => LAYERS.indexOf(a.on) - LAYERS.indexOf(b.on));
   return (
@@ -64,9 +64,8 @@ function Decor({ layout }: { layout: OfficeLayout }) {
           style={{ height: wall.skirting, borderBottomWidth: px }}
         />
       </div>
-      {runner && <Carpet box={runner} px={px} warm />}
-      {nooks.map(({ carpet }) => (
-        <Carpet key={carpet.x} box={carpet} px={px} warm />
+      {carpets.map((box) => (
+        <Carpet key={`${box.x},${box.y}`} box={box} px={px} warm />
       ))}
       {pieces.map((piece) => (
         <Light key={keyOf(piece)} from={piece} wall={wall} px={px} />

@@ -40,7 +40,7 @@ test("after a failed sign-out the main process has the account again", async () 
   expect(screen.getByRole("alert").textContent).toBe("We could not sign you out. Try again.");
   expect(calls).toEqual([
     ["accountSignedOut"],
-    ["accountSignedIn", "ada@example.test", false, { sessionId: "s1", organizationId: "o1" }],
+    ["accountSignedIn", "ada@example.test", false, { sessionId: "s1", orgId: "o1" }],
   ]);
   expect(isUserSignOutPending()).toBe(false);
 });
