@@ -17,7 +17,7 @@ async function startWithCrew() {
 async function tabTo(page: Page, control: Locator) {
   await control.waitFor();
   for (let step = 0; step < 80; step += 1) {
-    if (await focusReaches(control)) return;
+    if (await hasFocus(control)) return;
     await pressKeys(page, "Tab");
   }
   throw new Error(`Tab never reaches ${control}`);
