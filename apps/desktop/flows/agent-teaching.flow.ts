@@ -64,7 +64,8 @@ test("skills are edited and installed, and one agent's never pass for another's"
   await mainButton(page, "Install selected (3)").press("Enter");
   await page.getByText("2 skills installed. 1 skill failed.").waitFor();
   await page.getByText(/^The security scan refused this skill/).waitFor();
-  await page.getByRole("heading", { name: "Skills (9)" }).waitFor();
+  // One of the two takes the place of a plugin's skill of its name.
+  await page.getByRole("heading", { name: "Skills (8)" }).waitFor();
   const boxes = await panel.getByRole("checkbox").all();
   expect(await Promise.all(boxes.map((box) => box.isEnabled()))).toEqual([false, true, false]);
 

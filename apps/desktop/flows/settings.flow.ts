@@ -106,15 +106,15 @@ test("what agents begin with and what the HQ does for them is set, also after a 
 
   await openSettings(page, "Chat");
   const ask = page.getByRole("radio", { name: "Always ask" });
+  const lacksKey = page.getByText("Automatic routing needs an OpenRouter key");
+  await lacksKey.waitFor();
   refuseOnce("PATCH /message-routing/config");
   await ask.click();
   await page.getByRole("alert").waitFor();
   expect(await ask.isChecked()).toBe(false);
   await focusReaches(ask);
-  const change = { reason: "no_openrouter_key" };
-  playTrial(home.data, { http: [{ route: "PATCH /message-routing/config", change }] });
   await page.keyboard.press("Space");
-  await page.getByText("Automatic routing needs an OpenRouter key").waitFor();
+  await lacksKey.waitFor({ state: "detached" });
   expect(await ask.isChecked()).toBe(true);
 
   await openSettings(page, "Browser");
