@@ -7,12 +7,14 @@ import { AppProviders } from "./frame/app-providers.tsx";
 import { createAppRouter } from "./frame/routes/router.tsx";
 import { api } from "./lib/bridge.ts";
 import { installErrorReports } from "./lib/error-reports.ts";
+import { ignoreStrayPresses } from "./lib/stray-presses.ts";
 import { TooltipProvider } from "./ui/tooltip.tsx";
 import "./ui/tokens.css";
 
 const { accountKey, reportError } = api();
 const router = createAppRouter();
 installErrorReports(window, reportError);
+ignoreStrayPresses(window);
 doWithoutSdkScreens();
 allowLoopbackAccountService(accountKey);
 

@@ -1,11 +1,11 @@
 import type { MouseEvent } from "react";
 
 /**
- * For a button that comes to stand where another one was just pressed: the second half of a double
- * click is not meant for it.
+ * For a button whose work moves another row under the pointer, or changes what it stands for: the
+ * second click of a double click would act on something that the user never chose.
  */
 export const onFirstClick =
-  (action: () => unknown) =>
+  (act: () => unknown) =>
   ({ detail: clicks }: MouseEvent): void => {
-    if (clicks <= 1) action();
+    if (clicks < 2) act();
   };
