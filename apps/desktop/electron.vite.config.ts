@@ -53,12 +53,20 @@ export default defineConfig({
     root: source("renderer"),
     build: {
       outDir: "out/renderer",
+      minify: true,
+      // Beside the scripts, to look up the line and column of an error report.
+      sourcemap: "hidden",
       rollupOptions: {
         input: [source("renderer/index.html"), source("renderer/companion.html")],
         // Joined by a hyphen, name and hash would look like a secret, and error reports would drop them.
         output: {
           entryFileNames: "assets/[name].[hash].js",
           chunkFileNames: "assets/[name].[hash].js",
+          // Error reports name the functions.
+          minify: {
+            mangle: { keepNames: true },
+            compress: { keepNames: { function: true, class: true } },
+          },
         },
       },
     },
