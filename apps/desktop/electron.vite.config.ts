@@ -23,6 +23,23 @@ const environmentFile: Plugin = {
   },
 };
 
+/** The page asks at once for what its entry script will import, and not only when that has run. */
+const preloadEntryImports: Plugin = {
+  name: "preload-entry-imports",
+  transformIndexHtml(_, { chunk, bundle }) {
+    const wanted = new Set(chunk?.dynamicImports);
+    for (const name of wanted) {
+      const file = bundle?.[name];
+      if (file?.type === "chunk") for (const imported of file.imports) wanted.add(imported);
+    }
+    return Array.from(wanted, (name) => ({
+      tag: "link",
+      attrs: { rel: "modulepreload", crossorigin: true, href: `./${name}` },
+      injectTo: "head",
+    }));
+  },
+};
+
 export default defineConfig({
   main: {
     root: import.meta.dirname,
@@ -74,6 +91,6 @@ export default defineConfig({
       "import.meta.env.ORVANTA_DESKTOP_CHANNEL": JSON.stringify(channel),
       "import.meta.env.ORVANTA_RENDERER_SCHEME": JSON.stringify(scheme),
     },
-    plugins: [react(), tailwindcss()],
+    plugins: [react(), tailwindcss(), preloadEntryImports],
   },
 });

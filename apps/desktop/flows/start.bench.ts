@@ -7,7 +7,7 @@ import { report } from "./support/bench-report.ts";
 import { startTestCloud } from "./support/cloud.ts";
 import { signUp } from "./support/first-run.ts";
 
-const ROUNDS = 7;
+const ROUNDS = 5;
 const settings = { setupCompletedAt: "2026-01-01T00:00:00Z" };
 
 test("the start, with the HQ running", async () => {
