@@ -3,19 +3,13 @@ import { cpus, tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "../lib/build.ts";
 import { packageScript, runScript, step } from "../lib/commands.ts";
-import {
-  chromium,
-  ensureSystemPrograms,
-  keyring,
-  sessionBus,
-  virtualDisplay,
-} from "../system/packages.ts";
+import { ensureSystemPrograms, FOR_FLOWS } from "../system/packages.ts";
 
 type Row = readonly [what: string, measured: string, goal: string];
 
 /** Measures the built application in its real window and prints what it found. */
 async function bench(): Promise<void> {
-  await ensureSystemPrograms([chromium, virtualDisplay, sessionBus, keyring]);
+  await ensureSystemPrograms(FOR_FLOWS);
   await build();
   const folder = await mkdtemp(join(tmpdir(), "orvanta-bench-"));
   try {

@@ -64,3 +64,6 @@ async function installMissing(needed: readonly SystemProgram[]): Promise<void> {
     if (code !== 0) throw new Error(`apt-get could not install them.\n${output}`);
   });
 }
+
+/** What it takes to run the application in a desktop of its own. */
+export const FOR_FLOWS = [chromium, virtualDisplay, sessionBus, keyring];

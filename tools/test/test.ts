@@ -6,19 +6,13 @@ import { join } from "node:path";
 import { build } from "../lib/build.ts";
 import { packageScript, root } from "../lib/commands.ts";
 import { runTool } from "../lib/tool.ts";
-import {
-  chromium,
-  ensureSystemPrograms,
-  keyring,
-  sessionBus,
-  virtualDisplay,
-} from "../system/packages.ts";
+import { ensureSystemPrograms, FOR_FLOWS } from "../system/packages.ts";
 import { hasInEnvironment, kill, runningProcesses } from "../system/processes.ts";
 import { check } from "./checks.ts";
 
 /** Everything that has to hold: types, style, unit tests, and flows in the real window. */
 async function test(atEnd: AsyncDisposableStack): Promise<number> {
-  await ensureSystemPrograms([chromium, virtualDisplay, sessionBus, keyring]);
+  await ensureSystemPrograms(FOR_FLOWS);
   await check();
   await build();
 

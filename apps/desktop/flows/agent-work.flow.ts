@@ -33,13 +33,13 @@ test("two sub-agents are counted, watched, answered after a reload, and stopped"
   const strip = page.getByRole("region", { name: "Sub-agents at work" });
   await strip.getByText("2 agents · 1 running · 1 waiting").waitFor();
 
-  const building = page.getByRole("region", { name: "Sub-agent Build" });
+  const building = page.getByRole("article", { name: "Sub-agent Build" });
   await building.getByRole("button", { name: /^builder/ }).click();
   await building.getByText("I begin with the libraries.", { exact: true }).waitFor();
   await building.getByText("make all").waitFor();
   expect(await building.getByRole("button", { name: /Stop/ }).count()).toBe(0);
 
-  const naming = page.getByRole("region", { name: "Sub-agent Name" });
+  const naming = page.getByRole("article", { name: "Sub-agent Name" });
   const answer = async (question: string, text: string) => {
     await naming.getByRole("paragraph").getByText(question, { exact: true }).waitFor();
     const box = naming.getByPlaceholder("Answer this sub-agent…");
@@ -78,7 +78,7 @@ test("two sub-agents are counted, watched, answered after a reload, and stopped"
 
   await send(app, "/subagent-background");
   await conversation(app).getByText("I have read its report.").waitFor();
-  const background = page.getByRole("region", { name: "Sub-agent Find the dates" });
+  const background = page.getByRole("article", { name: "Sub-agent Find the dates" });
   await background.getByRole("button", { name: /^explorer Done/ }).waitFor();
 });
 
@@ -146,7 +146,7 @@ test("a thread opens in its panel and is resumed, paused and closed", async () =
   const app = await startChat(50);
   const { page, home } = app;
   await send(app, "/thread");
-  const paused = page.getByRole("region", { name: "Paused thread" });
+  const paused = page.getByRole("article", { name: "Paused thread" });
   await paused.getByText("Resume allows 6 more replies.").waitFor();
 
   // Trying again after a failed Close must not set the agents going.

@@ -39,8 +39,6 @@ test("the chat comes back by itself after each single failure of its connection"
   const { page, control, home } = app;
   const offline = page.getByText("HQ offline");
   const reconnecting = page.getByText("Reconnecting…");
-  // The first poll of the health connects anew, which would mend any of these.
-  await expect.poll(() => app.api.gatewayGetStatus(), { timeout: 20_000 }).toBe("healthy");
 
   // The list is read whenever the chat screen opens.
   await page.evaluate(() => {
@@ -93,6 +91,15 @@ test("the chat comes back by itself after each single failure of its connection"
   await tab(app, "Notes").click();
   await conversation(app).getByText("You wrote: “Notes”.").waitFor();
   expect(await refused.count()).toBe(0);
+});
+
+test("a message that is on its way while the HQ's health is first asked for is not cut off", async () => {
+  const app = await startChat(50);
+  play(app, { commands: [{ type: "message", delayMs: 6000 }] });
+  await talk(app, "Plans");
+  await expect.poll(() => app.api.gatewayGetStatus(), { timeout: 20_000 }).toBe("healthy");
+  expect(await messageBox(app).inputValue()).toBe("");
+  expect(hqFrames(app.home.data, "subscribe_conversation")).toHaveLength(1);
 });
 
 test("what can't be done to a chat says why, and an archived one can be deleted", async () => {

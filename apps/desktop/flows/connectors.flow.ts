@@ -85,7 +85,7 @@ test("an account is connected, sends only what the user has read, expires and is
     http: [{ route: "GET /accounts/actions/*", status: 503 }],
   });
   await send(app, "/held-changing");
-  const held = card(app, "Send an email to Ada");
+  const held = page.getByRole("article", { name: "Send an email to Ada" });
   const yes = button(held, "Send: Send an email to Ada");
   await held.getByText("Couldn't load what the agent wants to do.").waitFor();
   await endOfReply(app);

@@ -123,6 +123,11 @@ test("one remote HQ after another takes this computer's place, and gives it back
   await connect(page, ada.fields);
   await connectedTo(page, "Ada's place");
   await chatWith(app, "Ada", "Hello Ada");
+  await page.getByTitle("Set working directory").click();
+  await page.getByRole("menuitem", { name: "Change directory…" }).click();
+  await page.getByLabel("Folder on your HQ's computer").fill(tmpdir());
+  await page.keyboard.press("Enter");
+  await page.getByTitle(`Working Directory: ${tmpdir()}`).and(page.locator(":focus")).waitFor();
   await expectOnly(page, "Ada");
 
   await openWizard(page, "Connect existing HQ");

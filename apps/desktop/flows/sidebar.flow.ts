@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
 import { type RunningApp, startApp } from "./support/app.ts";
+import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
 const ready = { setupCompletedAt: "2026-01-01T00:00:00Z" };
@@ -76,6 +77,9 @@ test("what changed while the HQ's events were not heard is read when they are ba
   playTrial(app.home.data, { http: [{ route: "GET /events", status: 503 }] });
   // Choosing the HQ once more opens its event stream anew.
   await app.api.gatewayConnectionUseLocal();
+  await expect
+    .poll(() => hqRequests(app.home.data, "GET /events").map(({ status }) => status))
+    .toContain(503);
   await app.api.agentsUpdate(robin.id, { name: "Wren" });
   playTrial(app.home.data, {});
   await app.page.getByRole("button", { name: "Wren", exact: true }).waitFor();

@@ -1,6 +1,6 @@
 import { isRecord } from "./records.ts";
 
-export const API_ERROR_CODES = [
+export const MOBILE_API_ERROR_CODES = [
   "unauthorized",
   "not_found",
   "validation_failed",
@@ -18,7 +18,7 @@ export const API_ERROR_CODES = [
   "invalid",
 ] as const;
 
-export type MobileApiErrorCode = (typeof API_ERROR_CODES)[number];
+export type MobileApiErrorCode = (typeof MOBILE_API_ERROR_CODES)[number];
 
 /** The typed body of every failed HQ answer. */
 export interface MobileApiError {
@@ -29,7 +29,7 @@ export interface MobileApiError {
 }
 
 export function isApiErrorCode(value: unknown): value is MobileApiErrorCode {
-  return API_ERROR_CODES.some((code) => code === value);
+  return MOBILE_API_ERROR_CODES.some((code) => code === value);
 }
 
 const KEYS = new Set(["code", "error", "retryable", "details"]);

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { Desktop } from "../x11/desktop.ts";
 import type { DesktopWindow } from "../x11/desktop-window.ts";
@@ -61,9 +62,11 @@ export function awaitPages(connection: Connection, desktop: Desktop, ended: Prom
       });
       ended.then(resolve);
     });
+    const session = connection.page(sessionId);
+    await placeholderLoaded(session, closed);
     return {
       targetId,
-      session: connection.page(sessionId),
+      session,
       window,
       closed,
       onTitle: (listener) =>
@@ -83,4 +86,23 @@ export function awaitPages(connection: Connection, desktop: Desktop, ended: Prom
       setBounds: (bounds) => connection.send("Browser.setWindowBounds", { windowId, bounds }),
     };
   };
+}
+
+/**
+ * A navigation that overtakes the placeholder's makes Chromium drop the first events of the new
+ * document, and with them its preload script's first word: such a page would never get an answer.
+ */
+async function placeholderLoaded(page: Session, closed: Promise<void>) {
+  const expression = `location.protocol === "data:" && document.readyState === "complete"`;
+  const isLoaded = () =>
+    page.send("Runtime.evaluate", { expression }).then(
+      ({ result }) => result.value === true,
+      // Its document was replaced under the question.
+      () => false,
+    );
+  let isClosed = false;
+  closed.then(() => {
+    isClosed = true;
+  });
+  while (!isClosed && !(await isLoaded())) await sleep(10);
 }

@@ -51,7 +51,7 @@ export function createAccountHqRemoval(deps: AccountHqRemovalDeps) {
   const remove = async (target: string): Promise<boolean> => {
     const { session, hq } = await check(target);
     const isLast = await isLastHqWithoutPhone(client, target);
-    const choice = await showMessageBox(withLastHqGuard(removalDialog(hq), isLast));
+    const choice = await showMessageBox(withLastHqGuard(accountHqRemovalDialog(hq), isLast));
     if (choice !== REMOVE_BUTTON) return false;
     if ((await check(target)).session !== session) throw sessionChanged();
     await client.deleteGateway(target);
@@ -68,7 +68,7 @@ export function createAccountHqRemoval(deps: AccountHqRemovalDeps) {
   };
 }
 
-function removalDialog({ displayName, gatewayId }: AccountGateway): MessageBoxOptions {
+function accountHqRemovalDialog({ displayName, gatewayId }: AccountGateway): MessageBoxOptions {
   return {
     type: "warning",
     title: "Remove HQ from account",

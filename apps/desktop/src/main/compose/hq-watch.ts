@@ -1,6 +1,6 @@
 import { powerMonitor } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
-import type { GatewayStatus } from "../../shared/hq.ts";
+import type { GatewayStatus, HqHealth } from "../../shared/hq.ts";
 import type { HqConnection } from "../hq-connection/hq-connection.ts";
 import { createChatRecovery, logFailedRefresh } from "../hq-lifecycle/watch/chat-recovery.ts";
 import { createGatewayPoller } from "../hq-lifecycle/watch/health-poller.ts";
@@ -32,10 +32,13 @@ export function watchHq(deps: {
     isHealthy: () => !localHq.gate.shuttingDown && poller.status === "healthy",
   });
 
-  const onStatus = (status: GatewayStatus) => {
+  const onStatus = (status: GatewayStatus, health?: HqHealth) => {
     pushStatus();
     tray.setPollerStatus(status);
-    if (status === "healthy") chatRecovery.refresh().catch(logFailedRefresh);
+    // Whoever started the HQ has connected already, and doing so again cuts off what is on its way.
+    const isConnected =
+      health?.startedAt !== undefined && health.startedAt === runtime.onlineWith();
+    if (status === "healthy" && !isConnected) chatRecovery.refresh().catch(logFailedRefresh);
     if (status === "unhealthy") {
       chatRecovery.stop();
       const failure = "[chat] failed to restore offline conversation context:";
@@ -52,7 +55,9 @@ export function watchHq(deps: {
   // No connection can be trusted after a sleep, and none says so by itself.
   powerMonitor.on("resume", () => {
     push(bridge.onChatReconnectNow);
-    if (poller.status === "healthy") chatRecovery.refresh().catch(logFailedRefresh);
+    // The chat is online before the first poll.
+    const isUp = poller.status === "healthy" || runtime.onlineWith() !== undefined;
+    if (isUp) chatRecovery.refresh().catch(logFailedRefresh);
   });
 
   return {

@@ -5,7 +5,7 @@ import {
   createActiveHq,
   type LocalHq,
 } from "./active-hq/active-hq.ts";
-import type { RemoteHqSecrets } from "./active-hq/endpoint.ts";
+import type { RemoteGatewaySecrets } from "./active-hq/endpoint.ts";
 import { type ChatRuntime, createChatRuntime } from "./chat/chat-runtime.ts";
 import { type ChatService, createChatService } from "./chat/chat-service.ts";
 import { readCoarseLocation } from "./chat/coarse-location.ts";
@@ -34,7 +34,7 @@ export interface HqConnection {
 export function createHqConnection(deps: {
   local: LocalHq;
   settings: ConnectionSettings;
-  remoteSecrets(): Promise<RemoteHqSecrets | undefined>;
+  remoteSecrets(): Promise<RemoteGatewaySecrets | undefined>;
   /** The application's data folder; the conversation cache lies in it. */
   dataDir: string;
   system: { getLocale(): string; getLocaleCountryCode(): string };

@@ -36,10 +36,10 @@ export function registerChatChannels(
     captureChatIpcResult(() => conversations.patch(ref, revision, { effort })),
   );
   channels.handle(bridge.chatArchiveConversation, (ref) =>
-    captureChatIpcResult(() => refusable(conversations.archive(ref))),
+    captureChatIpcResult(() => archiveResult(conversations.archive(ref))),
   );
   channels.handle(bridge.chatRestoreConversation, (ref) =>
-    captureChatIpcResult(() => refusable(conversations.restore(ref))),
+    captureChatIpcResult(() => archiveResult(conversations.restore(ref))),
   );
   channels.handle(bridge.chatDeleteConversation, enveloped(conversations.delete));
 
@@ -71,7 +71,7 @@ const supported = (bootstrap: Promise<ConversationBootstrap>): Promise<Conversat
   });
 
 /** A running turn, a goal or a wake-up may keep a chat from being archived: that is an answer. */
-async function refusable(change: Promise<ConversationSummary>): Promise<ArchiveResult> {
+async function archiveResult(change: Promise<ConversationSummary>): Promise<ArchiveResult> {
   try {
     return { ok: true, conversation: await change };
   } catch (error) {

@@ -5,22 +5,22 @@ import { type DirectHq, filledIn } from "./direct-hq.ts";
 /** The outside tools that agents reach through the HQ. */
 export function registerConnectorChannels(channels: ChannelRegistry, directHq: DirectHq): void {
   const hq = () => directHq("Connectors");
-  channels.handle(bridge.mcpListConnectors, async () => (await hq()).connectors());
-  channels.handle(bridge.mcpGetConnector, async (name) => (await hq()).connector(name));
-  channels.handle(bridge.mcpAddConnector, async (config) => (await hq()).addConnector(config));
+  channels.handle(bridge.mcpListConnectors, async () => (await hq()).mcpListServers());
+  channels.handle(bridge.mcpGetConnector, async (name) => (await hq()).mcpGetServer(name));
+  channels.handle(bridge.mcpAddConnector, async (config) => (await hq()).mcpAddServer(config));
   channels.handle(bridge.mcpRemoveConnector, async (name) => {
-    await (await hq()).removeConnector(name);
+    await (await hq()).mcpRemoveServer(name);
   });
   channels.handle(bridge.mcpReconnectConnector, async (name) =>
-    (await hq()).reconnectConnector(name),
+    (await hq()).mcpReconnectServer(name),
   );
-  channels.handle(bridge.mcpReauthorize, async (name) => (await hq()).reauthorizeConnector(name));
+  channels.handle(bridge.mcpReauthorize, async (name) => (await hq()).mcpReauthorizeServer(name));
   channels.handle(bridge.mcpCancelAuthorization, async (name) => {
     const connector = filledIn("name", name);
-    return (await hq()).cancelConnectorAuthorization(connector);
+    return (await hq()).mcpCancelAuthorization(connector);
   });
-  channels.handle(bridge.mcpGetAllowlist, async () => (await hq()).connectorAllowlist());
+  channels.handle(bridge.mcpGetAllowlist, async () => (await hq()).mcpGetAllowlist());
   channels.handle(bridge.mcpSetAllowlist, async (patterns) => {
-    await (await hq()).setConnectorAllowlist(patterns);
+    await (await hq()).mcpSetAllowlist(patterns);
   });
 }

@@ -5,12 +5,12 @@ import type { DirectHq } from "./direct-hq.ts";
 export function registerPluginChannels(channels: ChannelRegistry, directHq: DirectHq): void {
   const hq = () => directHq("Plugins API");
   const { plugins } = bridge;
-  channels.handle(plugins.list, async () => (await hq()).plugins());
+  channels.handle(plugins.list, async () => (await hq()).pluginsList());
   channels.handle(plugins.setState, async (name, patch) =>
-    (await hq()).setPluginState(name, patch),
+    (await hq()).pluginSetState(name, patch),
   );
-  channels.handle(plugins.install, async (request) => (await hq()).installPlugin(request));
-  channels.handle(plugins.remove, async (name) => (await hq()).removePlugin(name));
-  channels.handle(plugins.reload, async () => (await hq()).reloadPlugins());
+  channels.handle(plugins.install, async (request) => (await hq()).pluginInstall(request));
+  channels.handle(plugins.remove, async (name) => (await hq()).pluginRemove(name));
+  channels.handle(plugins.reload, async () => (await hq()).pluginReload());
   channels.handle(plugins.runtime, async () => (await hq()).runtimePlugins());
 }

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { startRelay } from "../../../../../tools/cloud/src/relay/relay.ts";
 import type { GatewayRelayInput } from "../../shared/hq.ts";
 import { createActiveHq, type LocalHq } from "../hq-connection/active-hq/active-hq.ts";
-import type { RemoteHqSecrets } from "../hq-connection/active-hq/endpoint.ts";
+import type { RemoteGatewaySecrets } from "../hq-connection/active-hq/endpoint.ts";
 import {
   memorySettings,
   SECRETS,
@@ -94,10 +94,10 @@ function withOldHq() {
   const settings = memorySettings({
     gatewayConnection: { mode: "relay", managementBaseUrl: "https://old.example" },
   });
-  let secrets: RemoteHqSecrets = { managementToken: "old-management", chatToken: "old-chat" };
+  let secrets: RemoteGatewaySecrets = { managementToken: "old-management", chatToken: "old-chat" };
   const keychain = {
     getRemoteGatewaySecrets: async () => secrets,
-    setRemoteGatewaySecrets: vi.fn(async (next: RemoteHqSecrets) => {
+    setRemoteGatewaySecrets: vi.fn(async (next: RemoteGatewaySecrets) => {
       secrets = next;
     }),
   };

@@ -1,6 +1,6 @@
 import type { GatewayConnectionProfile, GatewayRelayInput } from "../../shared/hq.ts";
 import {
-  type RemoteHqSecrets,
+  type RemoteGatewaySecrets,
   websocketBaseFromHttpBase,
   withoutSlashes,
 } from "../hq-connection/active-hq/endpoint.ts";
@@ -8,7 +8,7 @@ import {
 /** All that it takes to work with an HQ somewhere else. */
 export interface RemoteHq {
   readonly profile: GatewayConnectionProfile;
-  readonly secrets: RemoteHqSecrets;
+  readonly secrets: RemoteGatewaySecrets;
 }
 
 export interface RelayedUrls {

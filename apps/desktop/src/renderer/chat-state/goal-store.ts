@@ -83,7 +83,8 @@ export const createGoalStore = () =>
         if (get().pending[id]) return;
         const snapshot = get().snapshots[id];
         if (!snapshot) {
-          setError(id, "Goals are not available on this HQ.");
+          // A read that failed has said why, and tells nothing of what the HQ can do.
+          if (!readErrors.has(id)) setError(id, "Goals are not available on this HQ.");
           return;
         }
         reads.supersede(id);

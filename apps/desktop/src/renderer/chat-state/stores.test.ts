@@ -63,6 +63,8 @@ describe("goals", () => {
     const { getState } = createGoalStore();
     await getState().load("c1");
     expect(getState().errors.c1).toBe("HQ not running");
+    await getState().command("c1", { type: "pause" });
+    expect(getState().errors.c1).toBe("HQ not running");
     installFakeBridge({ goalGet: async () => null });
     await getState().load("c1");
     expect(getState()).toMatchObject({ errors: { c1: null }, missing: { c1: true } });

@@ -111,6 +111,26 @@ test("a named key is repaired under its name; an unknown provider leads to the s
   expect(history.location.pathname).toBe("/settings/ai-providers");
 });
 
+test("the repair tells of an HQ that is slow to answer, and of one that doesn't", async () => {
+  const slow = Promise.withResolvers<never>();
+  const runtime = vi.fn(async () => ({ providers: [{ id: "openai", label: "OpenAI" }] }));
+  const { history } = await openFailed({ failure: { category: "invalid_key" } }, {
+    plugins: { runtime },
+  } as unknown as Partial<BridgeApi>);
+  runtime.mockReturnValueOnce(slow.promise);
+  await click("Replace API key");
+  await after(500);
+  const dialog = within(screen.getByRole("dialog", { name: "Connect to OpenAI" }));
+  dialog.getByText("Asking your HQ…");
+
+  slow.reject(new Error("The HQ does not answer yet. Try again."));
+  await after(20);
+  dialog.getByText("The AI providers could not be read.");
+  expect(history.location.pathname).toBe("/chat");
+  await click("Try again");
+  expect(screen.getByLabelText<HTMLInputElement>("Key name").value).toBe("work");
+});
+
 test("an outdated application looks for its update and restarts with it", async () => {
   const { emit, calls } = await openFailed(
     { failure: { category: "client_outdated" } },

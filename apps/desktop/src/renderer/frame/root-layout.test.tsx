@@ -118,6 +118,20 @@ test("agents that a busy HQ did not list appear once it is healthy", async () =>
   expect(agentsList).toHaveBeenCalledTimes(2);
 });
 
+test.each([
+  ["/agents/a1", "/chat"],
+  ["/settings/messaging-apps/family", "/settings/messaging-apps"],
+  ["/settings/chat", "/settings/chat"],
+])("another HQ takes the window from %s to %s", async (from, to) => {
+  const { history, emit } = await openWindow();
+  act(() => history.push(from));
+  await act(() => vi.dynamicImportSettled());
+  act(() => emit("onHqSwitched"));
+  await act(() => vi.dynamicImportSettled());
+  await after(10);
+  expect(history.location.pathname).toBe(to);
+});
+
 test("a screen that fails leaves the rest of the window alone", async () => {
   // React and the router tell of the failure too.
   vi.spyOn(console, "error").mockImplementation(() => {});

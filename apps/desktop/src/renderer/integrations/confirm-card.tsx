@@ -42,7 +42,7 @@ export function ConfirmCard({ action, place, entryRef }: ConfirmCardProps) {
   }, [isAnswered, card.asking]);
 
   return (
-    <section
+    <article
       aria-labelledby={hasHeader ? titleId : undefined}
       className={cx(
         "relative flex gap-3",
@@ -84,7 +84,7 @@ export function ConfirmCard({ action, place, entryRef }: ConfirmCardProps) {
           />
         )}
       </div>
-    </section>
+    </article>
   );
 }
 

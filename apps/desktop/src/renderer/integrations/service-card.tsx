@@ -58,7 +58,8 @@ export function ServiceCard({ service, accounts, chat }: ServiceCardProps) {
   }
 
   return (
-    <Card labelledBy={titleId} className="flex flex-col gap-3 text-ui">
+    // A chat may hold it many times, and landmarks of one name can't be told apart.
+    <Card {...(!chat && { labelledBy: titleId })} className="flex flex-col gap-3 text-ui">
       <header className="flex flex-wrap items-center gap-3">
         {chat && <CardIcon icon={CAPABILITY_ICON.get(capabilityId) ?? Cable} />}
         <div className="min-w-0 grow">

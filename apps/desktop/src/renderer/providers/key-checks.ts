@@ -55,6 +55,3 @@ export const providerKeyNames = (keys: readonly string[], provider: string): str
     const name = parseProviderSecretKey(key);
     return name?.provider === provider ? [name.keyName] : [];
   });
-
-export const checkTime = (checkedAt: string): string =>
-  new Date(checkedAt).toLocaleTimeString([], { hour: "2-digit", minute: "2-digit" });

@@ -2,9 +2,10 @@ import { useCallback, useEffect, useState } from "react";
 import type { ProviderFailure } from "../../shared/chat-frames.ts";
 import { api } from "../lib/bridge.ts";
 import { Dialog } from "../ui/dialog.tsx";
-import { ReadFailure } from "../ui/read-state.tsx";
+import { ReadFailure, Reading } from "../ui/read-state.tsx";
 import { providerKeyNames } from "./key-checks.ts";
 import { ProviderConnectModal } from "./provider-connect-modal.tsx";
+import { providerLabel } from "./provider-labels.ts";
 import { useRuntimeProviders } from "./use-runtime-providers.ts";
 
 export interface ProviderRepairDialogProps {
@@ -17,6 +18,9 @@ export interface ProviderRepairDialogProps {
 
 const METHODS = { oauth: "oauth", api_key: "key" } as const;
 
+/** A wait that is shorter goes by unseen; after it the click would seem to have been lost. */
+const UNSEEN_WAIT_MS = 400;
+
 /** Replaces the key or the sign-in that a run has failed with. */
 export function ProviderRepairDialog({
   failure,
@@ -24,10 +28,10 @@ export function ProviderRepairDialog({
   onSaved,
   onUnknownProvider,
 }: ProviderRepairDialogProps) {
-  const { providers, loading } = useRuntimeProviders();
+  const { providers, loading, error, refetch } = useRuntimeProviders();
   const provider = providers.find(({ id }) => id === failure.provider);
   const [suspects, readSuspects] = useSuspectKeys(failure);
-  const isUnknown = !loading && !provider;
+  const isUnknown = !loading && error === null && !provider;
   useEffect(() => {
     if (isUnknown) onUnknownProvider();
   }, [isUnknown, onUnknownProvider]);
@@ -41,12 +45,30 @@ export function ProviderRepairDialog({
     [opener],
   );
 
-  if (!provider || suspects === "unread") return null;
+  const [hasWaited, setWaited] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(setWaited, UNSEEN_WAIT_MS, true);
+    return () => clearTimeout(timer);
+  }, []);
+
   // A guessed name could overwrite a key that works.
-  if (suspects === "unreadable") {
+  if (!provider || typeof suspects === "string") {
+    const isUnreadable = error !== null || suspects === "unreadable";
+    if (isUnknown || !(isUnreadable || hasWaited)) return null;
+    const readAgain = () => {
+      if (!provider) refetch();
+      if (suspects === "unreadable") readSuspects();
+    };
+    const title = `Connect to ${providerLabel(failure.provider, providers)}`;
     return (
-      <Dialog open onOpenChange={onClose} title={`Connect to ${provider.label}`} closeButton>
-        <ReadFailure onRetry={readSuspects}>Your saved keys could not be read.</ReadFailure>
+      <Dialog open onOpenChange={onClose} title={title} closeButton>
+        {isUnreadable ? (
+          <ReadFailure onRetry={readAgain}>
+            {error === null ? "Your saved keys" : "The AI providers"} could not be read.
+          </ReadFailure>
+        ) : (
+          <Reading>Asking your HQ…</Reading>
+        )}
       </Dialog>
     );
   }

@@ -37,7 +37,7 @@ export async function startCodexOAuth(
   let stopWaiting = () => {};
   try {
     if (cancelled.aborted) return null;
-    openBrowser(authorizeUrl(service, challenge, state)).then(() => {
+    openBrowser(buildAuthorizeUrl(service, challenge, state)).then(() => {
       if (server) stopWaiting = quietTimeout(giveUp, waitMs);
       else giveUp();
     }, giveUp);
@@ -52,7 +52,7 @@ export async function startCodexOAuth(
   }
 }
 
-const authorizeUrl = (service: CodexService, challenge: string, state: string) =>
+const buildAuthorizeUrl = (service: CodexService, challenge: string, state: string) =>
   withQuery(`${service.authorizationServer}/oauth/authorize`, {
     response_type: "code",
     client_id: service.clientId,

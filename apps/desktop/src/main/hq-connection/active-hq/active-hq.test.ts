@@ -4,7 +4,7 @@ import { GatewayManagementClient } from "../management/management-client.ts";
 import { type AnsweringServer, startAnsweringServer } from "../testing/answering-server.ts";
 import { memorySettings } from "../testing/development-hq.ts";
 import { type ActiveHq, checkRemoteGateway, createActiveHq, type LocalHq } from "./active-hq.ts";
-import { chatConnection, type RemoteHqSecrets } from "./endpoint.ts";
+import { chatConnection, type RemoteGatewaySecrets } from "./endpoint.ts";
 
 const secrets = { managementToken: "m", chatToken: "c +", relayCredential: "r" };
 
@@ -22,7 +22,7 @@ afterEach(() => server.close());
 
 function activeHq(
   gatewayConnection?: GatewayConnectionProfile,
-  remoteSecrets?: RemoteHqSecrets | Error,
+  remoteSecrets?: RemoteGatewaySecrets | Error,
   local: Partial<LocalHq> = {},
 ): ActiveHq {
   const client = async () => new GatewayManagementClient(server.url, "local");

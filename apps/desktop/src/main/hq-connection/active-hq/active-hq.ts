@@ -9,7 +9,7 @@ import {
   type GatewayEndpoint,
   type LocalHqPorts,
   localEndpointFromState,
-  type RemoteHqSecrets,
+  type RemoteGatewaySecrets,
   remoteEndpoint,
 } from "./endpoint.ts";
 import {
@@ -69,7 +69,7 @@ export interface ActiveHq {
 export function createActiveHq(deps: {
   local: LocalHq;
   settings: ConnectionSettings;
-  remoteSecrets(): Promise<RemoteHqSecrets | undefined>;
+  remoteSecrets(): Promise<RemoteGatewaySecrets | undefined>;
 }): ActiveHq {
   const { local } = deps;
   const guard = createChangeGuard();
@@ -168,7 +168,7 @@ export const clientFor = (endpoint: GatewayEndpoint): GatewayManagementClient =>
 /** Tries a remote HQ that isn't the active one yet. */
 export async function checkRemoteGateway(
   profile: Pick<GatewayConnectionProfile, "managementBaseUrl">,
-  secrets: RemoteHqSecrets,
+  secrets: RemoteGatewaySecrets,
 ): Promise<VerifiedHq> {
   const { managementBaseUrl } = profile;
   return verifyConversationGateway(

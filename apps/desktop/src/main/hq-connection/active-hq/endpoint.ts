@@ -19,7 +19,7 @@ export interface GatewayEndpoint {
 }
 
 /** The keys of a remote HQ, kept in the keychain. */
-export interface RemoteHqSecrets {
+export interface RemoteGatewaySecrets {
   readonly managementToken: string;
   readonly chatToken: string;
   readonly relayCredential?: string;
@@ -49,7 +49,7 @@ export const localEndpointFromState = (
 
 export function remoteEndpoint(
   profile: GatewayConnectionProfile,
-  secrets: RemoteHqSecrets | undefined,
+  secrets: RemoteGatewaySecrets | undefined,
 ): GatewayEndpoint {
   if (!profile.managementBaseUrl) {
     throw new Error("Remote HQ profile is missing its management URL");
@@ -65,7 +65,7 @@ export function remoteEndpoint(
       ),
       managementToken: secrets.managementToken,
       chatToken: secrets.chatToken,
-      headers: relayHeaders(secrets.relayCredential),
+      headers: headersForRemoteGateway(secrets.relayCredential),
     },
     profile.capabilities,
   );
@@ -92,7 +92,7 @@ export function capabilityHeaders(hqCapabilities: readonly string[] = []): Recor
     : {};
 }
 
-const relayHeaders = (credential: string | undefined): Record<string, string> =>
+const headersForRemoteGateway = (credential: string | undefined): Record<string, string> =>
   credential ? { [RELAY_CREDENTIAL_HEADER]: credential } : {};
 
 export const chatConnection = (endpoint: GatewayEndpoint): GatewayChatConnection => ({

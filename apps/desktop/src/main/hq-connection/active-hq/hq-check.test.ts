@@ -21,13 +21,14 @@ const refused = (status: number, record?: Partial<MobileApiError>) =>
 describe("verifyHq", () => {
   const identity = { gatewayId: "hq", publicKey: "key" };
   const hq = (contractVersion?: number) => ({
-    health: async () => ({ status: "healthy", startedAt: "", contractVersion }),
+    health: async () => ({ status: "healthy", startedAt: "9:00", contractVersion }),
     getIdentity: async () => identity,
   });
 
   it("answers who the HQ is, and refuses another contract before asking", async () => {
     await expect(verifyConversationGateway(hq(1))).resolves.toEqual({
       identity,
+      startedAt: "9:00",
       apiVersion: 0,
       capabilities: [],
     });

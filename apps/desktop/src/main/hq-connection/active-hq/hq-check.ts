@@ -16,6 +16,8 @@ const REMOTE_GATEWAY_TEST_FAILURE =
 
 export interface VerifiedHq {
   readonly identity: HqIdentity;
+  /** Tells this process of the HQ from the one before and after it. */
+  readonly startedAt: string;
   readonly apiVersion: number;
   readonly capabilities: readonly string[];
 }
@@ -33,6 +35,7 @@ export async function verifyConversationGateway(
   }
   return {
     identity: await client.getIdentity(),
+    startedAt: health.startedAt,
     apiVersion: health.apiVersion ?? 0,
     capabilities: health.capabilities ?? [],
   };

@@ -36,6 +36,8 @@ export interface ChatRuntime {
    * when that failed; null when something newer began, so that nobody tries again for this one.
    */
   connect(): Promise<boolean | null>;
+  /** The `startedAt` of the HQ's process that it is online with; none while it connects anew. */
+  onlineWith(): string | undefined;
   /** The HQ stopped answering: cached conversations stay, read-only. */
   goOffline(): Promise<void>;
   /** Where a live view of an agent's browser is opened. */
@@ -62,6 +64,7 @@ export function createChatRuntime(deps: {
   let liveView: GatewayEndpoint | null = null;
   /** The HQ whose agents and conversations the pages hold. */
   let shown: GatewayConnectionProfile | undefined;
+  let onlineWith: string | undefined;
   let disposed = false;
 
   const events = createHqEvents({
@@ -91,6 +94,7 @@ export function createChatRuntime(deps: {
   }
 
   function begin(): () => boolean {
+    onlineWith = undefined;
     const isNewest = epoch.begin();
     return () => !disposed && isNewest();
   }
@@ -159,7 +163,7 @@ export function createChatRuntime(deps: {
     isCurrent: () => boolean,
   ): Promise<boolean> {
     liveView = endpoint;
-    const { identity, apiVersion, capabilities } = await verifyConversationGateway(
+    const { identity, startedAt, apiVersion, capabilities } = await verifyConversationGateway(
       clientFor(endpoint),
     );
     if (!isCurrent()) return false;
@@ -175,6 +179,7 @@ export function createChatRuntime(deps: {
     install(true, known(gatewayId, clientFor(liveView)));
     if (installed) chat.connect(liveView);
     else chat.disconnect();
+    onlineWith = startedAt;
     return true;
   }
 
@@ -190,6 +195,8 @@ export function createChatRuntime(deps: {
       }
       return online;
     },
+
+    onlineWith: () => onlineWith,
 
     async goOffline() {
       events.stop();

@@ -129,7 +129,7 @@ interface Watch {
 }
 
 /** The line and the life of a conversation on which a command started. */
-interface Start {
+interface TransportSnapshot {
   readonly line: Line;
   readonly lifecycle: number;
 }
@@ -153,19 +153,21 @@ export function createChatService(deps: {
     return watch;
   }
 
-  function start(ref: ConversationRef): Start {
+  function start(ref: ConversationRef): TransportSnapshot {
     if (!current) throw new Error("Conversation input queue unavailable");
     return { line: current, lifecycle: watchOf(ref).lifecycle };
   }
 
-  const isCurrent = (ref: ConversationRef, { line, lifecycle }: Start) =>
+  const isCurrent = (ref: ConversationRef, { line, lifecycle }: TransportSnapshot) =>
     line === current && lifecycle === watchOf(ref).lifecycle;
 
-  function assertCurrent(ref: ConversationRef, started: Start): void {
+  function assertCurrent(ref: ConversationRef, started: TransportSnapshot): void {
     if (!isCurrent(ref, started)) throw new ConversationChatSupersededError();
   }
 
-  async function writable(ref: ConversationRef): Promise<ConversationSummary> {
+  async function requireWritableGatewayConversation(
+    ref: ConversationRef,
+  ): Promise<ConversationSummary> {
     const conversation = await conversations.find(ref);
     if (!conversation) throw new Error(`Conversation "${ref.id}" not found`);
     if (conversation.offline) throw new ConversationRepositoryOfflineError();
@@ -174,7 +176,7 @@ export function createChatService(deps: {
   }
 
   /** The conversation as it is with no subscription running or starting meanwhile. */
-  async function settled(ref: ConversationRef, started: Start) {
+  async function stableConversation(ref: ConversationRef, started: TransportSnapshot) {
     const watch = watchOf(ref);
     for (;;) {
       assertCurrent(ref, started);
@@ -187,7 +189,7 @@ export function createChatService(deps: {
         });
         continue;
       }
-      const conversation = await writable(ref);
+      const conversation = await requireWritableGatewayConversation(ref);
       assertCurrent(ref, started);
       if (watch.attempt === attempt && !started.line.subscribing.has(ref.id)) {
         return { conversation, attempt };
@@ -202,7 +204,7 @@ export function createChatService(deps: {
       const started = start(ref);
       try {
         await started.line.awaited.get(ref.id)?.subscribed;
-        const { conversation } = await settled(ref, started);
+        const { conversation } = await stableConversation(ref, started);
         assertCurrent(ref, started);
         return { conversation, started };
       } catch (error) {
@@ -225,10 +227,10 @@ export function createChatService(deps: {
     }
   }
 
-  /** Like `settled`, for commands whose refusal could only come back over a live socket. */
+  /** For commands whose refusal could only come back over a live socket. */
   async function subscribed(ref: ConversationRef) {
     const started = start(ref);
-    const found = await settled(ref, started);
+    const found = await stableConversation(ref, started);
     const { open, failures } = started.line;
     if (!open.has(ref.id) || watchOf(ref).holders.size === 0) {
       throw new NotSubscribedError(failures.get(ref.id));
@@ -286,7 +288,7 @@ export function createChatService(deps: {
     const isNewest = () => isCurrent(ref, started) && watch.attempt === attempt;
 
     const open = async () => {
-      const conversation = await writable(ref);
+      const conversation = await requireWritableGatewayConversation(ref);
       if (!isNewest()) return;
       line.dispatches.rebase(ref.id, conversation.activeTurnId, attempt);
       line.open.delete(ref.id);

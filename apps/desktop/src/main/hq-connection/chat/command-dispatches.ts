@@ -15,13 +15,13 @@ export interface CommandDispatches {
   takeRefused(conversationId: string, runId: string, attempt: number): readonly CommandContext[];
 }
 
-interface Dispatch {
+interface CommandDispatch {
   readonly context: CommandContext;
   readonly attempt: number;
 }
 
 export function createCommandDispatches(): CommandDispatches {
-  const dispatches = new Map<string, readonly Dispatch[]>();
+  const dispatches = new Map<string, readonly CommandDispatch[]>();
   const of = (conversationId: string) => dispatches.get(conversationId) ?? [];
   return {
     add(context, attempt) {
@@ -37,7 +37,7 @@ export function createCommandDispatches(): CommandDispatches {
     },
     forget: (id) => dispatches.delete(id),
     takeRefused(id, runId, attempt) {
-      const isRefused = (each: Dispatch) =>
+      const isRefused = (each: CommandDispatch) =>
         each.context.commandId === runId && each.attempt === attempt;
       const refused = of(id).filter(isRefused);
       dispatches.set(

@@ -41,7 +41,9 @@ export function createConversationCaches(
 
     const read = async () => cacheDocument(await readJson(file), gatewayId);
 
-    const change = (apply: (document: CacheDocument) => CacheDocument): Promise<void> =>
+    const change = (
+      apply: (document: ConversationCacheDocument) => ConversationCacheDocument,
+    ): Promise<void> =>
       inTurn(async () => {
         const document = without(deleted, apply(await read()));
         await mkdir(join(folder, key), { recursive: true });
@@ -74,16 +76,16 @@ export function createConversationCaches(
   };
 }
 
-interface ListPage {
+interface CachedListPage {
   readonly ids: readonly string[];
   readonly nextCursor: string | null;
 }
 
-interface CacheDocument {
+interface ConversationCacheDocument {
   readonly schemaVersion: 2;
   readonly gatewayId: string;
   readonly conversations: Readonly<Record<string, HqConversationSummary>>;
-  readonly listPages: Readonly<Record<string, ListPage>>;
+  readonly listPages: Readonly<Record<string, CachedListPage>>;
 }
 
 const DEFAULT_PAGE_SIZE = 50;
@@ -96,7 +98,7 @@ const pageKey = ({ agentId, limit, cursor }: ConversationListParams): string =>
   });
 
 /** Another HQ's file, one of another version and a torn one all count as empty. */
-function cacheDocument(value: unknown, gatewayId: string): CacheDocument {
+function cacheDocument(value: unknown, gatewayId: string): ConversationCacheDocument {
   const isOurs =
     isRecord(value) &&
     value.schemaVersion === 2 &&
@@ -104,14 +106,14 @@ function cacheDocument(value: unknown, gatewayId: string): CacheDocument {
     isRecord(value.conversations) &&
     isRecord(value.listPages);
   return isOurs
-    ? (value as unknown as CacheDocument)
+    ? (value as unknown as ConversationCacheDocument)
     : { schemaVersion: 2, gatewayId, conversations: {}, listPages: {} };
 }
 
 const withRows = (
-  document: CacheDocument,
+  document: ConversationCacheDocument,
   rows: readonly HqConversationSummary[],
-): CacheDocument => ({
+): ConversationCacheDocument => ({
   ...document,
   conversations: {
     ...document.conversations,
@@ -120,10 +122,10 @@ const withRows = (
 });
 
 function withPage(
-  document: CacheDocument,
+  document: ConversationCacheDocument,
   { items, nextCursor }: ConversationPage,
   params: ConversationListParams,
-): CacheDocument {
+): ConversationCacheDocument {
   const page = { ids: items.map(({ id }) => id), nextCursor };
   return {
     ...withRows(document, items),
@@ -131,7 +133,10 @@ function withPage(
   };
 }
 
-function withCreated(document: CacheDocument, created: HqConversationSummary): CacheDocument {
+function withCreated(
+  document: ConversationCacheDocument,
+  created: HqConversationSummary,
+): ConversationCacheDocument {
   const pages = Object.entries(document.listPages).flatMap(([key, page]) => {
     const params = parseJson(key);
     if (!isRecord(params)) return [];
@@ -144,7 +149,10 @@ function withCreated(document: CacheDocument, created: HqConversationSummary): C
   return { ...withRows(document, [created]), listPages: Object.fromEntries(pages) };
 }
 
-function without(deleted: ReadonlySet<string>, document: CacheDocument): CacheDocument {
+function without(
+  deleted: ReadonlySet<string>,
+  document: ConversationCacheDocument,
+): ConversationCacheDocument {
   const rows = Object.entries(document.conversations).filter(([id]) => !deleted.has(id));
   const pages = Object.entries(document.listPages).map(([key, page]) => [
     key,

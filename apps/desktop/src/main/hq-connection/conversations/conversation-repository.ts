@@ -77,7 +77,7 @@ export function createConversationRepository(deps: {
       offline = false;
       return value;
     } catch (error) {
-      if (!isUnreachable(error)) throw error;
+      if (!isNetworkFailure(error)) throw error;
       offline = true;
       needsReconciliation = true;
       const cached = await fromCache();
@@ -95,7 +95,7 @@ export function createConversationRepository(deps: {
     try {
       return await change();
     } catch (error) {
-      if (!isUnreachable(error)) throw error;
+      if (!isNetworkFailure(error)) throw error;
       offline = true;
       needsReconciliation = true;
       return refuse();
@@ -203,7 +203,7 @@ export function createConversationRepository(deps: {
 }
 
 /** A 503 is an answer of the HQ; a 502 is one of whatever stands before it. */
-const isUnreachable = (error: unknown): boolean =>
+const isNetworkFailure = (error: unknown): boolean =>
   isGatewayHttpError(error)
     ? error.status === 502 || error.apiError?.code === "gateway_offline"
     : isTransportFailure(error);

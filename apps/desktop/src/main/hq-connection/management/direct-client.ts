@@ -167,53 +167,53 @@ export class ManagementClient {
 
   // Connectors
 
-  connectors = () => this.#json<ConnectorRecord[]>("GET", CONNECTORS);
+  mcpListServers = () => this.#json<ConnectorRecord[]>("GET", CONNECTORS);
 
-  connector = (name: string) => this.#json<ConnectorRecord>("GET", connectorPath(name));
+  mcpGetServer = (name: string) => this.#json<ConnectorRecord>("GET", connectorPath(name));
 
-  addConnector = (config: ConnectorConfig) =>
+  mcpAddServer = (config: ConnectorConfig) =>
     this.#json<ConnectorRecord>("POST", CONNECTORS, config);
 
-  removeConnector = (name: string) => this.#json("DELETE", connectorPath(name));
+  mcpRemoveServer = (name: string) => this.#json("DELETE", connectorPath(name));
 
-  reconnectConnector = (name: string) =>
+  mcpReconnectServer = (name: string) =>
     this.#json<ConnectorRecord>("POST", `${connectorPath(name)}/reconnect`);
 
-  reauthorizeConnector = (name: string) =>
+  mcpReauthorizeServer = (name: string) =>
     this.#json<ConnectorRecord>("POST", `${connectorPath(name)}/reauthorize`);
 
-  cancelConnectorAuthorization = (name: string) =>
+  mcpCancelAuthorization = (name: string) =>
     this.#json("POST", `${connectorPath(name)}/cancel-authorization`);
 
-  connectorAllowlist = () => this.#json<string[]>("GET", "/runtime/mcp/allowlist");
+  mcpGetAllowlist = () => this.#json<string[]>("GET", "/runtime/mcp/allowlist");
 
-  setConnectorAllowlist = (patterns: readonly string[]) =>
+  mcpSetAllowlist = (patterns: readonly string[]) =>
     this.#json("PUT", "/runtime/mcp/allowlist", patterns);
 
   // Plugins
 
-  async plugins(): Promise<PluginRecord[]> {
+  async pluginsList(): Promise<PluginRecord[]> {
     return (await this.#json<{ records: PluginRecord[] }>("GET", "/plugins")).records;
   }
 
-  setPluginState = (name: string, patch: PluginPatch) =>
+  pluginSetState = (name: string, patch: PluginPatch) =>
     this.#json<PluginRecord>("PUT", `/plugins/${pathSegment(name)}`, patch);
 
-  installPlugin = ({ source, name }: PluginInstallRequest) =>
+  pluginInstall = ({ source, name }: PluginInstallRequest) =>
     this.#json<PluginInstallAnswer>("POST", "/plugins/install", {
       source,
       name: name || undefined,
     });
 
-  removePlugin = (name: string) => this.#json("DELETE", `/plugins/${pathSegment(name)}`);
+  pluginRemove = (name: string) => this.#json("DELETE", `/plugins/${pathSegment(name)}`);
 
-  reloadPlugins = () => this.#json("POST", "/plugins/reload");
+  pluginReload = () => this.#json("POST", "/plugins/reload");
 
   runtimePlugins = () => this.#json<RuntimePlugins>("GET", "/runtime/plugins");
 
   // Sub-agents
 
-  async subagents(conversationId: string): Promise<SubagentEntry[]> {
+  async listSubagents(conversationId: string): Promise<SubagentEntry[]> {
     const path = `/conversations/${pathSegment(conversationId)}/subagents`;
     return (await this.#json<{ subagents: SubagentEntry[] }>("GET", path)).subagents;
   }

@@ -10,7 +10,7 @@ const headers = { "x-relay": "credential" };
 test.each<[string, (url: string) => Promise<unknown>]>([
   ["the health read", (url) => new GatewayManagementClient(url, "key", headers).health()],
   ["a read", (url) => new GatewayManagementClient(url, "key", headers).listAgents()],
-  ["the second client", (url) => new ManagementClient(url, "key", headers).subagents("c")],
+  ["the second client", (url) => new ManagementClient(url, "key", headers).listSubagents("c")],
   [
     "the accounts",
     (url) => readConnectedAccounts({ managementBaseUrl: url, managementToken: "key", headers }),

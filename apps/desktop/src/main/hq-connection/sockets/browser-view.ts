@@ -115,7 +115,7 @@ export function createBrowserViewClient(deps: {
     },
 
     send(frame) {
-      if (link?.negotiated && relayed.has(frame.type)) write(link, frame);
+      if (link?.negotiated && RELAYED_CLIENT_FRAMES.has(frame.type)) write(link, frame);
     },
 
     stop() {
@@ -133,7 +133,7 @@ export function createBrowserViewClient(deps: {
 }
 
 /** All that a page may send itself. */
-const relayed: ReadonlySet<string> = new Set<RelayedClientFrame["type"]>([
+const RELAYED_CLIENT_FRAMES: ReadonlySet<string> = new Set<RelayedClientFrame["type"]>([
   "browser_view_ack",
   "browser_view_input",
   "browser_view_stop",

@@ -133,7 +133,7 @@ export function createConversationSocket(deps: {
 
   const isSubscribed = () => link?.subscribed === true && link.socket.readyState === WebSocket.OPEN;
 
-  function rebase(next: ChatTarget, sinceSeq: number): Promise<void> {
+  function forceRebase(next: ChatTarget, sinceSeq: number): Promise<void> {
     opening?.reject(new Error("Conversation subscription superseded"));
     const started = Promise.withResolvers<void>();
     opening = started;
@@ -182,7 +182,7 @@ export function createConversationSocket(deps: {
       link = undefined;
       const error = closeError(code, reason);
       if (error) giveUp(error);
-      else reconnect(code);
+      else scheduleReconnect(code);
     });
   }
 
@@ -192,10 +192,10 @@ export function createConversationSocket(deps: {
         subscribe(current);
         break;
       case "conversation_subscribed":
-        subscribed(current, frame);
+        receiveSubscribed(current, frame);
         break;
       case "command_rejected":
-        refused(current, frame);
+        receiveRejected(current, frame);
         break;
       default:
         if (!current.negotiated) throw protocolError();
@@ -226,7 +226,7 @@ export function createConversationSocket(deps: {
     });
   }
 
-  function subscribed(current: Link, frame: ConversationSubscribedFrame): void {
+  function receiveSubscribed(current: Link, frame: ConversationSubscribedFrame): void {
     if (frame.id !== current.subscriptionId) return;
     if (frame.conversationId !== target.id || frame.throughSeq !== lastSeq) throw protocolError();
     current.subscriptionId = undefined;
@@ -234,10 +234,10 @@ export function createConversationSocket(deps: {
     reconnects = 0;
     opening?.resolve();
     opening = undefined;
-    writeWaiting();
+    flushAfterSubscription();
   }
 
-  function refused(current: Link, frame: CommandRejectedFrame): void {
+  function receiveRejected(current: Link, frame: CommandRejectedFrame): void {
     const error = new ConversationChatCommandError(frame);
     if (frame.id === current.subscriptionId) {
       if (frame.conversationId !== target.id) throw protocolError();
@@ -304,7 +304,7 @@ export function createConversationSocket(deps: {
   }
 
   /** The first failed write leaves the rest to the next subscription. */
-  function writeWaiting(): void {
+  function flushAfterSubscription(): void {
     for (const runId of cancels) if (!write(cancelFrame("cancel", runId))) return;
     if (!writeAnswers()) return;
     for (const { frame } of commands.values()) if (!write(frame)) return;
@@ -320,10 +320,10 @@ export function createConversationSocket(deps: {
 
   function restart(): void {
     dropLink();
-    reconnect();
+    scheduleReconnect();
   }
 
-  function reconnect(closeCode?: number): void {
+  function scheduleReconnect(closeCode?: number): void {
     if (reconnects === MAX_RECONNECT_ATTEMPTS) {
       giveUp(
         new ChatTransportError("server", CONNECTION_LOST_MESSAGE, { retryable: true, closeCode }),
@@ -368,7 +368,8 @@ export function createConversationSocket(deps: {
 
   return {
     open(next, sinceSeq) {
-      if (!isSubscribed() || lastSeq - sinceSeq > delivered.length) return rebase(next, sinceSeq);
+      if (!isSubscribed() || lastSeq - sinceSeq > delivered.length)
+        return forceRebase(next, sinceSeq);
       target = next;
       for (const frame of delivered.filter(({ seq }) => seq > sinceSeq)) listeners.onFrame(frame);
       return Promise.resolve();

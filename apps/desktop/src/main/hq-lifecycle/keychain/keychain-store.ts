@@ -1,5 +1,6 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
+import type { RemoteGatewaySecrets } from "../../hq-connection/active-hq/endpoint.ts";
 import { ACCOUNTS, hqAccount } from "./accounts.ts";
 import {
   clearIssuedGateway,
@@ -13,13 +14,6 @@ import { type EntryFactory, nativeEntryFactory } from "./keychain-entry.ts";
 import type { KeychainTimeoutError } from "./keychain-timeout.ts";
 import { migrateLegacyBearers } from "./legacy-bearers.ts";
 import { resolveKeychainService } from "./service-name.ts";
-
-/** The tokens of the one remote HQ. */
-export interface RemoteGatewaySecrets {
-  readonly managementToken: string;
-  readonly chatToken: string;
-  readonly relayCredential?: string;
-}
 
 export interface KeychainStore {
   getGatewayToken(hqId: string): Promise<string | null>;

@@ -21,7 +21,7 @@ export function createGatewayPoller(deps: {
   /** None when there is no HQ to ask; never starts one. */
   readonly getClient: () => Promise<HqClient | null>;
   /** For each change, and when another HQ answers in place of the one before. */
-  readonly onStatus: (status: GatewayStatus) => void;
+  readonly onStatus: (status: GatewayStatus, health?: HqHealth) => void;
   readonly onConnector: (change: ConnectorStatusChange) => void;
   /** For every poll. */
   readonly onPoll: (status: GatewayStatus) => void;
@@ -36,7 +36,7 @@ export function createGatewayPoller(deps: {
     if (health) startedAt = health.startedAt;
     const hasChanged = next !== status || isOtherHq;
     status = next;
-    if (hasChanged) deps.onStatus(next);
+    if (hasChanged) deps.onStatus(next, health);
     deps.onPoll(next);
   };
 

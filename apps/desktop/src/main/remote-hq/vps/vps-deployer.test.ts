@@ -16,6 +16,7 @@ const request: VpsDeployRequest = {
 };
 const verified = {
   identity: { gatewayId: "vps-1", publicKey: "" },
+  startedAt: "9:00",
   apiVersion: 1,
   capabilities: [],
 };

@@ -8,7 +8,7 @@ import { Spinner } from "../../ui/spinner.tsx";
 import { AccountFrame, ErrorText } from "./account-frame.tsx";
 import { CodeInput } from "./code-input.tsx";
 import { EmailStep } from "./email-step.tsx";
-import { Address, PasswordStep } from "./password-step.tsx";
+import { Address, PasswordScreen } from "./password-screen.tsx";
 import { type AccountSignIn, useAccountFlow } from "./use-account-flow.ts";
 
 interface AccountGateProps {
@@ -48,7 +48,7 @@ function AccountScreens({ onSignedIn, title = "Welcome to orvanta" }: AccountGat
     case "code":
       return <CodeStep flow={flow} />;
     case "password":
-      return <PasswordStep flow={flow} />;
+      return <PasswordScreen flow={flow} />;
     case "browser":
       return <BrowserStep flow={flow} />;
     case "error":

@@ -9,7 +9,7 @@ import {
 import { cx } from "../../ui/cx.ts";
 import { inputClass } from "../../ui/field.tsx";
 
-const FIELDS = [0, 1, 2, 3, 4, 5];
+const DIGIT_KEYS = [0, 1, 2, 3, 4, 5];
 
 interface CodeInputProps {
   readonly disabled: boolean;
@@ -18,7 +18,7 @@ interface CodeInputProps {
 
 /** Six fields for six digits. The last digit submits them, typed or pasted. */
 export function CodeInput({ disabled, onComplete }: CodeInputProps) {
-  const [digits, setDigits] = useState<readonly string[]>(() => FIELDS.map(() => ""));
+  const [digits, setDigits] = useState<readonly string[]>(() => DIGIT_KEYS.map(() => ""));
   const group = useRef<HTMLFieldSetElement>(null);
 
   const focus = (field: number) => group.current?.querySelectorAll("input")[field]?.focus();
@@ -30,7 +30,7 @@ export function CodeInput({ disabled, onComplete }: CodeInputProps) {
   const fill = (from: number, run: string) => {
     const next = digits.map((digit, field) => run[field - from] ?? digit);
     setDigits(next);
-    focus(Math.min(from + run.length, FIELDS.length - 1));
+    focus(Math.min(from + run.length, DIGIT_KEYS.length - 1));
     if (!disabled && next.every(Boolean)) onComplete(next.join(""));
   };
   const empty = (field: number) => setDigits(digits.with(field, ""));
@@ -45,7 +45,7 @@ export function CodeInput({ disabled, onComplete }: CodeInputProps) {
     const pasted = onlyDigits(event.clipboardData.getData("text"));
     if (!pasted) return;
     event.preventDefault();
-    if (pasted.length >= FIELDS.length) fill(0, pasted.slice(0, FIELDS.length));
+    if (pasted.length >= DIGIT_KEYS.length) fill(0, pasted.slice(0, DIGIT_KEYS.length));
     else fill(field, pasted);
   };
 
@@ -59,7 +59,7 @@ export function CodeInput({ disabled, onComplete }: CodeInputProps) {
   return (
     <fieldset ref={group} disabled={disabled} className="flex justify-center gap-2">
       <legend className="sr-only">Code</legend>
-      {FIELDS.map((field) => (
+      {DIGIT_KEYS.map((field) => (
         <input
           key={field}
           aria-label={`Digit ${field + 1}`}

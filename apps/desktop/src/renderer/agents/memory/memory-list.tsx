@@ -90,7 +90,13 @@ function MemoryRow({ entry, isExpanded, onToggle, onEdit, onDelete }: MemoryRowP
       {isExpanded && (
         <div className="flex items-center gap-2 pr-4 pb-3 pl-11">
           <p className="min-w-0 flex-1 truncate text-ink-faint text-small">Updated {updatedAt}</p>
-          <Button size="small" busy={isOpening} onClick={() => open(() => onEdit(name))}>
+          {/* It stays on and keeps the focus, so that the dialog knows where to return it. */}
+          <Button
+            size="small"
+            aria-busy={isOpening}
+            className="aria-busy:opacity-60"
+            onClick={() => open(() => onEdit(name))}
+          >
             Edit
           </Button>
           <Button

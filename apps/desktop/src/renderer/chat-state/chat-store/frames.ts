@@ -55,7 +55,7 @@ export function frames(
     const before = get().projections[key];
     if (!before || !inner.isHeld(key)) return;
     const isSelected = keyOrNull(get().selectedConversationRef) === key;
-    if (isSelected) readWhatFramesAnnounce(ref, frames);
+    if (isSelected) refreshAfterFrame(ref, frames);
 
     const { state, needsBootstrap } = advance(get(), before, frames);
     if (state !== before) {
@@ -73,10 +73,7 @@ export function frames(
     if (needsBootstrap) await inner.refreshProjection(ref);
   }
 
-  function readWhatFramesAnnounce(
-    ref: ConversationRef,
-    frames: readonly MobileSequencedFrame[],
-  ): void {
+  function refreshAfterFrame(ref: ConversationRef, frames: readonly MobileSequencedFrame[]): void {
     const hasEnded = frames.some(isTerminal);
     if (hasEnded) void inner.refreshSummary(ref);
     if (hasEnded || frames.some(tellsOfSubagents)) void get().refreshSubagents();

@@ -53,12 +53,12 @@ export function lists(context: ChatContext): { actions: Actions; inner: Inner } 
         ...listingOf(page),
         ...(!hasLastingIssue(state, page) && { conversationError: null, connectionIssue: null }),
       }));
-      offline.checkLater();
+      offline.afterPage();
       if (isBack) void inner.resumeOpenConversations();
       for (const row of open) void inner.refreshSummary(refFor(row));
     } catch (error) {
       if (request !== firstPage) return;
-      inner.handleApiError(error);
+      offline.afterFailedFirstPage(error);
       throw error;
     } finally {
       if (request === firstPage) reading = null;
@@ -92,7 +92,7 @@ export function lists(context: ChatContext): { actions: Actions; inner: Inner } 
           // Only a first page makes all rows writable again.
           gatewayOnline: state.gatewayOnline && page.gatewayOnline,
         }));
-        offline.checkLater();
+        offline.afterPage();
       } catch (error) {
         if (request !== firstPage) return;
         inner.handleApiError(error);

@@ -9,22 +9,27 @@ export const HQ_OFFLINE_MESSAGE = "HQ offline — cached conversations are read-
 export const isOffline = ({ gatewayOnline, conversationAuthority }: ChatState): boolean =>
   !gatewayOnline && conversationAuthority === "gateway";
 
-/** While the HQ can't be reached its conversations are read-only, and the list asks for it again. */
+/**
+ * While the HQ can't be reached its conversations are read-only, and the list asks for it again. So
+ * does a list that the HQ refused: an HQ that stays healthy gives no other reason to read it.
+ */
 export function createOfflineMode({ get, set, after }: Pick<ChatContext, "get" | "set" | "after">) {
   /** Only the latest chain of checks goes on. */
   let chain = 0;
   let attempt = 0;
+  let hasListFailed = false;
+  const isListDue = () => hasListFailed || isOffline(get());
 
   function checkLater(): void {
     chain += 1;
     const own = chain;
-    if (!isOffline(get())) {
+    if (!isListDue()) {
       attempt = 0;
       return;
     }
     after(reopenDelayMs(attempt), async () => {
       if (own !== chain) return;
-      if (isOffline(get()))
+      if (isListDue())
         await get()
           .loadConversations()
           .catch(() => {});
@@ -44,14 +49,24 @@ export function createOfflineMode({ get, set, after }: Pick<ChatContext, "get" |
     checkLater();
   }
 
+  /** Notices in any failure that the HQ is gone. */
+  function handleApiError(error: unknown): void {
+    const failure = mobileError(error);
+    if (failure?.code === "gateway_offline") markOffline(failure.error || undefined);
+  }
+
   return {
     markOffline,
-    /** After every list: one that came from the cache begins the checks, a fresh one ends them. */
-    checkLater,
-    /** Notices in any failure that the HQ is gone. */
-    handleApiError(error: unknown): void {
-      const failure = mobileError(error);
-      if (failure?.code === "gateway_offline") markOffline(failure.error || undefined);
+    handleApiError,
+    /** A page that came from the cache begins the checks, a fresh one ends them. */
+    afterPage(): void {
+      hasListFailed = false;
+      checkLater();
+    },
+    afterFailedFirstPage(error: unknown): void {
+      hasListFailed = true;
+      if (mobileError(error)?.code === "gateway_offline") handleApiError(error);
+      else checkLater();
     },
   };
 }

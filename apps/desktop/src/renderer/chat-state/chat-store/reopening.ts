@@ -64,7 +64,7 @@ export function reopening(context: ChatContext): { actions: Actions; inner: Inne
 
   function wait(key: ConversationKey, reopen: Reopen, delayMs: number): void {
     reopen.cancelWait?.();
-    reopen.cancelWait = after(delayMs, () => void attempt(key, reopen));
+    reopen.cancelWait = after(delayMs, () => void runReopen(key, reopen));
   }
 
   function scheduleReopen(issue: ConnectionIssue, delayHintMs?: number): void {
@@ -86,7 +86,7 @@ export function reopening(context: ChatContext): { actions: Actions; inner: Inne
     }
   }
 
-  async function attempt(key: ConversationKey, reopen: Reopen): Promise<void> {
+  async function runReopen(key: ConversationKey, reopen: Reopen): Promise<void> {
     const isCurrent = () => reopens.get(key) === reopen;
     if (!isCurrent()) return;
     reopen.cancelWait = null;
@@ -103,7 +103,7 @@ export function reopening(context: ChatContext): { actions: Actions; inner: Inne
     } catch (error) {
       if (!isCurrent()) return;
       reopen.inFlight = false;
-      const final = finalIssue(error, ref);
+      const final = nonRetryableReopenIssue(error, ref);
       if (final) {
         cancelReopen(key);
         show(final);
@@ -172,7 +172,7 @@ export function reopening(context: ChatContext): { actions: Actions; inner: Inne
         const key = conversationKey(ref);
         // An attempt goes on by itself, and a sub-agent comes back with its next card.
         if (reopens.get(key)?.inFlight || inner.isKnownSubagent(ref.id)) return;
-        const final = finalIssue(error, ref);
+        const final = nonRetryableReopenIssue(error, ref);
         if (final) {
           cancelReopen(key);
           // Without a transcript the reason stands in its place.
@@ -218,7 +218,10 @@ const reconnecting = (conversation: ConversationRef): ConnectionIssue => ({
 });
 
 /** Trying again can't help against these. */
-function finalIssue(error: unknown, conversation: ConversationRef): ConnectionIssue | null {
+function nonRetryableReopenIssue(
+  error: unknown,
+  conversation: ConversationRef,
+): ConnectionIssue | null {
   const failure = mobileError(error);
   if (failure?.code === "unauthorized") {
     return {

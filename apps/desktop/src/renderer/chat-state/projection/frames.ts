@@ -84,7 +84,7 @@ function endRun(
   projection: ConversationProjection,
   frame: DoneFrame | ErrorFrame,
 ): ConversationProjection {
-  const ended = extendReply(projection, frame, closingEvents(frame), terminalStatus(frame));
+  const ended = extendReply(projection, frame, closingEvents(frame), terminalSegmentStatus(frame));
   const { conversation } = ended;
   // The end of another run says nothing about the one that is active now.
   if (conversation.activeTurnId !== frame.runId) return ended;
@@ -93,7 +93,7 @@ function endRun(
   return { ...ended, conversation: { ...conversation, activeTurnId: null, status } };
 }
 
-const terminalStatus = (frame: DoneFrame | ErrorFrame): SegmentStatus =>
+const terminalSegmentStatus = (frame: DoneFrame | ErrorFrame): SegmentStatus =>
   frame.type === "error" ? "failed" : frame.outcome;
 
 const closingEvents = (frame: DoneFrame | ErrorFrame): MobileAgentEvent[] =>

@@ -25,8 +25,8 @@ export function prependMessagePage(
   );
 
   for (const item of page.items.toSorted(byOrdinal)) {
-    const id = canonicalId(messages, identityBridges, item);
-    const message = merge(messages.get(id), { ...item, id });
+    const id = canonicalPageMessageId(messages, identityBridges, item);
+    const message = mergeHistoryMessage(messages.get(id), { ...item, id });
     messages.set(id, message);
     registerMessageIdentity(identityBridges, message);
 
@@ -56,7 +56,7 @@ export function prependMessagePage(
 }
 
 /** The id under which the page already knows the message. */
-function canonicalId(
+function canonicalPageMessageId(
   messages: ReadonlyMap<string, ConversationMessage>,
   bridges: BridgeDraft,
   message: ConversationMessage,
@@ -71,7 +71,7 @@ function canonicalId(
   return started && messages.get(started)?.ordinal === UNPLACED_ORDINAL ? started : id;
 }
 
-function merge(
+function mergeHistoryMessage(
   stored: ConversationMessage | undefined,
   item: ConversationMessage,
 ): ConversationMessage {

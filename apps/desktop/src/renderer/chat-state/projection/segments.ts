@@ -14,10 +14,10 @@ export const assistantSegmentFromMessage = (message: ConversationMessage): LiveS
   runId: message.runId,
   segmentTurnId: message.turnId,
   events: message.content.type === "assistant" ? message.content.events : [],
-  status: segmentStatus(message.status),
+  status: assistantStatus(message.status),
 });
 
-const segmentStatus = (status: MessageStatus): SegmentStatus =>
+const assistantStatus = (status: MessageStatus): SegmentStatus =>
   status === "accepted" ? "streaming" : status;
 
 /** A reply and, once the HQ has stored it, its message always tell the same. */

@@ -47,7 +47,7 @@ export function upsertInputTimeline(timeline: Timeline, input: PendingInput): Ti
   const messagePlace = timeline.findIndex(isItsMessage);
   const place = messagePlace < 0 ? timeline.findIndex(isOwn) : messagePlace;
   return place < 0
-    ? insertAboveReply(timeline, entry, input.assistantMessageId)
+    ? insertBeforeAssistant(timeline, entry, input.assistantMessageId)
     : putInPlace(timeline, place, entry, (other) => isOwn(other) || isItsMessage(other));
 }
 
@@ -63,7 +63,7 @@ export function upsertUserMessage(
   const entry = messageEntry(messageId);
   const place = timeline.findIndex((other) => isMessage(other, optimisticId));
   return place < 0
-    ? insertAboveReply(
+    ? insertBeforeAssistant(
         timeline.filter((other) => !isStandIn(other)),
         entry,
         replyId,
@@ -83,7 +83,7 @@ const isMessage = (entry: TimelineEntry, id: string) =>
 const isSegment = (entry: TimelineEntry, id: string) =>
   entry.kind === "assistant_segment" && entry.assistantMessageId === id;
 
-function insertAboveReply(
+function insertBeforeAssistant(
   timeline: Timeline,
   entry: TimelineEntry,
   replyId: string | undefined,

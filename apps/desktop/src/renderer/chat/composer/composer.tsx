@@ -168,7 +168,7 @@ function useFocusWhenEditable(
   useEffect(() => {
     if (!isEditable) return;
     const frame = requestAnimationFrame(() => {
-      const isBusy = document.activeElement?.matches("input, textarea, [role=dialog] *");
+      const isBusy = document.activeElement?.matches("input, textarea, canvas, [role=dialog] *");
       if (!isBusy) field.current?.focus();
     });
     return () => cancelAnimationFrame(frame);

@@ -15,7 +15,7 @@ const options = [
   },
 ] as const satisfies readonly { delivery: Delivery; [text: string]: string }[];
 
-const steps = new Map([
+const CHOOSER_ARROW_STEPS = new Map([
   ["ArrowUp", -1],
   ["ArrowLeft", -1],
   ["ArrowDown", 1],
@@ -99,7 +99,7 @@ function useChooserKeys(buttons: Buttons, onChoose: (delivery: Delivery) => void
     // The Return that opened the dialog may still be held down.
     const isLeftover = event.key === "Enter" && event.repeat;
     const chosen = deliveryFor(event);
-    const step = steps.get(event.key);
+    const step = CHOOSER_ARROW_STEPS.get(event.key);
     if (!isLeftover && !chosen && !step) return;
     event.preventDefault();
     event.stopPropagation();

@@ -40,27 +40,27 @@ export const createDraft = (text = "", images: readonly ImageAttachment[] = []):
     failure: null,
   }));
 
-export const writeText = (draft: DraftStore, text: string): void => change(draft, { text });
+export const writeText = (draft: DraftStore, text: string): void => updateDraft(draft, { text });
 
 export const removeImage = (draft: DraftStore, id: string): void =>
-  change(draft, {
+  updateDraft(draft, {
     images: draft.getState().images.filter((image) => image.id !== id),
     imageProblem: null,
   });
 
 export const clearDraft = (draft: DraftStore): void =>
-  change(draft, { text: "", images: [], imageProblem: null, failure: null });
+  updateDraft(draft, { text: "", images: [], imageProblem: null, failure: null });
 
 /** Puts one draft behind what another one holds already. */
 export function addDraft(draft: DraftStore, other: DraftStore): void {
   const [first, second] = [draft.getState(), other.getState()];
-  change(draft, {
+  updateDraft(draft, {
     text: [first.text, second.text].filter(Boolean).join("\n\n"),
     images: [...first.images, ...second.images],
   });
 }
 
-function change(draft: DraftStore, changes: Partial<ComposerDraft>): void {
+function updateDraft(draft: DraftStore, changes: Partial<ComposerDraft>): void {
   draft.setState(({ revision }) => ({ ...changes, revision: revision + 1 }));
 }
 
@@ -135,5 +135,5 @@ function add(draft: DraftStore, image: ImageAttachment, maxImages: number): void
   const images = [...draft.getState().images, image];
   const imageProblem = validateImageGroup(images, maxImages);
   if (imageProblem) draft.setState({ imageProblem });
-  else change(draft, { images });
+  else updateDraft(draft, { images });
 }

@@ -1,3 +1,4 @@
+import { inThousands } from "../../chat-state/subagent-words.ts";
 import { cx } from "../../ui/cx.ts";
 import type { ContextStatus } from "./context-usage.ts";
 
@@ -13,7 +14,7 @@ export function ContextChip({ tokensUsed, threshold, percent }: ContextStatus) {
     >
       ctx{" "}
       <span className="@max-[36rem]:hidden">
-        {shortCount(tokensUsed)}/{shortCount(threshold)}{" "}
+        {inThousands(tokensUsed)}/{inThousands(threshold)}{" "}
       </span>
       ({percent}%)
     </span>
@@ -25,6 +26,3 @@ function tone(percent: number): string {
   if (percent >= 80) return "text-warn";
   return percent >= 60 ? "text-accent" : "text-ink-faint";
 }
-
-const shortCount = (count: number): string =>
-  count < 1000 ? String(count) : `${(count / 1000).toFixed(1)}k`;

@@ -1,10 +1,5 @@
-import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
-import { isRecord } from "../../../shared/records.ts";
 import type { ConversationProjection, TimelineEntry } from "../../chat-state/projection/model.ts";
-import { memoByIdentity } from "../../lib/memo.ts";
-
-/** The token counts of one answer of the model, under one of two spellings. */
-export type TokenUsage = Readonly<Record<string, unknown>>;
+import { extractUsage, type TokenUsage } from "../../transcript/reply/reply-text.ts";
 
 export interface ContextStatus {
   readonly tokensUsed: number;
@@ -39,11 +34,11 @@ const WINDOWS: readonly (readonly [pattern: RegExp, tokens: number])[] = [
 ];
 const USUAL_WINDOW = 128_000;
 
-const contextWindow = (model: string): number =>
+const inferContextWindow = (model: string): number =>
   WINDOWS.find(([pattern]) => pattern.test(model.toLowerCase()))?.[1] ?? USUAL_WINDOW;
 
 export function computeContextStatus(usage: TokenUsage, model = ""): ContextStatus {
-  const tokens = contextWindow(model);
+  const tokens = inferContextWindow(model);
   const threshold = tokens > DEFAULT_RESERVE_TOKENS ? tokens - DEFAULT_RESERVE_TOKENS : tokens;
   const tokensUsed = totalContextTokens(usage);
   const percent = Math.min(100, Math.max(0, Math.round((tokensUsed / threshold) * 100)));
@@ -55,17 +50,10 @@ export function latestUsageFromConversation({
   timeline,
   liveSegments,
 }: ConversationProjection): TokenUsage | undefined {
-  const usageOf = (entry: TimelineEntry) =>
-    entry.kind === "assistant_segment"
-      ? usageIn(liveSegments.get(entry.assistantMessageId)?.events ?? NO_EVENTS)
-      : undefined;
+  const usageOf = (entry: TimelineEntry) => {
+    const reply = entry.kind === "assistant_segment" && liveSegments.get(entry.assistantMessageId);
+    return reply ? extractUsage(reply.events) : undefined;
+  };
   const newest = timeline.findLast(usageOf);
   return newest && usageOf(newest);
 }
-
-const NO_EVENTS: readonly MobileAgentEvent[] = [];
-
-const usageIn = memoByIdentity((events: readonly MobileAgentEvent[]): TokenUsage | undefined => {
-  const answer = events.findLast(({ type, usage }) => type === "response" && isRecord(usage));
-  return isRecord(answer?.usage) ? answer.usage : undefined;
-});

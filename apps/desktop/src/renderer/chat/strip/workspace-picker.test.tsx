@@ -1,27 +1,53 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import type { AgentRecord } from "../../../shared/agents.ts";
+import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { ChatWorkspacePicker } from "./workspace-picker.tsx";
 
 afterEach(cleanup);
 
-test.each([
-  ["local", [["openPath", "/srv/site"]]],
-  ["relay", []],
-] as const)("the folder of a %s HQ is opened here: %j", async (mode, opened) => {
+const agent = { id: "a1", config: { workspace: "/srv/site" } } as AgentRecord;
+
+async function choose(item: RegExp, mode: "local" | "relay", answers: Partial<BridgeApi>) {
   const { calls } = installFakeBridge({
     gatewayConnectionGet: async () => ({
       profile: { mode },
       hasRemoteSecrets: true,
       health: "healthy",
     }),
-    openPath: async () => {},
+    ...answers,
   });
-  const agent = { id: "a1", config: { workspace: "/srv/site" } } as AgentRecord;
   await act(async () => render(<ChatWorkspacePicker agent={agent} />));
   fireEvent.keyDown(screen.getByRole("button"), { key: "Enter" });
-  fireEvent.click(screen.getByRole("menuitem", { name: /^Open in Finder/ }));
-  expect(calls.filter(([name]) => name === "openPath")).toEqual(opened);
+  fireEvent.click(screen.getByRole("menuitem", { name: item }));
+  return (method: string) => calls.filter(([name]) => name === method);
+}
+
+test.each([
+  ["local", [["openPath", "/srv/site"]]],
+  ["relay", []],
+] as const)("the folder of a %s HQ is opened here: %j", async (mode, opened) => {
+  const callsOf = await choose(/^Open in Finder/, mode, { openPath: async () => {} });
+  expect(callsOf("openPath")).toEqual(opened);
+});
+
+test("the folder of a remote HQ is typed, and stays in its field when it is refused", async () => {
+  const agentsUpdate = vi
+    .fn<BridgeApi["agentsUpdate"]>(async () => agent)
+    .mockRejectedValueOnce(new Error("No such folder."));
+  const answers = { agentsUpdate, agentsList: async () => [agent] };
+  const callsOf = await choose(/^Change directory/, "relay", answers);
+  const field = screen.getByLabelText<HTMLInputElement>("Folder on your HQ's computer");
+  const save = () => act(async () => fireEvent.submit(field));
+  expect(field.value).toBe("/srv/site");
+
+  fireEvent.change(field, { target: { value: " /srv/shop " } });
+  await save();
+  expect(screen.getByRole("alert").textContent).toBe("No such folder.");
+  await save();
+  expect(agentsUpdate.mock.calls).toEqual(Array(2).fill(["a1", { workspace: "/srv/shop" }]));
+  expect(screen.queryByRole("dialog")).toBeNull();
+  expect(callsOf("dialogOpenDirectory")).toEqual([]);
 });

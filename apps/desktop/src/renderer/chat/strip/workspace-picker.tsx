@@ -1,5 +1,5 @@
 import { ChevronDown, Folder, FolderOpen, FolderPen, RotateCcw } from "lucide-react";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { customWorkspace, splitWorkspacePath } from "../../agent-parts/workspace.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
@@ -8,11 +8,14 @@ import { api } from "../../lib/bridge.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { DropdownMenu, type MenuEntry } from "../../ui/menu.tsx";
 import { showToast } from "../toasts.tsx";
+import { RemoteFolderDialog } from "./remote-folder-dialog.tsx";
 import { STRIP_TRIGGER_CLASS } from "./strip-list.tsx";
 
 /** The folder that the agent works in, in all its chats. */
 export function ChatWorkspacePicker({ agent }: { agent: AgentRecord }) {
   const [isPending, setPending] = useState(false);
+  const [isTyping, setTyping] = useState(false);
+  const trigger = useRef<HTMLButtonElement>(null);
   const isLocalHq = useIsLocalHq();
   const folder = customWorkspace(agent.config?.workspace, agent.id);
 
@@ -34,7 +37,11 @@ export function ChatWorkspacePicker({ agent }: { agent: AgentRecord }) {
       label: "Change directory…",
       icon: <FolderPen />,
       disabled: isPending,
-      onSelect: () => change(async () => (await api().dialogOpenDirectory()) || null),
+      // The chooser sees and makes only folders of this computer.
+      onSelect: () =>
+        isLocalHq
+          ? change(async () => (await api().dialogOpenDirectory()) || null)
+          : setTyping(true),
     },
   ];
   if (folder) {
@@ -56,21 +63,32 @@ export function ChatWorkspacePicker({ agent }: { agent: AgentRecord }) {
   }
 
   return (
-    <DropdownMenu entries={entries} align="start">
-      <button
-        type="button"
-        title={folder ? `Working Directory: ${folder}` : "Set working directory"}
-        className={`${STRIP_TRIGGER_CLASS} shrink-1000`}
-      >
-        <Folder className="size-3.5" />
-        {folder ? (
-          <Path {...splitWorkspacePath(folder)} />
-        ) : (
-          <span className="whitespace-nowrap @max-[32rem]:sr-only">Set directory…</span>
-        )}
-        <ChevronDown className="size-3 @max-[32rem]:hidden" />
-      </button>
-    </DropdownMenu>
+    <>
+      <DropdownMenu entries={entries} align="start">
+        <button
+          ref={trigger}
+          type="button"
+          title={folder ? `Working Directory: ${folder}` : "Set working directory"}
+          className={`${STRIP_TRIGGER_CLASS} shrink-1000`}
+        >
+          <Folder className="size-3.5" />
+          {folder ? (
+            <Path {...splitWorkspacePath(folder)} />
+          ) : (
+            <span className="whitespace-nowrap @max-[44rem]:sr-only">Set directory…</span>
+          )}
+          <ChevronDown className="size-3 @max-[32rem]:hidden" />
+        </button>
+      </DropdownMenu>
+      {isTyping && (
+        <RemoteFolderDialog
+          agentId={agent.id}
+          folder={folder ?? ""}
+          onClose={() => setTyping(false)}
+          opener={trigger}
+        />
+      )}
+    </>
   );
 }
 

@@ -29,6 +29,7 @@ export function AgentChats({
 }: AgentChatsProps) {
   const { showsAll, showsArchived } = useAgentView(agent.id);
   const hasOlder = useChatStore((state) => state.nextConversationCursor !== null);
+  const isListed = useChatStore((state) => state.conversationAuthority !== "unresolved");
   const loadMore = useChatStore((state) => state.loadMoreConversations);
   // A chat that others overtake must not take the name along that is being typed.
   const renaming = useChatRows((state) => state.renaming);
@@ -51,7 +52,11 @@ export function AgentChats({
     <div className="mb-2 ml-3 border-line border-l pl-2">
       {active.length === 0 && (
         <p className="flex h-8 items-center gap-2 px-2 text-ink-faint text-small">
-          {hasOlder ? "No recent chats." : "No chats yet."}
+          {!isListed
+            ? "Chats have not loaded yet."
+            : hasOlder
+              ? "No recent chats."
+              : "No chats yet."}
           {!hasOlder && onStart && (
             <button
               type="button"

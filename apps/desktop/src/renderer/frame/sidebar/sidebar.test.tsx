@@ -139,3 +139,23 @@ test("a narrow window shows less of the sidebar's width without forgetting it", 
   fireEvent(window, new Event("resize"));
   expect(width()).toBe(widest);
 });
+
+test("a list of chats that the HQ refuses is no empty one, and is asked for until it comes", async () => {
+  const list = vi.fn<BridgeApi["chatListConversations"]>().mockRejectedValue(new Error("503"));
+  await openSidebar({ chatListConversations: list });
+  await after(1000);
+  expect(list).toHaveBeenCalledTimes(2);
+  expect(screen.queryByText("No chats yet.")).toBeNull();
+
+  list.mockResolvedValue({
+    items: [plans],
+    nextCursor: null,
+    authority: "gateway",
+    gatewayOnline: true,
+  });
+  await after(2000);
+  expect(button("New chat with Ada")).toBeTruthy();
+  expect(button("Plans")).toBeTruthy();
+  await after(60_000);
+  expect(list).toHaveBeenCalledTimes(3);
+});

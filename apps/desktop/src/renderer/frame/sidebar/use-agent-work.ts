@@ -3,7 +3,6 @@ import type { AgentRecord } from "../../../shared/agents.ts";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
-import { api } from "../../lib/bridge.ts";
 
 const WORK_REFRESH_MS = 60_000;
 
@@ -22,11 +21,9 @@ export function useAgentWork(agents: readonly AgentRecord[]): void {
     const { byAgent, load } = useWorkStore.getState();
     for (const id of JSON.parse(ids)) if (!byAgent[id]) load(id);
     const timer = setInterval(refresh, WORK_REFRESH_MS);
-    const stopOpenings = api().onGatewayEventsOpened(refresh);
     return () => {
       isOver = true;
       clearInterval(timer);
-      stopOpenings();
     };
   }, [ids]);
 

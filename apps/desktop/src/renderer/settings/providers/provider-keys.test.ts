@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { checkTime, type KeyCheck } from "../../providers/key-checks.ts";
+import { formatClock } from "../../lib/clock.ts";
+import type { KeyCheck } from "../../providers/key-checks.ts";
 import { keysOf, providerBadge, suggestLabel } from "./provider-keys.ts";
 
 const [EARLY, LATE] = ["2026-01-01T09:05:00Z", "2026-01-01T10:40:00Z"];
@@ -9,7 +10,10 @@ const refused: KeyCheck = { result: "not_accepted", checkedAt: EARLY };
 test.each<[(KeyCheck | undefined)[], string]>([
   [[], "No key"],
   [[accepted(LATE), "checking", refused], "Key not accepted"],
-  [[accepted(EARLY), accepted(LATE), accepted(EARLY)], `Key accepted · checked ${checkTime(LATE)}`],
+  [
+    [accepted(EARLY), accepted(LATE), accepted(EARLY)],
+    `Key accepted · checked ${formatClock(LATE)}`,
+  ],
   [[accepted(EARLY), "checking"], "Key added, not checked"],
   [[accepted(EARLY), undefined], "Key added, not checked"],
   [[accepted(null)], "Key added, not checked"],

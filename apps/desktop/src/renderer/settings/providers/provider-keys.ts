@@ -1,4 +1,5 @@
-import { checkTime, type KeyCheck, providerKeyNames } from "../../providers/key-checks.ts";
+import { formatClock } from "../../lib/clock.ts";
+import { type KeyCheck, providerKeyNames } from "../../providers/key-checks.ts";
 import type { Tone } from "../../ui/notice.tsx";
 
 export interface ProviderKeyEntry {
@@ -45,7 +46,7 @@ export function providerBadge(checks: readonly (KeyCheck | undefined)[], keyless
       Date.parse(other) > Date.parse(one) ? other : one,
     );
     return {
-      text: `Key accepted · checked ${checkTime(latest)}`,
+      text: `Key accepted · checked ${formatClock(latest)}`,
       tone: "good",
       title: "The provider accepted every saved key. This does not prove access to each model.",
     };
@@ -62,7 +63,7 @@ export function keyCheckLine(check: KeyCheck): Verdict {
   if (isRefused(check)) return { text: "Not accepted", tone: "bad" };
   const time = acceptedAt(check);
   return time
-    ? { text: `Accepted · checked ${checkTime(time)}`, tone: "good" }
+    ? { text: `Accepted · checked ${formatClock(time)}`, tone: "good" }
     : { text: "Not checked", tone: "neutral" };
 }
 

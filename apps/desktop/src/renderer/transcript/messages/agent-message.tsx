@@ -34,7 +34,7 @@ export function AgentMessageTurn({ detail, text, at }: AgentMessageProps) {
     : "another agent";
   const title = `Message from ${sender}`;
   return (
-    <section aria-label={title} className="space-y-1.5 border-line-strong border-l-2 pl-3.5">
+    <article aria-label={title} className="space-y-1.5 border-line-strong border-l-2 pl-3.5">
       <header className="flex items-center gap-2 text-ink-muted text-small">
         <CornerDownRight className="size-3.5 shrink-0" aria-hidden="true" />
         <span className="min-w-0 truncate">
@@ -69,6 +69,6 @@ export function AgentMessageTurn({ detail, text, at }: AgentMessageProps) {
         )}
         {origin && <ThreadLink threadId={origin.threadId} />}
       </footer>
-    </section>
+    </article>
   );
 }

@@ -10,7 +10,7 @@ export function HandoffTurn({ detail, text }: { detail: OriginDetail | undefined
   const source = handoffOriginDetail(detail);
   const body = handoffBody(text);
   return (
-    <section
+    <article
       aria-label={
         source ? `Started from the chat ${source.fromConversationTitle}` : "Started by an agent"
       }
@@ -31,6 +31,6 @@ export function HandoffTurn({ detail, text }: { detail: OriginDetail | undefined
         )}
       </p>
       {body && <Markdown>{body}</Markdown>}
-    </section>
+    </article>
   );
 }

@@ -13,7 +13,7 @@ import type { NoticeContent } from "../../../shared/conversations.ts";
 import { cx } from "../../ui/cx.ts";
 import { ChatLink } from "./chat-link.tsx";
 
-const icons: Readonly<Record<string, LucideIcon>> = {
+const NOTICE_ICONS: Readonly<Record<string, LucideIcon>> = {
   skill_learned: GraduationCap,
   memory_saved: Brain,
   goal: Target,
@@ -26,7 +26,7 @@ const icons: Readonly<Record<string, LucideIcon>> = {
 
 /** Something that the HQ tells about the conversation. */
 export function NoticeChip({ kind, text, conversationId }: NoticeContent) {
-  const Icon = icons[kind] ?? Info;
+  const Icon = NOTICE_ICONS[kind] ?? Info;
   return (
     <div
       data-selectable

@@ -24,7 +24,7 @@ export function UserBubble({ text, images = [], badge, failure, children }: User
   return (
     <div className="group flex items-center justify-end gap-1">
       {text && <CopyButton text={text} />}
-      <section
+      <article
         aria-label={badge?.ariaLabel}
         data-selectable
         className="min-w-0 max-w-[85%] space-y-1.5 rounded-card bg-overlay px-3.5 py-2"
@@ -59,7 +59,7 @@ export function UserBubble({ text, images = [], badge, failure, children }: User
             {failure ?? NOT_DELIVERED}
           </p>
         )}
-      </section>
+      </article>
     </div>
   );
 }

@@ -77,7 +77,7 @@ export function SubagentCard({ group, entry, isStreaming }: SubagentCardProps) {
   );
 
   return (
-    <section
+    <article
       aria-label={`Sub-agent ${group.name ?? title}`}
       className={cx(
         "relative min-w-0 rounded-control text-ui ring-1 ring-inset",
@@ -117,7 +117,7 @@ export function SubagentCard({ group, entry, isStreaming }: SubagentCardProps) {
         {isInteractive && <SubagentNotice subagentId={id} />}
         {isOpen && <Body group={group} status={status} canSend={canSend} asks={asks} />}
       </div>
-    </section>
+    </article>
   );
 }
 

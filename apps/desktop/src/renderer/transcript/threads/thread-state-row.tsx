@@ -23,7 +23,7 @@ export function ThreadStateAfter({ threadId }: { threadId: string }) {
   const { act, load, openPanel } = useThreadStore.getState();
   const note = threadResumeNote(thread);
   return (
-    <section
+    <article
       aria-label="Paused thread"
       className="flex gap-2.5 rounded-control bg-panel p-3 ring-1 ring-line ring-inset"
     >
@@ -46,6 +46,6 @@ export function ThreadStateAfter({ threadId }: { threadId: string }) {
         {/* Whatever failed, only "Resume" sets the agents going again. */}
         {error && <ReadFailure onRetry={() => load(threadId)}>{error}</ReadFailure>}
       </div>
-    </section>
+    </article>
   );
 }

@@ -41,13 +41,13 @@ function isSafeElement(element: Element): boolean {
 
 function isSafeAttribute({ localName, namespaceURI, value }: Attr): boolean {
   const name = localName.toLowerCase();
-  if (name.startsWith("on") || /^(?:java|vb)script:/.test(withoutBlanks(value))) return false;
+  if (name.startsWith("on") || /^(?:java|vb)script:/.test(normalizeUrl(value))) return false;
   const isReference = name === "href" && [null, "", XLINK_NS].includes(namespaceURI);
   return !isReference || SAFE_URL.test(value.trim());
 }
 
 /** A scheme is recognised with blanks and control characters in it. */
-const withoutBlanks = (value: string): string =>
+const normalizeUrl = (value: string): string =>
   [...value]
     .filter((character) => character > " " && character !== "\x7f")
     .join("")

@@ -2,7 +2,7 @@ import { useState } from "react";
 import type { TodoItem } from "../../chat-state/tool-input.ts";
 import { cx } from "../../ui/cx.ts";
 
-const marks = {
+const STATUS_INDICATOR = {
   completed: { mark: "✓", look: "text-good" },
   in_progress: { mark: "◉", look: "text-accent" },
   pending: { mark: "○", look: "text-ink-faint" },
@@ -36,7 +36,7 @@ export function TodoItems({ todos }: { todos: readonly TodoItem[] }) {
   return (
     <ul className="space-y-1">
       {todos.map(({ id, content, status = "pending" }) => {
-        const { mark, look } = marks[status] ?? marks.pending;
+        const { mark, look } = STATUS_INDICATOR[status] ?? STATUS_INDICATOR.pending;
         return (
           <li key={id ?? content} className="flex gap-2">
             <span className={cx("w-3.5 shrink-0 text-center", look)}>{mark}</span>

@@ -14,7 +14,7 @@ const SIGN_IN_WITH = {
   apple: "You still sign in with Apple.",
 };
 
-export function PasswordStep({ flow }: { flow: AccountSignIn }) {
+export function PasswordScreen({ flow }: { flow: AccountSignIn }) {
   const { busy, email, provider, passwordSettings: settings } = flow;
   const [password, setPassword] = useState("");
   const [isShown, setShown] = useState(false);
