@@ -1,13 +1,14 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { Page } from "playwright-core";
+import { setTimeout as sleep } from "node:timers/promises";
+import { connectControl } from "@orvanta/chromium-shell/client";
 import { test } from "vitest";
-import { type AppOptions, newHome, startApp } from "./support/app.ts";
+import { type AppOptions, newHome, startApp, startAppProcess } from "./support/app.ts";
 import { report } from "./support/bench-report.ts";
 import { startTestCloud } from "./support/cloud.ts";
 import { signUp } from "./support/first-run.ts";
 
-const ROUNDS = 5;
+const ROUNDS = 9;
 const settings = { setupCompletedAt: "2026-01-01T00:00:00Z" };
 
 test("the start, with the HQ running", async () => {
@@ -37,24 +38,33 @@ test("the start, with the HQ running", async () => {
   ]);
 });
 
-/** Milliseconds from the start of the process to the frame in which something can be clicked. */
+/**
+ * Milliseconds from the start of the process until an agent that can be clicked has been drawn.
+ * Playwright stays out of it: the time that it takes to connect would hide the page's own.
+ */
 async function timeOfStart(options: AppOptions): Promise<number> {
-  const started = performance.now();
-  const { page, control, exited } = await startApp(options);
-  await agentToChatWith(page);
-  const time = performance.now() - started;
+  const started = Date.now();
+  const { controlSocket, exited } = await startAppProcess(options);
+  const control = await connectControl(controlSocket);
+  while ((await control.windows()).length === 0) await sleep(25);
+  const drawn = Number(await control.evaluate(`(${whenAgentIsDrawn})()`));
   await control.exit(0).catch(() => undefined);
   await exited;
-  return time;
+  return drawn - started;
 }
 
-/** Looks with every frame, where a locator would look after longer and longer pauses. */
-const agentToChatWith = (page: Page) =>
-  page.waitForFunction(() =>
+/** Runs in the page. */
+async function whenAgentIsDrawn(): Promise<number> {
+  const isThere = () =>
     Array.from(document.querySelectorAll("main button:enabled")).some(({ textContent }) =>
       textContent.includes("Robin"),
-    ),
-  );
+    );
+  do await new Promise(requestAnimationFrame);
+  while (!isThere());
+  // The frame is drawn before the next task runs.
+  await new Promise((resolve) => setTimeout(resolve));
+  return Date.now();
+}
 
 /** The least that an application can be: one window, and a page without a script. */
 async function bareWindow(): Promise<AppOptions> {
@@ -80,7 +90,7 @@ async function signedInInstallation(): Promise<AppOptions> {
   const cloud = await startTestCloud();
   const options = { home: await newHome(), env: cloud.applicationEnv };
   const { page, control, exited } = await startApp({ ...options, settings });
-  await agentToChatWith(page);
+  await page.evaluate(whenAgentIsDrawn);
   await page.evaluate(() => location.assign("#/account"));
   await signUp(page, cloud);
   await page.waitForURL(/#\/chat/);
