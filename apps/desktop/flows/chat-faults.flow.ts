@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { Trial } from "../../hq/src/trials/trial-file.ts";
 import type { RunningApp } from "./support/app.ts";
-import { conversation, endOfReply, messageBox, send, startChat } from "./support/chat.ts";
+import { conversation, endOfReply, messageBox, newChat, send, startChat } from "./support/chat.ts";
 import { hqFrames } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
@@ -15,11 +15,6 @@ async function talk(app: RunningApp, text: string): Promise<void> {
   await send(app, text);
   await conversation(app).getByText(`You wrote: “${text}”.`).waitFor();
   await endOfReply(app);
-}
-
-async function newChat({ page }: RunningApp): Promise<void> {
-  await page.getByRole("button", { name: "Robin", exact: true }).hover();
-  await page.getByRole("button", { name: "New chat with Robin" }).click();
 }
 
 /** "Plans" and "Notes", the second one on show. */

@@ -41,3 +41,13 @@ export class Failure extends Error {
 }
 
 export const notFound = (what: string) => new Failure("not_found", `${what} was not found.`);
+
+/** The request itself is wrong. */
+export const invalid = (sentence: string) => new Failure("validation_failed", sentence);
+
+/** The request is sound, but doesn't fit how things stand. */
+export const conflict = (sentence: string, reason?: string) =>
+  new Failure("validation_failed", sentence, {
+    status: 409,
+    ...(reason && { details: { reason } }),
+  });

@@ -6,7 +6,7 @@ import { createRunner } from "./agent/runner.ts";
 import { createScript, type Script } from "./agent/script.ts";
 import { createSubagents } from "./agent/subagents.ts";
 import { createUnaskedRuns } from "./agent/unasked-runs.ts";
-import { openAreas } from "./areas/areas.ts";
+import { type Areas, openAreas } from "./areas/areas.ts";
 import { createBrowserSessions } from "./browser/browser-sessions.ts";
 import { createChatServer } from "./chat/chat-server.ts";
 import { createCommands } from "./chat/commands.ts";
@@ -63,7 +63,14 @@ export async function startHq(dependencies: {
   const onChanged = (conversationId: string) => onEvent("conversation:changed", conversationId);
   const log = createConversationLog({ database, store, onChanged });
   const queue = createInputQueue(store);
-  const conversations = createConversations({ store, log, agents, onEvent });
+  const conversations = createConversations({
+    store,
+    log,
+    agents,
+    onEvent,
+    beforeArchive: (id) => areas.beforeArchive(id),
+    onRemoved: (id) => areas.forgetConversation(id),
+  });
   endInterruptedRuns({ store, log, queue });
 
   const script: Script = createScript(trials, () => areas.scenarios);
@@ -92,7 +99,7 @@ export async function startHq(dependencies: {
   const talk = { store, log, commands, runner, browsers, trials, requests };
   const chat = createChatServer(bearers.chat, talk);
 
-  const areas = openAreas({
+  const areas: Areas = openAreas({
     options,
     relayToken: bearers.relay,
     database,
@@ -113,10 +120,14 @@ export async function startHq(dependencies: {
   const identity = openIdentity(dataDir, settings, options.gatewayId);
   const { activeRuns } = runner;
   const { capabilities } = areas;
+  const onAgentRemoved = (agentId: string) => {
+    runner.stopAgent(agentId);
+    areas.forgetAgent(agentId);
+  };
   const routes = {
     "GET /events": () => events.open,
     ...processRoutes({ startedAt, identity, relayUrl, capabilities, activeRuns, onShutdown }),
-    ...agentRoutes(agents, store.renameAgent, areas.forgetAgent),
+    ...agentRoutes(agents, store.renameAgent, onAgentRemoved),
     ...conversationRoutes(conversations),
     ...subagentRoutes(subagents),
     ...credentialRoutes(credentials),

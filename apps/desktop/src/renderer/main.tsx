@@ -1,9 +1,11 @@
 import { api } from "./lib/bridge.ts";
 import { installErrorReports } from "./lib/error-reports.ts";
+import { ignoreStrayPresses } from "./lib/stray-presses.ts";
 import "./ui/tokens.css";
 
 const { accountKey, reportError } = api();
 installErrorReports(window, reportError);
+ignoreStrayPresses(window);
 
 // A file that is dropped beside the message box must not replace the page.
 for (const type of ["dragover", "drop"]) {

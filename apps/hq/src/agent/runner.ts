@@ -57,7 +57,8 @@ export function createRunner(dependencies: StageDependencies & { readonly script
       (): RunEnd => ({ outcome: "completed" }),
       (error: unknown) => endOf(run, error),
     );
-    if (!runs.delete(runId)) return how;
+    // A sub-agent's conversation can be deleted under it, together with its parent's.
+    if (!runs.delete(runId) || !store.summary(conversationId)) return how;
     const next = end(run, how);
     return next ? start(conversationId, next.turn, { watcher, arrivals: next.arrivals }) : how;
   };
@@ -93,6 +94,11 @@ export function createRunner(dependencies: StageDependencies & { readonly script
       const run = runIn(conversationId);
       run?.stop.abort();
       return run !== undefined;
+    },
+    stopAgent(agentId: string): void {
+      for (const run of runs.values()) {
+        if (store.summary(run.conversationId)?.agentId === agentId) run.stop.abort();
+      }
     },
     stopStep: (runId: string) => runs.get(runId)?.step.abort(),
     answer: (runId: string, questionId: string, answer: string) =>

@@ -12,7 +12,7 @@ import type { ConversationLog } from "../chat/conversation-log.ts";
 import { newConversation } from "../chat/conversations.ts";
 import type { InputQueue } from "../chat/input-queue.ts";
 import { beginRun, type RunEnd, type Turn } from "../chat/turns.ts";
-import { Failure, notFound } from "../failure.ts";
+import { conflict, notFound } from "../failure.ts";
 import type { ConversationStore } from "../store/conversation-store.ts";
 import type { Run, RunWatcher } from "./run.ts";
 import type { Runner } from "./runner.ts";
@@ -170,7 +170,7 @@ export function createSubagents(dependencies: {
 
     stop(id: string): void {
       find(id);
-      if (!runner.stopConversation(id)) throw refusal("This sub-agent has already finished.");
+      if (!runner.stopConversation(id)) throw conflict("This sub-agent has already finished.");
     },
 
     /** A message answers the sub-agent's question, or waits until it has finished its step. */
@@ -183,7 +183,7 @@ export function createSubagents(dependencies: {
         remember(summary.lastSeq);
         return;
       }
-      if (summary.status !== "running") throw refusal("This sub-agent has already finished.");
+      if (summary.status !== "running") throw conflict("This sub-agent has already finished.");
       log.change(id, (draft) => {
         const seq = queue.enqueue(
           draft,
@@ -207,8 +207,6 @@ export function createSubagents(dependencies: {
 
 const taskOf = (summary: HqConversationSummary): TaskRecord =>
   summary.subagent as unknown as TaskRecord;
-
-const refusal = (sentence: string) => new Failure("validation_failed", sentence, { status: 409 });
 
 function statusOf(end: RunEnd): SubagentEntry["status"] {
   if (!("outcome" in end)) return "failed";

@@ -3,6 +3,7 @@ import type { HqCapability } from "../../../desktop/src/shared/capabilities.ts";
 import type { NeedsYouItem } from "../../../desktop/src/shared/work.ts";
 import type { Runner } from "../agent/runner.ts";
 import type { Scenario } from "../agent/scenarios/scenario.ts";
+import type { Scene } from "../agent/steps.ts";
 import type { StartRun } from "../agent/unasked-runs.ts";
 import type { BrowserSessions } from "../browser/browser-sessions.ts";
 import type { ConversationLog } from "../chat/conversation-log.ts";
@@ -27,9 +28,15 @@ export interface Area {
   needsYou?(): readonly NeedsYouItem[];
   /** Its share of "/crewlet": gives the five new agents something to show. */
   furnish?(crew: Crew): void;
+  /** Refuses while it has work planned in this conversation. */
+  beforeArchive?(conversationId: string): void;
   forgetAgent?(agentId: string): void;
+  forgetConversation?(conversationId: string): void;
   close?(): void;
 }
+
+/** An agent in one of its chats. */
+export type Place = Pick<Scene, "agentId" | "conversationId">;
 
 export type Crew = readonly [AgentRecord, AgentRecord, AgentRecord, AgentRecord, AgentRecord];
 

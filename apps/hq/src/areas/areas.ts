@@ -1,4 +1,5 @@
 import { compareText } from "../../../desktop/src/shared/compare.ts";
+import type { NeedsYouItem } from "../../../desktop/src/shared/work.ts";
 import type { Scenario } from "../agent/scenarios/scenario.ts";
 import type { Routes } from "../http/routes.ts";
 import { openAccounts } from "./accounts/accounts.ts";
@@ -22,7 +23,9 @@ export interface Areas {
   readonly routes: Routes;
   readonly capabilities: readonly string[];
   readonly scenarios: readonly Scenario[];
+  beforeArchive(conversationId: string): void;
   forgetAgent(agentId: string): void;
+  forgetConversation(conversationId: string): void;
   close(): void;
 }
 
@@ -32,7 +35,7 @@ export function openAreas(core: HqCore): Areas {
   const areas: readonly Area[] = [
     // In the order in which "/scenarios" lists their commands.
     openMemory(core),
-    openSkills(core),
+    openSkills(core, plugins),
     managedBrowserArea(core),
     openGoals(core, limits),
     openThreads(core, limits),
@@ -50,7 +53,7 @@ export function openAreas(core: HqCore): Areas {
   const needsYou = () =>
     areas
       .flatMap((area) => area.needsYou?.() ?? [])
-      .filter(({ agentId }) => !agentId || core.agents.find(agentId))
+      .flatMap((item) => asItStandsNow(core, item))
       .sort((a, b) => compareText(a.createdAt, b.createdAt));
 
   return {
@@ -60,6 +63,12 @@ export function openAreas(core: HqCore): Areas {
     ),
     capabilities: [...new Set(areas.flatMap(({ capabilities = [] }) => capabilities))],
     scenarios: [...areas.flatMap(({ scenarios = [] }) => scenarios), crewletScenario(core, areas)],
+    beforeArchive(conversationId) {
+      for (const area of areas) area.beforeArchive?.(conversationId);
+    },
+    forgetConversation(conversationId) {
+      for (const area of areas) area.forgetConversation?.(conversationId);
+    },
     forgetAgent(agentId) {
       for (const area of areas) area.forgetAgent?.(agentId);
     },
@@ -67,4 +76,14 @@ export function openAreas(core: HqCore): Areas {
       for (const area of areas) area.close?.();
     },
   };
+}
+
+/** An item goes with its agent, follows a new name, and never leads to a chat that is gone. */
+function asItStandsNow({ agents, store }: HqCore, stored: NeedsYouItem): NeedsYouItem[] {
+  if (!stored.agentId) return [stored];
+  const agent = agents.find(stored.agentId);
+  if (!agent) return [];
+  const { conversationId, ...item } = stored;
+  const chat = conversationId && store.summary(conversationId) && { conversationId };
+  return [{ ...item, ...chat, agentName: agent.name }];
 }

@@ -1,6 +1,6 @@
 import type { AutonomyStatus, NeedsYouItem } from "../../../desktop/src/shared/work.ts";
 import type { Scene, Step } from "../agent/steps.ts";
-import { Failure } from "../failure.ts";
+import { invalid } from "../failure.ts";
 import type { Call } from "../http/routes.ts";
 import { clockOf } from "../lib/clock.ts";
 import { openRecords } from "../store/records.ts";
@@ -147,5 +147,5 @@ const isReached = (budget: Omit<AutonomyStatus, "limitReached">): boolean =>
 function amount(body: Call["body"], name: string, fits: (value: number) => boolean) {
   const value = body[name];
   if (value === undefined || (typeof value === "number" && fits(value) && value >= 0)) return value;
-  throw new Failure("validation_failed", `"${name}" must be a number from 0 upwards.`);
+  throw invalid(`"${name}" must be a number from 0 upwards.`);
 }

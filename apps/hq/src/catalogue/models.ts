@@ -43,5 +43,6 @@ export const MODELS: readonly CatalogModel[] = Object.entries(LISTS).flatMap(([p
 
 export function effortLevelsOf(model: string): readonly MobileEffort[] {
   const [provider = "", ...id] = model.split("/");
-  return LISTS[provider]?.find((listed) => listed.id === id.join("/"))?.efforts ?? [];
+  const list = Object.hasOwn(LISTS, provider) ? LISTS[provider] : undefined;
+  return list?.find((listed) => listed.id === id.join("/"))?.efforts ?? [];
 }

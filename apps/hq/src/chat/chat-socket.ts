@@ -12,6 +12,7 @@ import type { Runner } from "../agent/runner.ts";
 import type { BrowserSessions } from "../browser/browser-sessions.ts";
 import { createLiveView } from "../browser/live-view.ts";
 import { Failure, notFound } from "../failure.ts";
+import { readJson } from "../lib/read-json.ts";
 import type { ConversationStore } from "../store/conversation-store.ts";
 import type { RequestLog } from "../trials/request-log.ts";
 import type { Trials } from "../trials/trial-file.ts";
@@ -139,15 +140,9 @@ export function serveChatSocket(
 }
 
 function readFrame(text: string): MobileClientFrame | undefined {
-  try {
-    const frame: unknown = JSON.parse(text);
-    if (isRecord(frame) && typeof frame.type === "string") {
-      return frame as unknown as MobileClientFrame;
-    }
-  } catch {
-    // Not a frame.
-  }
-  return undefined;
+  const frame = readJson(text);
+  const isFrame = isRecord(frame) && typeof frame.type === "string";
+  return isFrame ? (frame as unknown as MobileClientFrame) : undefined;
 }
 
 function rejection(frame: Frame, error: unknown): CommandRejectedFrame {

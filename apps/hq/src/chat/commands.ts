@@ -7,7 +7,7 @@ import type {
 import { isValidPromiseCommandFrame } from "../../../desktop/src/shared/wire/client-frames.ts";
 import type { Runner } from "../agent/runner.ts";
 import type { Script } from "../agent/script.ts";
-import { Failure } from "../failure.ts";
+import { Failure, invalid } from "../failure.ts";
 import type { AgentStore } from "../store/agent-store.ts";
 import type { ConversationStore } from "../store/conversation-store.ts";
 import type { RoutingMode } from "../store/settings-store.ts";
@@ -76,6 +76,7 @@ export function createCommands(dependencies: {
       case "remove_follow_up":
         return { seq: queue.remove(draft, frame), turn: null };
       case "resume_follow_ups":
+        assertWritable(summary.status, agents.find(summary.agentId)?.status);
         return { seq: queue.resume(draft, frame), turn: queue.deliverNext(draft) };
     }
   };
@@ -87,14 +88,14 @@ export function createCommands(dependencies: {
      */
     run(frame: PromiseCommandFrame): MobileSequencedFrame | undefined {
       if (!isValidPromiseCommandFrame(frame)) {
-        throw new Failure("validation_failed", "The HQ doesn't understand this command.");
+        throw invalid("The HQ doesn't understand this command.");
       }
       const { conversationId, id } = frame;
       const content = createHash("sha256").update(JSON.stringify(frame)).digest("base64");
       const known = store.command(conversationId, id);
       if (known) {
         if (known.content === content) return store.frame(conversationId, known.seq);
-        throw new Failure("validation_failed", "This command id was used for something else.");
+        throw invalid("This command id was used for something else.");
       }
       if (frame.type === "message") assertNotRefused(frame);
       const { turn } = log.change(conversationId, (draft) => {
@@ -127,5 +128,5 @@ function assertWritable(conversation: string, agent: string | undefined): void {
         : agent === "disabled"
           ? "The agent of this conversation is disabled."
           : null;
-  if (reason) throw new Failure("validation_failed", reason);
+  if (reason) throw invalid(reason);
 }

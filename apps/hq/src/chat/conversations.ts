@@ -5,8 +5,9 @@ import type {
   HqConversationSummary,
   MessagePage,
 } from "../../../desktop/src/shared/conversations.ts";
+import { parseJson } from "../../../desktop/src/shared/json.ts";
 import { isRecord } from "../../../desktop/src/shared/records.ts";
-import { Failure, notFound } from "../failure.ts";
+import { conflict, Failure, invalid, notFound } from "../failure.ts";
 import type { AgentStore } from "../store/agent-store.ts";
 import type { ConversationStore, StoredMessage } from "../store/conversation-store.ts";
 import type { ConversationLog } from "./conversation-log.ts";
@@ -22,8 +23,11 @@ export function createConversations(dependencies: {
   readonly log: ConversationLog;
   readonly agents: AgentStore;
   readonly onEvent: (type: string, conversationId: string) => void;
+  /** Refuses while work that is planned needs the conversation. */
+  readonly beforeArchive: (conversationId: string) => void;
+  readonly onRemoved: (conversationId: string) => void;
 }) {
-  const { store, log, agents, onEvent } = dependencies;
+  const { store, log, agents, onEvent, beforeArchive, onRemoved } = dependencies;
 
   const get = (id: string): HqConversationSummary => {
     const summary = store.summary(id);
@@ -103,6 +107,7 @@ export function createConversations(dependencies: {
         });
       }
       store.remove(id);
+      onRemoved(id);
       onEvent("conversation:deleted", id);
       return { id, deletedAt: new Date().toISOString() };
     },
@@ -110,17 +115,9 @@ export function createConversations(dependencies: {
     archive(id: string): HqConversationSummary {
       const summary = get(id);
       if (summary.status === "archived") return summary;
-      if (summary.goal?.status === "active" || summary.goal?.status === "waiting") {
-        throw new Failure("validation_failed", "The agent still works on this chat's goal.", {
-          status: 409,
-          details: { reason: "goal" },
-        });
-      }
+      beforeArchive(id);
       if (summary.status === "running") {
-        throw new Failure("validation_failed", "A reply is still running in this conversation.", {
-          status: 409,
-          details: { reason: "running" },
-        });
+        throw conflict("A reply is still running in this conversation.", "running");
       }
       return log.change(id, (draft) => {
         draft.patch({ status: "archived", archivedAt: new Date().toISOString() });
@@ -133,10 +130,7 @@ export function createConversations(dependencies: {
       const summary = get(id);
       if (summary.status !== "archived") return summary;
       if (!agents.find(summary.agentId)) {
-        throw new Failure("validation_failed", "The agent of this conversation was removed.", {
-          status: 409,
-          details: { reason: "agent_removed" },
-        });
+        throw conflict("The agent of this conversation was removed.", "agent_removed");
       }
       return log.change(id, (draft) => {
         draft.patch({ status: "idle", archivedAt: null });
@@ -161,7 +155,7 @@ export function createConversations(dependencies: {
       const { lastSeq } = get(id);
       const before =
         options.before === undefined ? Number.MAX_SAFE_INTEGER : Number(options.before);
-      if (!Number.isSafeInteger(before)) throw new Failure("validation_failed", "Unknown cursor.");
+      if (!Number.isSafeInteger(before)) throw invalid("Unknown cursor.");
       const { messages, nextCursor } = page(id, before, options.limit ?? PAGE_SIZE);
       return { items: messages, nextCursor, throughSeq: lastSeq };
     },
@@ -194,13 +188,9 @@ const writeCursor = ({ updatedAt, id }: HqConversationSummary): string =>
   Buffer.from(JSON.stringify({ updatedAt, id })).toString("base64url");
 
 function readCursor(cursor: string): { updatedAt: string; id: string } {
-  try {
-    const value: unknown = JSON.parse(Buffer.from(cursor, "base64url").toString());
-    if (isRecord(value) && typeof value.updatedAt === "string" && typeof value.id === "string") {
-      return { updatedAt: value.updatedAt, id: value.id };
-    }
-  } catch {
-    // Not one of ours.
+  const value = parseJson(Buffer.from(cursor, "base64url").toString());
+  if (isRecord(value) && typeof value.updatedAt === "string" && typeof value.id === "string") {
+    return { updatedAt: value.updatedAt, id: value.id };
   }
-  throw new Failure("validation_failed", "Unknown cursor.");
+  throw invalid("Unknown cursor.");
 }

@@ -1,9 +1,9 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { setTimeout as delay } from "node:timers/promises";
 import { MOBILE_CLIENT_CAPABILITIES_HEADER } from "../../../desktop/src/shared/capabilities.ts";
-import { parseJson } from "../../../desktop/src/shared/json.ts";
 import { isRecord } from "../../../desktop/src/shared/records.ts";
-import { Failure, notFound } from "../failure.ts";
+import { Failure, invalid, notFound } from "../failure.ts";
+import { readJson } from "../lib/read-json.ts";
 import type { RequestLog } from "../trials/request-log.ts";
 import type { HttpFault, Trials } from "../trials/trial-file.ts";
 import { addressOf } from "./address.ts";
@@ -110,7 +110,7 @@ async function readBody(request: IncomingMessage): Promise<unknown> {
     chunks.push(chunk);
   }
   if (size === 0) return {};
-  const body = parseJson(Buffer.concat(chunks).toString());
+  const body = readJson(Buffer.concat(chunks).toString());
   if (isRecord(body) || Array.isArray(body)) return body;
-  throw new Failure("validation_failed", "The request needs a JSON object or list.");
+  throw invalid("The request needs a JSON object or list.");
 }

@@ -1,4 +1,5 @@
 import type { IncomingHttpHeaders } from "node:http";
+import { invalid } from "../failure.ts";
 
 export interface Call {
   /** The decoded variable parts of the path, in order. */
@@ -39,12 +40,18 @@ export function createRouter(routes: Routes): (method: string, path: string) => 
     return (
       found && {
         handle: found.handle,
-        params: given
-          .filter((_, at) => found.segments[at]?.startsWith(":"))
-          .map(decodeURIComponent),
+        params: given.filter((_, at) => found.segments[at]?.startsWith(":")).map(decoded),
       }
     );
   };
+}
+
+function decoded(segment: string): string {
+  try {
+    return decodeURIComponent(segment);
+  } catch {
+    throw invalid("The path is not encoded correctly.");
+  }
 }
 
 const segmentsOf = (path: string): string[] => path.split("/").filter((segment) => segment !== "");

@@ -1,7 +1,9 @@
-import type { AgentConfig, AgentPatch } from "../../../desktop/src/shared/agents.ts";
-import type { Routes } from "../http/routes.ts";
+import type { AgentConfig } from "../../../desktop/src/shared/agents.ts";
+import { isRecord } from "../../../desktop/src/shared/records.ts";
+import { invalid } from "../failure.ts";
+import type { Call, Routes } from "../http/routes.ts";
 import type { AgentStore } from "../store/agent-store.ts";
-import { text } from "./fields.ts";
+import { isTexts, text } from "./fields.ts";
 
 export function agentRoutes(
   agents: AgentStore,
@@ -10,13 +12,13 @@ export function agentRoutes(
 ): Routes {
   return {
     "GET /agents": () => agents.list(),
-    "POST /agents": ({ body }) => {
-      const { name: _name, ...config } = body;
-      return agents.create(text(body, "name"), config as AgentConfig);
-    },
+    "POST /agents": ({ body }) => agents.create(text(body, "name"), configOf(body)),
     "GET /agents/:id": ({ params: [id = ""] }) => agents.get(id),
     "PUT /agents/:id": ({ params: [id = ""], body }) => {
-      const agent = agents.update(id, body as AgentPatch);
+      const agent = agents.update(id, {
+        ...configOf(body),
+        ...("name" in body && { name: text(body, "name") }),
+      });
       if ("name" in body) onNamed(id, agent.name);
       return agent;
     },
@@ -31,6 +33,38 @@ export function agentRoutes(
       return { title: titleOf(text(body, "text")) };
     },
   };
+}
+
+type Check = (value: unknown) => boolean;
+
+const isText: Check = (value) => typeof value === "string";
+const isSwitches: Check = (value) =>
+  isRecord(value) && Object.values(value).every((one) => typeof one === "boolean");
+const orNull =
+  (fits: Check): Check =>
+  (value) =>
+    value === null || fits(value);
+
+const CONFIG: Readonly<Record<keyof AgentConfig, Check>> = {
+  workspace: orNull(isText),
+  model: isText,
+  fallbackModels: isTexts,
+  systemPrompt: isText,
+  tools: isTexts,
+  mcpServers: isTexts,
+  plugins: orNull(isTexts),
+  providers: orNull(isTexts),
+  swarm: isRecord,
+  subagents: isSwitches,
+  messaging: isSwitches,
+};
+
+/** The settings that a body holds. A wrong one, once stored, would spoil every list of agents. */
+function configOf(body: Call["body"]): AgentConfig {
+  const given = Object.entries(CONFIG).filter(([name]) => name in body);
+  const wrong = given.find(([name, fits]) => !fits(body[name]));
+  if (wrong) throw invalid(`"${wrong[0]}" has the wrong type.`);
+  return Object.fromEntries(given.map(([name]) => [name, body[name]]));
 }
 
 /** The first words of what was asked. */

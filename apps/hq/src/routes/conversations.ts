@@ -1,6 +1,6 @@
 import { MOBILE_EFFORTS } from "../../../desktop/src/shared/conversations.ts";
 import type { Conversations } from "../chat/conversations.ts";
-import { Failure } from "../failure.ts";
+import { invalid } from "../failure.ts";
 import type { Call, Routes } from "../http/routes.ts";
 import { limitOf, oneOf, text } from "./fields.ts";
 
@@ -41,7 +41,7 @@ export function conversationRoutes(conversations: Conversations): Routes {
 
 function revisionOf({ headers }: Call): number {
   const [, revision] = /^"(\d+)"$/.exec(headers["if-match"] ?? "") ?? [];
-  if (revision === undefined) throw new Failure("validation_failed", "If-Match is required.");
+  if (revision === undefined) throw invalid("If-Match is required.");
   return Number(revision);
 }
 

@@ -1,4 +1,4 @@
-import { Failure } from "../failure.ts";
+import { invalid } from "../failure.ts";
 
 type Body = Readonly<Record<string, unknown>>;
 
@@ -6,13 +6,22 @@ type Body = Readonly<Record<string, unknown>>;
 export function text(body: Body, name: string): string {
   const value = body[name];
   if (typeof value === "string" && value.trim() !== "") return value;
-  throw new Failure("validation_failed", `"${name}" is required.`);
+  throw invalid(`"${name}" is required.`);
 }
+
+export function texts(body: Body, name: string): string[] {
+  const value = body[name];
+  if (isTexts(value)) return value;
+  throw invalid(`"${name}" must be a list of texts.`);
+}
+
+export const isTexts = (value: unknown): value is string[] =>
+  Array.isArray(value) && value.every((one) => typeof one === "string");
 
 export function oneOf<T extends string>(body: Body, name: string, allowed: readonly T[]): T {
   const found = allowed.find((one) => one === body[name]);
   if (found !== undefined) return found;
-  throw new Failure("validation_failed", `"${name}" must be one of: ${allowed.join(", ")}.`);
+  throw invalid(`"${name}" must be one of: ${allowed.join(", ")}.`);
 }
 
 /** A whole number in the query, between 1 and the given limit. */
@@ -24,5 +33,5 @@ export function limitOf(query: URLSearchParams, fallback: number, most: number):
 /** Addresses fold "." and "..": what had such a name could never be reached again. */
 export function addressableName(name: string): string {
   if (!["", ".", ".."].includes(name)) return name;
-  throw new Failure("validation_failed", `"${name}" can't be used as a name.`);
+  throw invalid(`"${name}" can't be used as a name.`);
 }

@@ -2,7 +2,7 @@ import type { ModelCatalog } from "../../../desktop/src/shared/models.ts";
 import { isRecord } from "../../../desktop/src/shared/records.ts";
 import { MODELS } from "../catalogue/models.ts";
 import { PROVIDERS } from "../catalogue/providers.ts";
-import { Failure } from "../failure.ts";
+import { invalid } from "../failure.ts";
 import type { Routes } from "../http/routes.ts";
 import type { CredentialStore } from "../store/credential-store.ts";
 import { type RoutingMode, routingMode, type SettingsStore } from "../store/settings-store.ts";
@@ -17,7 +17,11 @@ export function runtimeRoutes(
   const speech = () => ({
     config: { stt: { language: settings.get<string | null>("speechLanguage", null) } },
   });
-  const routing = () => ({ config: { mode: routingMode(settings) } });
+  const routing = () => {
+    const mode = routingMode(settings);
+    const lacksKey = mode === "auto" && !hasKey(credentials.names(), "openrouter");
+    return { config: { mode }, ...(lacksKey && { reason: "no_openrouter_key" }) };
+  };
 
   return {
     "GET /models": ({ query }) =>
@@ -27,7 +31,7 @@ export function runtimeRoutes(
     "PATCH /speech/config": ({ body: { stt } }) => {
       const language = isRecord(stt) ? stt.language : undefined;
       if (language !== null && typeof language !== "string") {
-        throw new Failure("validation_failed", "The language must be a code or null.");
+        throw invalid("The language must be a code or null.");
       }
       settings.set("speechLanguage", language);
       return speech();
@@ -40,10 +44,11 @@ export function runtimeRoutes(
   };
 }
 
+const hasKey = (credentialNames: readonly string[], provider: string): boolean =>
+  credentialNames.some((name) => name.startsWith(`${provider}-api-key:`));
+
 function modelSnapshot(credentialNames: readonly string[], startedAt: string) {
-  const configured = PROVIDERS.filter(({ id }) =>
-    credentialNames.some((name) => name.startsWith(`${id}-api-key:`)),
-  );
+  const configured = PROVIDERS.filter(({ id }) => hasKey(credentialNames, id));
   return {
     source: configured.length > 0 ? "live" : "bootstrap",
     fetchedAt: startedAt,

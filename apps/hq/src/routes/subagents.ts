@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { isUuid } from "../../../desktop/src/shared/records.ts";
 import type { Subagents } from "../agent/subagents.ts";
-import { Failure } from "../failure.ts";
+import { invalid } from "../failure.ts";
 import type { Routes } from "../http/routes.ts";
 import { text } from "./fields.ts";
 
@@ -16,9 +16,7 @@ export function subagentRoutes(subagents: Subagents): Routes {
     },
     "POST /subagents/:id/resume": ({ params: [id = ""], body }) => {
       const { requestId = randomUUID() } = body;
-      if (!isUuid(requestId)) {
-        throw new Failure("validation_failed", "The request id must be a UUID.");
-      }
+      if (!isUuid(requestId)) throw invalid("The request id must be a UUID.");
       subagents.resume(id, text(body, "message"), requestId);
       return { ok: true };
     },

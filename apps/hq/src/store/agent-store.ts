@@ -7,7 +7,7 @@ import type {
   ConfiguredAgent,
 } from "../../../desktop/src/shared/agents.ts";
 import { DEFAULT_MODEL, effortLevelsOf } from "../catalogue/models.ts";
-import { Failure, notFound } from "../failure.ts";
+import { conflict, invalid, notFound } from "../failure.ts";
 import { replaceJson } from "./replace-file.ts";
 
 export type AgentStore = ReturnType<typeof createAgentStore>;
@@ -54,13 +54,12 @@ export function createAgentStore(dataDir: string, onEvent: (type: string) => voi
 
   const freeName = (name: string, own?: string): string => {
     const wanted = name.trim();
-    if (!wanted) throw new Failure("validation_failed", "An agent needs a name.");
+    if (!wanted) throw invalid("An agent needs a name.");
     const taken = agents.some(
       (agent) => agent.id !== own && agent.name.toLowerCase() === wanted.toLowerCase(),
     );
-    if (!taken) return wanted;
-    const sentence = `An agent named "${wanted}" already exists.`;
-    throw new Failure("validation_failed", sentence, { status: 409 });
+    if (taken) throw conflict(`An agent named "${wanted}" already exists.`);
+    return wanted;
   };
 
   /** An agent without a chosen folder works in one of its own. */
@@ -70,12 +69,13 @@ export function createAgentStore(dataDir: string, onEvent: (type: string) => voi
     return { ...NEW_CONFIG, ...config, workspace };
   };
 
-  const create = (name: string, given: AgentConfig): ConfiguredAgent => {
+  const create = (wanted: string, given: AgentConfig): ConfiguredAgent => {
     const id = randomUUID();
+    const name = freeName(wanted);
     const config = configured(id, given);
     const agent: ConfiguredAgent = {
       id,
-      name: freeName(name),
+      name,
       status: "active",
       registeredAt: new Date().toISOString(),
       effortLevels: effortLevelsOf(config.model),

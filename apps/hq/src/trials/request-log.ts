@@ -1,5 +1,6 @@
 import { appendFileSync, statSync, truncateSync } from "node:fs";
 import { join } from "node:path";
+import { isRecord } from "../../../desktop/src/shared/records.ts";
 
 const MAX_BYTES = 10 * 1024 * 1024;
 const LONG_TEXT = 2000;
@@ -29,9 +30,16 @@ export function createRequestLog(dataDir: string): RequestLog {
   return {
     http: ({ body, ...entry }) =>
       // Credentials never stand in a log.
-      write(entry.path.startsWith("/credentials") ? entry : { ...entry, body }),
-    frame: (frame) => write({ frame }),
+      write(entry.path.includes("/credentials") ? entry : { ...entry, body }),
+    frame: (frame) => write({ frame: withoutTyping(frame) }),
   };
+}
+
+/** The user takes over an agent's browser to sign in: what they type there is a password. */
+function withoutTyping(frame: unknown): unknown {
+  if (!isRecord(frame) || !isRecord(frame.input)) return frame;
+  const { kind } = frame.input;
+  return kind === "key" || kind === "text" ? { ...frame, input: { kind } } : frame;
 }
 
 function forLog(key: string, value: unknown): unknown {

@@ -77,7 +77,7 @@ test("a restored sign-in is reported once, when all of it is known", async () =>
   sdk.email = "ada@x.test";
   change(ada);
   expect(await sentSoFar()).toEqual([
-    ["signed in", "ada@x.test", false, { sessionId: "s1", organizationId: "o1" }],
+    ["signed in", "ada@x.test", false, { sessionId: "s1", orgId: "o1" }],
   ]);
   askForToken("r2");
   expect(await sentSoFar()).toEqual([["token", "r2", "token"]]);
@@ -89,7 +89,7 @@ test("another organisation is reported before the next token, and not as a sign-
   change({ ...ada, orgId: "o2" });
   askForToken("r1");
   expect(await sentSoFar()).toEqual([
-    ["changed", { sessionId: "s1", organizationId: "o2" }],
+    ["changed", { sessionId: "s1", orgId: "o2" }],
     ["token", "r1", "token"],
   ]);
 });

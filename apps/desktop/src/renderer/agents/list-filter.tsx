@@ -1,4 +1,4 @@
-import { TextField } from "../ui/field.tsx";
+import { SearchField } from "../ui/search-field.tsx";
 
 const MOST_WITHOUT_FILTER = 5;
 
@@ -33,13 +33,11 @@ export function ListFilter({
   if (total <= MOST_WITHOUT_FILTER && query === "") return null;
   return (
     <div className="flex items-center gap-3">
-      <TextField
-        compact
-        labelHidden
+      <SearchField
         type="search"
         label={`Filter ${noun}`}
         placeholder={placeholder}
-        className="scheme-dark w-64"
+        className="w-60"
         value={query}
         onChange={(event) => onChange(event.target.value)}
       />

@@ -17,26 +17,18 @@ export function TabHeading(props: { title: string; count?: number | false; child
 }
 
 /** It stays in sight: what failed may lie far down a long list. */
-export function TabError(props: { error: string | null; isRead: boolean; onRetry: () => void }) {
-  const { error, isRead, onRetry } = props;
+export function TabError(props: { error: string | null; canRetry: boolean; onRetry: () => void }) {
+  const { error, canRetry, onRetry } = props;
   if (error === null) return null;
   return (
     <div className="wrap-anywhere sticky top-2 z-10 rounded-control bg-canvas">
-      {isRead ? (
+      {canRetry ? (
+        <ReadFailure onRetry={onRetry}>{error}</ReadFailure>
+      ) : (
         <Notice tone="bad" role="alert">
           {error}
         </Notice>
-      ) : (
-        <ReadFailure onRetry={onRetry}>{error}</ReadFailure>
       )}
     </div>
   );
 }
-
-export const NothingHere = ({ children }: { children: ReactNode }) => (
-  <p className="wrap-anywhere mx-auto max-w-md py-10 text-center text-body text-ink-muted">
-    {children}
-  </p>
-);
-
-export const ROWS_CLASS = "divide-y divide-line rounded-card bg-panel ring-1 ring-line ring-inset";

@@ -2,6 +2,7 @@ import type { ConversationRef } from "../../shared/conversations.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { useWrite } from "../lib/use-write.ts";
 import { Button } from "../ui/button.tsx";
+import { FailureLine } from "../ui/failure-line.tsx";
 
 interface ArchivedChatBarProps {
   conversation: ConversationRef;
@@ -32,11 +33,7 @@ export function ArchivedChatBar({ conversation, canRestore }: ArchivedChatBarPro
           </Button>
         )}
       </div>
-      {refusal && (
-        <p role="alert" className="text-bad text-small">
-          {refusal}
-        </p>
-      )}
+      {refusal && <FailureLine>{refusal}</FailureLine>}
     </div>
   );
 }

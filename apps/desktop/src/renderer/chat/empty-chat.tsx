@@ -9,6 +9,7 @@ import { agentListStatus, useAgentsStore } from "../hq-state/agents-store.ts";
 import { relativeTime } from "../lib/relative-time.ts";
 import { AppVersion } from "../ui/app-version.tsx";
 import { Button } from "../ui/button.tsx";
+import { choiceClass } from "../ui/choice.ts";
 import { cx } from "../ui/cx.ts";
 import { EmptyState } from "../ui/empty-state.tsx";
 import { Kbd } from "../ui/kbd.tsx";
@@ -70,7 +71,9 @@ export function EmptyChatState({ agents, onStart }: EmptyChatProps) {
                     key={id}
                     title={name}
                     detail={config?.model ?? ""}
-                    mark={<ArrowRight />}
+                    mark={
+                      <ArrowRight className="transition-transform duration-100 group-hover:translate-x-0.5" />
+                    }
                     disabled={!canStart}
                     onClick={() => onStart(id)}
                   />
@@ -121,8 +124,8 @@ function NoAgents() {
 function List({ title, children }: { title: string; children: ReactNode }) {
   return (
     <section className="min-w-0">
-      <h2 className={`${LABEL_CLASS} mb-1.5 px-3`}>{title}</h2>
-      <div className="flex flex-col">{children}</div>
+      <h2 className={`${LABEL_CLASS} mb-2`}>{title}</h2>
+      <div className="flex flex-col gap-1.5">{children}</div>
     </section>
   );
 }
@@ -142,18 +145,17 @@ function Entry({ icon, title, detail, mark, disabled, onClick }: EntryProps) {
       type="button"
       disabled={disabled}
       onClick={onClick}
-      className="group flex min-h-13 items-center gap-3 rounded-control px-3 py-2 text-left transition-colors duration-100 hover:bg-hover disabled:pointer-events-none disabled:opacity-45 [&_svg]:size-4 [&_svg]:shrink-0 [&_svg]:text-ink-faint"
+      className={cx(
+        choiceClass,
+        "group flex min-h-13 items-center gap-3 px-3 py-2 [&_svg]:size-4 [&_svg]:shrink-0 [&_svg]:text-ink-faint",
+      )}
     >
       {icon}
       <span className="min-w-0 flex-1">
         <span className="block truncate font-medium">{title}</span>
         {detail && <span className="block truncate text-ink-faint text-small">{detail}</span>}
       </span>
-      {mark && (
-        <span className="opacity-0 group-hover:opacity-100 group-focus-visible:opacity-100">
-          {mark}
-        </span>
-      )}
+      {mark}
     </button>
   );
 }

@@ -1,5 +1,6 @@
 import { createHqStore } from "../hq-state/hq-store.ts";
 import { cx } from "../ui/cx.ts";
+import { toastClass } from "../ui/toast.ts";
 
 const TOAST_MS = 3_500;
 
@@ -36,10 +37,7 @@ export function Toasts() {
             <p
               key={toast.text}
               role={toast.isFailure ? "alert" : "status"}
-              className={cx(
-                "animate-rise rounded-control bg-overlay px-3 py-1.5 text-small shadow-popover",
-                toast.isFailure ? "text-bad" : "text-accent",
-              )}
+              className={cx(toastClass, toast.isFailure ? "text-bad" : "text-accent")}
             >
               {toast.text}
             </p>

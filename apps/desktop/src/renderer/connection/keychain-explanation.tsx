@@ -20,7 +20,7 @@ export function KeychainPromptPreview() {
     <div
       role="img"
       aria-label="Example of the macOS keychain window"
-      className="pointer-events-none mx-auto flex w-full max-w-sm select-none gap-4 rounded-card bg-overlay p-4 text-left text-ink text-small ring-1 ring-line-strong ring-inset"
+      className="pointer-events-none mx-auto flex w-full max-w-sm select-none items-start gap-4 rounded-card bg-overlay p-4 text-left text-ink text-small ring-1 ring-line-strong ring-inset"
     >
       <OrvantaMark size={40} />
       <div className="flex min-w-0 flex-col gap-3">

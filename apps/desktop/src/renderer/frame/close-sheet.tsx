@@ -61,11 +61,17 @@ export function CloseSheet() {
     <Dialog
       open={open}
       onOpenChange={() => !busy && setOpen(false)}
-      art={<OrvantaMark size={56} />}
+      art={
+        <div className="flex items-end justify-between gap-4">
+          <OrvantaMark size={56} />
+          <div>
+            <HqAtNight scale={4} />
+          </div>
+        </div>
+      }
       title="Your HQ keeps running"
       description="When you close this window, orvanta HQ stays on in the menu bar. Your phone and web browser keep access to your crewlet. Quitting orvanta stops it."
     >
-      <HqAtNight />
       <div className="flex flex-col gap-2">
         <Button look="primary" size="large" disabled={busy} onClick={leave}>
           Close the window, keep the HQ running

@@ -1,6 +1,6 @@
 import type { ChannelConfig, ChannelPatch, ChannelRecord } from "../../shared/integrations.ts";
 import { api } from "../lib/bridge.ts";
-import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { plainError } from "../lib/ipc-error.ts";
 import { reuseList } from "../lib/reuse.ts";
 import { createHqStore } from "./hq-store.ts";
 
@@ -42,7 +42,7 @@ export const useChannelsStore = createHqStore<ChannelsStore>((set, get) => {
       const channels = await api().channelsList();
       if (own === newest) set({ channels: reuseList(get().channels, channels), loading: false });
     } catch (error) {
-      if (own === newest) set({ loading: false, error: ipcErrorMessage(error) });
+      if (own === newest) set({ loading: false, error: plainError(error) });
     }
     if (own !== newest) await newestRead;
   }

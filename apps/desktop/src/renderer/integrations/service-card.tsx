@@ -76,7 +76,7 @@ export function ServiceCard({ service, accounts, chat }: ServiceCardProps) {
         {offer === "here" && !isFormOpen && chat?.connect !== false && (
           <Button
             ref={connectButton}
-            look={hasOne ? "secondary" : "primary"}
+            look={chat && !hasOne ? "primary" : "secondary"}
             disabled={isSignInBusy}
             onClick={() => setFormOpen(true)}
           >

@@ -1,10 +1,13 @@
 import { type FormEvent, type ReactNode, useState } from "react";
 import type { ClaudeOAuthFlow, RuntimeProvider } from "../../shared/models.ts";
 import { openWebAddress } from "../lib/web-address.ts";
+import { OrvantaMark } from "../ui/brand-mark.tsx";
 import { Button } from "../ui/button.tsx";
 import { Card } from "../ui/card.tsx";
 import { cx } from "../ui/cx.ts";
+import { FailureLine } from "../ui/failure-line.tsx";
 import { TextField } from "../ui/field.tsx";
+import { FinishInBrowser } from "../ui/finish-in-browser.tsx";
 import { LinkButton } from "../ui/link-button.tsx";
 import { OrDivider } from "../ui/or-divider.tsx";
 import { Spinner } from "../ui/spinner.tsx";
@@ -42,13 +45,20 @@ export function ProviderConnectPanel({
   const [typedKey, setTypedKey] = useState("");
   const config = oauthConfig(provider.id);
 
-  const heading = (title: string, text?: ReactNode) => (
-    <header className={cx("flex flex-col gap-1", guidance && "text-center")}>
-      <Title className={cx("font-semibold", guidance ? "text-heading" : "text-title")}>
-        {title}
-      </Title>
-      {text && <p className="text-pretty text-body text-ink-muted">{text}</p>}
-    </header>
+  const inBrowser = (text: ReactNode, controls: ReactNode) => (
+    <div className="flex flex-col gap-4 roomy:gap-6">
+      {guidance && (
+        <div aria-hidden className="flex justify-center">
+          <OrvantaMark size={56} />
+        </div>
+      )}
+      <FinishInBrowser titleAs={Title} text={text}>
+        {controls}
+        <Button look="quiet" size="large" onClick={connect.backToChoice}>
+          Cancel
+        </Button>
+      </FinishInBrowser>
+    </div>
   );
 
   switch (view.name) {
@@ -59,16 +69,22 @@ export function ProviderConnectPanel({
       const props = { provider, keyName: keyName.trim(), connect, guidance, wayAs } as const;
       return (
         <div className="flex flex-col gap-4">
-          {heading(
-            `Connect to ${provider.label}`,
-            guidance && "Select one way. You can change it later in Settings > AI providers.",
-          )}
+          <header className={cx("flex flex-col gap-1", guidance && "text-center")}>
+            <Title className={cx("font-semibold", guidance ? "text-heading" : "text-title")}>
+              Connect to {provider.label}
+            </Title>
+            {guidance && (
+              <p className="text-pretty text-body text-ink-muted">
+                Select one way. You can change it later in Settings &gt; AI providers.
+              </p>
+            )}
+          </header>
           {extraFields}
-          {signIn && <SignInCard {...props} />}
+          {signIn && <SignInCard {...props} isKeyTyped={typedKey.trim() !== ""} />}
           {signIn && takesKey && <OrDivider />}
           {takesKey && <KeyCard {...props} typed={typedKey} onType={setTypedKey} />}
           {onCancel && (
-            <Button look="quiet" className="self-start" onClick={onCancel}>
+            <Button className="self-end" onClick={onCancel}>
               Cancel
             </Button>
           )}
@@ -76,46 +92,23 @@ export function ProviderConnectPanel({
       );
     }
     case "claude":
-      return (
-        <div className="flex flex-col gap-4">
-          {heading(
-            "Finish in your browser",
-            "We opened your browser. Sign in to Claude there. Claude shows you a code. Paste the code below.",
-          )}
-          <PasteCode signIn={view.signIn} connect={connect} />
-        </div>
+      return inBrowser(
+        "We opened your browser. Sign in to Claude there. Claude shows you a code. Paste the code below.",
+        <PasteCode signIn={view.signIn} connect={connect} />,
       );
     case "browser":
-      return (
-        <div className="flex flex-col gap-4">
-          {heading(
-            "Finish in your browser",
-            `We opened your browser. Sign in to ${config?.service} there. This screen moves on by itself. We wait 2 minutes.`,
-          )}
-          <Spinner className="mx-auto my-2 size-5" />
-          <Buttons>
-            <Button onClick={connect.backToChoice}>Cancel</Button>
-          </Buttons>
-        </div>
+      return inBrowser(
+        `We opened your browser. Sign in to ${config?.service} there. This screen moves on by itself. We wait 2 minutes.`,
+        <Spinner className="mx-auto my-2.5 size-5 text-accent" />,
       );
     case "browser-timeout":
-      return (
-        <div className="flex flex-col gap-4">
-          {heading(
-            "Finish in your browser",
-            <span role="alert" className="text-bad">
-              The sign-in did not finish in 2 minutes. Try again, or use an API key.
-            </span>,
-          )}
-          <Buttons>
-            <Button look="primary" onClick={connect.startSignIn}>
-              Try again
-            </Button>
-            <Button look="quiet" onClick={connect.backToChoice}>
-              Cancel
-            </Button>
-          </Buttons>
-        </div>
+      return inBrowser(
+        <span role="alert" className="text-bad">
+          The sign-in did not finish in 2 minutes. Try again, or use an API key.
+        </span>,
+        <Button look="primary" size="large" onClick={connect.startSignIn}>
+          Try again
+        </Button>,
       );
   }
 }
@@ -128,7 +121,15 @@ interface WayProps {
   readonly wayAs: "h2" | "h3";
 }
 
-function SignInCard({ provider, keyName, connect, guidance, wayAs }: WayProps) {
+/** It is the first way, until the user has begun the other. */
+function SignInCard({
+  provider,
+  keyName,
+  connect,
+  guidance,
+  wayAs,
+  isKeyTyped,
+}: WayProps & { isKeyTyped: boolean }) {
   const { busy, failure } = connect;
   const config = oauthConfig(provider.id);
   return (
@@ -137,7 +138,7 @@ function SignInCard({ provider, keyName, connect, guidance, wayAs }: WayProps) {
         {guidance && config?.guidance}
       </WayTitle>
       <Button
-        look="primary"
+        look={isKeyTyped ? "secondary" : "primary"}
         size="large"
         disabled={!keyName || busy !== null}
         busy={busy === "sign-in"}
@@ -145,11 +146,7 @@ function SignInCard({ provider, keyName, connect, guidance, wayAs }: WayProps) {
       >
         {config?.button}
       </Button>
-      {failure?.of === "sign-in" && (
-        <p role="alert" className="break-words text-bad">
-          {failure.text}
-        </p>
-      )}
+      <FailureLine>{failure?.of === "sign-in" ? failure.text : null}</FailureLine>
     </Card>
   );
 }
@@ -192,7 +189,12 @@ function KeyCard({
           onChange={(event) => onType(event.target.value)}
         />
         <div className="flex items-center justify-between gap-4">
-          <Button type="submit" disabled={!key || !keyName || busy !== null} busy={busy === "key"}>
+          <Button
+            type="submit"
+            look="primary"
+            disabled={!key || !keyName || busy !== null}
+            busy={busy === "key"}
+          >
             Save the key
           </Button>
           {ui?.keyConsoleUrl && (
@@ -214,7 +216,7 @@ function PasteCode({ signIn, connect }: { signIn: ClaudeOAuthFlow; connect: Prov
     if (code) connect.connectClaude(signIn, code);
   };
   return (
-    <form className="flex flex-col gap-4" onSubmit={submit}>
+    <form className="flex flex-col gap-2" onSubmit={submit}>
       <TextField
         label="Code from Claude"
         labelHidden
@@ -226,22 +228,21 @@ function PasteCode({ signIn, connect }: { signIn: ClaudeOAuthFlow; connect: Prov
         error={connect.failure?.text}
         onChange={(event) => setTyped(event.target.value)}
       />
-      <Buttons>
-        <Button type="submit" look="primary" disabled={!code} busy={connect.busy !== null}>
-          Connect
-        </Button>
-        <Button onClick={() => openWebAddress(signIn.authorizeUrl)}>Open the browser again</Button>
-        <Button look="quiet" onClick={connect.backToChoice}>
-          Cancel
-        </Button>
-      </Buttons>
+      <Button
+        type="submit"
+        look="primary"
+        size="large"
+        disabled={!code}
+        busy={connect.busy !== null}
+      >
+        Connect
+      </Button>
+      <Button size="large" onClick={() => openWebAddress(signIn.authorizeUrl)}>
+        Open the browser again
+      </Button>
     </form>
   );
 }
-
-const Buttons = ({ children }: { children: ReactNode }) => (
-  <div className="flex justify-center gap-2">{children}</div>
-);
 
 function WayTitle({
   as: Heading,

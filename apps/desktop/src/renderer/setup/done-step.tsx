@@ -4,6 +4,8 @@ import type { SetupFacts } from "../../shared/setup.ts";
 import { api } from "../lib/bridge.ts";
 import { track } from "../lib/usage.ts";
 import { Button } from "../ui/button.tsx";
+import { rowsClass } from "../ui/card.tsx";
+import { cx } from "../ui/cx.ts";
 import { LinkButton } from "../ui/link-button.tsx";
 import { HqAtNight } from "../ui/pixel-scenes.tsx";
 import { Screen, ScreenHeading } from "../ui/screen.tsx";
@@ -35,7 +37,7 @@ export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneSt
     <Screen>
       <HqAtNight scale={4} />
       <ScreenHeading title="You are all set" />
-      <ul className="divide-y divide-line rounded-card bg-panel px-4 text-body ring-1 ring-line ring-inset">
+      <ul className={cx(rowsClass, "px-4 text-body")}>
         <Row label="Account" />
         <Row label="HQ" />
         <Row label="iPhone" ok={fresh.phonePaired}>
@@ -67,9 +69,7 @@ export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneSt
         {hasCredential ? "Add your first agent" : "Open orvanta"}
       </Button>
       <FooterActions>
-        <Button look="quiet" onClick={() => onFinish("/settings")}>
-          Open Settings
-        </Button>
+        <Button onClick={() => onFinish("/settings")}>Open Settings</Button>
       </FooterActions>
     </Screen>
   );

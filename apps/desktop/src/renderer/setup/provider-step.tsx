@@ -1,3 +1,4 @@
+import { ArrowLeft } from "lucide-react";
 import { useRef, useState } from "react";
 import type { RuntimeProvider } from "../../shared/models.ts";
 import { api } from "../lib/bridge.ts";
@@ -6,6 +7,7 @@ import { oauthConfig, sortProviders } from "../providers/provider-catalog.ts";
 import { ProviderConnectPanel } from "../providers/provider-connect-panel.tsx";
 import { useRuntimeProviders } from "../providers/use-runtime-providers.ts";
 import { Button } from "../ui/button.tsx";
+import { choiceClass } from "../ui/choice.ts";
 import { cx } from "../ui/cx.ts";
 import { Notice } from "../ui/notice.tsx";
 import { Screen, ScreenHeading, Waiting } from "../ui/screen.tsx";
@@ -68,12 +70,11 @@ export function ProviderStep({ onEvent }: { onEvent: (event: SetupEvent) => void
       <FooterActions>
         {isConnecting && (
           <Button look="quiet" onClick={() => setConnecting(false)}>
+            <ArrowLeft />
             Back
           </Button>
         )}
-        <Button look="quiet" onClick={doLater}>
-          Do this later
-        </Button>
+        <Button onClick={doLater}>Do this later</Button>
       </FooterActions>
     </>
   );
@@ -88,27 +89,24 @@ interface ProviderGridProps {
 function ProviderGrid({ providers, picked, onPick }: ProviderGridProps) {
   return (
     <div className="flex flex-col gap-2">
-      <div className="grid grid-cols-2 gap-2">
+      <div className="grid auto-rows-fr grid-cols-2 gap-2">
         {providers.map(({ id, label, keyless, ui }) => (
           <button
             key={id}
             type="button"
             aria-pressed={id === picked.id}
             onClick={() => onPick(id)}
-            className={cx(
-              "flex flex-col gap-1 rounded-card p-3 text-left ring-inset transition-colors duration-100",
-              id === picked.id
-                ? "bg-accent-soft ring-2 ring-accent"
-                : "bg-panel ring-1 ring-line hover:bg-raised",
-            )}
+            className={cx(choiceClass, "flex flex-col gap-0.5 px-3.5 py-2.5 last:odd:col-span-2")}
           >
             <span className="flex items-baseline justify-between gap-2">
               <span className="font-semibold text-body">{label}</span>
-              <span className="text-ink-faint text-small">
+              <span className="shrink-0 text-ink-muted text-micro">
                 {keyless ? "No key needed" : oauthConfig(id) ? "Sign-in or API key" : "API key"}
               </span>
             </span>
-            {ui?.description && <span className="text-ink-muted">{ui.description}</span>}
+            {ui?.description && (
+              <span className="text-pretty text-ink-muted text-small">{ui.description}</span>
+            )}
           </button>
         ))}
       </div>

@@ -39,7 +39,7 @@ export function StepBar({ step: current, skipped }: StepBarProps) {
             <span
               className={cx(
                 "flex size-5 items-center justify-center rounded-full text-micro tabular-nums [&>svg]:size-3",
-                isCurrent && "bg-accent font-semibold text-on-accent",
+                isCurrent && "bg-brand font-semibold text-on-brand",
                 isPassed && !isSkipped && "bg-good-soft text-good",
                 !isCurrent && (!isPassed || isSkipped) && "ring-1 ring-line-strong ring-inset",
               )}

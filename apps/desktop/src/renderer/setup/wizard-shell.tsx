@@ -34,10 +34,11 @@ export function WizardShell({ step, skipped, optional = false, children }: Wizar
       </main>
       <footer className="flex h-13 shrink-0 items-center gap-2 border-line border-t px-5">
         <div ref={setFooter} className="contents" />
-        <QuitButton />
         <p className="ml-auto px-3 text-ink-faint text-small">
           Step {stepIndex(step)} of 4{optional && " · optional"}
         </p>
+        <span className="h-4 w-px bg-line" />
+        <QuitButton />
       </footer>
     </div>
   );

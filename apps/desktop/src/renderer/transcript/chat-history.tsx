@@ -1,5 +1,6 @@
 import { type ReactNode, useRef, useState } from "react";
 import { Button } from "../ui/button.tsx";
+import { FailureLine } from "../ui/failure-line.tsx";
 
 interface ChatHistoryProps {
   /** Where the next older page begins; null once the first message is there. */
@@ -47,11 +48,7 @@ export function ChatHistory({
     <>
       {/* Its height stays when the last page has come, or the rows below would jump. */}
       <div className="flex min-h-14 flex-col items-center justify-center gap-2 py-3">
-        {nextCursor && failure && (
-          <p role="alert" className="text-bad text-small">
-            {failure}
-          </p>
-        )}
+        {nextCursor && failure && <FailureLine>{failure}</FailureLine>}
         {nextCursor && (
           <Button look="quiet" size="small" disabled={!online} busy={isLoading} onClick={load}>
             {label(isLoading, failure !== null)}

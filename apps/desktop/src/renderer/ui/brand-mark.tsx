@@ -10,7 +10,7 @@ export function OrvantaMark({ size = 20, square = false }: { size?: number; squa
       width={size}
       height={size}
       draggable={false}
-      className={cx("shrink-0", !square && "rounded-[21.1%]")}
+      className={cx("shrink-0 object-contain", !square && "rounded-[21.1%]")}
     />
   );
 }

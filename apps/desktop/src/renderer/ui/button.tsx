@@ -13,9 +13,9 @@ export interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
 }
 
 const looks: Record<ButtonLook, string> = {
-  // Faded, the accent would look muddy.
+  // Faded, the blue would look muddy.
   primary:
-    "bg-accent text-on-accent hover:bg-accent-strong disabled:not-aria-busy:bg-pressed disabled:not-aria-busy:text-ink-faint",
+    "bg-brand text-on-brand not-disabled:shadow-key hover:bg-brand-strong disabled:not-aria-busy:bg-pressed disabled:not-aria-busy:text-ink-faint",
   secondary:
     "bg-raised text-ink ring-1 ring-inset ring-line-strong hover:bg-overlay disabled:opacity-45",
   quiet: "text-ink-muted hover:bg-hover hover:text-ink active:bg-pressed disabled:opacity-45",

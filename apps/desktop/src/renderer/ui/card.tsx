@@ -2,6 +2,12 @@ import { type ReactNode, useId } from "react";
 import { cx } from "./cx.ts";
 import { SectionHeading } from "./section-heading.tsx";
 
+/** The surface of a card, for one that has to be another element. */
+export const cardClass = "rounded-card bg-panel ring-1 ring-line ring-inset";
+
+/** A card that is a list, with lines between its rows. */
+export const rowsClass = `${cardClass} divide-y divide-line`;
+
 /** A raised group of things that belong together. */
 export function Card({
   children,
@@ -14,10 +20,7 @@ export function Card({
   labelledBy?: string;
 }) {
   return (
-    <section
-      aria-labelledby={labelledBy}
-      className={cx("rounded-card bg-panel p-4 ring-1 ring-line ring-inset", className)}
-    >
+    <section aria-labelledby={labelledBy} className={cx(cardClass, "p-4", className)}>
       {children}
     </section>
   );

@@ -1,3 +1,4 @@
+import { Check, Minus } from "lucide-react";
 import type { ReactNode } from "react";
 
 interface CheckboxProps {
@@ -17,19 +18,25 @@ export function Checkbox({
   onChange,
   children,
 }: CheckboxProps) {
+  const Tick = checked === "mixed" ? Minus : Check;
   return (
-    <label className="flex items-center gap-2.5 text-ink-muted has-disabled:opacity-45">
-      <input
-        ref={(box) => {
-          if (box) box.indeterminate = checked === "mixed";
-        }}
-        type="checkbox"
-        checked={checked === true}
-        disabled={disabled}
-        aria-describedby={describedBy}
-        onChange={(event) => onChange(event.currentTarget.checked)}
-        className="scheme-dark size-4 shrink-0 accent-accent"
-      />
+    <label className="flex items-center gap-2.5 text-ink has-disabled:opacity-45">
+      <span className="relative grid size-4 shrink-0 place-items-center">
+        <input
+          ref={(box) => {
+            if (box) box.indeterminate = checked === "mixed";
+          }}
+          type="checkbox"
+          checked={checked === true}
+          disabled={disabled}
+          aria-describedby={describedBy}
+          onChange={(event) => onChange(event.currentTarget.checked)}
+          className="absolute inset-0 appearance-none rounded-small border border-ink-faint bg-canvas transition-colors duration-100 checked:border-brand checked:bg-brand indeterminate:border-brand indeterminate:bg-brand"
+        />
+        {checked && (
+          <Tick strokeWidth={3} className="pointer-events-none relative size-3 text-on-brand" />
+        )}
+      </span>
       {children}
     </label>
   );

@@ -1,6 +1,7 @@
 import { X } from "lucide-react";
 import { Dialog as Radix } from "radix-ui";
 import { type ReactNode, useRef } from "react";
+import { continuesClick } from "../lib/stray-presses.ts";
 import { cx } from "./cx.ts";
 import { IconButton } from "./icon-button.tsx";
 
@@ -60,11 +61,15 @@ export function Dialog({
             const isLost = document.activeElement === document.body;
             if (!event.defaultPrevented && isLost) opener.current?.focus();
           }}
+          // A double click on what opens it would close it again.
+          onPointerDownOutside={(event) => {
+            if (continuesClick(event.detail.originalEvent)) event.preventDefault();
+          }}
           onKeyDown={(event) => keepsKeys && event.stopPropagation()}
           // What lies behind has its own use for this key.
           onEscapeKeyDown={(event) => event.stopPropagation()}
           className={cx(
-            "fixed inset-0 z-40 m-auto flex h-fit max-h-[calc(100vh-3rem)] w-[calc(100vw-3rem)] animate-rise flex-col gap-4 overflow-y-auto rounded-sheet bg-raised p-6 shadow-dialog outline-none",
+            "fixed inset-0 z-40 m-auto flex h-fit max-h-[calc(100vh-3rem)] w-[calc(100vw-3rem)] animate-rise flex-col gap-4 overflow-y-auto rounded-sheet bg-raised p-6 text-pretty shadow-dialog outline-none",
             width === "narrow" ? "max-w-md" : "max-w-2xl",
           )}
         >

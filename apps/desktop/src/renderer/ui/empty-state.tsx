@@ -1,23 +1,58 @@
+import type { LucideIcon } from "lucide-react";
 import type { ReactNode } from "react";
+import { cx } from "./cx.ts";
+
+/** The outline of the cards that will stand there. */
+const FRAME = "rounded-card border border-line-strong border-dashed";
+
+interface EmptyStateProps {
+  icon?: LucideIcon;
+  /** A picture in place of the icon. */
+  art?: ReactNode;
+  title: string;
+  /** "p" below the heading of a section. */
+  titleAs?: "h2" | "p";
+  /** It is one part of a page. Otherwise it stands in the middle of all the room. */
+  framed?: boolean;
+  children?: ReactNode;
+  action?: ReactNode;
+}
 
 /** A place with nothing in it yet: what belongs here, and how to begin. */
 export function EmptyState({
+  icon: Icon,
   art,
   title,
+  titleAs: Title = "h2",
+  framed = false,
   children,
   action,
-}: {
-  art?: ReactNode;
-  title: string;
-  children?: ReactNode;
-  action?: ReactNode;
-}) {
+}: EmptyStateProps) {
   return (
-    <div className="m-auto flex max-w-sm flex-col items-center gap-2 p-8 text-center">
-      {art && <div className="mb-2 text-ink-faint">{art}</div>}
-      <h2 className="font-semibold text-title">{title}</h2>
-      {children && <p className="text-body text-ink-muted">{children}</p>}
+    <div
+      className={cx(
+        "flex flex-col items-center gap-1.5 text-balance p-8 text-center *:max-w-sm",
+        framed ? FRAME : "m-auto",
+      )}
+    >
+      {art && <div className="mb-2.5">{art}</div>}
+      {Icon && (
+        <span className="mb-2.5 grid size-10 place-items-center rounded-card bg-raised text-ink-muted ring-1 ring-line ring-inset">
+          <Icon className="size-5" />
+        </span>
+      )}
+      <Title className="font-semibold text-title">{title}</Title>
+      {children && <p className="text-ink-muted">{children}</p>}
       {action && <div className="mt-3">{action}</div>}
     </div>
+  );
+}
+
+/** In place of a list's rows, where one sentence says it all. */
+export function NothingHere({ children }: { children: ReactNode }) {
+  return (
+    <p className={cx(FRAME, "wrap-anywhere text-balance p-8 text-center text-ink-muted")}>
+      {children}
+    </p>
   );
 }

@@ -1,8 +1,10 @@
+import type { ReactNode } from "react";
+
 /** Why something didn't work, under its control; nothing while all is well. */
-export function FailureLine({ children }: { children: string | null | undefined }) {
+export function FailureLine({ id, children }: { id?: string; children: ReactNode }) {
   if (!children) return null;
   return (
-    <p role="alert" className="wrap-anywhere text-bad text-small">
+    <p id={id} role="alert" className="wrap-anywhere text-bad text-small">
       {children}
     </p>
   );

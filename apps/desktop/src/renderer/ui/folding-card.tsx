@@ -1,6 +1,7 @@
 import { ChevronRight } from "lucide-react";
 import { Collapsible } from "radix-ui";
 import type { ReactNode } from "react";
+import { cardClass } from "./card.tsx";
 
 interface FoldingCardProps {
   title: ReactNode;
@@ -18,7 +19,7 @@ interface FoldingCardProps {
 /** A card that shows one line until it is opened. */
 export function FoldingCard({ title, summary, actions, children, ...state }: FoldingCardProps) {
   return (
-    <Collapsible.Root {...state} className="rounded-card bg-panel ring-1 ring-line ring-inset">
+    <Collapsible.Root {...state} className={cardClass}>
       <div className="flex items-center">
         <Collapsible.Trigger className="group flex min-w-0 flex-1 items-center gap-3 rounded-card px-4 py-3 text-left -outline-offset-2">
           <ChevronRight className="size-4 shrink-0 text-ink-faint transition-transform duration-100 group-hover:text-ink group-aria-expanded:rotate-90" />

@@ -1,3 +1,4 @@
+import { CircleAlert, type LucideIcon, TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
 import { cx } from "./cx.ts";
 
@@ -9,6 +10,9 @@ const tones: Record<Tone, string> = {
   warn: "bg-warn-soft text-warn ring-warn/25",
   bad: "bg-bad-soft text-bad ring-bad/25",
 };
+
+/** Colour alone doesn't tell trouble from news. */
+const icons: Partial<Record<Tone, LucideIcon>> = { warn: TriangleAlert, bad: CircleAlert };
 
 /** A sentence next to what it is about, with what can be done about it. */
 export function Notice({
@@ -24,6 +28,7 @@ export function Notice({
   action?: ReactNode;
   className?: string;
 }) {
+  const Icon = icons[tone];
   return (
     <div
       role={role}
@@ -33,7 +38,10 @@ export function Notice({
         className,
       )}
     >
-      <p className="min-w-0 flex-1">{children}</p>
+      <div className="flex min-w-0 flex-1 gap-2">
+        {Icon && <Icon className="mt-0.5 size-4 shrink-0" />}
+        <p className="min-w-0 flex-1">{children}</p>
+      </div>
       {action}
     </div>
   );

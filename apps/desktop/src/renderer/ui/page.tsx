@@ -34,7 +34,7 @@ export function Page({
     <div className="@container relative min-h-0 min-w-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
       <div
         className={cx(
-          "mx-auto flex flex-col gap-4 @2xl:p-8 p-5",
+          "mx-auto flex flex-col gap-4 text-pretty @2xl:p-8 p-5",
           widths[width],
           fills ? "h-full" : "min-h-full",
         )}

@@ -44,7 +44,7 @@ export function RadioGroup<Value extends string>({
               value={option.value}
               disabled={option.disabled}
               aria-describedby={option.description ? `${id}-about` : undefined}
-              className="mt-0.5 size-4 shrink-0 rounded-full border border-ink-faint bg-canvas transition-colors aria-checked:border-5 aria-checked:border-accent"
+              className="mt-0.5 size-4 shrink-0 rounded-full border border-ink-faint bg-canvas transition-colors aria-checked:border-5 aria-checked:border-brand aria-checked:bg-on-brand"
             />
             <div className="min-w-0">
               <label htmlFor={id}>{option.label}</label>

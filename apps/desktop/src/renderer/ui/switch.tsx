@@ -29,10 +29,10 @@ export function Switch({ label, description, labelHidden, onChange, ...state }: 
         id={id}
         aria-describedby={description ? `${id}-about` : undefined}
         onCheckedChange={onChange}
-        className="h-5 w-9 shrink-0 rounded-full bg-line-strong p-0.5 transition-colors duration-100 disabled:opacity-45 aria-checked:bg-accent"
+        className="h-5 w-9 shrink-0 rounded-full bg-line-strong p-0.5 transition-colors duration-100 disabled:opacity-45 aria-checked:bg-brand"
         {...state}
       >
-        <Radix.Thumb className="block size-4 rounded-full bg-ink transition-transform duration-100 data-[state=checked]:translate-x-4 data-[state=checked]:bg-on-accent" />
+        <Radix.Thumb className="block size-4 rounded-full bg-ink transition-transform duration-100 data-[state=checked]:translate-x-4 data-[state=checked]:bg-on-brand" />
       </Radix.Root>
     </div>
   );

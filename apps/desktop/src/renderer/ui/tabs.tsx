@@ -31,12 +31,15 @@ export function Tabs<Key extends string>({
       className={cx("flex flex-col gap-4", className)}
     >
       <div className="flex shrink-0 items-center justify-between gap-4 border-line border-b">
-        <Radix.List aria-label={label} className="-mb-px flex min-w-0 overflow-x-auto">
+        <Radix.List
+          aria-label={label}
+          className="-mx-2 @2xl:-mx-2.5 -mb-px flex min-w-0 overflow-x-auto [scrollbar-width:none]"
+        >
           {tabs.map((tab) => (
             <Radix.Trigger
               key={tab.key}
               value={tab.key}
-              className="flex h-9 shrink-0 items-center gap-1.5 border-transparent border-b-2 px-2.5 font-medium text-ink-muted -outline-offset-2 transition-colors duration-100 hover:text-ink aria-selected:border-accent aria-selected:text-ink"
+              className="relative flex h-9 shrink-0 items-center gap-1.5 rounded-control @2xl:px-2.5 px-2 font-medium text-ink-muted -outline-offset-2 transition-colors duration-100 after:absolute @2xl:after:inset-x-2.5 after:inset-x-2 after:bottom-0 after:h-0.5 after:rounded-full hover:text-ink aria-selected:text-ink aria-selected:after:bg-accent"
             >
               {tab.label}
             </Radix.Trigger>

@@ -20,7 +20,7 @@ const FILES: SubagentTask = {
     },
     { say: "Two places format dates by hand." },
   ],
-  report: "**Two places** format dates by hand: `src/a.ts` and `src/b.ts`.",
+  report: "Two places format dates by hand:\n\n- `src/a.ts`\n- `src/b.ts`",
 };
 
 const LIBRARIES: SubagentTask = {

@@ -1,8 +1,9 @@
 import type { AccountCommandResult } from "../../../../desktop/src/shared/connected-accounts.ts";
 import { isRecord } from "../../../../desktop/src/shared/records.ts";
 import type { NeedsYouItem } from "../../../../desktop/src/shared/work.ts";
-import { Failure } from "../../failure.ts";
+import { invalid } from "../../failure.ts";
 import type { Call } from "../../http/routes.ts";
+import { createScriptTimers } from "../../lib/script-timers.ts";
 import { text } from "../../routes/fields.ts";
 import { openRecords } from "../../store/records.ts";
 import type { Area, HqCore } from "../area.ts";
@@ -16,7 +17,7 @@ import { createSignIns } from "./sign-ins.ts";
 export function openAccounts(core: HqCore): Area {
   const book = openAccountBook(core);
   const signIns = createSignIns(book);
-  const held = createHeldActions(book, () => core.trials.current().speed ?? 1);
+  const held = createHeldActions(book, createScriptTimers(core.trials));
   const answered = openRecords<{ attemptId?: string }>(core.database, "account-request");
 
   /** No timer watches the deadlines: whoever asks finds them applied. */
@@ -43,7 +44,7 @@ export function openAccounts(core: HqCore): Area {
     else if (type === "remove") signIns.remove(field("accountId"));
     else if (type === "confirm_action") held.confirm(field("actionId"), field("digest"));
     else if (type === "deny_action") held.deny(field("actionId"));
-    else throw new Failure("validation_failed", "The operation is not known.");
+    else throw invalid("The operation is not known.");
     return undefined;
   }
 
@@ -115,11 +116,8 @@ export function openAccounts(core: HqCore): Area {
     },
     ...accountScenarios(core, book),
     needsYou: upToDate(() => [...expiredAccounts(), ...waitingActions()]),
-    forgetAgent(agentId) {
-      for (const action of book.actions.all()) {
-        if (action.agentId === agentId) book.actions.remove(action);
-      }
-    },
+    forgetAgent: (id) => held.forget(({ agentId }) => agentId === id),
+    forgetConversation: (id) => held.forget(({ conversationId }) => conversationId === id),
     close: held.close,
   };
 }

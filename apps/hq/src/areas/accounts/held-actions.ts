@@ -1,13 +1,12 @@
 import { createHash } from "node:crypto";
 import type { HeldActionDetail } from "../../../../desktop/src/shared/connected-accounts.ts";
+import type { ScriptTimers } from "../../lib/script-timers.ts";
 import { type AccountBook, type Action, isPast } from "./account-book.ts";
 
 const DISPATCH_MS = 1200;
 
 /** Nothing goes out without a yes to the very fields that would go out. */
-export function createHeldActions({ actions, refusal }: AccountBook, speed: () => number) {
-  const dispatches = new Set<NodeJS.Timeout>();
-
+export function createHeldActions({ actions, refusal }: AccountBook, timers: ScriptTimers) {
   // Nobody can tell what became of those that an earlier process was sending.
   for (const action of actions.all()) {
     if (action.status === "dispatching") actions.put({ ...action, status: "unknown" });
@@ -31,11 +30,9 @@ export function createHeldActions({ actions, refusal }: AccountBook, speed: () =
       const action = rewrite ? actions.put({ ...held, fields: rewrite }) : held;
       if (digest !== digestOf(action)) throw refusal("digest_mismatch", "The action has changed.");
       actions.put({ ...action, status: "dispatching" });
-      const dispatch = setTimeout(() => {
-        dispatches.delete(dispatch);
+      timers.after(actionId, DISPATCH_MS, () => {
         if (actions.get(actionId)) actions.put({ ...action, status: "sent" });
-      }, DISPATCH_MS / speed());
-      dispatches.add(dispatch);
+      });
     },
 
     deny: (actionId: string) => void actions.put({ ...pending(actionId), status: "denied" }),
@@ -47,9 +44,11 @@ export function createHeldActions({ actions, refusal }: AccountBook, speed: () =
       }
     },
 
-    close() {
-      for (const dispatch of dispatches) clearTimeout(dispatch);
+    forget(isGone: (action: Action) => boolean) {
+      for (const action of actions.all().filter(isGone)) actions.remove(action);
     },
+
+    close: timers.close,
   };
 }
 

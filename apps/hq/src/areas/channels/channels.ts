@@ -1,9 +1,9 @@
 import type { ChannelRecord, RoutingRule } from "../../../../desktop/src/shared/integrations.ts";
-import { Failure, notFound } from "../../failure.ts";
-import { addressableName, oneOf, text } from "../../routes/fields.ts";
+import { conflict, notFound } from "../../failure.ts";
+import { addressableName, oneOf, text, texts } from "../../routes/fields.ts";
 import { openRecords } from "../../store/records.ts";
 import type { Area, HqCore } from "../area.ts";
-import { readIds, readRouting } from "./routing.ts";
+import { readRouting } from "./routing.ts";
 
 interface Channel {
   readonly record: ChannelRecord;
@@ -23,11 +23,7 @@ export function openChannels({ database, credentials }: HqCore): Area {
 
   function register(fields: Omit<ChannelRecord, "registeredAt">, pairingId?: string) {
     const { name } = fields;
-    if (channels.get(name)) {
-      throw new Failure("validation_failed", `The channel "${name}" already exists.`, {
-        status: 409,
-      });
-    }
+    if (channels.get(name)) throw conflict(`The channel "${name}" already exists.`);
     const record = { ...fields, registeredAt: new Date().toISOString() };
     const own = pairingId ? takeOverPairing(pairingId, name) : [`channel:${name}:token`];
     return channels.put(name, { record, credentials: own }).record;
@@ -52,7 +48,7 @@ export function openChannels({ database, credentials }: HqCore): Area {
         const fields = {
           name: addressableName(text(body, "name")),
           adapter: oneOf(body, "adapter", ["telegram", "whatsapp"]),
-          globalDenyList: readIds(body, "globalDenyList"),
+          globalDenyList: texts(body, "globalDenyList"),
           routing: readRouting(body),
         };
         const pairingId = "whatsappPairingId" in body ? text(body, "whatsappPairingId") : undefined;
@@ -62,7 +58,7 @@ export function openChannels({ database, credentials }: HqCore): Area {
         const channel = get(name);
         const record = {
           ...channel.record,
-          ...("globalDenyList" in body && { globalDenyList: readIds(body, "globalDenyList") }),
+          ...("globalDenyList" in body && { globalDenyList: texts(body, "globalDenyList") }),
           ...("routing" in body && { routing: readRouting(body) }),
         };
         return channels.put(name, { ...channel, record }).record;

@@ -3,7 +3,7 @@ import type {
   ConnectorTransport,
 } from "../../../../desktop/src/shared/integrations.ts";
 import { isRecord } from "../../../../desktop/src/shared/records.ts";
-import { Failure } from "../../failure.ts";
+import { invalid } from "../../failure.ts";
 import { oneOf, text } from "../../routes/fields.ts";
 import { newTicket } from "../sign-in-page.ts";
 
@@ -38,7 +38,7 @@ export function readTransport(given: unknown): ConnectorTransport {
     return { type, command: text(fields, "command"), args };
   }
   const url = text(fields, "url");
-  if (!URL.canParse(url)) throw new Failure("validation_failed", '"url" must be an address.');
+  if (!URL.canParse(url)) throw invalid('"url" must be an address.');
   return { type, url };
 }
 

@@ -1,8 +1,8 @@
 import type { ConnectorRecord } from "../../../../desktop/src/shared/integrations.ts";
 import type { Scene } from "../../agent/steps.ts";
-import { Failure, notFound } from "../../failure.ts";
+import { conflict, invalid, notFound } from "../../failure.ts";
 import type { Call } from "../../http/routes.ts";
-import { addressableName, text } from "../../routes/fields.ts";
+import { addressableName, isTexts, text } from "../../routes/fields.ts";
 import { openRecords } from "../../store/records.ts";
 import type { Area, HqCore } from "../area.ts";
 import type { Plugins } from "../plugins/plugins.ts";
@@ -71,9 +71,7 @@ export function openConnectors(core: HqCore, plugins: Plugins): Area {
       throw conflict(`A connector named "${name}" already exists.`);
     }
     const url = "url" in transport ? transport.url : null;
-    if (url && !isAllowed(url, allowlist())) {
-      throw new Failure("validation_failed", "The URL is not on the allow-list.");
-    }
+    if (url && !isAllowed(url, allowlist())) throw invalid("The URL is not on the allow-list.");
     const needsSignIn = body.auth !== undefined || url?.includes("auth");
     const status = needsSignIn ? "awaiting_authorization" : "connected";
     const connector = save(inState({ name, transport }, status));
@@ -128,9 +126,7 @@ export function openConnectors(core: HqCore, plugins: Plugins): Area {
       ),
       "GET /runtime/mcp/allowlist": allowlist,
       "PUT /runtime/mcp/allowlist": ({ list }) => {
-        if (!list?.every((pattern) => typeof pattern === "string")) {
-          throw new Failure("validation_failed", "The allow-list must be a list of patterns.");
-        }
+        if (!isTexts(list)) throw invalid("The allow-list must be a list of patterns.");
         settings.set("connectorAllowlist", list);
         return list;
       },
@@ -154,5 +150,3 @@ export function openConnectors(core: HqCore, plugins: Plugins): Area {
     },
   };
 }
-
-const conflict = (sentence: string) => new Failure("validation_failed", sentence, { status: 409 });

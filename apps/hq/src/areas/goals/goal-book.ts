@@ -22,6 +22,8 @@ export function openGoalBook({ database, store, log, conversations }: HqCore) {
       return { agentId, cursor: 0, goal: null, ...pages.get(conversationId) };
     },
 
+    remove: pages.remove,
+
     put(changed: Goal): void {
       const goal = { ...changed, updatedAt: new Date().toISOString() };
       const { conversationId } = goal;

@@ -33,6 +33,7 @@ export function createGoalCommands(core: HqCore, book: GoalBook, pursuit: Pursui
       throw refusal("archived", "This chat is archived. Restore it first.");
     }
     if (type === "create") {
+      core.agents.get(agentId);
       if (goal && !hasEnded(goal)) throw refusal("goal_exists", HAS_A_GOAL);
       return newGoal({ agentId, conversationId, objective: objective(), createdBy: "user" });
     }

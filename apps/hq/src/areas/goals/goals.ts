@@ -1,17 +1,16 @@
 import { randomUUID } from "node:crypto";
 import type { NeedsYouItem } from "../../../../desktop/src/shared/work.ts";
 import type { Scenario } from "../../agent/scenarios/scenario.ts";
-import type { Scene, Step } from "../../agent/steps.ts";
+import type { Step } from "../../agent/steps.ts";
 import { postNotice } from "../../chat/turns.ts";
-import type { Area, HqCore } from "../area.ts";
+import { conflict } from "../../failure.ts";
+import type { Area, HqCore, Place } from "../area.ts";
 import type { Limits } from "../limits.ts";
 import { openTitledChat } from "../titled-chat.ts";
 import { type Goal, hasEnded, newGoal, withStatus } from "./goal.ts";
 import { openGoalBook } from "./goal-book.ts";
 import { createGoalCommands, HAS_A_GOAL } from "./goal-commands.ts";
 import { createPursuit } from "./pursuit.ts";
-
-type Place = Pick<Scene, "agentId" | "conversationId">;
 
 /** Objectives that an agent pursues over many turns. */
 export function openGoals(core: HqCore, limits: Limits): Area {
@@ -89,6 +88,13 @@ export function openGoals(core: HqCore, limits: Limits): Area {
       );
       furnishWith(wren.id, "Release 2.4", blockedGoal);
     },
+    beforeArchive(conversationId) {
+      const status = book.find(conversationId)?.status;
+      if (status === "active" || status === "waiting") {
+        throw conflict("The agent still works on this chat's goal.", "goal");
+      }
+    },
+    forgetConversation: book.remove,
     forgetAgent(id) {
       for (const goal of book.all()) {
         if (goal.agentId === id && !hasEnded(goal)) pursuit.set(withStatus(goal, "cancelled"));

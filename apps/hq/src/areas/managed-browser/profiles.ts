@@ -1,5 +1,5 @@
 import type { BrowserProfile } from "../../../../desktop/src/shared/hq.ts";
-import { Failure, notFound } from "../../failure.ts";
+import { conflict, notFound } from "../../failure.ts";
 import { openRecords } from "../../store/records.ts";
 import type { HqCore } from "../area.ts";
 
@@ -32,9 +32,7 @@ export function openProfiles({ database, browsers }: HqCore) {
         .map(({ agentId, ...profile }) => ({ ...profile, inUse: isInUse(agentId, profile.name) })),
     remove(agentId: string, name: string) {
       if (!records.get(keyOf(agentId, name))) throw notFound("The profile");
-      if (isInUse(agentId, name)) {
-        throw new Failure("validation_failed", "The profile is in use.", { status: 409 });
-      }
+      if (isInUse(agentId, name)) throw conflict("The profile is in use.");
       records.remove(keyOf(agentId, name));
     },
     addExamples(agentId: string) {

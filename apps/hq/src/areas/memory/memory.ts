@@ -4,7 +4,7 @@ import type {
   MemoryInput,
 } from "../../../../desktop/src/shared/agents.ts";
 import type { Step } from "../../agent/steps.ts";
-import { Failure, notFound } from "../../failure.ts";
+import { invalid, notFound } from "../../failure.ts";
 import { oneOf } from "../../routes/fields.ts";
 import { openRecords } from "../../store/records.ts";
 import type { Area, HqCore } from "../area.ts";
@@ -112,5 +112,3 @@ export function openMemory({ database, agents }: HqCore): Area {
     },
   };
 }
-
-const invalid = (text: string) => new Failure("validation_failed", text);

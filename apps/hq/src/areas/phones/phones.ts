@@ -1,4 +1,4 @@
-import { Failure, notFound } from "../../failure.ts";
+import { Failure, invalid, notFound } from "../../failure.ts";
 import type { Area, HqCore } from "../area.ts";
 
 const CONTROL_PLANE_TIMEOUT_MS = 10_000;
@@ -33,7 +33,7 @@ export function phonesArea({ options, relayToken }: HqCore): Area {
       "GET /phone-approvals": () => ask("GET", "/phone-approvals"),
       "POST /phone-approvals/:id": ({ params: [id = ""], body: { decision } }) => {
         if (decision !== "allow" && decision !== "deny") {
-          throw new Failure("validation_failed", 'The decision is "allow" or "deny".');
+          throw invalid('The decision is "allow" or "deny".');
         }
         return ask("POST", `/phone-approvals/${encodeURIComponent(id)}`, { decision });
       },

@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { isAbsolute, join } from "node:path";
 import { parseJson } from "../../../../desktop/src/shared/json.ts";
 import { isRecord } from "../../../../desktop/src/shared/records.ts";
-import { Failure } from "../../failure.ts";
+import { invalid } from "../../failure.ts";
 
 export interface Manifest {
   readonly name: string;
@@ -17,7 +17,7 @@ export interface Manifest {
 export function readManifest(source: string): Manifest {
   if (isAbsolute(source)) return manifestIn(source);
   const name = /^(?:git:[\w.-]+|https:\/\/.+)\/([\w.-]+?)(?:\.tar\.gz)?$/.exec(source)?.[1];
-  if (!name) throw refusal("A source is git:owner/repo, an https address or a full folder path.");
+  if (!name) throw invalid("A source is git:owner/repo, an https address or a full folder path.");
   return {
     name,
     version: "1.0.0",
@@ -41,7 +41,7 @@ export function scan(source: string): { scanVerdict: string; scanReasons: readon
 function manifestIn(folder: string): Manifest {
   const read = parseJson(readText(join(folder, "plugin.json")));
   if (!isRecord(read) || typeof read.name !== "string") {
-    throw refusal('The folder holds no "plugin.json" with a name.');
+    throw invalid('The folder holds no "plugin.json" with a name.');
   }
   const text = (value: unknown) => (typeof value === "string" ? value : undefined);
   const kinds = Object.entries(isRecord(read.contributes) ? read.contributes : {});
@@ -63,5 +63,3 @@ function readText(path: string): string | null {
     return null;
   }
 }
-
-const refusal = (sentence: string) => new Failure("validation_failed", sentence);

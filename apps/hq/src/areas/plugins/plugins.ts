@@ -1,11 +1,11 @@
 import {
   BUNDLED_PROVIDERS_PLUGIN,
-  PLUGIN_CODE_KINDS,
+  CODE_KINDS,
   type PluginRecord,
 } from "../../../../desktop/src/shared/integrations.ts";
 import type { RuntimePlugins } from "../../../../desktop/src/shared/models.ts";
 import { PROVIDERS } from "../../catalogue/providers.ts";
-import { Failure, notFound } from "../../failure.ts";
+import { conflict, invalid, notFound } from "../../failure.ts";
 import { addressableName, text } from "../../routes/fields.ts";
 import { openRecords } from "../../store/records.ts";
 import type { Area, HqCore } from "../area.ts";
@@ -23,7 +23,7 @@ export interface Contribution {
 }
 
 export interface Plugins extends Area {
-  /** What the plugins bring of one kind, as far as it is in effect. */
+  /** What the plugins bring of one kind, as far as it is in effect; a name is the first one's. */
   contributions(kind: string): Contribution[];
 }
 
@@ -37,8 +37,10 @@ const BUILT_IN: Plugin = {
   trusted: true,
 };
 
+const REPLACED = "It replaces the copy that was there, and its code waits for your trust.";
+
 /** Of a plugin only the manifest is kept; none of its code is ever run. */
-export function openPlugins({ database }: HqCore): Plugins {
+export function openPlugins({ database, events }: HqCore): Plugins {
   const installed = openRecords<Plugin>(database, "plugin");
   const all = () => [BUILT_IN, ...installed.all()];
   const list = () => ({ records: all().map(recordOf) });
@@ -46,7 +48,21 @@ export function openPlugins({ database }: HqCore): Plugins {
   const contributions = (kind: string) =>
     all()
       .filter((plugin) => isInEffect(plugin, kind))
-      .flatMap((one) => (one.contributes[kind] ?? []).map((name) => ({ name, plugin: one.name })));
+      .flatMap((one) => (one.contributes[kind] ?? []).map((name) => ({ name, plugin: one.name })))
+      .filter(({ name }, at, brought) => brought.findIndex((one) => one.name === name) === at);
+
+  /** Connectors come and go with the plugins that bring them. */
+  function changing<Result>(change: () => Result): Result {
+    const connectors = () => new Set(contributions("mcp").map(({ name }) => name));
+    const before = connectors();
+    const result = change();
+    const after = connectors();
+    for (const name of after) if (!before.has(name)) events.send("mcp:server-added", { name });
+    for (const name of before) if (!after.has(name)) events.send("mcp:server-removed", { name });
+    return result;
+  }
+
+  const keep = (plugin: Plugin) => changing(() => installed.put(plugin.name, plugin));
 
   function get(name: string): Plugin {
     const plugin = installed.get(notBuiltIn(name));
@@ -58,7 +74,7 @@ export function openPlugins({ database }: HqCore): Plugins {
   function install(source: string, givenName?: string): Plugin {
     const manifest = readManifest(source);
     const name = notBuiltIn(addressableName(givenName ?? manifest.name));
-    return installed.put(name, { ...manifest, name, source, enabled: true, trusted: false });
+    return keep({ ...manifest, name, source, enabled: true, trusted: false });
   }
 
   return {
@@ -68,18 +84,21 @@ export function openPlugins({ database }: HqCore): Plugins {
       "POST /plugins/reload": list,
       "POST /plugins/install": ({ body }) => {
         const source = text(body, "source");
+        const before = installed.all().map(({ name }) => name);
         const plugin = install(source, "name" in body ? text(body, "name") : undefined);
-        return { ...recordOf(plugin), ...scan(source) };
+        const record = { ...recordOf(plugin), ...scan(source) };
+        return before.includes(plugin.name) ? { installed: record, note: REPLACED } : record;
       },
       "PUT /plugins/:name": ({ params: [name = ""], body }) => {
         const plugin = get(name);
         const { enabled = plugin.enabled, trusted = plugin.trusted } = body;
         if (typeof enabled !== "boolean" || typeof trusted !== "boolean") {
-          throw new Failure("validation_failed", '"enabled" and "trusted" are true or false.');
+          throw invalid('"enabled" and "trusted" are true or false.');
         }
-        return recordOf(installed.put(name, { ...plugin, enabled, trusted }));
+        return recordOf(keep({ ...plugin, enabled, trusted }));
       },
-      "DELETE /plugins/:name": ({ params: [name = ""] }) => installed.remove(get(name).name),
+      "DELETE /plugins/:name": ({ params: [name = ""] }) =>
+        changing(() => installed.remove(get(name).name)),
       "GET /runtime/plugins": (): RuntimePlugins => ({
         providers: [
           ...PROVIDERS,
@@ -94,7 +113,7 @@ export function openPlugins({ database }: HqCore): Plugins {
     },
     furnish() {
       const trusted = install("git:crew/release-notes");
-      installed.put(trusted.name, { ...trusted, trusted: true });
+      keep({ ...trusted, trusted: true });
       install("git:crew/uptime-checks");
     },
   };
@@ -102,11 +121,11 @@ export function openPlugins({ database }: HqCore): Plugins {
 
 function notBuiltIn(name: string): string {
   if (name !== BUILT_IN.name) return name;
-  throw new Failure("validation_failed", "A built-in plugin can't be changed.", { status: 409 });
+  throw conflict("A built-in plugin can't be changed.");
 }
 
 const isInEffect = ({ enabled, trusted }: Plugin, kind: string) =>
-  enabled && (trusted || !PLUGIN_CODE_KINDS.includes(kind));
+  enabled && (trusted || !CODE_KINDS.includes(kind));
 
 function recordOf(plugin: Plugin): PluginRecord {
   const { contributes, ...shown } = plugin;

@@ -1,10 +1,8 @@
-import type { Scene, Step } from "../../agent/steps.ts";
+import type { Step } from "../../agent/steps.ts";
 import { clockOf } from "../../lib/clock.ts";
-import type { Area, HqCore } from "../area.ts";
+import type { Area, HqCore, Place } from "../area.ts";
 import { openTitledChat } from "../titled-chat.ts";
 import { MOST_FAILURES, type RoutineWish } from "./routine.ts";
-
-type Place = Pick<Scene, "agentId" | "conversationId">;
 
 const HOUR = 3600;
 

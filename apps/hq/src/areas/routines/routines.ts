@@ -1,5 +1,5 @@
 import type { NeedsYouItem, RoutineRequest } from "../../../../desktop/src/shared/work.ts";
-import { Failure, notFound } from "../../failure.ts";
+import { conflict, notFound } from "../../failure.ts";
 import type { Call } from "../../http/routes.ts";
 import { clockOf } from "../../lib/clock.ts";
 import { oneOf, text } from "../../routes/fields.ts";
@@ -102,10 +102,19 @@ export function openRoutines(core: HqCore, limits: Limits): Area {
     },
     ...routineScenarios(core, add),
     needsYou: () => routines.all().flatMap(needsYou),
+    beforeArchive(id) {
+      if (routines.all().some((one) => wakesIn(id, one) && isLive(one))) {
+        throw conflict("The agent will come back to this chat.", "wake_up");
+      }
+    },
+    forgetConversation: (id) => routines.removeWhere((one) => wakesIn(id, one)),
     forgetAgent: (id) => forget((agentId) => agentId === id),
     close: scheduler.close,
   };
 }
+
+const wakesIn = (conversationId: string, routine: Routine): boolean =>
+  routine.purpose === "wake" && routine.conversationId === conversationId;
 
 const wordsOf = (body: Call["body"]): Omit<RoutineRequest, "schedule"> => ({
   title: text(body, "title").trim(),
@@ -113,5 +122,3 @@ const wordsOf = (body: Call["body"]): Omit<RoutineRequest, "schedule"> => ({
   destination: oneOf(body, "destination", ["main_chat", "new_chat_each_run"]),
   notify: oneOf(body, "notify", ["always", "with_updates"]),
 });
-
-const conflict = (sentence: string) => new Failure("validation_failed", sentence, { status: 409 });

@@ -1,7 +1,7 @@
 import { Cron } from "croner";
 import { isRecord } from "../../../../desktop/src/shared/records.ts";
 import type { RoutineSchedule } from "../../../../desktop/src/shared/work.ts";
-import { Failure } from "../../failure.ts";
+import { invalid } from "../../failure.ts";
 import { oneOf, text } from "../../routes/fields.ts";
 
 const MINUTE_MS = 60_000;
@@ -37,21 +37,21 @@ export function readSchedule(value: unknown, now: Date): RoutineSchedule {
   if (kind === "interval") {
     const { everyMinutes } = given;
     if (isWithin(everyMinutes, 15, 10_080)) return { kind, everyMinutes };
-    throw refusal("An interval is 15 minutes to 7 days long.");
+    throw invalid("An interval is 15 minutes to 7 days long.");
   }
   const at = text(given, "at");
   if (kind === "once") {
     if (new Date(at) > now) return { kind, at: new Date(at).toISOString() };
-    throw refusal("The time must lie in the future.");
+    throw invalid("The time must lie in the future.");
   }
-  if (!/^([01]\d|2[0-3]):[0-5]\d$/.test(at)) throw refusal("A time is written as 08:00.");
+  if (!/^([01]\d|2[0-3]):[0-5]\d$/.test(at)) throw invalid("A time is written as 08:00.");
   const timezone = knownZone(text(given, "timezone"));
   if (kind !== "weekly") return { kind, at, timezone };
   const days: unknown[] = Array.isArray(given.days) ? given.days : [];
   if (days.length > 0 && days.every((day) => isWithin(day, 1, 7))) {
     return { kind, at, days, timezone };
   }
-  throw refusal("A weekly routine needs days from 1 to 7.");
+  throw invalid("A weekly routine needs days from 1 to 7.");
 }
 
 function knownZone(timeZone: string): string {
@@ -59,11 +59,9 @@ function knownZone(timeZone: string): string {
     new Intl.DateTimeFormat("en", { timeZone });
     return timeZone;
   } catch {
-    throw refusal("The time zone is not known.");
+    throw invalid("The time zone is not known.");
   }
 }
 
 const isWithin = (value: unknown, least: number, most: number): value is number =>
   typeof value === "number" && Number.isInteger(value) && value >= least && value <= most;
-
-const refusal = (sentence: string) => new Failure("validation_failed", sentence);

@@ -1,17 +1,18 @@
 import type { ServerResponse } from "node:http";
 import type { SkillRecord, SkillsConfig } from "../../../../desktop/src/shared/agents.ts";
 import type { Step } from "../../agent/steps.ts";
-import { Failure, notFound } from "../../failure.ts";
-import { text } from "../../routes/fields.ts";
+import { conflict, invalid, notFound } from "../../failure.ts";
+import { text, texts } from "../../routes/fields.ts";
 import { openRecords } from "../../store/records.ts";
 import type { Area, HqCore } from "../area.ts";
 import { entryName } from "../entry-name.ts";
-import { CREW_SKILLS, type Skill, TIDY_DATES } from "./examples.ts";
-import { type FoundSkill, refusal, skillsAt, skillsInFolder } from "./sources.ts";
+import type { Plugins } from "../plugins/plugins.ts";
+import { CREW_SKILLS, pluginSkill, type Skill, TIDY_DATES } from "./examples.ts";
+import { type FoundSkill, skillsAt, skillsInFolder } from "./sources.ts";
 
 type Stored = { readonly agentId: string; readonly skill: Skill };
 
-export function openSkills({ database, agents }: HqCore): Area {
+export function openSkills({ database, agents }: HqCore, plugins: Plugins): Area {
   const records = openRecords<Stored>(database, "skill");
   const configs = openRecords<SkillsConfig>(database, "skills-config");
   const keyOf = (agentId: string, name: string) => `${agents.get(agentId).id}/${name}`;
@@ -19,13 +20,18 @@ export function openSkills({ database, agents }: HqCore): Area {
   const keep = (agentId: string, skill: Skill) =>
     records.put(keyOf(agentId, skill.name), { agentId, skill }).skill;
 
-  /** The agent's own, then those of its extra directories under the names that are still free. */
+  /** The agent's own, then those of its extra directories and plugins under names still free. */
   function skillsOf(id: string): Skill[] {
     const own = records.all().flatMap(({ agentId, skill }) => (agentId === id ? [skill] : []));
     const inFolders = configOf(id)
       .paths.flatMap(skillsInFolder)
       .map(({ from, ...found }) => ({ ...found, source: "managed", editable: false }));
-    return [...own, ...inFolders].filter(
+    const scope = agents.get(id).config?.plugins;
+    const ofPlugins = plugins
+      .contributions("skills")
+      .filter(({ plugin }) => !scope?.length || scope.includes(plugin))
+      .map(pluginSkill);
+    return [...own, ...inFolders, ...ofPlugins].filter(
       (skill, at, all) => all.findIndex(({ name }) => name === skill.name) === at,
     );
   }
@@ -38,28 +44,28 @@ export function openSkills({ database, agents }: HqCore): Area {
 
   function editable(agentId: string, name: string): Skill {
     const skill = get(agentId, name);
-    if (!skill.editable) throw refusal("This skill lies in an extra directory. Change it there.");
+    if (skill.source === "plugin") throw invalid("This skill comes from a plugin.");
+    if (!skill.editable) throw invalid("This skill lies in an extra directory. Change it there.");
     return skill;
   }
 
   function add(agentId: string, skill: Omit<SkillRecord, "editable">): Skill {
     if (!/^[a-z0-9]+(-[a-z0-9]+)*$/.test(entryName(skill.name))) {
-      throw refusal("A skill's name has only lowercase letters, digits and hyphens.");
+      throw invalid("A skill's name has only lowercase letters, digits and hyphens.");
     }
     if (records.get(keyOf(agentId, skill.name))) {
-      const taken = `A skill named "${skill.name}" already exists.`;
-      throw new Failure("validation_failed", taken, { status: 409 });
+      throw conflict(`A skill named "${skill.name}" already exists.`);
     }
     return keep(agentId, { ...skill, editable: true });
   }
 
   function install(agentId: string, source: string, ownName: string | undefined) {
     const [first, ...more] = skillsAt(source);
-    if (!first) throw refusal(`Could not fetch skill: there is no SKILL.md in ${source}.`);
+    if (!first) throw invalid(`Could not fetch skill: there is no SKILL.md in ${source}.`);
     if (more.length > 0) return refuseSeveral(source, [first, ...more]);
     const { from, name, ...found } = first;
     if (from.includes("dangerous")) {
-      throw refusal("The security scan refused this skill: it downloads and runs a script.");
+      throw invalid("The security scan refused this skill: it downloads and runs a script.");
     }
     return add(agentId, { ...found, name: ownName ?? name, source: "remote" });
   }
@@ -95,10 +101,7 @@ export function openSkills({ database, agents }: HqCore): Area {
         install(id, text(body, "source").trim(), "name" in body ? text(body, "name") : undefined),
       "GET /agents/:id/skills/config": ({ params: [id = ""] }) => configOf(id),
       "PATCH /agents/:id/skills/config": ({ params: [id = ""], body }) => {
-        const { paths = configOf(id).paths } = body;
-        if (!Array.isArray(paths) || !paths.every((path) => typeof path === "string")) {
-          throw refusal('"paths" must be a list of texts.');
-        }
+        const paths = texts({ ...configOf(id), ...body }, "paths");
         return configs.put(agents.get(id).id, { paths });
       },
       "GET /agents/:id/skills/:name": ({ params: [id = "", name = ""] }) => {

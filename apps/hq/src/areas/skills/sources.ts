@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { basename, isAbsolute, join } from "node:path";
-import { Failure } from "../../failure.ts";
+import { invalid } from "../../failure.ts";
 
 export interface FoundSkill {
   readonly name: string;
@@ -17,7 +17,7 @@ const PACK = ["meeting-notes", "dangerous-cleanup", "release-notes"];
 export function skillsAt(source: string): FoundSkill[] {
   if (isAbsolute(source)) return skillsInFolder(source);
   const name = /^(?:git:|https:\/\/)[^@]+\/([\w.-]+)(?:@\S+)?$/.exec(source)?.[1];
-  if (!name) throw refusal("A source is git:owner/repo, an https address or a full folder path.");
+  if (!name) throw invalid("A source is git:owner/repo, an https address or a full folder path.");
   if (!name.endsWith("pack")) return [madeUp(name, source)];
   return PACK.map((one) => madeUp(one, source.replace(/(@\S+)?$/, `/${one}$1`)));
 }
@@ -35,8 +35,6 @@ export function skillsInFolder(folder: string): FoundSkill[] {
     return [];
   }
 }
-
-export const refusal = (text: string) => new Failure("validation_failed", text);
 
 function readSkill(folder: string): FoundSkill {
   const file = readFileSync(join(folder, SKILL_FILE), "utf8");

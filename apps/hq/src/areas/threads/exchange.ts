@@ -6,7 +6,7 @@ import type {
   ThreadRecord,
 } from "../../../../desktop/src/shared/work.ts";
 import type { Step } from "../../agent/steps.ts";
-import { Failure, notFound } from "../../failure.ts";
+import { conflict, notFound } from "../../failure.ts";
 import { createScriptTimers } from "../../lib/script-timers.ts";
 import { openRecords } from "../../store/records.ts";
 import type { HqCore } from "../area.ts";
@@ -132,7 +132,7 @@ export function openExchange(core: HqCore, limits: Limits) {
       const { thread, messages } = stored;
       if (thread.state === "closed") {
         if (action === "close") return thread;
-        throw new Failure("validation_failed", "This thread is closed.", { status: 409 });
+        throw conflict("This thread is closed.");
       }
       if (action === "close") {
         const dropped = { status: "refused", reason: "thread_closed" };

@@ -13,6 +13,12 @@ export function openThreads(core: HqCore, limits: Limits): Area {
   const { agents } = core;
   const exchange = openExchange(core, limits);
 
+  const threadsOf = (id: string) =>
+    exchange
+      .all()
+      .map(({ thread }) => thread)
+      .filter(({ participants }) => participants.some(({ agentId }) => agentId === id));
+
   const side = ({ id, name }: AgentRecord, conversationId = openTitledChat(core, id, TITLE)) => ({
     agentId: id,
     agentName: name,
@@ -35,11 +41,7 @@ export function openThreads(core: HqCore, limits: Limits): Area {
     routes: {
       "GET /agents/:id/threads": ({ params: [id = ""] }): ThreadPage => {
         agents.get(id);
-        const items = exchange
-          .all()
-          .map(({ thread }) => thread)
-          .filter(({ participants }) => participants.some(({ agentId }) => agentId === id));
-        return { items: items.toReversed(), nextCursor: null };
+        return { items: threadsOf(id).toReversed(), nextCursor: null };
       },
       "GET /threads/:id": ({ params: [id = ""] }) => {
         const { thread, messages } = exchange.get(id);
@@ -67,6 +69,9 @@ export function openThreads(core: HqCore, limits: Limits): Area {
         return [{ id: `thread:${id}`, kind: "thread", ...first, title, createdAt: updatedAt, ref }];
       }),
     furnish: ([, , juno, pablo]) => void exchange.begin([side(pablo), side(juno)]),
+    forgetAgent(id) {
+      for (const thread of threadsOf(id)) exchange.act(thread.id, "close");
+    },
     close: exchange.close,
   };
 }

@@ -13,12 +13,3 @@ export function AccountFrame({ children }: { children?: ReactNode }) {
     </Screen>
   );
 }
-
-export function ErrorText({ id, children }: { id?: string; children: ReactNode }) {
-  if (!children) return null;
-  return (
-    <p id={id} role="alert" className="text-pretty text-bad text-small">
-      {children}
-    </p>
-  );
-}

@@ -2,10 +2,12 @@ import { useEffect, useRef, useState } from "react";
 import { PRODUCT_ADDRESSES } from "../../../shared/product-addresses.ts";
 import { api } from "../../lib/bridge.ts";
 import { Button } from "../../ui/button.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
+import { FinishInBrowser } from "../../ui/finish-in-browser.tsx";
 import { LinkButton } from "../../ui/link-button.tsx";
 import { ScreenHeading } from "../../ui/screen.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
-import { AccountFrame, ErrorText } from "./account-frame.tsx";
+import { AccountFrame } from "./account-frame.tsx";
 import { CodeInput } from "./code-input.tsx";
 import { EmailStep } from "./email-step.tsx";
 import { Address, PasswordScreen } from "./password-screen.tsx";
@@ -71,7 +73,7 @@ function CodeStep({ flow }: { flow: AccountSignIn }) {
       <CodeInput key={tries} disabled={busy} onComplete={verify} />
       <div className="flex min-h-4.5 justify-center text-center text-small">
         {busy && <Spinner />}
-        <ErrorText>{error}</ErrorText>
+        <FailureLine>{error}</FailureLine>
         {notice && !error && (
           <p role="status" className="text-ink-muted">
             {notice}
@@ -93,21 +95,20 @@ function CodeStep({ flow }: { flow: AccountSignIn }) {
 function BrowserStep({ flow }: { flow: AccountSignIn }) {
   const provider = flow.provider ?? "google";
   return (
-    <>
-      <ScreenHeading title="Finish in your browser">
-        {flow.ssoStillOpen
+    <FinishInBrowser
+      text={
+        flow.ssoStillOpen
           ? "A browser sign-in is still open. Finish it, or wait up to 3 minutes and try again."
-          : `We opened your browser for ${provider === "apple" ? "Apple" : "Google"} sign-in. Finish there, then come back to this window.`}
-      </ScreenHeading>
-      <div className="flex flex-col gap-2">
-        <Button size="large" disabled={flow.busy} onClick={() => flow.startSso(provider)}>
-          Open the browser again
-        </Button>
-        <Button look="quiet" size="large" disabled={flow.busy} onClick={flow.backToEmail}>
-          Cancel
-        </Button>
-      </div>
-    </>
+          : `We opened your browser for ${provider === "apple" ? "Apple" : "Google"} sign-in. Finish there, then come back to this window.`
+      }
+    >
+      <Button size="large" disabled={flow.busy} onClick={() => flow.startSso(provider)}>
+        Open the browser again
+      </Button>
+      <Button look="quiet" size="large" disabled={flow.busy} onClick={flow.backToEmail}>
+        Cancel
+      </Button>
+    </FinishInBrowser>
   );
 }
 

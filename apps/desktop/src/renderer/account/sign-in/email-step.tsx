@@ -3,10 +3,10 @@ import { formatCountdown } from "../../lib/countdown.ts";
 import { useFocusAfterFailure } from "../../lib/use-focus-after-failure.ts";
 import { useNow } from "../../lib/use-now.ts";
 import { Button } from "../../ui/button.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { TextField } from "../../ui/field.tsx";
 import { OrDivider } from "../../ui/or-divider.tsx";
 import { ScreenHeading } from "../../ui/screen.tsx";
-import { ErrorText } from "./account-frame.tsx";
 import type { AccountSignIn } from "./use-account-flow.ts";
 
 interface EmailStepProps {
@@ -44,7 +44,7 @@ export function EmailStep({ flow, title, address, onAddress }: EmailStepProps) {
           onChange={(event) => onAddress(event.target.value)}
         />
         {/* Nothing is wrong with the address when it was the browser that failed. */}
-        {provider && <ErrorText>{error}</ErrorText>}
+        {provider && <FailureLine>{error}</FailureLine>}
         <Button type="submit" look="primary" size="large" disabled={isBlank} busy={busy}>
           Continue
         </Button>

@@ -2,10 +2,10 @@ import { type FormEvent, useId, useState } from "react";
 import { useFocusAfterFailure } from "../../lib/use-focus-after-failure.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { inputClass } from "../../ui/field.tsx";
 import { LinkButton } from "../../ui/link-button.tsx";
 import { ScreenHeading } from "../../ui/screen.tsx";
-import { ErrorText } from "./account-frame.tsx";
 import { passwordRule } from "./password-settings.ts";
 import type { AccountSignIn } from "./use-account-flow.ts";
 
@@ -85,7 +85,7 @@ export function PasswordScreen({ flow }: { flow: AccountSignIn }) {
               {passwordRule(settings)}
             </p>
           )}
-          <ErrorText id={`${id}-error`}>{error}</ErrorText>
+          <FailureLine id={`${id}-error`}>{error}</FailureLine>
         </div>
         <Button type="submit" look="primary" size="large" busy={busy}>
           {busy ? "Creating your account…" : "Create account"}

@@ -48,7 +48,7 @@ function Steps() {
       isLoaded: auth.isLoaded,
       email: clerk.user?.primaryEmailAddress?.emailAddress ?? null,
       organization: clerk.organization?.name ?? null,
-      organizationId: auth.orgId ?? null,
+      orgId: auth.orgId ?? null,
       signIn: signIn.status,
       isTransferable: signIn.isTransferable,
       signUp: signUp.status,

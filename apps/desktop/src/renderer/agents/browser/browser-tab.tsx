@@ -5,9 +5,11 @@ import { formatBytes } from "../../lib/format-bytes.ts";
 import { relativeTime } from "../../lib/relative-time.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
+import { rowsClass } from "../../ui/card.tsx";
 import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
+import { NothingHere } from "../../ui/empty-state.tsx";
 import { Reading } from "../../ui/read-state.tsx";
-import { NothingHere, ROWS_CLASS, TabError, TabHeading } from "../tab-parts.tsx";
+import { TabError, TabHeading } from "../tab-parts.tsx";
 
 export function BrowserTab({ agentId }: { agentId: string }) {
   const { profilesByAgent, profilesError, loadProfiles, removeProfile } = useBrowserStore();
@@ -29,7 +31,7 @@ export function BrowserTab({ agentId }: { agentId: string }) {
           it out.
         </p>
       </div>
-      <TabError error={error} isRead={hasRows} onRetry={() => loadProfiles(agentId)} />
+      <TabError error={error} canRetry={!hasRows} onRetry={() => loadProfiles(agentId)} />
       {!profiles && error === null && <Reading>Loading…</Reading>}
       {profiles?.length === 0 && error === null && (
         <NothingHere>
@@ -38,7 +40,7 @@ export function BrowserTab({ agentId }: { agentId: string }) {
         </NothingHere>
       )}
       {hasRows && (
-        <ul className={ROWS_CLASS}>
+        <ul className={rowsClass}>
           {profiles.map((profile) => (
             <ProfileRow key={profile.name} {...profile} onDelete={() => setPending(profile.name)} />
           ))}
@@ -72,7 +74,7 @@ function ProfileRow(props: BrowserProfile & { onDelete: () => void }) {
       {/* A button that is off takes no pointer, so its tooltip lies around it. */}
       <span title={inUse ? "Close the agent's browser first" : undefined}>
         <Button
-          look="danger"
+          look="quiet"
           size="small"
           aria-label={`Delete profile "${name}"`}
           disabled={inUse}

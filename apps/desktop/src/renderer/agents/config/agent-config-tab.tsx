@@ -1,6 +1,6 @@
 import { useState } from "react";
 import type { AgentRecord, ConfiguredAgent } from "../../../shared/agents.ts";
-import { NothingHere } from "../tab-parts.tsx";
+import { NothingHere } from "../../ui/empty-state.tsx";
 import type { CardPlace } from "./card-place.ts";
 import { MessagesCard } from "./messages-card.tsx";
 import { ModelsCard } from "./models-card.tsx";

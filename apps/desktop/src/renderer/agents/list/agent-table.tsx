@@ -31,16 +31,16 @@ export const AgentTable = memo(function AgentTable({ search, onRemove }: AgentTa
       <div className="overflow-hidden rounded-card border border-line bg-panel">
         <table
           aria-labelledby={headingId}
-          className="w-full table-fixed text-left [&_tr>*]:py-2 [&_tr>*]:pl-3"
+          className="w-full table-fixed text-left [&_tr>*]:py-2.5 [&_tr>*]:pl-4 [&_tr>*]:align-top"
         >
           <thead className={LABEL_CLASS}>
             <tr className="*:font-medium">
-              <th className="@2xl:w-28 w-21">Status</th>
+              <th className="@2xl:w-28 w-23">Status</th>
               <th>Name</th>
-              <th>Model</th>
-              <th className="@2xl:w-20 w-12">Tools</th>
-              <th className="@2xl:w-28 w-21">Registered</th>
-              <td className="w-11" />
+              <th className="@max-2xl:w-36">Model</th>
+              <th className="@2xl:w-20 w-14">Tools</th>
+              <th className="@max-2xl:hidden w-28">Registered</th>
+              <td className="w-12" />
             </tr>
           </thead>
           <tbody>
@@ -91,24 +91,27 @@ const AgentRow = memo(function AgentRow({ agent, model, trouble, onRemove }: Age
           {agent.name}
         </button>
         {trouble && (
-          <span id={`${id}-trouble`} className="wrap-anywhere block text-small text-warn">
+          <span
+            id={`${id}-trouble`}
+            className="wrap-anywhere block w-[calc(100%+12rem)] text-small text-warn"
+          >
             {trouble}
           </span>
         )}
       </td>
-      <td id={`${id}-model`} className="wrap-anywhere">
+      <td id={`${id}-model`} title={model} className="truncate">
         {model}
       </td>
       <td>
         <Badge>{agent.config?.tools?.length ?? 0}</Badge>
       </td>
-      <td className="whitespace-nowrap">{relativeTime(agent.registeredAt)}</td>
+      <td className="@max-2xl:hidden whitespace-nowrap">{relativeTime(agent.registeredAt)}</td>
       <td>
         <IconButton
           size="small"
           label={`Remove ${agent.name}`}
           tooltip="Remove"
-          className="relative align-middle opacity-0 row-active:opacity-100"
+          className="relative -my-0.5 flex opacity-0 row-active:opacity-100"
           onClick={() => onRemove(agent)}
         >
           <Trash2 />

@@ -1,15 +1,14 @@
 import { Link } from "@tanstack/react-router";
-import { Bot, Plus, Search } from "lucide-react";
+import { Bot, Plus } from "lucide-react";
 import { useDeferredValue, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { agentListStatus, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { buttonClass } from "../../ui/button.tsx";
-import { cx } from "../../ui/cx.ts";
 import { EmptyState } from "../../ui/empty-state.tsx";
-import { inputClass } from "../../ui/field.tsx";
 import { Page } from "../../ui/page.tsx";
 import { Reading } from "../../ui/read-state.tsx";
+import { SearchField } from "../../ui/search-field.tsx";
 import { AgentsReadFailure } from "../agents-read-failure.tsx";
 import { RemoveAgentDialog } from "../remove-agent-dialog.tsx";
 import { AgentTable } from "./agent-table.tsx";
@@ -35,17 +34,14 @@ export function Agents() {
 
   const actions = (
     <>
-      <div className="relative @2xl:w-60 w-44">
-        <Search className="pointer-events-none absolute inset-y-0 left-2.5 my-auto size-4 text-ink-faint" />
-        <input
-          ref={searchField}
-          aria-label="Search agents"
-          placeholder="Search agents..."
-          value={search}
-          onChange={(event) => setSearch(event.target.value)}
-          className={cx(inputClass, "h-8 pl-8 text-ui")}
-        />
-      </div>
+      <SearchField
+        ref={searchField}
+        label="Search agents"
+        placeholder="Search agents..."
+        className="@2xl:w-60 w-44"
+        value={search}
+        onChange={(event) => setSearch(event.target.value)}
+      />
       <CreateLink look={status === "empty" ? "secondary" : "primary"}>Create agent</CreateLink>
     </>
   );
@@ -56,7 +52,8 @@ export function Agents() {
       {status === "failed" && <AgentsReadFailure text="Your agents did not load." />}
       {status === "empty" && (
         <EmptyState
-          art={<Bot className="size-8" />}
+          framed
+          icon={Bot}
           title="No agents yet."
           action={<CreateLink look="primary">Create your first agent</CreateLink>}
         />

@@ -4,9 +4,10 @@ import type { MemoryEntry } from "../../../shared/agents.ts";
 import { plainError } from "../../lib/ipc-error.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
+import { rowsClass } from "../../ui/card.tsx";
+import { NothingHere } from "../../ui/empty-state.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 import { ListFilter, matching } from "../list-filter.tsx";
-import { NothingHere, ROWS_CLASS } from "../tab-parts.tsx";
 import { TYPE_LABEL, TYPE_ORDER } from "./memory-types.ts";
 
 interface Actions {
@@ -45,7 +46,7 @@ export function MemoryList(props: Actions & { memories: readonly MemoryEntry[] }
           <h3 className={LABEL_CLASS}>
             {TYPE_LABEL[type]} ({entries.length})
           </h3>
-          <ul className={ROWS_CLASS}>
+          <ul className={rowsClass}>
             {entries.map((entry) => (
               <MemoryRow
                 key={entry.name}

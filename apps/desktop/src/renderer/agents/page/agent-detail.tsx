@@ -1,5 +1,5 @@
 import { Link, useNavigate, useParams } from "@tanstack/react-router";
-import { ArrowLeft } from "lucide-react";
+import { ArrowLeft, Bot } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
@@ -59,7 +59,7 @@ function FindAgent({ id }: { id: string }) {
       Back to Agents
     </Link>
   );
-  if (!hasFailed) return <EmptyState title="Agent not found." action={back} />;
+  if (!hasFailed) return <EmptyState icon={Bot} title="Agent not found." action={back} />;
   return (
     <div className="m-auto flex max-w-lg flex-col items-center gap-4 p-8">
       <AgentsReadFailure text="This agent did not load." />

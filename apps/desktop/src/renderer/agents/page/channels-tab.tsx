@@ -1,4 +1,5 @@
 import { Link } from "@tanstack/react-router";
+import { MessageSquare } from "lucide-react";
 import { buttonClass } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
@@ -7,7 +8,7 @@ import { ConnectedChannels } from "./connected-channels.tsx";
 
 export function ChannelsTab({ agentId }: { agentId: string }) {
   const none = (
-    <EmptyState title="No channels connected.">
+    <EmptyState framed icon={MessageSquare} title="No channels connected.">
       Connect messaging apps from the{" "}
       <Link to="/settings/messaging-apps" className={linkClass}>
         Messaging Apps

@@ -3,9 +3,10 @@ import type { SkillRecord } from "../../../shared/agents.ts";
 import { useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
 import { useShownAgent } from "../../hq-state/shown-agent.ts";
 import { Button } from "../../ui/button.tsx";
+import { NothingHere } from "../../ui/empty-state.tsx";
 import { Reading } from "../../ui/read-state.tsx";
 import { ListFilter, matching } from "../list-filter.tsx";
-import { NothingHere, TabError, TabHeading } from "../tab-parts.tsx";
+import { TabError, TabHeading } from "../tab-parts.tsx";
 import { SkillCard } from "./skill-card.tsx";
 import { CreateForm, InstallForm } from "./skill-forms.tsx";
 import { SkillPicker } from "./skill-picker.tsx";
@@ -49,7 +50,7 @@ export function SkillsTab({ agentId }: { agentId: string }) {
         {opener("install", "+ Install")}
         {opener("create", "+ Create")}
       </TabHeading>
-      <TabError error={error} isRead={isRead} onRetry={() => store.load(agentId)} />
+      <TabError error={error} canRetry={store.loadFailed} onRetry={() => store.load(agentId)} />
       {panel === "create" && (
         <CreateForm
           onCreate={(skill) => store.create(agentId, skill)}

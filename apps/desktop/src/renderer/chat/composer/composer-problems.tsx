@@ -3,6 +3,7 @@ import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { conversationRefFromKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { Button } from "../../ui/button.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { Notice } from "../../ui/notice.tsx";
 import type { DraftStore } from "./draft.ts";
 import { validateImageGroup } from "./images.ts";
@@ -44,11 +45,5 @@ export function ComposerProblems({ conversationKey, draft, maxImages }: Composer
 }
 
 export function ImageProblem({ problem }: { problem: string | null }) {
-  return (
-    problem && (
-      <p role="alert" className="text-bad text-small">
-        {problem}
-      </p>
-    )
-  );
+  return problem && <FailureLine>{problem}</FailureLine>;
 }

@@ -135,7 +135,7 @@ export function ChatComposer({
             type="submit"
             label="Send message"
             disabled={!canSend}
-            className="bg-accent text-on-accent hover:bg-accent-strong hover:text-on-accent active:bg-accent disabled:bg-transparent disabled:text-ink-muted"
+            className="bg-brand text-on-brand hover:bg-brand-strong hover:text-on-brand active:bg-brand disabled:bg-transparent disabled:text-ink-muted"
           >
             <SendHorizontal />
           </IconButton>

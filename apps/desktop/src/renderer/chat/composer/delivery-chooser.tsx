@@ -1,5 +1,7 @@
-import { useEffect, useEffectEvent, useRef } from "react";
+import { useEffect, useEffectEvent, useId, useRef } from "react";
 import { isComposing } from "../../lib/is-composing.ts";
+import { Badge } from "../../ui/badge.tsx";
+import { choiceClass } from "../../ui/choice.ts";
 import { cx } from "../../ui/cx.ts";
 import { Dialog } from "../../ui/dialog.tsx";
 import { Kbd } from "../../ui/kbd.tsx";
@@ -33,6 +35,7 @@ interface DeliveryChooserProps {
 /** Asks whether a message guides the running reply or waits for its end. */
 export function DeliveryChooser({ choice, onChoose, onDismiss, onClosed }: DeliveryChooserProps) {
   const { suggested = "steer", isClassified } = choice;
+  const id = useId();
   const buttons = useRef<Partial<Record<Delivery, HTMLButtonElement | null>>>({});
   useChooserKeys(buttons, onChoose);
 
@@ -58,32 +61,30 @@ export function DeliveryChooser({ choice, onChoose, onDismiss, onClosed }: Deliv
         {options.map(({ delivery, name, effect, key }) => {
           const isSuggested = choice.suggested === delivery;
           return (
-            <button
+            <div
               key={delivery}
-              ref={(button) => {
-                buttons.current[delivery] = button;
-              }}
-              type="button"
-              aria-label={isSuggested ? `${name} (suggested)` : name}
-              onClick={() => onChoose(delivery)}
-              className={cx(
-                "flex items-center gap-3 rounded-control bg-overlay px-3.5 py-2.5 text-left ring-1 ring-inset transition-colors hover:bg-pressed",
-                isSuggested ? "ring-accent" : "ring-line-strong",
-              )}
+              className={cx(choiceClass, "relative flex items-center gap-3 px-4 py-3")}
             >
-              <span className="min-w-0 flex-1">
-                <span className="flex items-center gap-2 font-medium text-body">
+              <div className="flex min-w-0 flex-1 flex-wrap items-center gap-x-2">
+                <button
+                  ref={(button) => {
+                    buttons.current[delivery] = button;
+                  }}
+                  type="button"
+                  aria-label={isSuggested ? `${name} (suggested)` : name}
+                  aria-describedby={`${id}-${delivery}`}
+                  onClick={() => onChoose(delivery)}
+                  className="font-medium text-body outline-none after:absolute after:inset-0 after:rounded-control after:ring-accent after:ring-inset focus:after:ring-2"
+                >
                   {name}
-                  {isSuggested && (
-                    <span className="rounded-small bg-accent-soft px-1.5 text-accent text-micro">
-                      Suggested
-                    </span>
-                  )}
+                </button>
+                {isSuggested && <Badge tone="accent">Suggested</Badge>}
+                <span id={`${id}-${delivery}`} className="w-full text-ink-muted">
+                  {effect}
                 </span>
-                <span className="block text-ink-muted">{effect}</span>
-              </span>
+              </div>
               <Kbd>{key}</Kbd>
-            </button>
+            </div>
           );
         })}
       </div>

@@ -3,7 +3,6 @@ import { Dialog } from "radix-ui";
 import { type KeyboardEvent, type ReactNode, type RefObject, useId, useRef, useState } from "react";
 import { isComposing } from "../../lib/is-composing.ts";
 import { cx } from "../../ui/cx.ts";
-import { SECTION_HEADING_CLASS } from "../../ui/section-heading.tsx";
 
 export interface SearchEntry {
   readonly key: string;
@@ -103,7 +102,7 @@ export function SearchDialog({
           className="fixed inset-x-0 top-[10vh] z-40 mx-auto flex max-h-[75vh] w-[calc(100vw-3rem)] max-w-lg animate-rise flex-col rounded-sheet bg-raised shadow-dialog outline-none"
         >
           <header className="flex flex-col gap-2.5 px-4 pt-4 pb-3">
-            <Dialog.Title className={SECTION_HEADING_CLASS}>{title}</Dialog.Title>
+            <Dialog.Title className="font-semibold text-title">{title}</Dialog.Title>
             <div className="flex items-center gap-2.5 rounded-control bg-canvas px-3 ring-1 ring-line-strong ring-inset focus-within:ring-accent">
               <Search className="size-4 shrink-0 text-ink-faint" aria-hidden="true" />
               <input

@@ -2,6 +2,8 @@ import { Cloud, type LucideIcon, Server, SquareTerminal } from "lucide-react";
 import { useEffect, useId, useRef, useState } from "react";
 import type { GatewayConnectionStatus } from "../../../shared/hq.ts";
 import { Button } from "../../ui/button.tsx";
+import { choiceClass } from "../../ui/choice.ts";
+import { cx } from "../../ui/cx.ts";
 import { SectionHeading } from "../../ui/section-heading.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { ExistingStep } from "./existing-step.tsx";
@@ -93,7 +95,7 @@ function Option(props: {
       ref={button}
       type="button"
       aria-busy={props.busy || undefined}
-      className="flex items-center gap-3 rounded-control bg-raised px-3 py-2.5 text-left ring-1 ring-line ring-inset transition-colors duration-100 enabled:hover:bg-overlay disabled:not-aria-busy:opacity-45"
+      className={cx(choiceClass, "flex items-center gap-3 px-4 py-3")}
       onClick={props.onClick}
     >
       <span className="flex size-5 shrink-0 items-center justify-center text-ink-muted">

@@ -1,3 +1,4 @@
+import { useLocation } from "@tanstack/react-router";
 import { Building2, PanelLeftClose, PanelLeftOpen, Settings } from "lucide-react";
 import { useRef } from "react";
 import { sidebarMaxWidth, useUIStore } from "../../lib/ui-store.ts";
@@ -20,12 +21,15 @@ export function Sidebar() {
   const maxWidth = sidebarMaxWidth(useWindowWidth());
   const width = Math.min(chosenWidth, maxWidth);
   const health = useHqHealth();
+  const isAway = useLocation({ select: ({ pathname }) => pathname !== "/chat" });
   const column = useRef<HTMLDivElement>(null);
 
   return (
     <section
       ref={column}
       aria-label="Sidebar"
+      // Only the screen that is shown is lit up, not the chat that waits behind it.
+      data-away={isAway || undefined}
       style={{ width: collapsed ? RAIL_WIDTH : width }}
       className="relative flex shrink-0 flex-col border-line border-r bg-panel transition-[width] duration-200 ease-calm data-dragging:transition-none"
     >
@@ -48,7 +52,7 @@ export function Sidebar() {
       <footer
         className={cx(
           "flex shrink-0 items-center border-line border-t py-2",
-          collapsed ? "flex-col gap-1" : "justify-between pr-2",
+          collapsed ? "flex-col gap-1" : "pr-2 *:first:flex-1",
         )}
       >
         <NavLink to="/settings" label="Settings" icon={<Settings />} collapsed={collapsed} />

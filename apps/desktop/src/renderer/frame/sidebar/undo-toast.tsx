@@ -3,6 +3,7 @@ import { useUIStore } from "../../lib/ui-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
+import { toastClass } from "../../ui/toast.ts";
 
 const UNDO_TOAST_MS = 8_000;
 
@@ -28,13 +29,10 @@ export function UndoToast() {
       className={cx("fixed bottom-14 z-30", collapsed ? "left-17 max-w-96" : "left-3 max-w-54")}
     >
       {toast && (
-        <div
-          key={toast.id}
-          className="flex animate-rise items-center gap-2 rounded-control bg-overlay py-2 pr-2 pl-3 text-small shadow-popover"
-        >
+        <div key={toast.id} className={toastClass}>
           <p className="line-clamp-3 min-w-0 flex-1 break-words">{toast.message}</p>
           {toast.onUndo && (
-            <Button look="quiet" size="small" className="text-accent" onClick={undo}>
+            <Button look="quiet" size="small" className="-mr-1.5 text-accent" onClick={undo}>
               Undo
             </Button>
           )}

@@ -6,6 +6,7 @@ import { ServiceCard } from "../../integrations/service-card.tsx";
 import { Card } from "../../ui/card.tsx";
 import { Notice } from "../../ui/notice.tsx";
 import { ReadFailure } from "../../ui/read-state.tsx";
+import { SectionHeading } from "../../ui/section-heading.tsx";
 
 export function ConnectedAccountsSection() {
   const { snapshot, missing, readError, signsInHere, load } = useConnectedAccountsStore();
@@ -16,9 +17,9 @@ export function ConnectedAccountsSection() {
   return (
     <section aria-labelledby={titleId} className="mb-4 flex flex-col gap-3">
       <header>
-        <h3 id={titleId} className="font-semibold text-title">
+        <SectionHeading as="h3" id={titleId}>
           Accounts
-        </h3>
+        </SectionHeading>
         <p className="text-ink-muted">
           Sign in to your services. Give each account a label, for example Work or Personal.
         </p>

@@ -4,10 +4,12 @@ import { useEffect, useRef } from "react";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
 import { ACCOUNTS_CAPABILITY } from "../../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
+import { keepFocus } from "../../lib/keep-focus.ts";
 import { Button } from "../../ui/button.tsx";
-import { Card } from "../../ui/card.tsx";
+import { EmptyState } from "../../ui/empty-state.tsx";
 import { Page } from "../../ui/page.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
+import { SectionHeading } from "../../ui/section-heading.tsx";
 import { AddConnectorModal } from "./add-connector-modal.tsx";
 import { AllowlistSection } from "./allowlist-section.tsx";
 import { ConnectedAccountsSection } from "./connected-accounts-section.tsx";
@@ -39,15 +41,19 @@ export function ConnectorsPage() {
       title="Connectors (MCP)"
       description="Connect MCP servers to give your agents extra tools."
       actions={
-        <Button disabled={flows.dialog !== null} onClick={flows.openForm}>
+        <Button look="primary" disabled={flows.dialog !== null} onClick={flows.openForm}>
           <Plus aria-hidden="true" />
           Add Connector
         </Button>
       }
     >
       {hasAccounts && <ConnectedAccountsSection />}
-      <div className="flex flex-col gap-3">
-        {hasAccounts && <h3 className="font-semibold text-title">MCP servers</h3>}
+      <div ref={keepFocus} className="flex flex-col gap-3">
+        {hasAccounts && (
+          <SectionHeading as="h3" className="mt-2">
+            MCP servers
+          </SectionHeading>
+        )}
         {failure && !flows.dialog && (
           // It stays in sight from whichever card or pattern it came.
           <div className="sticky top-2 z-10 rounded-control bg-canvas">
@@ -58,13 +64,9 @@ export function ConnectorsPage() {
         )}
         {!loaded && loading && <Reading>Loading connectors...</Reading>}
         {loaded && connectors.length === 0 && !store.error && (
-          <Card className="flex flex-col items-center gap-1 py-8 text-center">
-            <Cable aria-hidden="true" className="mb-1 text-ink-faint" />
-            <p className="font-semibold">No connectors configured.</p>
-            <p className="text-ink-muted">
-              Add MCP servers to give your agents access to external tools and services.
-            </p>
-          </Card>
+          <EmptyState framed icon={Cable} title="No connectors configured." titleAs="p">
+            Add MCP servers to give your agents access to external tools and services.
+          </EmptyState>
         )}
         {connectors.map((connector) => (
           <ConnectorCard

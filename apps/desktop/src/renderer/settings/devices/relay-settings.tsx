@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import type { ControlPlaneStatus } from "../../../shared/account.ts";
 import { TitledCard } from "../../ui/card.tsx";
+import { Notice } from "../../ui/notice.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { SET_UP_REMOTE_ACCESS } from "./device-words.ts";
 
@@ -24,7 +25,7 @@ export function RelaySettings({ status, failure, onRetry, hqName, children }: Re
     >
       {failure !== null && <ReadFailure onRetry={onRetry}>{failure}</ReadFailure>}
       {!status && failure === null && <Reading>Checking this HQ…</Reading>}
-      {status?.enrolled === false && <p>{SET_UP_REMOTE_ACCESS}</p>}
+      {status?.enrolled === false && <Notice>{SET_UP_REMOTE_ACCESS}</Notice>}
       {status?.enrolled && !status.signedIn && (
         <p>Your phones stay paired. Sign in to change remote access.</p>
       )}

@@ -10,6 +10,7 @@ import {
 import { PetThumbnail } from "../../pets/pet-thumbnail.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { Checkbox } from "../../ui/checkbox.tsx";
+import { choiceClass } from "../../ui/choice.ts";
 import { cx } from "../../ui/cx.ts";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 
@@ -57,7 +58,7 @@ function CrewletPicker({ value, onChange }: CrewletPickerProps) {
             type="button"
             aria-pressed={crewlet === value}
             onClick={() => onChange(crewlet)}
-            className="flex flex-col items-center gap-1 rounded-control bg-raised p-2 text-ink-muted text-small ring-1 ring-line ring-inset transition-colors duration-100 hover:bg-overlay hover:text-ink aria-pressed:bg-accent-soft aria-pressed:text-ink aria-pressed:ring-accent"
+            className={cx(choiceClass, "flex flex-col items-center gap-1 p-2 text-small")}
           >
             <span aria-hidden className="flex">
               <PetThumbnail kind={companionCharacter(crewlet)} size={40} />

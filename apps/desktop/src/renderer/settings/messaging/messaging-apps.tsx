@@ -50,7 +50,7 @@ export function MessagingApps() {
       )}
       {channels.length === 0 && loading && <Reading>Loading…</Reading>}
       {channels.length === 0 && !loading && error === null ? (
-        <EmptyState art={<MessageSquare size={32} />} title="No messaging apps connected yet">
+        <EmptyState framed icon={MessageSquare} title="No messaging apps connected yet">
           Connect Telegram or WhatsApp so people can message your agents. Click Connect app to
           start.
         </EmptyState>

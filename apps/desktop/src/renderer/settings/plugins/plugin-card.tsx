@@ -1,9 +1,10 @@
-import { Trash2 } from "lucide-react";
 import { useId, useState } from "react";
 import type { PluginPatch, PluginRecord } from "../../../shared/integrations.ts";
 import { isBuiltin, needsTrust, pluginControls, pluginTitle } from "../../hq-state/plugin-rules.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
+import { onFirstClick } from "../../lib/first-click.ts";
 import { plainError } from "../../lib/ipc-error.ts";
+import { useRefusal } from "../../lib/use-refusal.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
@@ -21,7 +22,7 @@ const STATUSES = new Map<string, { text: string; tone: Tone }>([
 export function PluginCard({ plugin }: { plugin: PluginRecord }) {
   const { name, displayName, version, description, failure, enabled, trusted } = plugin;
   const [dialog, setDialog] = useState<"trust" | "remove" | null>(null);
-  const [refusal, setRefusal] = useState<string | null>(null);
+  const [refusal, setRefusal] = useRefusal();
   const titleId = useId();
   const controls = pluginControls(plugin);
   const status = STATUSES.get(plugin.status);
@@ -39,7 +40,7 @@ export function PluginCard({ plugin }: { plugin: PluginRecord }) {
 
   return (
     <Card labelledBy={titleId} className="wrap-anywhere flex flex-col gap-3">
-      <div className="flex items-start gap-4">
+      <div className="flex @xl:flex-row flex-col items-start gap-x-4 gap-y-3">
         <div className="flex min-w-0 flex-1 flex-col gap-1.5">
           <div className="flex flex-wrap items-center gap-x-2 gap-y-1">
             <SectionHeading as="h3" id={titleId}>
@@ -58,9 +59,9 @@ export function PluginCard({ plugin }: { plugin: PluginRecord }) {
           )}
           <Contributions plugin={plugin} />
         </div>
-        <div className="flex w-28 flex-col gap-1.5 empty:hidden">
+        <div className="@xl:-my-1 flex gap-2 empty:hidden">
           {controls.toggle && (
-            <Button size="small" onClick={() => change({ enabled: !enabled })}>
+            <Button size="small" onClick={onFirstClick(() => change({ enabled: !enabled }))}>
               {enabled ? "Disable" : "Enable"}
             </Button>
           )}
@@ -74,7 +75,6 @@ export function PluginCard({ plugin }: { plugin: PluginRecord }) {
           )}
           {controls.remove && (
             <Button size="small" look="quiet" onClick={() => setDialog("remove")}>
-              <Trash2 aria-hidden="true" />
               Remove
             </Button>
           )}

@@ -1,4 +1,3 @@
-import { TriangleAlert } from "lucide-react";
 import type { PluginRecord } from "../../../shared/integrations.ts";
 import { codeComponentsOf } from "../../hq-state/plugin-rules.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
@@ -48,13 +47,8 @@ export function PluginTrustModal({
       }
     >
       <Notice tone="warn">
-        <span className="flex gap-2.5">
-          <TriangleAlert aria-hidden="true" className="mt-0.5 size-4 shrink-0" />
-          <span>
-            <strong className="block font-semibold">This code will run on your machine.</strong>
-            Only trust plugins from sources you fully understand and trust.
-          </span>
-        </span>
+        <strong className="block font-semibold">This code will run on your machine.</strong>
+        Only trust plugins from sources you fully understand and trust.
       </Notice>
       {components.length > 0 ? (
         <div>

@@ -42,8 +42,8 @@ export function ProviderCard({ provider, keys, isStale, onConnect, children }: P
 
   return (
     <Card labelledBy={headingId} className="flex flex-col gap-3">
-      <header className="flex flex-wrap items-center justify-between gap-x-4 gap-y-3">
-        <div className="flex min-w-0 grow basis-64 flex-col gap-0.5">
+      <header className="flex @2xl:flex-row flex-col @2xl:items-center justify-between gap-x-4 gap-y-3">
+        <div className="flex min-w-0 flex-col gap-0.5">
           <div className="flex flex-wrap items-center gap-2">
             <SectionHeading as="h3" id={headingId}>
               {label}

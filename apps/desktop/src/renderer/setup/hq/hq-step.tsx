@@ -6,6 +6,8 @@ import { KeychainExplanation } from "../../connection/keychain-explanation.tsx";
 import { type HqCreate, useHqCreate } from "../../connection/use-hq-create.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { useNow } from "../../lib/use-now.ts";
+import { rowsClass } from "../../ui/card.tsx";
+import { cx } from "../../ui/cx.ts";
 import { HqAtNight } from "../../ui/pixel-scenes.tsx";
 import { Screen, ScreenHeading, Waiting } from "../../ui/screen.tsx";
 import { HqStartFailure } from "../hq-start-failure.tsx";
@@ -72,7 +74,7 @@ const NEXT_TITLE = "Next, we set up your HQ on this Mac";
 
 function AccountHqs({ hqs }: { hqs: readonly AccountHqSummary[] }) {
   return (
-    <ul className="divide-y divide-line rounded-card bg-panel px-4 text-left ring-1 ring-line ring-inset">
+    <ul className={cx(rowsClass, "px-4 text-left")}>
       {hqs.map(({ gatewayId, displayName, hqVersion, createdAt }) => (
         <li key={gatewayId} className="flex justify-between gap-4 py-2.5">
           <span className="truncate text-ink">

@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import type { MobileImage } from "../../../shared/chat-frames.ts";
 import type { DeliveryPresentation } from "../../chat-state/delivery.ts";
 import { cx } from "../../ui/cx.ts";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 import { CopyButton } from "../copy-button.tsx";
 import { imageAddress } from "../image-address.ts";
@@ -54,11 +55,7 @@ export function UserBubble({ text, images = [], badge, failure, children }: User
             ))}
           </div>
         )}
-        {badge?.alert && (
-          <p role="alert" className="text-bad text-small">
-            {failure ?? NOT_DELIVERED}
-          </p>
-        )}
+        {badge?.alert && <FailureLine>{failure ?? NOT_DELIVERED}</FailureLine>}
       </article>
     </div>
   );

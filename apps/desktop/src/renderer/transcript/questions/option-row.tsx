@@ -53,13 +53,12 @@ function OptionMark({ kind, checked }: Pick<OptionRowProps, "kind" | "checked">)
       className={cx(
         "mt-0.5 flex size-4 shrink-0 items-center justify-center ring-1 ring-inset",
         kind === "radio" ? "rounded-full" : "rounded-small",
-        checked ? "text-accent ring-accent" : "ring-line-strong",
-        checked && kind === "checkbox" && "bg-accent text-on-accent",
+        checked ? "bg-brand text-on-brand ring-brand" : "ring-ink-faint",
       )}
     >
       {checked &&
         (kind === "radio" ? (
-          <span className="size-2 rounded-full bg-accent" />
+          <span className="size-1.5 rounded-full bg-on-brand" />
         ) : (
           <Check className="size-3" strokeWidth={3} />
         ))}

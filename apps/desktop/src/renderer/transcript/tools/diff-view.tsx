@@ -10,7 +10,7 @@ const rows: Readonly<Record<DiffLineKind, string>> = {
   added: "bg-good/10",
   removed: "bg-bad/10",
   separator: "select-none text-ink-faint",
-  context: "opacity-70",
+  context: "text-ink-muted",
 };
 
 const gutters: Readonly<Record<DiffLineKind, string>> = {

@@ -1,9 +1,9 @@
 import { isActiveAgent, useAgentsStore } from "../../../hq-state/agents-store.ts";
+import { choiceClass } from "../../../ui/choice.ts";
 import { cx } from "../../../ui/cx.ts";
 import { Notice } from "../../../ui/notice.tsx";
 import { Reading } from "../../../ui/read-state.tsx";
 import { AgentsReadFailure } from "../agents-read-failure.tsx";
-import { choiceClass } from "./wizard-parts.tsx";
 
 interface AgentChoiceProps {
   chosen: string | null;
@@ -28,7 +28,7 @@ export function AgentChoice({ chosen, onChoose }: AgentChoiceProps) {
           key={id}
           type="button"
           aria-pressed={id === chosen}
-          className={cx(choiceClass, "truncate font-medium")}
+          className={cx(choiceClass, "truncate px-4 py-2.5 font-medium")}
           onClick={() => onChoose(id)}
         >
           {name}

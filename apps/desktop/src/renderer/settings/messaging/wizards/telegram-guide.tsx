@@ -3,8 +3,9 @@ import { ArrowLeft, ExternalLink } from "lucide-react";
 import type { ReactNode } from "react";
 import { openWebAddress } from "../../../lib/web-address.ts";
 import { Button, buttonClass } from "../../../ui/button.tsx";
+import { choiceClass } from "../../../ui/choice.ts";
 import { cx } from "../../../ui/cx.ts";
-import { choiceClass, InfoBox, Instructions, StepHeading } from "./wizard-parts.tsx";
+import { InfoBox, Instructions, StepHeading } from "./wizard-parts.tsx";
 
 /** In two pieces, because scanners for secrets take the whole for a real token. */
 export const EXAMPLE_TOKEN = ["847362915", "QpLmZr8NvXc2WbTyHs6KdGfJe4UiOaRwBn"].join(":");
@@ -53,7 +54,12 @@ export function ChoosePath({ onChoose }: { onChoose: (path: Path) => void }) {
       <p>By connecting Telegram, you or others can send messages to your agents.</p>
       <div className="flex flex-col gap-2">
         {PATHS.map(({ path, title, hint }) => (
-          <button key={path} type="button" className={choiceClass} onClick={() => onChoose(path)}>
+          <button
+            key={path}
+            type="button"
+            className={cx(choiceClass, "px-4 py-3")}
+            onClick={() => onChoose(path)}
+          >
             <strong className="block">{title}</strong>
             <span className="text-ink-muted text-ui">{hint}</span>
           </button>

@@ -151,9 +151,6 @@ export const ErrorLine = ({ children }: { children: string | null }) => (
   <FailureLine>{children === null ? null : `Error: ${children}`}</FailureLine>
 );
 
-export const choiceClass =
-  "rounded-control bg-raised px-4 py-3 text-left text-ink ring-1 ring-line ring-inset transition-colors duration-100 hover:bg-overlay aria-pressed:bg-accent-soft aria-pressed:ring-accent";
-
 export function Success({ title, children }: { title: string; children: ReactNode }) {
   return (
     <div className="flex flex-col items-center gap-3 py-6 text-center">

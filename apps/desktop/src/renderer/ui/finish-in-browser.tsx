@@ -1,0 +1,22 @@
+import type { ReactNode } from "react";
+
+interface FinishInBrowserProps {
+  titleAs?: "h1" | "h2" | "h3";
+  /** What to do there, or what went wrong. */
+  text: ReactNode;
+  /** Large buttons from the likeliest down to "Cancel", after a field if there is one. */
+  children: ReactNode;
+}
+
+/** What the application shows while a sign-in goes on in the user's browser. */
+export function FinishInBrowser({ titleAs: Title = "h1", text, children }: FinishInBrowserProps) {
+  return (
+    <div className="mx-auto flex w-full max-w-[420px] flex-col gap-4 roomy:gap-6">
+      <header className="flex flex-col gap-2 text-center">
+        <Title className="font-semibold text-heading">Finish in your browser</Title>
+        <p className="text-pretty text-body text-ink-muted">{text}</p>
+      </header>
+      <div className="flex flex-col gap-2">{children}</div>
+    </div>
+  );
+}
