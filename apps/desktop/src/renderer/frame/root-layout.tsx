@@ -46,9 +46,8 @@ function Screen({ launch, update, hqSwitches }: ScreenProps) {
     becomeReady();
   };
 
-  switch (status?.state) {
-    case undefined:
-      return <LaunchStatus />;
+  if (!status) return <LaunchStatus />;
+  switch (status.state) {
     case "waiting-secure-storage":
       return <LaunchStatus waiting />;
     case "ready":
