@@ -4,6 +4,7 @@ import { StrictMode } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { AccountSessionReporter } from "./account-session-reporter.tsx";
 import { AccountTokenResponder } from "./account-token-responder.tsx";
+import { SdkAccount } from "./sdk-account.tsx";
 import { markUserSignOut } from "./user-sign-out.ts";
 
 const signedOut = { isLoaded: true, isSignedIn: false, userId: null, sessionId: null, orgId: null };
@@ -48,8 +49,10 @@ function openPage(auth: object) {
   sdk.auth = auth;
   const page = () => (
     <StrictMode>
-      <AccountTokenResponder />
-      <AccountSessionReporter />
+      <SdkAccount>
+        <AccountTokenResponder />
+        <AccountSessionReporter />
+      </SdkAccount>
     </StrictMode>
   );
   const { rerender } = render(page());
