@@ -4,6 +4,7 @@ import react from "@vitejs/plugin-react";
 import { defineConfig } from "electron-vite";
 import type { Plugin } from "vite";
 import manifest from "./package.json" with { type: "json" };
+import { compileHint, preloadStartScripts, startScripts } from "./start-scripts.ts";
 
 const source = (path: string) => join(import.meta.dirname, "src", path);
 
@@ -20,23 +21,6 @@ const environmentFile: Plugin = {
       fileName: "desktop-environment.json",
       source: JSON.stringify({ environment }),
     });
-  },
-};
-
-/** The page asks at once for what its entry script will import, and not only when that has run. */
-const preloadEntryImports: Plugin = {
-  name: "preload-entry-imports",
-  transformIndexHtml(_, { chunk, bundle }) {
-    const wanted = new Set(chunk?.dynamicImports);
-    for (const name of wanted) {
-      const file = bundle?.[name];
-      if (file?.type === "chunk") for (const imported of file.imports) wanted.add(imported);
-    }
-    return Array.from(wanted, (name) => ({
-      tag: "link",
-      attrs: { rel: "modulepreload", crossorigin: true, href: `./${name}` },
-      injectTo: "head",
-    }));
   },
 };
 
@@ -71,6 +55,7 @@ export default defineConfig({
     build: {
       outDir: "out/renderer",
       minify: true,
+      modulePreload: { polyfill: false },
       // Beside the scripts, to look up the line and column of an error report.
       sourcemap: "hidden",
       rollupOptions: {
@@ -83,7 +68,11 @@ export default defineConfig({
           minify: {
             mangle: { keepNames: true },
             compress: { keepNames: { function: true, class: true } },
+            // One other character makes the browser decode and hold a whole script at twice the size.
+            codegen: { asciiOnly: true },
           },
+          codeSplitting: { groups: startScripts },
+          postBanner: compileHint,
         },
       },
     },
@@ -91,6 +80,6 @@ export default defineConfig({
       "import.meta.env.ORVANTA_DESKTOP_CHANNEL": JSON.stringify(channel),
       "import.meta.env.ORVANTA_RENDERER_SCHEME": JSON.stringify(scheme),
     },
-    plugins: [react(), tailwindcss(), preloadEntryImports],
+    plugins: [react(), tailwindcss(), preloadStartScripts],
   },
 });

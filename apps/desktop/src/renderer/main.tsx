@@ -1,3 +1,4 @@
+import { askSetupStatusEarly } from "./frame/launch/early-status.ts";
 import { api } from "./lib/bridge.ts";
 import { installErrorReports } from "./lib/error-reports.ts";
 import { ignoreStrayPresses } from "./lib/stray-presses.ts";
@@ -6,6 +7,9 @@ import "./ui/tokens.css";
 const { accountKey, reportError } = api();
 installErrorReports(window, reportError);
 ignoreStrayPresses(window);
+askSetupStatusEarly();
+// Otherwise the first screen is laid out twice, the first time in a font of the system.
+document.fonts.load('1em "Inter Variable"').catch(() => {});
 
 // A file that is dropped beside the message box must not replace the page.
 for (const type of ["dragover", "drop"]) {

@@ -1,6 +1,7 @@
 import { useRouterState } from "@tanstack/react-router";
 import { useEffect } from "react";
 import { initChatListeners } from "../chat-state/chat-listeners.ts";
+import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
 import { onHqChange } from "../hq-state/hq-events.ts";
 import { api } from "../lib/bridge.ts";
@@ -18,6 +19,11 @@ export function useReadyApp(ready: boolean, hqSwitches: number): void {
     const loadAgents = () => useAgentsStore.getState().loadAgents();
     initChatListeners();
     loadAgents();
+    // No chat can be started before the list is read, so it is asked for while the shell is built.
+    useChatStore
+      .getState()
+      .loadConversations()
+      .catch(() => {});
     const stopEvents = onHqChange(AGENT_EVENTS, loadAgents);
     // An HQ that was too busy to list them tells of nothing that changed.
     const stopStatus = api().gatewayOnStatus((status) => {

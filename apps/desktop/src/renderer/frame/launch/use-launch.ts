@@ -3,6 +3,7 @@ import type { SetupStatus } from "../../../shared/setup.ts";
 import { useAccountAuth } from "../../account/use-account-auth.ts";
 import { api } from "../../lib/bridge.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { readSetupStatus } from "./early-status.ts";
 
 /** The longest that the launch screen waits to learn whose HQ this is. */
 const ACCOUNT_CHECK_LIMIT_MS = 3_000;
@@ -25,9 +26,9 @@ export function useLaunch(): Launch {
   const ready = status?.state === "ready";
 
   const ask = useCallback(async (pushed: boolean) => {
-    const answer = await api()
-      .setupStatus()
-      .catch((error): SetupStatus => ({ state: "gateway-failed", error: ipcErrorMessage(error) }));
+    const answer = await readSetupStatus().catch(
+      (error): SetupStatus => ({ state: "gateway-failed", error: ipcErrorMessage(error) }),
+    );
     setStatus((current) => {
       // Whoever works in the shell is interrupted by a locked store alone.
       const stays = pushed && current?.state === "ready" && answer.state !== "store-locked";

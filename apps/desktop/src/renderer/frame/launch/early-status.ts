@@ -1,0 +1,24 @@
+import type { SetupStatus } from "../../../shared/setup.ts";
+import { api } from "../../lib/bridge.ts";
+
+let early: { readonly answer: Promise<SetupStatus>; readonly stop: () => void } | undefined;
+
+/** Lets the main process look for the HQ while the page still reads its scripts. */
+export function askSetupStatusEarly(): void {
+  // Nobody else listens yet, and after a change the answer may be out of date.
+  const stop = api().onSetupChanged(takeEarly);
+  const answer = api().setupStatus();
+  // Whoever takes it hears of its failure.
+  answer.catch(() => {});
+  early = { answer, stop };
+}
+
+/** The early answer serves the first who asks. */
+export const readSetupStatus = (): Promise<SetupStatus> => takeEarly() ?? api().setupStatus();
+
+function takeEarly(): Promise<SetupStatus> | undefined {
+  const taken = early;
+  early = undefined;
+  taken?.stop();
+  return taken?.answer;
+}

@@ -1,0 +1,49 @@
+/** How the code of the first screen is cut into scripts, and how the page gets them soonest. */
+import type { Plugin, Rolldown } from "vite";
+
+/**
+ * The browser compiles each script on a thread of its own, so several are ready sooner than one.
+ * Each takes its modules with all that they import, except what one above it has taken.
+ */
+export const startScripts: Rolldown.CodeSplittingGroup[] = [
+  // What the entry script imports: it runs while the others are still being compiled.
+  {
+    name: "early",
+    test: /[\\/](error-reports|stray-presses|early-status)\.ts$|vite[\\/]preload-helper/,
+  },
+  { name: "react", test: /node_modules[\\/](react|react-dom)[\\/]/ },
+  // What the companion's page needs too, so that it loads none of those below.
+  { name: "common", test: /[\\/](lib|node_modules)[\\/]/, tags: ["$initial"], minShareCount: 2 },
+  { name: "router", test: /node_modules[\\/]@tanstack[\\/]react-router[\\/]/ },
+  { name: "chat-store", test: /[\\/]use-chat-store\.ts$/ },
+  { name: "sidebar", test: /frame[\\/]sidebar[\\/]sidebar\.tsx$/ },
+  { name: "transcript", test: /chat[\\/]transcript\.tsx$/ },
+  { name: "show-page", test: /[\\/]show-page\.tsx$/ },
+];
+
+/** Much of these runs before anything is drawn. */
+const COMPILED_AT_ONCE = ["react", "router", "chat-store", "sidebar", "show-page"];
+
+/** Without the hint V8 compiles each function at its first call, and the page's thread waits. */
+export const compileHint = ({ name }: Rolldown.RenderedChunk): string =>
+  COMPILED_AT_ONCE.includes(name) ? "//# allFunctionsCalledOnLoad" : "";
+
+/** The page asks for them at once, and not only when its entry script has run. */
+export const preloadStartScripts: Plugin = {
+  name: "preload-start-scripts",
+  transformIndexHtml(_, { chunk, bundle = {} }) {
+    const page = chunk?.dynamicImports
+      .map((name) => bundle[name])
+      .find((file) => file?.type === "chunk" && file.name === "show-page");
+    if (!chunk || page?.type !== "chunk") return;
+    if (chunk.imports.length > 1) {
+      throw new Error(`The entry script waits for ${chunk.imports}: add its imports to "early".`);
+    }
+    const wanted = [...page.imports, page.fileName].filter((name) => !chunk.imports.includes(name));
+    return wanted.map((name) => ({
+      tag: "link",
+      attrs: { rel: "modulepreload", crossorigin: true, href: `./${name}` },
+      injectTo: "head",
+    }));
+  },
+};
