@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from "react";
+import { startTransition, useCallback, useEffect, useState } from "react";
 import type { SetupStatus } from "../../../shared/setup.ts";
 import { useAccountAuth } from "../../account/use-account-auth.ts";
 import { api } from "../../lib/bridge.ts";
@@ -61,7 +61,8 @@ function useAccountCheck(ready: boolean, onOtherAccount: () => void): boolean {
   useEffect(() => {
     if (!ready || checked) return;
     if (isLoaded && !isSignedIn) {
-      setChecked(true);
+      // Built in slices, the shell lets the HQ's first answers in and is drawn with them.
+      startTransition(() => setChecked(true));
       return;
     }
     const timer = setTimeout(() => setChecked(true), ACCOUNT_CHECK_LIMIT_MS);
