@@ -1,7 +1,8 @@
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { button, hasFocus, openAgent } from "./support/agent-page.ts";
+import { openAgent } from "./support/agent-page.ts";
 import { conversation, send, startChat } from "./support/chat.ts";
+import { focusReaches, hasFocus, mainButton, pressKeys } from "./support/controls.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
@@ -12,16 +13,12 @@ async function startWithCrew() {
   return app;
 }
 
-async function press(page: Page, ...keys: string[]) {
-  for (const key of keys) await page.keyboard.press(key);
-}
-
 /** With the Tab key alone. */
 async function tabTo(page: Page, control: Locator) {
   await control.waitFor();
   for (let step = 0; step < 80; step += 1) {
-    if (await control.evaluate((element) => element === document.activeElement)) return;
-    await press(page, "Tab");
+    if (await hasFocus(control)) return;
+    await pressKeys(page, "Tab");
   }
   throw new Error(`Tab never reaches ${control}`);
 }
@@ -33,41 +30,42 @@ test("skills are edited and installed, and one agent's never pass for another's"
   const panel = page.getByRole("tabpanel");
   const sent = (route: RegExp) => hqRequests(home.data, route).map(({ body }) => body);
   await openAgent(page, "Mira", "Overview");
-  await button(page, "View all 6 →").click();
-  await button(page, "Skill directories").click();
+  await mainButton(page, "View all 8 →").click();
+  await mainButton(page, "Skill directories").click();
   await page.getByLabel("Extra skill directories").fill("  /a \n\n/b");
 
   // The list doesn't hold the instructions: until they are read there is nothing to save.
   playTrial(home.data, { http: [{ route: "GET /agents/*/skills/cite", status: 503, times: 1 }] });
-  await button(page, "Edit cite").click();
+  await mainButton(page, "Edit cite").click();
   await panel.getByText(REFUSED).waitFor();
-  expect(await button(page, "Save").count()).toBe(0);
-  await button(page, "Try again").click();
+  expect(await mainButton(page, "Save").count()).toBe(0);
+  await mainButton(page, "Try again").click();
   const editor = page.getByLabel("Instructions of cite");
   expect(await editor.inputValue()).toContain("Author, title, year, address.");
   await editor.fill("Footnotes only.");
 
-  await button(page, "Remove brief").press("Enter");
-  await page.getByRole("heading", { name: "Skills (5)" }).waitFor();
-  await hasFocus(button(page, /^cite/));
-  await button(page, "Save").click();
+  await mainButton(page, "Remove brief").press("Enter");
+  await page.getByRole("heading", { name: "Skills (7)" }).waitFor();
+  await focusReaches(mainButton(page, /^cite/));
+  await mainButton(page, "Save").click();
   await panel.locator("pre").getByText("Footnotes only.").waitFor();
-  await button(page, "Save paths").click();
+  await mainButton(page, "Save paths").click();
   await expect.poll(() => sent(/^PATCH .*skills\/config/)).toEqual([{ paths: ["/a", "/b"] }]);
 
-  await button(page, /^tidy-dates/).click();
-  await button(page, "Retire").first().click();
-  await expect.poll(() => button(page, "Retire").count()).toBe(2);
+  await mainButton(page, /^tidy-dates/).click();
+  await mainButton(page, "Retire").first().click();
+  await expect.poll(() => mainButton(page, "Retire").count()).toBe(2);
 
-  await button(page, "+ Install").press("Enter");
+  await mainButton(page, "+ Install").press("Enter");
   await page.keyboard.type("git:owner/pack");
-  await press(page, "Enter");
+  await pressKeys(page, "Enter");
   await page.getByText("git:owner/pack has 3 skills. Select the skills to install.").waitFor();
-  await press(page, "Enter");
-  await button(page, "Install selected (3)").press("Enter");
+  await pressKeys(page, "Enter");
+  await mainButton(page, "Install selected (3)").press("Enter");
   await page.getByText("2 skills installed. 1 skill failed.").waitFor();
   await page.getByText(/^The security scan refused this skill/).waitFor();
-  await page.getByRole("heading", { name: "Skills (7)" }).waitFor();
+  // One of the two takes the place of a plugin's skill of its name.
+  await page.getByRole("heading", { name: "Skills (8)" }).waitFor();
   const boxes = await panel.getByRole("checkbox").all();
   expect(await Promise.all(boxes.map((box) => box.isEnabled()))).toEqual([false, true, false]);
 
@@ -79,10 +77,25 @@ test("skills are edited and installed, and one agent's never pass for another's"
   expect(await panel.textContent()).not.toMatch(/cite|tidy-dates|No skills yet/);
   expect(await panel.locator("button:enabled").allTextContents()).toEqual(["Try again"]);
   playTrial(home.data, {});
-  await button(page, "Try again").click();
-  await page.getByRole("heading", { name: "Skills (2)" }).waitFor();
-  await button(page, "Skill directories").click();
+  await mainButton(page, "Try again").click();
+  await page.getByRole("heading", { name: "Skills (4)" }).waitFor();
+  await mainButton(page, "Skill directories").click();
   expect(await page.getByLabel("Extra skill directories").inputValue()).toBe("");
+
+  // A plugin's skill can be read, and nothing else; its name is free for one of the agent's own.
+  await mainButton(page, /^release-notes/).click();
+  await panel.getByText("Do as the plugin says.").waitFor();
+  expect(await mainButton(page, /^(Edit|Remove) release-notes/).count()).toBe(0);
+  await mainButton(page, "+ Create").press("Enter");
+  await page.keyboard.type("Release Notes");
+  await panel.getByLabel("Description").fill("Our own");
+  await panel.getByLabel("Instructions", { exact: true }).fill("Keep them short.");
+  await mainButton(page, "Create").click();
+  await panel.getByText("A skill's name has only lowercase letters").waitFor();
+  await panel.getByLabel("Name", { exact: true }).fill("release-notes");
+  await pressKeys(page, "Enter");
+  await mainButton(page, "Edit release-notes").waitFor();
+  await focusReaches(mainButton(page, "+ Create"));
 });
 
 test("memories and browser profiles are changed, and a refusal loses nothing", async () => {
@@ -91,30 +104,30 @@ test("memories and browser profiles are changed, and a refusal loses nothing", a
   await openAgent(page, "Mira", "Memory");
   await page.getByPlaceholder("Filter memories…").fill("HEAT");
   await page.getByText("1 of 7 memories match").waitFor();
-  await press(page, "Tab", "Enter", "Tab", "Enter");
+  await pressKeys(page, "Tab", "Enter", "Tab", "Enter");
   await dialog.getByLabel("Description").fill("The study is due in May");
   playTrial(home.data, { http: [{ route: "PUT /agents/*/memory/*", status: 503, times: 1 }] });
   await dialog.getByRole("button", { name: "Save" }).press("Enter");
   await dialog.getByText(REFUSED).waitFor();
-  await press(page, "Enter");
-  await button(page, /^heat-pumps The study is due in May/).waitFor();
+  await pressKeys(page, "Enter");
+  await mainButton(page, /^heat-pumps The study is due in May/).waitFor();
   expect(hqRequests(home.data, /^PUT .*memory/).at(-1)?.body).toEqual({
     description: "The study is due in May",
     type: "project",
     content: expect.stringContaining("Three makers are left."),
   });
-  await hasFocus(button(page, "Edit"));
-  await press(page, "Tab", "Enter");
+  await focusReaches(mainButton(page, "Edit"));
+  await pressKeys(page, "Tab", "Enter");
   await page.getByText("No memories match “HEAT”.").waitFor();
   await page.getByLabel("Automatic memory").click();
   await expect.poll(() => page.getByLabel("Automatic memory").isChecked()).toBe(false);
 
   await page.getByRole("tab", { name: "Browser" }).click();
-  const library = button(page, 'Delete profile "library"');
+  const library = mainButton(page, 'Delete profile "library"');
   const remove = async () => {
     await library.press("Enter");
     await page.getByRole("dialog", { name: 'Delete profile "library"?' }).waitFor();
-    await press(page, "Tab", "Enter");
+    await pressKeys(page, "Tab", "Enter");
   };
   await page.getByText("Last used 3h ago · 17.5 MB").waitFor();
   playTrial(home.data, { http: [{ route: "DELETE /agents/*", status: 503, times: 1 }] });
@@ -122,7 +135,7 @@ test("memories and browser profiles are changed, and a refusal loses nothing", a
   await page.getByText(REFUSED).waitFor();
   await remove();
   await library.waitFor({ state: "detached" });
-  await hasFocus(button(page, 'Delete profile "newspapers"'));
+  await focusReaches(mainButton(page, 'Delete profile "newspapers"'));
   await expect
     .poll(() => hqRequests(home.data, /^DELETE .*profiles/).map(({ status }) => status))
     .toEqual([503, 200]);
@@ -134,20 +147,20 @@ test("every configuration card works by keyboard alone", async () => {
   const patches = () => hqRequests(home.data, /^PUT \/agents\//).map(({ body }) => body);
   const use = async (target: Locator, ...keys: string[]) => {
     await tabTo(page, target);
-    await press(page, ...keys);
+    await pressKeys(page, ...keys);
   };
-  const open = (title: string) => use(button(page, new RegExp(`^${title}`)), "Enter");
+  const open = (title: string) => use(mainButton(page, new RegExp(`^${title}`)), "Enter");
   const save = async (title: string, patch: object) => {
-    await use(button(page, "Save"), "Enter");
-    await hasFocus(button(page, new RegExp(`^${title}`)));
+    await use(mainButton(page, "Save"), "Enter");
+    await focusReaches(mainButton(page, new RegExp(`^${title}`)));
     expect(patches().at(-1)).toMatchObject(patch);
   };
   await openAgent(page, "Pablo", "Configuration");
 
   await open("Models");
-  await use(button(page, "+ Add fallback"), "Enter");
-  await button(page, "Remove fallback").press("Enter");
-  await hasFocus(button(page, "+ Add fallback"));
+  await use(mainButton(page, "+ Add fallback"), "Enter");
+  await mainButton(page, "Remove fallback").press("Enter");
+  await focusReaches(mainButton(page, "+ Add fallback"));
   await save("Models", { fallbackModels: [] });
 
   await open("System Prompt");
@@ -165,12 +178,12 @@ test("every configuration card works by keyboard alone", async () => {
     // An arrow must choose nothing. The list that it opens is the system's own and shows only in
     // the active window, which among several flows may be another's: so the choice is made for it.
     await use(offer, "ArrowDown");
-    expect(await button(page, /^Remove /).count()).toBe(0);
+    expect(await mainButton(page, /^Remove /).count()).toBe(0);
     await offer.blur();
     await offer.selectOption({ index: 1 });
-    await button(page, /^Remove /).press("Enter");
+    await mainButton(page, /^Remove /).press("Enter");
     await expect.poll(() => patches().length).toBe(before + 2);
-    await hasFocus(offer);
+    await focusReaches(offer);
   }
 
   await open("Swarm");
@@ -184,9 +197,9 @@ test("every configuration card works by keyboard alone", async () => {
   });
 
   await open("Working Directory");
-  await use(button(page, "Browse…"), "Enter");
+  await use(mainButton(page, "Browse…"), "Enter");
   await expect.poll(() => control.boxes()).toHaveLength(1);
   await control.chooseFolder(home.data);
-  await button(page, "Reset to auto-generated").waitFor();
+  await mainButton(page, "Reset to auto-generated").waitFor();
   await save("Working Directory", { workspace: home.data });
 });

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
 import type { Step, SubagentTask } from "../../hq/src/agent/steps.ts";
 import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
+import { hasFocus } from "./support/controls.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
@@ -73,7 +74,7 @@ test("two sub-agents are counted, watched, answered after a reload, and stopped"
   await strip.waitFor({ state: "detached" });
   await page.keyboard.press("Escape");
   await panel.waitFor({ state: "detached" });
-  expect(await toggle.evaluate((button) => button === document.activeElement)).toBe(true);
+  expect(await hasFocus(toggle)).toBe(true);
   await endOfReply(app);
 
   await send(app, "/subagent-background");

@@ -1,14 +1,15 @@
 import { globSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { button, hasFocus, openAgent } from "./support/agent-page.ts";
-import { type RunningApp, startApp } from "./support/app.ts";
+import { openAgent } from "./support/agent-page.ts";
+import { AFTER_SETUP, type RunningApp, startApp } from "./support/app.ts";
+import { focusReaches, mainButton } from "./support/controls.ts";
 import { endHqs } from "./support/hq-processes.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
 async function startWithKey(): Promise<RunningApp> {
-  const app = await startApp({ settings: { setupCompletedAt: "2026-01-01T00:00:00Z" } });
+  const app = await startApp({ settings: AFTER_SETUP });
   await app.page.getByRole("link", { name: "Manage" }).waitFor();
   await app.api.credentialsSet("anthropic-api-key:default", "sk-ant-secret");
   return app;
@@ -17,28 +18,28 @@ async function startWithKey(): Promise<RunningApp> {
 test("a refused creation can be mended; one whose answer is lost is never sent again", async () => {
   const { page, home } = await startWithKey();
   const name = page.getByLabel("Agent name");
-  const create = button(page, "Create and open chat");
+  const create = mainButton(page, "Create and open chat");
   const posts = () => hqRequests(home.data, "POST /agents").map(({ status }) => status);
   await page.getByRole("link", { name: "Create agent" }).click();
   await name.fill("Robin");
   await page.getByLabel("Instructions (optional)").fill("Be brief.");
   await create.click();
   await page.getByText("This agent name is in use. Enter another name.").waitFor();
-  await hasFocus(name);
+  await focusReaches(name);
 
   playTrial(home.data, { http: [{ route: "POST /agents", loseAnswer: true }] });
   await name.fill("Scout");
   await create.click();
   await page.getByText(/^We could not confirm agent creation\./).waitFor();
   expect([await name.isDisabled(), await create.count()]).toEqual([true, 0]);
-  await hasFocus(button(page, "Check crewlet"));
+  await focusReaches(mainButton(page, "Check crewlet"));
   await page.keyboard.press("Enter");
   await page.getByRole("table").getByRole("button", { name: "Scout", exact: true }).waitFor();
 
   await page.getByRole("main").getByRole("link", { name: "Create agent" }).click();
-  await button(page, "Start a new draft").click();
-  await hasFocus(name);
-  await button(page, "Previous uncertain draft").click();
+  await mainButton(page, "Start a new draft").click();
+  await focusReaches(name);
+  await mainButton(page, "Previous uncertain draft").click();
   await page.getByText("Instructions: Be brief.").waitFor();
   expect(posts()).toEqual([409, "broken off"]);
 
@@ -47,7 +48,7 @@ test("a refused creation can be mended; one whose answer is lost is never sent a
   await name.fill("Pilot");
   await create.click();
   await page.getByText("Agent created. The chat could not open. Retry the chat.").waitFor();
-  await button(page, "Open chat").click();
+  await mainButton(page, "Open chat").click();
   await page.getByRole("textbox", { name: "Message" }).waitFor();
   const [lost, again] = hqRequests(home.data, "POST /conversations");
   expect(again?.body).toEqual(lost?.body);
@@ -59,28 +60,28 @@ test("each card saves its own fields, and what was typed survives refusals and r
   const patches = () => hqRequests(home.data, /^PUT \/agents\//).map(({ body }) => body);
   const prompt = page.getByRole("textbox", { name: "System Prompt" });
   await openAgent(page, "Robin", "Configuration");
-  await button(page, /^System Prompt/).press("Enter");
+  await mainButton(page, /^System Prompt/).press("Enter");
   await prompt.fill("Answer in verse.");
 
   const [robin] = await api.agentsList();
   await api.agentsUpdate(robin?.id ?? "", { name: "Robyn" });
-  await button(page, "Robyn").waitFor();
+  await mainButton(page, "Robyn").waitFor();
   playTrial(home.data, { http: [{ route: "PUT /agents/*", status: 400, times: 1 }] });
-  await button(page, "Save").press("Enter");
+  await mainButton(page, "Save").press("Enter");
   await page.getByText(/^Could not save\. HQ updateAgent failed: 400/).waitFor();
   expect(await prompt.inputValue()).toBe("Answer in verse.");
-  await hasFocus(button(page, "Save"));
+  await focusReaches(mainButton(page, "Save"));
   await page.keyboard.press("Enter");
-  await hasFocus(button(page, "System Prompt Answer in verse."));
+  await focusReaches(mainButton(page, "System Prompt Answer in verse."));
   expect(patches().slice(1)).toEqual(Array(2).fill({ systemPrompt: "Answer in verse." }));
 
-  await button(page, /^Models/).click();
-  await button(page, "+ Add fallback").click();
-  await button(page, "Save").click();
+  await mainButton(page, /^Models/).click();
+  await mainButton(page, "+ Add fallback").click();
+  await mainButton(page, "Save").click();
   await page.getByLabel("Primary model").waitFor({ state: "detached" });
-  await button(page, /^Providers/).click();
+  await mainButton(page, /^Providers/).click();
   await page.getByLabel("Add provider...").selectOption("openai");
-  await button(page, "Remove openai").click();
+  await mainButton(page, "Remove openai").click();
   await expect
     .poll(() => patches().slice(3))
     .toEqual([
@@ -89,9 +90,9 @@ test("each card saves its own fields, and what was typed survives refusals and r
       { providers: null },
     ]);
 
-  await button(page, "Disable").press("Enter");
-  await hasFocus(button(page, "Enable"));
-  await button(page, "Remove").click();
+  await mainButton(page, "Disable").press("Enter");
+  await focusReaches(mainButton(page, "Enable"));
+  await mainButton(page, "Remove").click();
   const dialog = page.getByRole("dialog", { name: "Remove Robyn?" });
   playTrial(home.data, { http: [{ route: "DELETE /agents/*", status: 503, times: 1 }] });
   await dialog.getByRole("button", { name: "Remove" }).click();
@@ -111,12 +112,12 @@ test("without a browser one is offered, and its download is followed while it is
   const { page, home } = await startWithKey();
   const reads = () => hqRequests(home.data, "GET /browser/status").length;
   await openAgent(page, "Robin", "Configuration");
-  await button(page, /^Tools/).click();
+  await mainButton(page, /^Tools/).click();
   await page.getByLabel("Select all").click();
-  await button(page, "Save").click();
+  await mainButton(page, "Save").click();
   // So slow that the download can't end before the page is left.
   playTrial(home.data, { speed: 0.2 });
-  await button(page, "Download browser (about 170 MB)").click();
+  await mainButton(page, "Download browser (about 170 MB)").click();
   await page.getByText(/^Downloading… \d+%$/).waitFor();
 
   await page.getByRole("link", { name: "Back to Agents" }).click();
@@ -128,14 +129,14 @@ test("without a browser one is offered, and its download is followed while it is
   expect(reads()).toBe(readsAtLeaving);
 
   await page.getByRole("main").getByRole("link", { name: "Create agent" }).click();
-  await button(page, "Advanced").click();
+  await mainButton(page, "Advanced").click();
   await page.getByRole("heading", { name: "Your agent needs a browser" }).waitFor();
 
   // An agent whose chat didn't open leads to its page, which takes up the same download.
   playTrial(home.data, { speed: 0.2, http: [{ route: "POST /conversations", status: 503 }] });
   await page.getByLabel("Agent name").fill("Scout");
-  await button(page, "Create and open chat").click();
-  await button(page, "Review browser setup").click();
+  await mainButton(page, "Create and open chat").click();
+  await mainButton(page, "Review browser setup").click();
   await page.getByRole("tabpanel").getByText("Your agent needs a browser").waitFor();
   expect(page.url()).not.toContain("newBrowserTool");
   playTrial(home.data, { speed: 50 });
@@ -167,14 +168,14 @@ test("two hundred agents are searched, opened and removed by keyboard", async ()
   await expect.poll(() => rows.count()).toBe(11);
 
   for (const key of ["Tab", "Tab", "Tab", "Enter"]) await page.keyboard.press(key);
-  await hasFocus(page.getByRole("dialog", { name: "Remove Agent 19?" }).getByText("Cancel"));
+  await focusReaches(page.getByRole("dialog", { name: "Remove Agent 19?" }).getByText("Cancel"));
   for (const key of ["Tab", "Enter"]) await page.keyboard.press(key);
   await expect.poll(() => rows.count()).toBe(10);
-  await hasFocus(search);
+  await focusReaches(search);
 
   for (const key of ["Tab", "Tab", "Enter"]) await page.keyboard.press(key);
   await page.getByRole("heading", { level: 1 }).getByText("Agent 190").press("Enter");
   await page.keyboard.type(" Last ");
   await page.keyboard.press("Enter");
-  await hasFocus(button(page, "Last"));
+  await focusReaches(mainButton(page, "Last"));
 });

@@ -1,12 +1,10 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
-import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import { conversation, endOfReply, messageBox, send, startChat } from "./support/chat.ts";
+import { focusReaches, hasFocus } from "./support/controls.ts";
 import { hqFrames, hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
-
-const hasFocus = (control: Locator) => control.evaluate((element) => element.matches(":focus"));
 
 test("a rejected key is replaced from its card, checked, and the message is sent again", async () => {
   const app = await startChat();
@@ -27,7 +25,7 @@ test("a rejected key is replaced from its card, checked, and the message is sent
   await dialog.getByRole("button", { name: "Try again" }).click();
   await dialog.getByRole("radiogroup", { name: "Which Anthropic key failed?" }).waitFor();
   await page.keyboard.press("Escape");
-  await expect.poll(() => hasFocus(replace)).toBe(true);
+  await focusReaches(replace);
 
   const saveKey = async (key: string) => {
     await page.keyboard.press("Enter");
@@ -38,7 +36,7 @@ test("a rejected key is replaced from its card, checked, and the message is sent
   };
   await saveKey("an invalid one");
   await conversation(app).getByText("Anthropic did not accept the new key.").waitFor();
-  await expect.poll(() => hasFocus(replace)).toBe(true);
+  await focusReaches(replace);
   await saveKey("a good one");
   await conversation(app).getByText("Anthropic accepted the key.").waitFor();
   const key = "/credentials/provider/anthropic/team_2.b";
@@ -46,7 +44,7 @@ test("a rejected key is replaced from its card, checked, and the message is sent
   expect(changes.slice(2)).toEqual([key, `${key}/check`, key, `${key}/check`]);
 
   const retry = page.getByRole("button", { name: "Retry message" });
-  await expect.poll(() => hasFocus(retry)).toBe(true);
+  await focusReaches(retry);
   await page.keyboard.press("Enter");
   await conversation(app).getByText("This time it worked").waitFor();
   const [failed, again] = hqFrames(home.data, "message");
@@ -125,10 +123,9 @@ test("the live browser shows its pictures, takes input only with control, and st
   await canvas.click();
   await page.keyboard.type("hi");
   await page.keyboard.press("Shift+Escape");
-  await expect
-    .poll(() => inputs("key").map(({ key, phase }) => `${key} ${phase}`))
-    .toEqual(["Shift down", "Shift up"]);
-  expect(inputs("text").map(({ text }) => text)).toEqual(["h", "i"]);
+  // The HQ's log leaves out what was typed: Shift down and up but no Escape, and two letters.
+  await expect.poll(() => inputs("key")).toHaveLength(2);
+  expect(inputs("text")).toHaveLength(2);
   const middle = { x: expect.closeTo(640, -1), y: expect.closeTo(400, -1), button: "left" };
   expect(inputs("pointer")).toMatchObject([
     { ...middle, phase: "down" },

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { Trial } from "../../hq/src/trials/trial-file.ts";
 import type { RunningApp } from "./support/app.ts";
-import { conversation, endOfReply, messageBox, send, startChat } from "./support/chat.ts";
+import { conversation, endOfReply, messageBox, newChat, send, startChat } from "./support/chat.ts";
 import { hqFrames } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
@@ -15,11 +15,6 @@ async function talk(app: RunningApp, text: string): Promise<void> {
   await send(app, text);
   await conversation(app).getByText(`You wrote: “${text}”.`).waitFor();
   await endOfReply(app);
-}
-
-async function newChat({ page }: RunningApp): Promise<void> {
-  await page.getByRole("button", { name: "Robin", exact: true }).hover();
-  await page.getByRole("button", { name: "New chat with Robin" }).click();
 }
 
 /** "Plans" and "Notes", the second one on show. */
@@ -140,6 +135,43 @@ test("what can't be done to a chat says why, and an archived one can be deleted"
   await open(`#/chat?agentId=&conversationId=${plans?.id}&origin=gateway`);
   await page.getByText("Conversation not found").waitFor();
   await conversation(app).getByText("You wrote: “Notes”.").waitFor();
+});
+
+test("a first list that the HQ refuses says so, until it is read", async () => {
+  const app = await startChat(50);
+  const { page } = app;
+  await page.getByRole("button", { name: "Close New Conversation" }).click();
+  await page.waitForURL((url) => !url.hash.includes("conversationId"));
+  play(app, { http: [{ route: "GET /conversations", status: 500, body: refusal("Disk full.") }] });
+  await page.reload();
+  const reason = page.getByText("Your chats did not load. Disk full.");
+  await reason.waitFor();
+  play(app, {});
+  await reason.waitFor({ state: "detached" });
+  await page
+    .getByRole("main")
+    .getByRole("button", { name: /^Robin/ })
+    .click();
+  await conversation(app).waitFor();
+});
+
+test.each([
+  { what: "comes back by itself", code: 1011 },
+  { what: "is given up and opened anew", code: 4429 },
+])("an answer that is lost with a socket that $what can be sent again", async ({ code }) => {
+  const app = await startChat(50);
+  const { page } = app;
+  await send(app, "/ask");
+  await page.getByRole("button", { name: "develop" }).click();
+  const answer = page.getByRole("textbox", { name: "Your answer" });
+  await answer.fill("Friday");
+  play(app, { commands: [{ type: "answer", close: { code }, times: 1 }] });
+  await answer.press("Enter");
+  const retry = page.getByRole("button", { name: /^Retry answer/ });
+  await page.getByText("Answer was not delivered: Friday").waitFor();
+  await retry.click();
+  await endOfReply(app);
+  expect(await page.getByRole("alert").count()).toBe(0);
 });
 
 test("nothing of an HQ stays on the page when another one answers in its place", async () => {

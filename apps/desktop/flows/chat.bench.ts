@@ -3,9 +3,10 @@ import { dirname, join } from "node:path";
 import type { Page } from "playwright-core";
 import { test, vi } from "vitest";
 import { seedFolder } from "../../hq/src/seed/seed-folder.ts";
-import { type AppHome, startApp } from "./support/app.ts";
+import { AFTER_SETUP, type AppHome, startApp } from "./support/app.ts";
 import { report } from "./support/bench-report.ts";
 import { conversation, endOfReply, send } from "./support/chat.ts";
+import { mainButton } from "./support/controls.ts";
 import { endHqs } from "./support/hq-processes.ts";
 import { memoryOf, watchPace } from "./support/page-pace.ts";
 
@@ -70,13 +71,8 @@ async function openRecentChat(page: Page): Promise<number> {
 
 /** An installation whose HQ holds one long conversation. */
 async function homeWithLongChat(): Promise<AppHome> {
-  const { page, home, end } = await startApp({
-    settings: { setupCompletedAt: "2026-01-01T00:00:00Z" },
-  });
-  await page
-    .getByRole("main")
-    .getByRole("button", { name: /^Robin/ })
-    .waitFor();
+  const { page, home, end } = await startApp({ settings: AFTER_SETUP });
+  await mainButton(page, /^Robin/).waitFor();
   await end();
   await endHqs(home.data);
   const [database = ""] = globSync(join(home.data, "orvanta/*/hq.db"));

@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { type RunningApp, startApp } from "./support/app.ts";
+import { AFTER_SETUP, type RunningApp, startApp } from "./support/app.ts";
 
 const companionWindow = async ({ control }: RunningApp) =>
   (await control.windows()).find(({ title }) => title === "Desktop companion");
@@ -57,7 +57,7 @@ async function invokePastTheBridge(page: Page, channel: string): Promise<unknown
 }
 
 test("the companion shows the chosen pet, keeps its place and follows the setting", async () => {
-  const app = await startApp({ settings: { setupCompletedAt: "2026-01-01T00:00:00Z" } });
+  const app = await startApp({ settings: AFTER_SETUP });
   const { page, api, control, home } = app;
   await page.getByRole("link", { name: "Settings" }).click();
   const setting = page.getByLabel("Show the companion");
@@ -115,7 +115,7 @@ test("the companion shows the chosen pet, keeps its place and follows the settin
 test("a package opens the companion at its next start, where it was left", async () => {
   const first = await startApp({
     packaged: true,
-    settings: { setupCompletedAt: "2026-01-01T00:00:00Z" },
+    settings: AFTER_SETUP,
   });
   await first.page.getByRole("link", { name: "Settings" }).click();
   await opened(first, () => first.page.getByLabel("Show the companion").check());

@@ -1,22 +1,12 @@
 import { globSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import type { RunningApp } from "./support/app.ts";
 import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
+import { button, card } from "./support/controls.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
-
-const button = (within: Pick<Locator, "getByRole">, name: string) =>
-  within.getByRole("button", { name, exact: true });
-
-const card = ({ page }: RunningApp, name: string) =>
-  page.getByRole("region", { name, exact: true });
-
-async function openSettings({ page }: RunningApp, name: string) {
-  await page.getByRole("link", { name: "Settings", exact: true }).click();
-  await page.getByRole("link", { name, exact: true }).click();
-}
+import { openSettings } from "./support/settings.ts";
 
 /** Waits for the nth page that was handed to the system's browser, and presses "Allow" on it. */
 async function allowInBrowser({ control }: RunningApp, nth: number) {
@@ -35,9 +25,9 @@ test("a connector is added with a sign-in, and authorized again from the chat", 
   await button(page, "Re-authorize").click();
   await dialog.getByRole("heading", { name: "Authorize library" }).waitFor();
   await button(dialog, "Close").click();
-  await button(card(app, "library"), "Continue authorization").click();
+  await button(card(page, "library"), "Continue authorization").click();
   await button(dialog, "Cancel authorization").click();
-  await button(card(app, "library"), "Re-authorize").waitFor();
+  await button(card(page, "library"), "Re-authorize").waitFor();
 
   await button(page, "Add Connector").click();
   await dialog.getByLabel("Name", { exact: true }).fill("library");
@@ -54,7 +44,7 @@ test("a connector is added with a sign-in, and authorized again from the chat", 
   await allowInBrowser(app, 1);
   await dialog.waitFor({ state: "detached" });
   await expect
-    .poll(() => card(app, "tracker").getByRole("listitem").allTextContents())
+    .poll(() => card(page, "tracker").getByRole("listitem").allTextContents())
     .toEqual(["search", "read", "create"]);
 
   const logs = globSync(join(app.home.data, "**/*.{log,jsonl}"));
@@ -62,8 +52,8 @@ test("a connector is added with a sign-in, and authorized again from the chat", 
   expect(logged).toContain("tracker.example.com");
   expect(logged).not.toContain("secret-of-the");
 
-  await button(card(app, "tracker"), "Remove").click();
-  await card(app, "tracker").waitFor({ state: "detached" });
+  await button(card(page, "tracker"), "Remove").click();
+  await card(page, "tracker").waitFor({ state: "detached" });
 });
 
 test("an account is connected, sends only what the user has read, expires and is removed", async () => {
@@ -103,8 +93,8 @@ test("an account is connected, sends only what the user has read, expires and is
 
   await send(app, "/account-expired");
   await chat.getByText("Needs sign-in again").last().waitFor();
-  await openSettings(app, "Connectors (MCP)");
-  const postbox = card(app, "Postbox");
+  await openSettings(page, "Connectors (MCP)");
+  const postbox = card(page, "Postbox");
   await button(postbox, "Sign in again: Work (work@postbox.example)").click();
   await allowInBrowser(app, 2);
   await postbox.getByText("Connected", { exact: true }).waitFor();
@@ -127,7 +117,7 @@ test("an unread allow-list can't be overwritten, and a plugin's code waits for t
   await api.mcpSetAllowlist(patterns);
   playTrial(home.data, { http: [{ route: "GET /runtime/mcp/allowlist", status: 503 }] });
 
-  await openSettings(app, "Connectors (MCP)");
+  await openSettings(page, "Connectors (MCP)");
   await button(page, "URL Allowlist").click();
   await page.getByRole("alert").getByText("The HQ was told to refuse this.").waitFor();
   expect(await page.getByText("No URL restrictions configured").count()).toBe(0);
@@ -142,7 +132,7 @@ test("an unread allow-list can't be overwritten, and a plugin's code waits for t
   await page.getByLabel("Source").fill("git:someone/dangerous-helper");
   await button(page, "Install").click();
   await page.getByText('Warning: scan verdict is "dangerous". It downloads and runs').waitFor();
-  const plugin = card(app, "dangerous-helper");
+  const plugin = card(page, "dangerous-helper");
   expect(await plugin.getByTitle("Not in effect").allTextContents()).toEqual(["hooks", "mcp"]);
   expect(await api.mcpListConnectors()).toEqual([]);
 
@@ -155,6 +145,14 @@ test("an unread allow-list can't be overwritten, and a plugin's code waits for t
   await button(plugin, "Revoke trust").waitFor();
   expect(await plugin.getByTitle("Not in effect").count()).toBe(0);
   expect(await api.mcpListConnectors()).toMatchObject([{ plugin: "dangerous-helper" }]);
+
+  playTrial(home.data, { http: [{ route: "PUT /plugins/*", loseAnswer: true, times: 1 }] });
+  await button(plugin, "Revoke trust").click();
+  await plugin.getByText("Not trusted.").waitFor();
+
+  await page.getByLabel("Source").fill("git:someone/dangerous-helper");
+  await button(page, "Install").click();
+  await page.getByText("Installed; reload pending. It replaces").waitFor();
 
   playTrial(home.data, { http: [{ route: "DELETE /plugins/*", status: 503, times: 1 }] });
   await button(plugin, "Remove").click();

@@ -1,16 +1,14 @@
 import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
-import { type RunningApp, startApp } from "./support/app.ts";
+import { AFTER_SETUP, type RunningApp, startApp } from "./support/app.ts";
 import { runningHqs } from "./support/hq-processes.ts";
 import { playTrial } from "./support/hq-trial.ts";
-
-const settings = { setupCompletedAt: "2026-01-01T00:00:00.000Z" };
 
 /** Waits as long as the HQ may take: the health is polled every 5 seconds. */
 const eventually = { timeout: 20_000, interval: 100 };
 
 const startWithHq = async (): Promise<RunningApp> => {
-  const app = await startApp({ settings });
+  const app = await startApp({ settings: AFTER_SETUP });
   // Answered as soon as the HQ has started.
   await app.api.agentsList();
   return app;

@@ -2,20 +2,13 @@ import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import type { RunningApp } from "./support/app.ts";
 import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
+import { button, focusReaches, pressKeys } from "./support/controls.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
-import { hasFocus } from "./support/settings.ts";
-import { button, refusal, sidebar } from "./support/work.ts";
+import { refusal, sidebar } from "./support/work.ts";
 
 const item = ({ page }: RunningApp, name: string): Locator =>
   page.getByRole("list", { name: "Needs you" }).getByRole("listitem", { name });
-
-const focusReaches = (place: Locator) =>
-  expect.poll(() => hasFocus(place), { timeout: 15_000 }).toBe(true);
-
-async function press({ page }: RunningApp, ...keys: string[]): Promise<void> {
-  for (const key of keys) await page.keyboard.press(key);
-}
 
 test("the inbox is reached by Ctrl+J and emptied by arrows and Enter alone", async () => {
   const app = await startChat(50);
@@ -35,40 +28,40 @@ test("the inbox is reached by Ctrl+J and emptied by arrows and Enter alone", asy
   const limit = item(app, "Raise it, or wait for the daily reset.");
   const question = item(app, "Robin has 2 questions for you");
 
-  await press(app, "Control+j");
+  await pressKeys(page, "Control+j");
   await focusReaches(routine);
-  await press(app, "Control+j", "ArrowDown");
+  await pressKeys(page, "Control+j", "ArrowDown");
   await focusReaches(limit);
   await limit.getByText("USD 5.00 of USD 5.00 used today. Your own chats still work.").waitFor();
   await button(limit, "Raise to USD 10").waitFor();
   await sidebar(app).getByText("Limit reached").waitFor();
   playTrial(home.data, { http: [refusal("PATCH /agents/*/autonomy", "Not today.")] });
-  await press(app, "Enter");
+  await pressKeys(page, "Enter");
   await limit.getByRole("alert").getByText("Not today.").waitFor();
   playTrial(home.data, { speed: 50 });
-  await press(app, "Enter");
+  await pressKeys(page, "Enter");
   await button(page, "Needs you, 3 items").waitFor();
   await sidebar(app).getByText("Limit reached").waitFor({ state: "detached" });
   expect(hqRequests(home.data, /^PATCH .*autonomy/).at(-1)?.body).toEqual({ dailyLimitUsd: 10 });
 
   await focusReaches(question);
   await question.getByRole("radio", { name: "A table" }).waitFor();
-  await press(app, "Enter", "ArrowDown", "Enter");
+  await pressKeys(page, "Enter", "ArrowDown", "Enter");
   await focusReaches(question.getByRole("checkbox", { name: "Dates" }));
-  await press(app, "Enter", "ArrowDown", "ArrowDown", "ArrowDown", "Enter");
+  await pressKeys(page, "Enter", "ArrowDown", "ArrowDown", "ArrowDown", "Enter");
 
   await focusReaches(held);
   await held.getByText("Tuesday at ten").waitFor();
-  await press(app, "Enter", "ArrowDown", "Enter");
+  await pressKeys(page, "Enter", "ArrowDown", "Enter");
   await held.getByText("This changed after it opened. Read it again before you answer.").waitFor();
   await held.getByText("Thursday at ten").waitFor();
-  await press(app, "ArrowUp", "ArrowUp", "Enter");
+  await pressKeys(page, "ArrowUp", "ArrowUp", "Enter");
   await held.getByText("Sent", { exact: true }).waitFor();
   const answers = hqRequests(home.data, "POST /accounts/commands");
   expect(answers.map(({ status }) => status)).toEqual([400, 200]);
 
   await focusReaches(routine);
-  await press(app, "Enter");
+  await pressKeys(page, "Enter");
   await page.getByText("Nothing needs you now. Your agents keep working on their own.").waitFor();
   expect(await page.getByRole("button", { name: /^Needs you/ }).count()).toBe(0);
 
@@ -109,7 +102,7 @@ test("the crew brings items of every kind, and an answer that is refused can be 
 
   await button(item(app, "Publish release 2.4"), "Open chat").click();
   await page.getByRole("region", { name: "Goal: Blocked" }).waitFor();
-  await press(app, "Control+j");
+  await pressKeys(page, "Control+j");
   await button(item(app, "needs a new sign-in"), "Open Connectors").click();
   await page.getByRole("heading", { name: "Connectors (MCP)", level: 2 }).waitFor();
 });

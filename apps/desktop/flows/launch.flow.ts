@@ -1,9 +1,7 @@
 import { expect, test } from "vitest";
-import { startApp } from "./support/app.ts";
+import { AFTER_SETUP, startApp } from "./support/app.ts";
 import { endHqs } from "./support/hq-processes.ts";
 import { playTrial } from "./support/hq-trial.ts";
-
-const ready = { setupCompletedAt: "2026-01-01T00:00:00Z" };
 
 test("a new computer begins with the set-up", async () => {
   const { page } = await startApp();
@@ -12,7 +10,7 @@ test("a new computer begins with the set-up", async () => {
 });
 
 test("an HQ that does not start says why, and is started again", async () => {
-  const first = await startApp({ settings: ready });
+  const first = await startApp({ settings: AFTER_SETUP });
   await first.page.getByRole("button", { name: "Robin", exact: true }).waitFor();
   await first.control.exit();
   await first.exited;
@@ -29,7 +27,7 @@ test("an HQ that does not start says why, and is started again", async () => {
 });
 
 test("the window follows an HQ that goes away and comes back", async () => {
-  const { page, home } = await startApp({ settings: ready });
+  const { page, home } = await startApp({ settings: AFTER_SETUP });
   const newChat = page.getByRole("button", { name: "New chat with Robin" });
   await page.getByRole("button", { name: "Robin", exact: true }).hover();
   await newChat.click();

@@ -1,7 +1,7 @@
 import { globSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { startApp, startedAnew } from "./support/app.ts";
+import { AFTER_SETUP, startApp, startedAnew } from "./support/app.ts";
 import { runningHqs } from "./support/hq-processes.ts";
 
 const hqNames = (data: string) =>
@@ -10,7 +10,7 @@ const hqNames = (data: string) =>
   );
 
 test("a reset HQ makes room for a new one, and the application begins anew", async () => {
-  const app = await startApp({ settings: { setupCompletedAt: "2026-01-01T00:00:00.000Z" } });
+  const app = await startApp({ settings: AFTER_SETUP });
   const { api, control, home } = app;
   await api.agentsList();
   const [name] = hqNames(home.data);
@@ -31,9 +31,7 @@ test("a reset HQ makes room for a new one, and the application begins anew", asy
 });
 
 test("a restarted HQ tells its version", async () => {
-  const { api, home } = await startApp({
-    settings: { setupCompletedAt: "2026-01-01T00:00:00.000Z" },
-  });
+  const { api, home } = await startApp({ settings: AFTER_SETUP });
   await api.agentsList();
   const before = runningHqs(home.data);
   const { hqId } = await api.gatewayGetHqVersion();

@@ -2,9 +2,9 @@ import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { startApp } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
+import { card, focusReaches } from "./support/controls.ts";
 import { nameHq, signUp, skipPhone } from "./support/first-run.ts";
 import { readQrCode, scanWithPhone } from "./support/phone.ts";
-import { card, hasFocus } from "./support/settings.ts";
 
 // From an empty home to an HQ, and every scan is heard of two seconds later.
 vi.setConfig({ testTimeout: 150_000 });
@@ -49,7 +49,7 @@ test("a first phone joins the account only when the user allows it", async () =>
   await page.getByText("Your phone scanned this code.").waitFor();
   await closeBox(page, "Add your phone");
   await page.getByText("was not added to your account.").waitFor();
-  await expect.poll(() => hasFocus(button("Show a new code"))).toBe(true);
+  await focusReaches(button("Show a new code"));
 
   await page.keyboard.press("Enter");
   await scanOffer();

@@ -9,14 +9,14 @@ import { readLaunchOptions } from "../../hq/src/process/launch-options.ts";
 import { createTrials } from "../../hq/src/trials/trial-file.ts";
 import { GatewayManagementClient } from "../src/main/hq-connection/management/management-client.ts";
 import { createTestServer } from "../src/main/remote-hq/testing/test-server.ts";
-import { type RunningApp, startApp } from "./support/app.ts";
+import { AFTER_SETUP, type RunningApp, startApp } from "./support/app.ts";
 import { conversation, endOfReply, send } from "./support/chat.ts";
-import { card, openSettings } from "./support/settings.ts";
+import { button, card } from "./support/controls.ts";
+import { openSettings } from "./support/settings.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
 
 const repository = join(import.meta.dirname, "../../..");
-const settings = { setupCompletedAt: "2026-01-01T00:00:00Z" };
 const env = { NODE_OPTIONS: `--require "${repository}/tools/cloud/src/relay/localhost-names.cjs"` };
 const credential = "relay-pass";
 
@@ -78,11 +78,9 @@ async function connect(page: Page, fields: Record<string, string>): Promise<void
 const connectedTo = (page: Page, name: string) =>
   card(page, "HQ connection").getByText(`${name} - healthy`).waitFor({ timeout: 60_000 });
 
-const sidebarAgent = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
-
 /** The HQ names a chat after its first message. */
 async function chatWith(app: RunningApp, agent: string, text: string): Promise<void> {
-  await sidebarAgent(app.page, agent).hover();
+  await button(app.page, agent).hover();
   await press(app.page, `New chat with ${agent}`);
   await conversation(app).waitFor();
   await send(app, text);
@@ -106,7 +104,7 @@ async function expectOnly(page: Page, agent: string): Promise<void> {
 
 test("one remote HQ after another takes this computer's place, and gives it back", async () => {
   const [ada, bo] = [await startRemoteHq("Ada"), await startRemoteHq("Bo")];
-  const app = await startApp({ settings, env });
+  const app = await startApp({ settings: AFTER_SETUP, env });
   const { page, api } = app;
   await chatWith(app, "Robin", "Hello Robin");
 
@@ -142,14 +140,14 @@ test("one remote HQ after another takes this computer's place, and gives it back
   await press(again.page, "Edit HQ connection");
   await press(again.page, "Connect existing HQ");
   await connect(again.page, ada.fields);
-  await sidebarAgent(again.page, "Ada").click();
+  await button(again.page, "Ada").click();
   await expectOnly(again.page, "Ada");
   expect(await again.api.gatewayGetStatus()).toBe("healthy");
 
   await openSettings(again.page, "General");
   await press(again.page, "Use this computer");
   await connectedTo(again.page, "This computer");
-  await sidebarAgent(again.page, "Robin").click();
+  await button(again.page, "Robin").click();
   await expectOnly(again.page, "Robin");
 });
 
@@ -167,7 +165,7 @@ test("a deployment with all defaults spares a folder in its way, and ends in a c
       ? JSON.parse(server.read(".zelk/gateway/ports.json") || "{}").managementPort
       : undefined,
   );
-  const app = await startApp({ settings, env: { ...env, ...server.env } });
+  const app = await startApp({ settings: AFTER_SETUP, env: { ...env, ...server.env } });
   const { page } = app;
 
   await openWizard(page, "Self-host on a VPS");

@@ -3,7 +3,7 @@ import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test, vi } from "vitest";
-import { type AppHome, newHome, startApp } from "./support/app.ts";
+import { AFTER_SETUP, type AppHome, newHome, startApp } from "./support/app.ts";
 import { type Operator, startTestCloud } from "./support/cloud.ts";
 import { nameHq, signIn, signUp } from "./support/first-run.ts";
 import { endHqs, runningHqs } from "./support/hq-processes.ts";
@@ -120,7 +120,7 @@ test("no variable and no file leads the shipped entry to a store in the clear", 
   await writeFile(planted, "{}");
   const { api, output } = await startApp({
     home,
-    settings: { setupCompletedAt: "2026-01-01T00:00:00.000Z" },
+    settings: AFTER_SETUP,
     env: { ORVANTA_ENCLAVE_STORE: "1" },
   });
   expect(await api.setupStatus()).toEqual({ state: "ready" });

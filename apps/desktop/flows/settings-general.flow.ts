@@ -1,19 +1,18 @@
 import { expect, test, vi } from "vitest";
 import { createAccountClient } from "../../../tools/cloud/src/testing/account-client.ts";
 import { createControlPlaneClient } from "../src/main/account/control-plane-client.ts";
-import { startApp } from "./support/app.ts";
+import { AFTER_SETUP, startApp } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
+import { card, focusReaches } from "./support/controls.ts";
 import { signIn } from "./support/first-run.ts";
 import { runningHqs } from "./support/hq-processes.ts";
-import { card, hasFocus, openSettings } from "./support/settings.ts";
+import { openSettings } from "./support/settings.ts";
 
 // Two sign-ins and three starts of an HQ.
 vi.setConfig({ testTimeout: 120_000 });
 
-const settings = { setupCompletedAt: "2026-01-01T00:00:00Z" };
-
 test("the HQ is restarted after a question, and a companion is chosen", async () => {
-  const { page, home } = await startApp({ settings });
+  const { page, home } = await startApp({ settings: AFTER_SETUP });
   await openSettings(page, "General");
   await page.getByText(/^HQ v\d/).waitFor();
   const before = runningHqs(home.data);
@@ -21,9 +20,9 @@ test("the HQ is restarted after a question, and a companion is chosen", async ()
   const dialog = page.getByRole("dialog", { name: /^Restart .+\?$/ });
 
   await restart.click();
-  await expect.poll(() => hasFocus(dialog.getByRole("button", { name: "Cancel" }))).toBe(true);
+  await focusReaches(dialog.getByRole("button", { name: "Cancel" }));
   await page.keyboard.press("Escape");
-  await expect.poll(() => hasFocus(restart)).toBe(true);
+  await focusReaches(restart);
   expect(runningHqs(home.data)).toEqual(before);
 
   await page.keyboard.press("Enter");
@@ -31,7 +30,7 @@ test("the HQ is restarted after a question, and a companion is chosen", async ()
   await page.getByText("HQ restarted.").waitFor();
   expect(runningHqs(home.data)).toHaveLength(1);
   expect(runningHqs(home.data)).not.toEqual(before);
-  await expect.poll(() => hasFocus(restart)).toBe(true);
+  await focusReaches(restart);
 
   await page.getByLabel("Show the companion").check();
   await page.getByRole("button", { name: "Farmers" }).click();
@@ -49,7 +48,10 @@ test("an HQ joins the account, is renamed and outlives an old one; the user sign
   await cloud.operate("POST", "/signers", { email: "ada@example.test" });
   const overview = async () => (await cloud.operate("GET", "")).json();
 
-  const { page, api, control } = await startApp({ settings, env: cloud.applicationEnv });
+  const { page, api, control } = await startApp({
+    settings: AFTER_SETUP,
+    env: cloud.applicationEnv,
+  });
   const signInFromGeneral = async () => {
     await page.getByText("Not signed in").waitFor();
     await page.getByRole("link", { name: "Sign in" }).click();
@@ -89,6 +91,7 @@ test("an HQ joins the account, is renamed and outlives an old one; the user sign
 
   await page.getByRole("button", { name: "Sign out" }).click();
   await others.getByText("Sign in to manage your account HQs.").waitFor();
+  expect(await others.getByRole("alert").count()).toBe(0);
   expect(await api.controlPlaneStatus()).toMatchObject({ signedIn: false, email: null });
   // The sign-out has sent what was still queued.
   expect(await (await cloud.operate("GET", "/usage")).text()).toMatch(/gateway_paired.*signed_out/);

@@ -2,12 +2,13 @@ import { appendFileSync, globSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { expect, test } from "vitest";
-import { startApp } from "./support/app.ts";
+import { AFTER_SETUP, startApp } from "./support/app.ts";
+import { card, focusReaches, hasFocus } from "./support/controls.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
-import { card, hasFocus, openSettings } from "./support/settings.ts";
+import { openSettings } from "./support/settings.ts";
 
-const start = () => startApp({ settings: { setupCompletedAt: "2026-01-01T00:00:00Z" } });
+const start = () => startApp({ settings: AFTER_SETUP });
 
 test("a provider's key is added, checked, replaced and removed, and never seen again", async () => {
   const { page, api, home, output } = await start();
@@ -60,6 +61,7 @@ test("a provider's key is added, checked, replaced and removed, and never seen a
   await google.getByRole("button", { name: "Yes, remove" }).click();
   await google.getByText("No key", { exact: true }).waitFor();
   expect(await api.credentialsList()).toEqual([]);
+  await expect.poll(() => google.locator(":focus").count()).toBe(1);
 });
 
 test("what agents begin with and what the HQ does for them is set, also after a refusal", async () => {
@@ -67,7 +69,7 @@ test("what agents begin with and what the HQ does for them is set, also after a 
   await api.credentialsSet("openai-api-key:default", "key");
   await api.credentialsSet("brave-api-key:default-2", "another name");
   const refuseOnce = (route: string) =>
-    playTrial(home.data, { speed: 10, http: [{ route, status: 503, times: 1 }] });
+    playTrial(home.data, { http: [{ route, status: 503, times: 1 }] });
 
   await openSettings(page, "Agent defaults");
   await page.getByLabel("Primary model").selectOption("openai/gpt-5-mini");
@@ -104,15 +106,15 @@ test("what agents begin with and what the HQ does for them is set, also after a 
 
   await openSettings(page, "Chat");
   const ask = page.getByRole("radio", { name: "Always ask" });
+  const lacksKey = page.getByText("Automatic routing needs an OpenRouter key");
+  await lacksKey.waitFor();
   refuseOnce("PATCH /message-routing/config");
   await ask.click();
   await page.getByRole("alert").waitFor();
   expect(await ask.isChecked()).toBe(false);
-  await expect.poll(() => hasFocus(ask)).toBe(true);
-  const change = { reason: "no_openrouter_key" };
-  playTrial(home.data, { http: [{ route: "PATCH /message-routing/config", change }] });
+  await focusReaches(ask);
   await page.keyboard.press("Space");
-  await page.getByText("Automatic routing needs an OpenRouter key").waitFor();
+  await lacksKey.waitFor({ state: "detached" });
   expect(await ask.isChecked()).toBe(true);
 
   await openSettings(page, "Browser");

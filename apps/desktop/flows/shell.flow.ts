@@ -1,12 +1,11 @@
 import { expect, test } from "vitest";
-import { startApp } from "./support/app.ts";
+import { AFTER_SETUP, startApp } from "./support/app.ts";
+import { hasFocus } from "./support/controls.ts";
 import { runningHqs } from "./support/hq-processes.ts";
 import { seriousFaults } from "./support/inspection.ts";
 
-const ready = { setupCompletedAt: "2026-01-01T00:00:00Z" };
-
 test("closing the window says that the HQ stays, until it is told not to", async () => {
-  const { page, control, home } = await startApp({ settings: ready });
+  const { page, control, home } = await startApp({ settings: AFTER_SETUP });
   const sheet = page.getByRole("dialog", { name: "Your HQ keeps running" });
   const isVisible = async () => (await control.windows())[0]?.visible;
   await page.getByRole("button", { name: "Robin", exact: true }).waitFor();
@@ -32,7 +31,7 @@ test("closing the window says that the HQ stays, until it is told not to", async
 });
 
 test("the shell works by keyboard and has its names", async () => {
-  const { page } = await startApp({ settings: ready });
+  const { page } = await startApp({ settings: AFTER_SETUP });
   const agent = page.getByRole("button", { name: "Robin", exact: true });
   await agent.waitFor();
   expect(await seriousFaults(page)).toEqual([]);
@@ -55,5 +54,5 @@ test("the shell works by keyboard and has its names", async () => {
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "Collapse sidebar" }).first().waitFor();
   expect(await agent.getAttribute("aria-expanded")).toBe("true");
-  expect(await agent.evaluate((row) => row === document.activeElement)).toBe(true);
+  expect(await hasFocus(agent)).toBe(true);
 });

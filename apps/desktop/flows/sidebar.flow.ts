@@ -1,23 +1,17 @@
 import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
-import { type RunningApp, startApp } from "./support/app.ts";
+import { AFTER_SETUP, type RunningApp, startApp } from "./support/app.ts";
+import { newChat } from "./support/chat.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
-
-const ready = { setupCompletedAt: "2026-01-01T00:00:00Z" };
 
 const chatsOf = ({ page }: RunningApp) => page.getByRole("list", { name: "Chats with Robin" });
 const chat = (app: RunningApp, name: string) =>
   chatsOf(app).getByRole("button", { name, exact: true });
 
-async function startChat({ page }: RunningApp): Promise<void> {
-  await page.getByRole("button", { name: "Robin", exact: true }).hover();
-  await page.getByRole("button", { name: "New chat with Robin" }).click();
-}
-
 /** The HQ names a chat after its first message. */
 async function writeChat(app: RunningApp, message: string): Promise<void> {
-  await startChat(app);
+  await newChat(app);
   await chat(app, "New Conversation").waitFor();
   const { items } = await app.api.chatListConversations();
   const empty = items.find(({ lastSeq }) => lastSeq === 0);
@@ -28,11 +22,11 @@ async function writeChat(app: RunningApp, message: string): Promise<void> {
 }
 
 test("a chat is started once, archived, and taken back", async () => {
-  const app = await startApp({ settings: ready });
+  const app = await startApp({ settings: AFTER_SETUP });
   playTrial(app.home.data, { speed: 50 });
-  await startChat(app);
+  await newChat(app);
   await chat(app, "New Conversation").waitFor();
-  await startChat(app);
+  await newChat(app);
   expect((await app.api.chatListConversations()).items).toHaveLength(1);
 
   await writeChat(app, "Plans");
@@ -69,7 +63,7 @@ test("a chat is started once, archived, and taken back", async () => {
 });
 
 test("what changed while the HQ's events were not heard is read when they are back", async () => {
-  const app = await startApp({ settings: ready });
+  const app = await startApp({ settings: AFTER_SETUP });
   await app.page.getByRole("button", { name: "Robin", exact: true }).waitFor();
   const [robin] = await app.api.agentsList();
   if (!robin) throw new Error("There is no agent");

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { keychainProcess } from "../../../tools/system/keyring-session.ts";
-import { newHome, startApp, startedAnew } from "./support/app.ts";
+import { AFTER_SETUP, newHome, startApp, startedAnew } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
 import { nameHq, signUp, skipPhone } from "./support/first-run.ts";
 
@@ -75,7 +75,7 @@ test("a frozen keychain leaves the application alive, and gets a sentence", asyn
 
 test("a Linux without a keychain is told what it lacks", async () => {
   const { page } = await startApp({
-    settings: { setupCompletedAt: "2026-01-01T00:00:00Z" },
+    settings: AFTER_SETUP,
     env: { DBUS_SESSION_BUS_ADDRESS: "unix:path=/nowhere" },
   });
   expect(await alertOf(page)).toMatch(/^Reason: This computer has no keychain that orvanta can/);

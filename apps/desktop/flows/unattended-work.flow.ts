@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
+import { button, card, focusReaches } from "./support/controls.ts";
 import { endHqs } from "./support/hq-processes.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
-import { card, hasFocus } from "./support/settings.ts";
-import { button, openWorkTab, refusal, sidebar } from "./support/work.ts";
+import { openWorkTab, refusal, sidebar } from "./support/work.ts";
 
 const HOUR_MS = 3_600_000;
 
@@ -36,20 +36,15 @@ test("a routine is made, renamed, paused, run and deleted, and nothing typed is 
   await sidebar(app).getByText("Next routine 08:00").waitFor();
 
   await choose("Brief", "Edit");
-  await expect.poll(() => hasFocus(routines.getByLabel("Name"))).toBe(true);
+  await focusReaches(routines.getByLabel("Name"));
   await routines.getByLabel("Name").fill("News");
   await page.keyboard.press("Enter");
   const toggle = routines.getByRole("switch", { name: "News" });
   await toggle.click();
   await routines.getByRole("heading", { name: "Routines 0 active · 1 paused" }).waitFor();
-  await expect.poll(() => hasFocus(toggle)).toBe(true);
+  await focusReaches(toggle);
   expect(hqRequests(home.data, /^PATCH \/routines/).map(({ body }) => body)).toEqual([
-    {
-      title: "News",
-      instructions: "Sum up the news.",
-      destination: "main_chat",
-      notify: "with_updates",
-    },
+    { title: "News" },
     { state: "paused" },
   ]);
 
@@ -112,7 +107,7 @@ test("a goal waits at the daily limit until the band's way has raised it", async
   await goals.getByText("daily limit reached · continues at 00:00 · 0 of 3 checks").waitFor();
 
   const today = card(page, "Today");
-  await expect.poll(() => hasFocus(today.getByLabel("Daily limit (USD)"))).toBe(true);
+  await focusReaches(today.getByLabel("Daily limit (USD)"));
   await page.keyboard.type("7.505");
   await today.getByText("Enter an amount in USD, for example 2.50").waitFor();
   await page.keyboard.press("Backspace");

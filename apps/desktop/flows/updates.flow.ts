@@ -1,15 +1,14 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { newHome, type RunningApp, startApp } from "./support/app.ts";
+import { AFTER_SETUP, newHome, type RunningApp, startApp } from "./support/app.ts";
 import { conversation, send } from "./support/chat.ts";
 import { startTestCloud } from "./support/cloud.ts";
+import { mainButton } from "./support/controls.ts";
 import { runningHqs } from "./support/hq-processes.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { hurriedMinutes } from "./support/main-process-preload.ts";
-
-const settings = { setupCompletedAt: "2026-01-01T00:00:00Z" };
 
 const trayItems = async ({ control }: RunningApp) =>
   (await control.tray())?.menu.map(({ label }) => label);
@@ -25,7 +24,7 @@ test("a package finds an update, refuses a spoilt one, and installs when nobody 
   const program = join(home.folder, "orvanta.AppImage");
   const app = await startApp({
     home,
-    settings,
+    settings: AFTER_SETUP,
     packaged: true,
     updateFeed: `${cloud.accountUrl}/updates/`,
     env: {
@@ -36,10 +35,7 @@ test("a package finds an update, refuses a spoilt one, and installs when nobody 
     },
   });
   const { page, api, control } = app;
-  await page
-    .getByRole("main")
-    .getByRole("button", { name: /^Robin/ })
-    .click();
+  await mainButton(page, /^Robin/).click();
   await conversation(app).waitFor();
   const outdated = { error: "Version 2.1 or newer is required", code: "provider" } as const;
   playTrial(home.data, {
@@ -90,7 +86,10 @@ test("a package finds an update, refuses a spoilt one, and installs when nobody 
 });
 
 test("a played download is installed from the tray after a question", async () => {
-  const app = await startApp({ settings, env: { ORVANTA_TEST_UPDATE_DOWNLOADED: "1.2.3-rc.1" } });
+  const app = await startApp({
+    settings: AFTER_SETUP,
+    env: { ORVANTA_TEST_UPDATE_DOWNLOADED: "1.2.3-rc.1" },
+  });
   await app.page.getByText("orvanta 1.2.3-rc.1 is ready.").waitFor();
   expect(await app.api.updateCheck()).toEqual({ state: "failed" });
 

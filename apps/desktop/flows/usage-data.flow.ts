@@ -4,8 +4,9 @@ import { expect, test, vi } from "vitest";
 import { createAccountClient } from "../../../tools/cloud/src/testing/account-client.ts";
 import type { Usage } from "../../../tools/cloud/src/usage-data.ts";
 import { errorSpoolPath } from "../src/main/analytics/errors/error-spool.ts";
-import { type RunningApp, startApp } from "./support/app.ts";
+import { AFTER_SETUP, type RunningApp, startApp } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
+import { mainButton } from "./support/controls.ts";
 import { signIn } from "./support/first-run.ts";
 import { crashOnSignal } from "./support/main-process-preload.ts";
 import { openSettings } from "./support/settings.ts";
@@ -33,7 +34,7 @@ test("usage data and errors arrive without what is the user's, until the user re
   const env = { ...cloud.applicationEnv, ...crashOnSignal(CRASH) };
 
   // A fresh sign-in.
-  const first = await startApp({ env, settings: { setupCompletedAt: "2026-01-01T00:00:00Z" } });
+  const first = await startApp({ env, settings: AFTER_SETUP });
   const { home } = first;
   await openSettings(first.page, "General");
   await first.page.getByRole("link", { name: "Sign in" }).click();
@@ -48,10 +49,7 @@ test("usage data and errors arrive without what is the user's, until the user re
   await first.page.evaluate(
     `window.ResizeObserver = class { constructor() { throw new Error("secret text"); } }`,
   );
-  await first.page
-    .getByRole("main")
-    .getByRole("button", { name: /^Robin/ })
-    .click();
+  await mainButton(first.page, /^Robin/).click();
   await first.page.getByText("secret text").waitFor();
   await fillQueue(first);
   await expect.poll(() => arrived("app_error")).toHaveLength(1);

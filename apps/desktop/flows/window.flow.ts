@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { startApp, startAppProcess } from "./support/app.ts";
+import { AFTER_SETUP, startApp, startAppProcess } from "./support/app.ts";
 
 test("the window opens and can be minimised, restored and closed", async () => {
   const { api, control } = await startApp({ env: { ORVANTA_TEST_LABEL: "first  window" } });
@@ -77,7 +77,7 @@ test("a package serves its pages from its own scheme, under one policy, and star
   const { page, api, control } = await startApp({
     packaged: true,
     args: ["-psn_0_123"],
-    settings: { setupCompletedAt: "2026-01-01T00:00:00.000Z" },
+    settings: AFTER_SETUP,
   });
   const ask = (path: string) =>
     page.evaluate(async (path) => {

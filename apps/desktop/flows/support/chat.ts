@@ -1,18 +1,22 @@
 import type { Locator } from "playwright-core";
 import { expect } from "vitest";
-import { type RunningApp, startApp } from "./app.ts";
+import { AFTER_SETUP, type RunningApp, startApp } from "./app.ts";
+import { button, mainButton } from "./controls.ts";
 import { playTrial } from "./hq-trial.ts";
 
 /** The application with a new chat open, whose agent speaks and works so many times faster. */
 export async function startChat(speed = 20): Promise<RunningApp> {
-  const app = await startApp({ settings: { setupCompletedAt: "2026-01-01T00:00:00Z" } });
+  const app = await startApp({ settings: AFTER_SETUP });
   playTrial(app.home.data, { speed });
-  await app.page
-    .getByRole("main")
-    .getByRole("button", { name: /^Robin/ })
-    .click();
+  await mainButton(app.page, /^Robin/).click();
   await conversation(app).waitFor();
   return app;
+}
+
+/** Through Robin's row in the sidebar. */
+export async function newChat({ page }: RunningApp): Promise<void> {
+  await button(page, "Robin").hover();
+  await button(page, "New chat with Robin").click();
 }
 
 export const messageBox = ({ page }: RunningApp): Locator =>

@@ -34,7 +34,7 @@ export const overflows = (page: Page): Promise<string[]> =>
   });
 
 /** Once nothing is being read or fades in any more: half-faded text has too little contrast. */
-export async function atRest(page: Page): Promise<void> {
+async function atRest(page: Page): Promise<void> {
   await page.waitForFunction(
     () =>
       !document.querySelector("[role=status].animate-appear-late") &&

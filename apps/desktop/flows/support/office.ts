@@ -1,16 +1,14 @@
 import { randomUUID } from "node:crypto";
 import type { Locator } from "playwright-core";
-import { type RunningApp, startApp } from "./app.ts";
+import { AFTER_SETUP, type RunningApp, startApp } from "./app.ts";
+import { mainButton } from "./controls.ts";
 
 const NAMES = "Ada Bruno Cleo Dario Edith Farid Greta Hugo Ines Jonas Kira Leopoldine".split(" ");
 
 /** The application with an HQ that has its one first agent, Robin. */
 export async function startWithRobin(): Promise<RunningApp> {
-  const app = await startApp({ settings: { setupCompletedAt: "2026-01-01T00:00:00Z" } });
-  await app.page
-    .getByRole("main")
-    .getByRole("button", { name: /^Robin/ })
-    .waitFor();
+  const app = await startApp({ settings: AFTER_SETUP });
+  await mainButton(app.page, /^Robin/).waitFor();
   return app;
 }
 

@@ -1,17 +1,14 @@
-import type { Locator, Page } from "playwright-core";
+import type { Page } from "playwright-core";
 
 /** Opens a page of the settings the way a user does: through the sidebar and the rail. */
 export async function openSettings(page: Page, name: string): Promise<void> {
+  const heading = (name: string) => page.getByRole("heading", { name, exact: true, level: 2 });
   await page.getByRole("link", { name: "Settings", exact: true }).click();
+  // Until then the page that is being left still shows, and may bear the very heading waited for.
+  await heading("General").waitFor();
   await page
     .getByRole("navigation", { name: "Settings sections" })
     .getByRole("link", { name, exact: true })
     .click();
-  await page.getByRole("heading", { name, exact: true, level: 2 }).waitFor();
+  await heading(name).waitFor();
 }
-
-export const card = (page: Page, name: string): Locator =>
-  page.getByRole("region", { name, exact: true });
-
-export const hasFocus = (control: Locator): Promise<boolean> =>
-  control.evaluate((element) => element === document.activeElement);

@@ -1,12 +1,9 @@
-import type { Locator, Page } from "playwright-core";
+import type { Locator } from "playwright-core";
 import type { HttpFault } from "../../../hq/src/trials/trial-file.ts";
 import type { RunningApp } from "./app.ts";
 
 export const sidebar = ({ page }: RunningApp): Locator =>
   page.getByRole("region", { name: "Sidebar" });
-
-export const button = (place: Page | Locator, name: string): Locator =>
-  place.getByRole("button", { name, exact: true });
 
 export async function openWorkTab({ page, api }: RunningApp, agentName = "Robin"): Promise<void> {
   const agent = (await api.agentsList()).find(({ name }) => name === agentName);

@@ -31,7 +31,7 @@ export function BrowserTab({ agentId }: { agentId: string }) {
           it out.
         </p>
       </div>
-      <TabError error={error} isRead={hasRows} onRetry={() => loadProfiles(agentId)} />
+      <TabError error={error} canRetry={!hasRows} onRetry={() => loadProfiles(agentId)} />
       {!profiles && error === null && <Reading>Loading…</Reading>}
       {profiles?.length === 0 && error === null && (
         <NothingHere>

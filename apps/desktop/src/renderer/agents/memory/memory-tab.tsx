@@ -32,7 +32,7 @@ export function MemoryTab({ agentId }: { agentId: string }) {
       <TabHeading title="Memory" count={isRead && memories.length} />
       <TabError
         error={editing ? null : error}
-        isRead={isRead}
+        canRetry={store.loadFailed}
         onRetry={() => store.load(agentId)}
       />
       {!isRead && error === null && <Reading>Loading…</Reading>}

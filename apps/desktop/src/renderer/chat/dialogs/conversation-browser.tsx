@@ -28,6 +28,7 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
   const chats = useChatList();
   const openTabKeys = useChatStore((state) => state.openTabKeys);
   const isOnline = useChatStore((state) => state.gatewayOnline);
+  const isListed = useChatStore((state) => state.conversationAuthority !== "unresolved");
   const hasMore = useChatStore((state) => state.nextConversationCursor !== null);
   const [renaming, setRenaming] = useState<ConversationKey | null>(null);
   const [deleting, setDeleting] = useState<ConversationKey | null>(null);
@@ -97,7 +98,7 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
       title="Conversations"
       placeholder="Search conversations…"
       hint="↑↓ to navigate · Enter to open · Esc to close"
-      emptyText={emptyText(hasMore, listed.length)}
+      emptyText={isListed ? emptyText(hasMore, listed.length) : "Chats have not loaded yet."}
       entries={listed.map(entryFor)}
       isEditing={renaming !== null}
       onChoose={open}
