@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { overflows, seriousFaults } from "./support/inspection.ts";
+import { inspect } from "./support/inspection.ts";
 import { startWalk, WALKS } from "./support/places.ts";
 
 // A walk inspects some twenty places.
@@ -11,8 +11,7 @@ test.each(Object.entries(WALKS))(
     const app = await startWalk(walk);
     for (const [place, way] of Object.entries(places)) {
       for (const step of way) await step(app);
-      const faults = [...(await seriousFaults(app.page)), ...(await overflows(app.page))];
-      expect.soft(faults, place).toEqual([]);
+      expect.soft(await inspect(app.page), place).toEqual([]);
     }
   },
 );

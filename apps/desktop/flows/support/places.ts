@@ -85,7 +85,7 @@ export const WALKS: Record<string, Record<string, readonly Step[]>> = {
     "the shortcuts": [leave, press("Control+/"), dialog],
     "the delivery chooser": [
       leave,
-      say("/wait 600"),
+      say("/wait 3600"),
       see("button", "Cancel response"),
       say("maybe count the lines"),
       dialog,
@@ -160,7 +160,10 @@ export const WALKS: Record<string, Record<string, readonly Step[]>> = {
     "a verified bot": [enter("Bot token", "1:first"), read("Bot verified!")],
     "its agent": [click("Continue"), pick("Robin")],
     "its users": [click("Continue"), read("Allowed user IDs")],
-    "a connected bot": [click("Connect bot"), read("is now connected.")],
+    "a connected bot": [
+      enter("Allowed user IDs (comma-separated)", "1, 2"),
+      read("is now connected."),
+    ],
     WhatsApp: [go("/settings/messaging-apps/new-whatsapp", /WhatsApp/)],
     "its code": [click("Continue"), see("img", "WhatsApp QR Code")],
     "its name": [scanWhatsApp, read("Connection Name")],

@@ -1,6 +1,7 @@
 import type { Locator } from "playwright-core";
+import { expect } from "vitest";
 import type { RunningApp } from "./app.ts";
-import { conversation, endOfReply, send } from "./chat.ts";
+import { endOfReply, messageBox, send } from "./chat.ts";
 import type { Operator } from "./cloud.ts";
 
 export type Walker = RunningApp & { readonly cloud: Operator };
@@ -44,7 +45,8 @@ export const play =
   (command: string): Step =>
   async (app) => {
     await send(app, command);
-    await conversation(app).getByText(command, { exact: true }).last().waitFor();
+    // The box is emptied once the HQ has taken the message, and only then does a reply run.
+    await expect.poll(() => messageBox(app).inputValue()).toBe("");
     await endOfReply(app);
   };
 export const say =
@@ -58,7 +60,7 @@ export const read =
 export const dialog = see("dialog");
 export const closePanel: Step = (app) =>
   find(app, "complementary")
-    .getByRole("button", { name: /^Close/ })
+    .getByRole("button", { name: /^Close(?! thread$)/ })
     .click();
 export const leave: Step = async (app) => {
   await press("Escape")(app);
