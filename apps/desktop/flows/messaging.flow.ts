@@ -164,7 +164,7 @@ test("rules and blocked senders are changed, also after a failed read", async ()
   await page.getByRole("link", { name: "Edit" }).click();
   await page.getByRole("link", { name: "1 agent connected" }).click();
   await press(page, "Delete channel");
-  playTrial(home.data, { http: [{ route: "DELETE /channels/*", status: 500, times: 1 }] });
+  playTrial(home.data, { http: [{ route: "DELETE /channels/*", loseAnswer: true, times: 1 }] });
   await button(page.getByRole("dialog"), "Delete").click();
   await page.getByRole("dialog").getByText("Could not delete").waitFor();
   await button(page.getByRole("dialog"), "Delete").click();

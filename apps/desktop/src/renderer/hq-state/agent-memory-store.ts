@@ -40,8 +40,13 @@ export const useAgentMemoryStore = createHqStore<AgentMemoryStore>((set, get) =>
     put: (agentId, name, input) => change(agentId, () => api().memoryPut(agentId, name, input)),
     remove: (agentId, name) => change(agentId, () => api().memoryRemove(agentId, name)),
     async saveConfig(agentId, patch) {
-      const config = await ask(agentId, () => api().memoryUpdateConfig(agentId, patch));
-      if (isShown(agentId)) set({ config });
+      try {
+        const config = await ask(agentId, () => api().memoryUpdateConfig(agentId, patch));
+        if (isShown(agentId)) set({ config });
+      } catch (failure) {
+        recheck(agentId);
+        throw failure;
+      }
     },
   };
 });

@@ -1,7 +1,7 @@
 import { Pencil, Trash2 } from "lucide-react";
 import { type ReactNode, type RefObject, useState } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
-import { deleteFailure } from "../../chat-state/chat-errors.ts";
+import { deleteFailure, olderChatsFailure } from "../../chat-state/chat-errors.ts";
 import { isUnusedConversation } from "../../chat-state/chat-store/summaries.ts";
 import {
   type ConversationKey,
@@ -43,6 +43,13 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
       .getState()
       .selectConversation(conversationRefFromKey(key))
       .catch(() => {});
+  };
+  const loadMore = () => {
+    setFailure(null);
+    useChatStore
+      .getState()
+      .loadMoreConversations()
+      .catch((error) => setFailure(olderChatsFailure(error)));
   };
   const entryFor = (chat: ConversationSummary): SearchEntry => {
     const key = conversationKey(chat);
@@ -111,16 +118,7 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
         </p>
       )}
       {hasMore && (
-        <Button
-          look="quiet"
-          className="mt-1 w-full"
-          onClick={() =>
-            useChatStore
-              .getState()
-              .loadMoreConversations()
-              .catch(() => {})
-          }
-        >
+        <Button look="quiet" className="mt-1 w-full" onClick={loadMore}>
           Load more conversations
         </Button>
       )}
