@@ -143,8 +143,9 @@ test("a narrow window shows less of the sidebar's width without forgetting it", 
 test("a list of chats that the HQ refuses is no empty one, and is asked for until it comes", async () => {
   const list = vi.fn<BridgeApi["chatListConversations"]>().mockRejectedValue(new Error("503"));
   await openSidebar({ chatListConversations: list });
+  list.mockClear();
   await after(1000);
-  expect(list).toHaveBeenCalledTimes(2);
+  expect(list).toHaveBeenCalledTimes(1);
   expect(screen.queryByText("No chats yet.")).toBeNull();
 
   list.mockResolvedValue({
@@ -157,5 +158,5 @@ test("a list of chats that the HQ refuses is no empty one, and is asked for unti
   expect(button("New chat with Ada")).toBeTruthy();
   expect(button("Plans")).toBeTruthy();
   await after(60_000);
-  expect(list).toHaveBeenCalledTimes(3);
+  expect(list).toHaveBeenCalledTimes(2);
 });
