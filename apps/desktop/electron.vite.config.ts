@@ -23,6 +23,23 @@ const environmentFile: Plugin = {
   },
 };
 
+/** The page asks at once for what its entry script will import, and not only when that has run. */
+const preloadEntryImports: Plugin = {
+  name: "preload-entry-imports",
+  transformIndexHtml(_, { chunk, bundle }) {
+    const wanted = new Set(chunk?.dynamicImports);
+    for (const name of wanted) {
+      const file = bundle?.[name];
+      if (file?.type === "chunk") for (const imported of file.imports) wanted.add(imported);
+    }
+    return Array.from(wanted, (name) => ({
+      tag: "link",
+      attrs: { rel: "modulepreload", crossorigin: true, href: `./${name}` },
+      injectTo: "head",
+    }));
+  },
+};
+
 export default defineConfig({
   main: {
     root: import.meta.dirname,
@@ -53,12 +70,20 @@ export default defineConfig({
     root: source("renderer"),
     build: {
       outDir: "out/renderer",
+      minify: true,
+      // Beside the scripts, to look up the line and column of an error report.
+      sourcemap: "hidden",
       rollupOptions: {
         input: [source("renderer/index.html"), source("renderer/companion.html")],
         // Joined by a hyphen, name and hash would look like a secret, and error reports would drop them.
         output: {
           entryFileNames: "assets/[name].[hash].js",
           chunkFileNames: "assets/[name].[hash].js",
+          // Error reports name the functions.
+          minify: {
+            mangle: { keepNames: true },
+            compress: { keepNames: { function: true, class: true } },
+          },
         },
       },
     },
@@ -66,6 +91,6 @@ export default defineConfig({
       "import.meta.env.ORVANTA_DESKTOP_CHANNEL": JSON.stringify(channel),
       "import.meta.env.ORVANTA_RENDERER_SCHEME": JSON.stringify(scheme),
     },
-    plugins: [react(), tailwindcss()],
+    plugins: [react(), tailwindcss(), preloadEntryImports],
   },
 });

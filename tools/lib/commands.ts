@@ -34,7 +34,7 @@ export function capture(
 }
 
 /** Runs a command that has to succeed. */
-export async function run(
+async function run(
   command: string,
   args: readonly string[],
   options?: SpawnOptions,

@@ -23,6 +23,7 @@ export async function check(): Promise<void> {
     step("The types fit", checkTypes),
     step("The style holds", checkStyle),
     step("The imports run downwards", checkFloors),
+    step("Nothing is unused", checkUse),
   ]);
 }
 
@@ -49,4 +50,8 @@ async function checkFloors(): Promise<void> {
   );
   const faults = floorFaults(imports);
   if (faults.length > 0) throw new Error(faults.join("\n"));
+}
+
+async function checkUse(): Promise<void> {
+  await runScript(packageScript("knip"), ["--no-progress"]);
 }

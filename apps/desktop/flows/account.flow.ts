@@ -92,7 +92,7 @@ test("a new address becomes an account with an organisation and a token", async 
 
   await step("createOrganization", "My crewlet");
   await stateIs({ organization: "My crewlet" });
-  const identity = { sessionId: expect.any(String), organizationId: expect.any(String) };
+  const identity = { sessionId: expect.any(String), orgId: expect.any(String) };
   await expect
     .poll(() => reports)
     .toContainEqual(["signed in", "ada@example.test", false, identity]);

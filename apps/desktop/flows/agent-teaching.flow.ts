@@ -30,7 +30,7 @@ test("skills are edited and installed, and one agent's never pass for another's"
   const panel = page.getByRole("tabpanel");
   const sent = (route: RegExp) => hqRequests(home.data, route).map(({ body }) => body);
   await openAgent(page, "Mira", "Overview");
-  await mainButton(page, "View all 6 →").click();
+  await mainButton(page, "View all 8 →").click();
   await mainButton(page, "Skill directories").click();
   await page.getByLabel("Extra skill directories").fill("  /a \n\n/b");
 
@@ -45,7 +45,7 @@ test("skills are edited and installed, and one agent's never pass for another's"
   await editor.fill("Footnotes only.");
 
   await mainButton(page, "Remove brief").press("Enter");
-  await page.getByRole("heading", { name: "Skills (5)" }).waitFor();
+  await page.getByRole("heading", { name: "Skills (7)" }).waitFor();
   await focusReaches(mainButton(page, /^cite/));
   await mainButton(page, "Save").click();
   await panel.locator("pre").getByText("Footnotes only.").waitFor();
@@ -64,7 +64,8 @@ test("skills are edited and installed, and one agent's never pass for another's"
   await mainButton(page, "Install selected (3)").press("Enter");
   await page.getByText("2 skills installed. 1 skill failed.").waitFor();
   await page.getByText(/^The security scan refused this skill/).waitFor();
-  await page.getByRole("heading", { name: "Skills (7)" }).waitFor();
+  // One of the two takes the place of a plugin's skill of its name.
+  await page.getByRole("heading", { name: "Skills (8)" }).waitFor();
   const boxes = await panel.getByRole("checkbox").all();
   expect(await Promise.all(boxes.map((box) => box.isEnabled()))).toEqual([false, true, false]);
 
@@ -77,9 +78,24 @@ test("skills are edited and installed, and one agent's never pass for another's"
   expect(await panel.locator("button:enabled").allTextContents()).toEqual(["Try again"]);
   playTrial(home.data, {});
   await mainButton(page, "Try again").click();
-  await page.getByRole("heading", { name: "Skills (2)" }).waitFor();
+  await page.getByRole("heading", { name: "Skills (4)" }).waitFor();
   await mainButton(page, "Skill directories").click();
   expect(await page.getByLabel("Extra skill directories").inputValue()).toBe("");
+
+  // A plugin's skill can be read, and nothing else; its name is free for one of the agent's own.
+  await mainButton(page, /^release-notes/).click();
+  await panel.getByText("Do as the plugin says.").waitFor();
+  expect(await mainButton(page, /^(Edit|Remove) release-notes/).count()).toBe(0);
+  await mainButton(page, "+ Create").press("Enter");
+  await page.keyboard.type("Release Notes");
+  await panel.getByLabel("Description").fill("Our own");
+  await panel.getByLabel("Instructions", { exact: true }).fill("Keep them short.");
+  await mainButton(page, "Create").click();
+  await panel.getByText("A skill's name has only lowercase letters").waitFor();
+  await panel.getByLabel("Name", { exact: true }).fill("release-notes");
+  await pressKeys(page, "Enter");
+  await mainButton(page, "Edit release-notes").waitFor();
+  await focusReaches(mainButton(page, "+ Create"));
 });
 
 test("memories and browser profiles are changed, and a refusal loses nothing", async () => {

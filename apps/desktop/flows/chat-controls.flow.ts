@@ -123,10 +123,9 @@ test("the live browser shows its pictures, takes input only with control, and st
   await canvas.click();
   await page.keyboard.type("hi");
   await page.keyboard.press("Shift+Escape");
-  await expect
-    .poll(() => inputs("key").map(({ key, phase }) => `${key} ${phase}`))
-    .toEqual(["Shift down", "Shift up"]);
-  expect(inputs("text").map(({ text }) => text)).toEqual(["h", "i"]);
+  // The HQ's log leaves out what was typed: Shift down and up but no Escape, and two letters.
+  await expect.poll(() => inputs("key")).toHaveLength(2);
+  expect(inputs("text")).toHaveLength(2);
   const middle = { x: expect.closeTo(640, -1), y: expect.closeTo(400, -1), button: "left" };
   expect(inputs("pointer")).toMatchObject([
     { ...middle, phase: "down" },

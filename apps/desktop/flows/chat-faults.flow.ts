@@ -137,6 +137,43 @@ test("what can't be done to a chat says why, and an archived one can be deleted"
   await conversation(app).getByText("You wrote: “Notes”.").waitFor();
 });
 
+test("a first list that the HQ refuses says so, until it is read", async () => {
+  const app = await startChat(50);
+  const { page } = app;
+  await page.getByRole("button", { name: "Close New Conversation" }).click();
+  await page.waitForURL((url) => !url.hash.includes("conversationId"));
+  play(app, { http: [{ route: "GET /conversations", status: 500, body: refusal("Disk full.") }] });
+  await page.reload();
+  const reason = page.getByText("Your chats did not load. Disk full.");
+  await reason.waitFor();
+  play(app, {});
+  await reason.waitFor({ state: "detached" });
+  await page
+    .getByRole("main")
+    .getByRole("button", { name: /^Robin/ })
+    .click();
+  await conversation(app).waitFor();
+});
+
+test.each([
+  { what: "comes back by itself", code: 1011 },
+  { what: "is given up and opened anew", code: 4429 },
+])("an answer that is lost with a socket that $what can be sent again", async ({ code }) => {
+  const app = await startChat(50);
+  const { page } = app;
+  await send(app, "/ask");
+  await page.getByRole("button", { name: "develop" }).click();
+  const answer = page.getByRole("textbox", { name: "Your answer" });
+  await answer.fill("Friday");
+  play(app, { commands: [{ type: "answer", close: { code }, times: 1 }] });
+  await answer.press("Enter");
+  const retry = page.getByRole("button", { name: /^Retry answer/ });
+  await page.getByText("Answer was not delivered: Friday").waitFor();
+  await retry.click();
+  await endOfReply(app);
+  expect(await page.getByRole("alert").count()).toBe(0);
+});
+
 test("nothing of an HQ stays on the page when another one answers in its place", async () => {
   const app = await startChat(50);
   const { page } = app;

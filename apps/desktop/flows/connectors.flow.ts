@@ -146,6 +146,14 @@ test("an unread allow-list can't be overwritten, and a plugin's code waits for t
   expect(await plugin.getByTitle("Not in effect").count()).toBe(0);
   expect(await api.mcpListConnectors()).toMatchObject([{ plugin: "dangerous-helper" }]);
 
+  playTrial(home.data, { http: [{ route: "PUT /plugins/*", loseAnswer: true, times: 1 }] });
+  await button(plugin, "Revoke trust").click();
+  await plugin.getByText("Not trusted.").waitFor();
+
+  await page.getByLabel("Source").fill("git:someone/dangerous-helper");
+  await button(page, "Install").click();
+  await page.getByText("Installed; reload pending. It replaces").waitFor();
+
   playTrial(home.data, { http: [{ route: "DELETE /plugins/*", status: 503, times: 1 }] });
   await button(plugin, "Remove").click();
   await button(dialog, "Remove").click();

@@ -1,8 +1,10 @@
+import { globSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { AFTER_SETUP, startApp } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
-import { button, card, mainButton } from "./support/controls.ts";
+import { button, card, focusReaches, mainButton } from "./support/controls.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { openSettings } from "./support/settings.ts";
@@ -27,16 +29,16 @@ async function openWizard(page: Page, app: string) {
 }
 
 test("a Telegram bot is connected both ways, and a taken name writes nothing", async () => {
-  const { page, api, writes } = await start();
+  const { page, api, writes, home, output } = await start();
   const token = page.getByLabel("Bot token");
   await openWizard(page, "Telegram");
   await page.getByRole("button", { name: "I'm new to Telegram" }).click();
   await press(page, "Continue", "Continue", "I've opened BotFather", "I've created my bot");
   await press(page, "I've copied the token");
-  await token.fill("1:invalid");
+  await token.fill("1:very-secret-invalid");
   await token.press("Enter");
   await page.getByText("Error: Telegram API error: 401 Unauthorized").waitFor();
-  await token.fill(" 1:first ");
+  await token.fill(" 1:very-secret ");
   await press(page, "Verify and continue");
   await page.getByText("Bot verified!@demo1_bot · Demo").waitFor();
   await press(page, "Continue", "Robin", "Continue");
@@ -58,7 +60,7 @@ test("a Telegram bot is connected both ways, and a taken name writes nothing", a
   await page.getByRole("link", { name: "Done" }).click();
   await openWizard(page, "Telegram");
   await page.getByRole("button", { name: "I already have a bot token" }).click();
-  await token.fill("2:second");
+  await token.fill("2:very-secret");
   await press(page, "Verify and continue", "Continue", "Robin", "Continue");
   const everyone = ["Skip — allow everyone to message this bot", "I understand, allow everyone"];
   await press(page, ...everyone);
@@ -72,6 +74,11 @@ test("a Telegram bot is connected both ways, and a taken name writes nothing", a
   expect(await api.channelsGet("Open bot")).toMatchObject({
     routing: [{ ...rule, condition: { type: "default" } }],
   });
+
+  const written = globSync(join(home.data, "**/*.{log,json,jsonl}"));
+  expect(written).toContain((await api.logsPaths()).km);
+  const traces = [output(), await page.content(), ...written.map((file) => readFileSync(file))];
+  expect(traces.filter((trace) => trace.includes("very-secret"))).toEqual([]);
 });
 
 test("WhatsApp links by a scan, and leaving the page ends the pairing", async () => {
@@ -130,8 +137,11 @@ test("rules and blocked senders are changed, also after a failed read", async ()
   await press(page, "Add routing rule");
   await trigger.selectOption("Everyone");
   expect(await button(page, "Add rule").isDisabled()).toBe(true);
-  await press(page, "I understand, allow everyone", "Add rule", "Move rule 2 up");
+  await press(page, "I understand, allow everyone", "Add rule");
+  await trigger.waitFor({ state: "detached" });
+  await button(page, "Move rule 2 up").press("Enter");
   await rules.first().getByText("Everyone (default)").waitFor();
+  await focusReaches(button(page, "Move rule 1 down"));
   await press(page, "Remove rule 1");
   await expect.poll(() => rules.allTextContents()).toEqual(["Rule 1Specific senders: 7, 8→ Robin"]);
 
@@ -154,7 +164,7 @@ test("rules and blocked senders are changed, also after a failed read", async ()
   await page.getByRole("link", { name: "Edit" }).click();
   await page.getByRole("link", { name: "1 agent connected" }).click();
   await press(page, "Delete channel");
-  playTrial(home.data, { http: [{ route: "DELETE /channels/*", status: 500, times: 1 }] });
+  playTrial(home.data, { http: [{ route: "DELETE /channels/*", loseAnswer: true, times: 1 }] });
   await button(page.getByRole("dialog"), "Delete").click();
   await page.getByRole("dialog").getByText("Could not delete").waitFor();
   await button(page.getByRole("dialog"), "Delete").click();

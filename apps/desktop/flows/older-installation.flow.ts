@@ -5,8 +5,9 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { newHome, startApp } from "./support/app.ts";
+import { newHome, startApp, startAppProcess } from "./support/app.ts";
 import { endHqs, runningHqs } from "./support/hq-processes.ts";
+import { killedAfterChanges } from "./support/main-process-preload.ts";
 
 // A running older HQ is given ten seconds to quit.
 vi.setConfig({ testTimeout: 120_000 });
@@ -45,7 +46,11 @@ async function oldHq() {
   return { port: (server.address() as AddressInfo).port, quit };
 }
 
-test("the data of the very first versions is all there after the launch", async () => {
+test.each([
+  ["the launch", []],
+  // Each of them gets this many changes further, and is then killed.
+  ["launches that were killed on the way", [1, 4, 3, 1, 3, 4]],
+])("the data of the very first versions is all there after %s", async (_case, killedAfter) => {
   const { port, quit } = await oldHq();
   await quit();
   const home = await homeWith((folder) => ({
@@ -57,6 +62,12 @@ test("the data of the very first versions is all there after the launch", async 
     "zelk-workspaces/greta/notes.md": "Buy milk",
   }));
   const read = (...names: string[]) => readFileSync(join(home.folder, ...names), "utf8");
+  for (const changes of killedAfter) {
+    const killed = await startAppProcess({ home, env: { ...env, ...killedAfterChanges(changes) } });
+    expect(await killed.exited).toBeNull();
+    await killed.end();
+    expect(globSync(".orvanta/*/hq.json", { cwd: home.folder })).toEqual([]);
+  }
   const { page, api } = await startApp({ home, env });
   await page.getByRole("navigation", { name: "Main" }).getByText("Greta").first().waitFor();
 
@@ -91,7 +102,7 @@ test("nothing moves from under an older HQ, and once it is gone one click is eno
   await page.getByRole("button", { name: "Show the log" }).click();
   await expect.poll(control.opened).toMatchObject([{ target: expect.stringContaining("km.log") }]);
   // The application's own settings file is there first.
-  await api.accountSignedIn("ada@example.test", false, { sessionId: "s", organizationId: "o" });
+  await api.accountSignedIn("ada@example.test", false, { sessionId: "s", orgId: "o" });
 
   await quit();
   await page.getByRole("button", { name: "Try again" }).click();

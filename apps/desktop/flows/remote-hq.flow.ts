@@ -12,6 +12,7 @@ import { createTestServer } from "../src/main/remote-hq/testing/test-server.ts";
 import { AFTER_SETUP, type RunningApp, startApp } from "./support/app.ts";
 import { conversation, endOfReply, send } from "./support/chat.ts";
 import { button, card } from "./support/controls.ts";
+import { inspect } from "./support/inspection.ts";
 import { openSettings } from "./support/settings.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
@@ -124,6 +125,7 @@ test("one remote HQ after another takes this computer's place, and gives it back
   await page.getByTitle("Set working directory").click();
   await page.getByRole("menuitem", { name: "Change directory…" }).click();
   await page.getByLabel("Folder on your HQ's computer").fill(tmpdir());
+  expect(await inspect(page)).toEqual([]);
   await page.keyboard.press("Enter");
   await page.getByTitle(`Working Directory: ${tmpdir()}`).and(page.locator(":focus")).waitFor();
   await expectOnly(page, "Ada");

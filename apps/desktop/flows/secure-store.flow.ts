@@ -7,6 +7,7 @@ import { AFTER_SETUP, type AppHome, newHome, startApp } from "./support/app.ts";
 import { type Operator, startTestCloud } from "./support/cloud.ts";
 import { nameHq, signIn, signUp } from "./support/first-run.ts";
 import { endHqs, runningHqs } from "./support/hq-processes.ts";
+import { inspect } from "./support/inspection.ts";
 import { buildTestEntry } from "./support/test-entry.ts";
 
 // From an empty home through two unlocks.
@@ -53,6 +54,7 @@ test("a damaged store locks; a new sign-in unlocks it, also across a crash", asy
 
   const locked = await start();
   await locked.page.getByText("The file is damaged.").waitFor();
+  expect(await inspect(locked.page)).toEqual([]);
   expect(await locked.api.secretStoreRecover()).toMatchObject({ ok: false, step: "sign-in" });
   await expect(locked.api.setupEnsureGateway()).rejects.toThrow("cannot open its secure storage");
   expect(runningHqs(home.data)).toEqual([]);
@@ -79,6 +81,7 @@ test("a damaged store locks; a new sign-in unlocks it, also across a crash", asy
   await writeFile(hold, "");
   await signInAgain(crashed.page, cloud);
   await crashed.page.locator("[aria-current=step]", { hasText: "Start your HQ" }).waitFor();
+  expect(await inspect(crashed.page)).toEqual([]);
   await crashed.end();
   expect(runningHqs(home.data)).toEqual([]);
   await rm(hold);

@@ -61,6 +61,7 @@ test("a provider's key is added, checked, replaced and removed, and never seen a
   await google.getByRole("button", { name: "Yes, remove" }).click();
   await google.getByText("No key", { exact: true }).waitFor();
   expect(await api.credentialsList()).toEqual([]);
+  await expect.poll(() => google.locator(":focus").count()).toBe(1);
 });
 
 test("what agents begin with and what the HQ does for them is set, also after a refusal", async () => {
@@ -68,7 +69,7 @@ test("what agents begin with and what the HQ does for them is set, also after a 
   await api.credentialsSet("openai-api-key:default", "key");
   await api.credentialsSet("brave-api-key:default-2", "another name");
   const refuseOnce = (route: string) =>
-    playTrial(home.data, { speed: 10, http: [{ route, status: 503, times: 1 }] });
+    playTrial(home.data, { http: [{ route, status: 503, times: 1 }] });
 
   await openSettings(page, "Agent defaults");
   await page.getByLabel("Primary model").selectOption("openai/gpt-5-mini");
@@ -105,15 +106,15 @@ test("what agents begin with and what the HQ does for them is set, also after a 
 
   await openSettings(page, "Chat");
   const ask = page.getByRole("radio", { name: "Always ask" });
+  const lacksKey = page.getByText("Automatic routing needs an OpenRouter key");
+  await lacksKey.waitFor();
   refuseOnce("PATCH /message-routing/config");
   await ask.click();
   await page.getByRole("alert").waitFor();
   expect(await ask.isChecked()).toBe(false);
   await focusReaches(ask);
-  const change = { reason: "no_openrouter_key" };
-  playTrial(home.data, { http: [{ route: "PATCH /message-routing/config", change }] });
   await page.keyboard.press("Space");
-  await page.getByText("Automatic routing needs an OpenRouter key").waitFor();
+  await lacksKey.waitFor({ state: "detached" });
   expect(await ask.isChecked()).toBe(true);
 
   await openSettings(page, "Browser");

@@ -44,12 +44,7 @@ test("a routine is made, renamed, paused, run and deleted, and nothing typed is 
   await routines.getByRole("heading", { name: "Routines 0 active · 1 paused" }).waitFor();
   await focusReaches(toggle);
   expect(hqRequests(home.data, /^PATCH \/routines/).map(({ body }) => body)).toEqual([
-    {
-      title: "News",
-      instructions: "Sum up the news.",
-      destination: "main_chat",
-      notify: "with_updates",
-    },
+    { title: "News" },
     { state: "paused" },
   ]);
 

@@ -19,10 +19,10 @@ export class NativeImage
     >
 {
   #size: Size;
-  #bitmap: Buffer;
+  #bitmap: () => Buffer;
   #template = false;
 
-  constructor(size: Size, bitmap: Buffer) {
+  constructor(size: Size, bitmap: () => Buffer) {
     this.#size = size;
     this.#bitmap = bitmap;
   }
@@ -30,15 +30,15 @@ export class NativeImage
   isEmpty = () => this.#size.width === 0 || this.#size.height === 0;
   isTemplateImage = () => this.#template;
   getSize = () => ({ ...this.#size });
-  toBitmap = () => Buffer.from(this.#bitmap);
-  toPNG = () => encodePng(this.#size, this.#bitmap);
+  toBitmap = () => Buffer.from(this.#bitmap());
+  toPNG = () => encodePng(this.#size, this.#bitmap());
   toDataURL = () => `data:image/png;base64,${this.toPNG().toString("base64")}`;
 
   /** A picture has one size here, the plain one. */
   getScaleFactors = () => [1];
   addRepresentation({ width = 0, height = 0, buffer }: AddRepresentationOptions) {
     this.#size = { width, height };
-    this.#bitmap = Buffer.from(buffer ?? []);
+    this.#bitmap = copyOf(buffer);
   }
 
   setTemplateImage(template: boolean) {
@@ -47,19 +47,27 @@ export class NativeImage
 }
 
 export const nativeImage = {
-  createEmpty: () => new NativeImage({ width: 0, height: 0 }, Buffer.alloc(0)),
+  createEmpty: () => new NativeImage({ width: 0, height: 0 }, copyOf()),
   createFromBitmap: (bitmap: Buffer, { width, height }: Size) =>
-    new NativeImage({ width, height }, Buffer.from(bitmap)),
+    new NativeImage({ width, height }, copyOf(bitmap)),
   /** What can't be read gives an empty image, as the application expects. */
   createFromPath(path: string) {
     try {
-      const { width, height, data } = PNG.sync.read(readFileSync(path));
-      return new NativeImage({ width, height }, swapRedAndBlue(data));
+      const file = readFileSync(path);
+      if (file.toString("latin1", 12, 16) !== "IHDR") return nativeImage.createEmpty();
+      const size = { width: file.readUInt32BE(16), height: file.readUInt32BE(20) };
+      // Unpacking a large icon is slow, and nobody here looks at a window's.
+      return new NativeImage(size, () => swapRedAndBlue(PNG.sync.read(file).data));
     } catch {
       return nativeImage.createEmpty();
     }
   },
 };
+
+function copyOf(bitmap?: Buffer): () => Buffer {
+  const copy = Buffer.from(bitmap ?? []);
+  return () => copy;
+}
 
 export function encodePng({ width, height }: Size, bitmap: Buffer) {
   const png = new PNG({ width, height });

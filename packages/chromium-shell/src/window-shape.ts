@@ -20,7 +20,7 @@ export async function cutToContent({ session, window }: PageTarget) {
 }
 
 /** The drawn parts of a picture, as stretches one pixel high. */
-export function opaqueRows({ width, height, data }: Pick<PNG, "width" | "height" | "data">) {
+function opaqueRows({ width, height, data }: Pick<PNG, "width" | "height" | "data">) {
   const rows: Rectangle[] = [];
   for (let y = 0; y < height; y += 1) {
     let start = -1;

@@ -102,11 +102,17 @@ async function mainPageAddress(control: Control): Promise<URL> {
 /** What a failed test leaves behind, since a rare failure may not come again. */
 async function describe(page: Page, { output }: AppProcess): Promise<string> {
   const shown = await page.locator("body").ariaSnapshot({ timeout: 2000 }).catch(String);
+  // After a click without effect it tells whether the press reached its control at all.
+  const focused = await page
+    .locator(":focus")
+    .ariaSnapshot({ timeout: 500 })
+    .catch(() => "nothing");
   const said = (await page.consoleMessages().catch(() => [])).map((message) => message.text());
   const thrown = await page.pageErrors().catch(() => []);
   const pageConsole = [...said, ...thrown].slice(-20).join("\n");
   return [
     `The page at ${page.url()}:\n${shown.slice(0, 3000)}`,
+    `The focus is on:\n${focused.slice(0, 200)}`,
     `Its console:\n${pageConsole}`,
     `The main process:\n${output().slice(-3000)}`,
   ].join("\n\n");

@@ -2,6 +2,11 @@ import { readFile } from "node:fs/promises";
 import { createRequire } from "node:module";
 import type { Page } from "playwright-core";
 
+/** What is wrong with what the page shows now. */
+export async function inspect(page: Page): Promise<string[]> {
+  return [...(await seriousFaults(page)), ...(await overflows(page))];
+}
+
 /** What axe-core calls serious or critical, each with the element that it means. */
 export async function seriousFaults(page: Page): Promise<string[]> {
   if (!(await page.evaluate(() => "axe" in window))) {
@@ -19,7 +24,7 @@ export async function seriousFaults(page: Page): Promise<string[]> {
 }
 
 /** Text other than code that is wider than its box, and areas that scroll sideways without being made for it. */
-export const overflows = (page: Page): Promise<string[]> =>
+const overflows = (page: Page): Promise<string[]> =>
   page.evaluate(() => {
     const spills = (element: Element) => {
       if (element.clientWidth <= 1 || element.scrollWidth <= element.clientWidth + 1) return false;
@@ -34,7 +39,7 @@ export const overflows = (page: Page): Promise<string[]> =>
   });
 
 /** Once nothing is being read or fades in any more: half-faded text has too little contrast. */
-export async function atRest(page: Page): Promise<void> {
+async function atRest(page: Page): Promise<void> {
   await page.waitForFunction(
     () =>
       !document.querySelector("[role=status].animate-appear-late") &&

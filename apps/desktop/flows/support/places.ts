@@ -1,88 +1,91 @@
-import type { Locator } from "playwright-core";
-import type { RunningApp } from "./app.ts";
-import { conversation, endOfReply, send, startChat } from "./chat.ts";
+import { startApp } from "./app.ts";
+import { startTestCloud } from "./cloud.ts";
+import { playTrial } from "./hq-trial.ts";
+import {
+  agent,
+  click,
+  closePanel,
+  dialog,
+  enter,
+  go,
+  gone,
+  leave,
+  pick,
+  play,
+  press,
+  read,
+  type Step,
+  say,
+  scanWhatsApp,
+  see,
+  tab,
+  typeMailedCode,
+  type Walker,
+} from "./walk-steps.ts";
 
-/** Takes the user one step further, or waits until something is shown. */
-type Step = (app: RunningApp) => Promise<unknown>;
-type Role = Parameters<Locator["getByRole"]>[0];
-type Name = string | RegExp;
-
-const find = ({ page }: RunningApp, role: Role, name?: Name): Locator =>
-  page.getByRole(role, name === undefined ? {} : { name, exact: true }).first();
-const click =
-  (name: Name, role: Role = "button"): Step =>
-  (app) =>
-    find(app, role, name).click();
-const see =
-  (role: Role, name?: Name): Step =>
-  (app) =>
-    find(app, role, name).waitFor();
-const gone =
-  (name: Name, role: Role = "button"): Step =>
-  (app) =>
-    find(app, role, name).waitFor({ state: "detached" });
-const press =
-  (key: string): Step =>
-  ({ page }) =>
-    page.keyboard.press(key);
-const go =
-  (path: string, heading: Name): Step =>
-  async (app) => {
-    await app.page.evaluate((to) => location.assign(`#${to}`), path);
-    await see("heading", heading)(app);
-  };
-const agent =
-  (name: string): Step =>
-  async (app) => {
-    const { id } = (await app.api.agentsList()).find((one) => one.name === name) ?? {};
-    await go(`/agents/${id}`, new RegExp(name))(app);
-  };
-const tab = (name: string): Step => click(name, "tab");
-const play =
-  (command: string): Step =>
-  async (app) => {
-    await send(app, command);
-    await conversation(app).getByText(command, { exact: true }).last().waitFor();
-    await endOfReply(app);
-  };
-const say =
-  (text: string): Step =>
-  (app) =>
-    send(app, text);
-const read =
-  (text: string): Step =>
-  ({ page }) =>
-    page.getByText(text).last().waitFor();
-const dialog = see("dialog");
-const closePanel: Step = (app) =>
-  find(app, "complementary")
-    .getByRole("button", { name: /^Close/ })
-    .click();
-const leave: Step = async (app) => {
-  await press("Escape")(app);
-  await find(app, "dialog").waitFor({ state: "detached" });
-};
+const moveIn = [
+  pick("Robin"),
+  see("region", "Conversation"),
+  play("/crewlet"),
+  read("have moved in"),
+];
 
 /** Every screen, tab and dialog, in walks: the way to a place begins at the place before it. */
 export const WALKS: Record<string, Record<string, readonly Step[]>> = {
+  "first run": {
+    "signing in": [see("button", "Continue with Google")],
+    "signing in through the browser": [
+      click("Continue with Google"),
+      see("button", "Open the browser again"),
+    ],
+    "the mailed code": [
+      click(/^(Cancel|Back)/),
+      enter("Email address", "ada@example.test"),
+      see("heading", "Check your email"),
+    ],
+    "a password": [typeMailedCode, see("heading", "Create a password")],
+    "naming the HQ": [enter("Password", "long enough"), see("heading", "Your HQ is ready")],
+    "adding a phone": [enter("Name of this HQ", "Attic Mac"), see("img", /^QR code/)],
+    "choosing a provider": [click("Skip for now"), see("heading", "Connect an AI provider")],
+    "its key": [click("Continue with Anthropic"), see("heading", "Connect to Anthropic")],
+    "its sign-in": [click("Sign in with Claude"), read("Code from Claude")],
+    "all set": [
+      click("Cancel"),
+      enter("API key", "sk-ant-secret"),
+      see("heading", "You are all set"),
+    ],
+    "the first agent": [press("Enter"), read("Provider key added"), gone("Refresh models")],
+    "an empty inbox": [go("/needs-you", /^Needs you/)],
+    "no connectors": [go("/settings/connectors", /^Connectors/)],
+    "no plugins": [go("/settings/plugins", "Plugins")],
+    "no devices": [go("/settings/devices", "Devices"), read("No devices paired yet.")],
+    "no messaging apps": [go("/settings/messaging-apps", "Messaging Apps")],
+  },
   chat: {
-    "a chat": [],
+    "a chat": moveIn,
     "rich text": [play("/markdown")],
     tools: [play("/tools")],
     "a failed reply": [play("/provider-failure")],
     "replacing a key": [click("Replace API key"), dialog],
     "a question": [leave, play("/question"), see("radio")],
     "sub-agents": [play("/subagents"), click("Toggle sub-agent panel"), see("complementary")],
+    "a thread": [
+      closePanel,
+      play("/thread"),
+      click("Open thread"),
+      read("Not sent: the thread is paused"),
+    ],
     "a held email": [closePanel, play("/held-send")],
     "the live browser": [play("/browser"), click("View browser"), see("complementary", "Browser")],
     "a goal": [closePanel, play("/todo"), play("/goal-blocked")],
     "the model picker": [click(/^Claude Sonnet/)],
+    "the folder menu": [press("Escape"), click(/^Set directory/), see("menu")],
     "the agent picker": [press("Escape"), press("Control+n"), dialog],
     "the chat browser": [leave, press("Control+o"), dialog],
     "the shortcuts": [leave, press("Control+/"), dialog],
     "the delivery chooser": [
       leave,
-      say("/wait 600"),
+      say("/wait 3600"),
       see("button", "Cancel response"),
       say("maybe count the lines"),
       dialog,
@@ -93,12 +96,13 @@ export const WALKS: Record<string, Record<string, readonly Step[]>> = {
     "the narrow sidebar": [click("Collapse sidebar")],
   },
   agents: {
-    "needs you": [go("/needs-you", /^Needs you/)],
+    "needs you": [...moveIn, go("/needs-you", /^Needs you/)],
     "the office": [go("/office", "Office"), see("group", /^Office floor/)],
     "the agents": [go("/agents", "Crewlet"), see("table")],
     "removing an agent": [click("Remove Wren"), dialog],
     "a new agent": [leave, go("/deploy", "Create agent"), gone("Refresh models")],
-    "its advanced part": [click(/^Advanced/)],
+    "its model picker": [click("Change model"), see("button", "Refresh models")],
+    "its advanced part": [click("Change model"), click(/^Advanced/)],
     overview: [agent("Mira")],
     configuration: [tab("Configuration")],
     "its models": [click(/^Models/)],
@@ -118,7 +122,7 @@ export const WALKS: Record<string, Record<string, readonly Step[]>> = {
     "an unknown address": [go("/nowhere", "Nothing is here")],
   },
   settings: {
-    general: [go("/settings", "General")],
+    general: [...moveIn, go("/settings", "General")],
     "restarting the HQ": [click("Restart HQ"), dialog],
     "changing the HQ": [leave, click("Change HQ")],
     "an existing HQ": [click(/^Connect existing HQ/)],
@@ -138,18 +142,48 @@ export const WALKS: Record<string, Record<string, readonly Step[]>> = {
     "a messaging app": [click(/Crew bot/, "link"), see("button", "Delete channel")],
     "a new rule": [click("Add routing rule")],
     "deleting a channel": [click("Delete channel"), dialog],
-    "a new Telegram bot": [leave, go("/settings/messaging-apps/new-telegram", /Telegram/)],
-    "a new WhatsApp number": [go("/settings/messaging-apps/new-whatsapp", /WhatsApp/)],
-    "under the hood": [go("/under-the-hood", "Under the Hood")],
+    "under the hood": [leave, go("/under-the-hood", "Under the Hood")],
     "its models": [tab("Models")],
+  },
+  "messaging wizards": {
+    "choosing an app": [go("/settings/messaging-apps", "Messaging Apps"), click("Connect app")],
+    Telegram: [go("/settings/messaging-apps/new-telegram", /Telegram/)],
+    "its guide": [click(/^I'm new to Telegram/)],
+    "finding BotFather": [click("Continue"), click("Continue")],
+    "making a bot": [click("I've opened BotFather")],
+    "a refused token": [
+      click("I've created my bot"),
+      click("I've copied the token"),
+      enter("Bot token", "1:invalid"),
+      read("401 Unauthorized"),
+    ],
+    "a verified bot": [enter("Bot token", "1:first"), read("Bot verified!")],
+    "its agent": [click("Continue"), pick("Robin")],
+    "its users": [click("Continue"), read("Allowed user IDs")],
+    "a connected bot": [
+      enter("Allowed user IDs (comma-separated)", "1, 2"),
+      read("is now connected."),
+    ],
+    WhatsApp: [go("/settings/messaging-apps/new-whatsapp", /WhatsApp/)],
+    "its code": [click("Continue"), see("img", "WhatsApp QR Code")],
+    "its name": [scanWhatsApp, read("Connection Name")],
+    "a connected number": [
+      click("Continue"),
+      pick("Robin"),
+      click("Connect WhatsApp"),
+      read("WhatsApp connected!"),
+    ],
   },
 };
 
-/** The application at its smallest size, in the chat in which the crew has moved in. */
-export async function startWithCrew(): Promise<RunningApp> {
-  const app = await startChat();
+/** The application at its smallest size; set up already, unless the walk is the first run. */
+export async function startWalk(walk: string): Promise<Walker> {
+  const cloud = await startTestCloud();
+  const settings = { setupCompletedAt: "2026-01-01T00:00:00Z" };
+  const app = await startApp(
+    walk === "first run" ? { env: cloud.applicationEnv } : { env: cloud.applicationEnv, settings },
+  );
+  playTrial(app.home.data, { speed: 20 });
   await app.page.setViewportSize({ width: 800, height: 600 });
-  await play("/crewlet")(app);
-  await conversation(app).getByText("have moved in").waitFor();
-  return app;
+  return { ...app, cloud };
 }

@@ -41,13 +41,18 @@ export async function startLiveChat() {
   });
 
   const calls: string[] = [];
+  const answers: Promise<unknown>[] = [];
+  let isClosed = false;
   const api: BridgeApi = {
     testLabel: null,
     accountKey: "",
     ...buildBridge(bridge, {
       async invoke(channel, ...args) {
+        if (isClosed) return new Promise(() => {});
         calls.push(channel);
-        return structuredClone(await ask(channel, ...structuredClone(args)));
+        const answer = Promise.resolve(ask(channel, ...structuredClone(args)));
+        answers.push(answer);
+        return structuredClone(await answer);
       },
       send: (channel, ...args) => void ask(channel, ...structuredClone(args)),
       on: (channel, listener) => pushes.on(channel, listener),
@@ -99,9 +104,10 @@ export async function startLiveChat() {
     until: (condition: () => unknown) =>
       vi.waitUntil(condition, { interval: 5, timeout: 8000 }).then(() => {}),
     async close() {
+      isClosed = true;
       await connection.close();
-      // The cache of the last read is still being written.
-      await new Promise((resolve) => setTimeout(resolve, 50));
+      // The last read may still be writing its cache.
+      await Promise.allSettled(answers);
       hq.remove();
     },
   };

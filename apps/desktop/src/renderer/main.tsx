@@ -1,35 +1,19 @@
-import { RouterProvider } from "@tanstack/react-router";
-import { StrictMode } from "react";
-import { createRoot } from "react-dom/client";
-import { allowLoopbackAccountService } from "./account/loopback-account-service.ts";
-import { doWithoutSdkScreens } from "./account/sdk-screens.ts";
-import { AppProviders } from "./frame/app-providers.tsx";
-import { createAppRouter } from "./frame/routes/router.tsx";
 import { api } from "./lib/bridge.ts";
 import { installErrorReports } from "./lib/error-reports.ts";
-import { TooltipProvider } from "./ui/tooltip.tsx";
+import { ignoreStrayPresses } from "./lib/stray-presses.ts";
 import "./ui/tokens.css";
 
 const { accountKey, reportError } = api();
-const router = createAppRouter();
 installErrorReports(window, reportError);
-doWithoutSdkScreens();
-allowLoopbackAccountService(accountKey);
+ignoreStrayPresses(window);
 
 // A file that is dropped beside the message box must not replace the page.
 for (const type of ["dragover", "drop"]) {
   document.addEventListener(type, (event) => event.preventDefault());
 }
 
-const root = document.getElementById("root");
-if (!root) throw new Error("Root element not found");
-
-createRoot(root).render(
-  <StrictMode>
-    <AppProviders router={router}>
-      <TooltipProvider>
-        <RouterProvider router={router} />
-      </TooltipProvider>
-    </AppProviders>
-  </StrictMode>,
-);
+// The account SDK is as large as the rest, so the two are read side by side.
+void Promise.all([
+  import("./frame/show-page.tsx"),
+  accountKey ? import("./frame/app-providers.tsx") : undefined,
+]).then(([{ showPage }, account]) => showPage(account?.AppProviders));

@@ -67,7 +67,7 @@ import type {
   GatewayRelayTest,
   GatewayStatus,
   HqVersionContext,
-  MessageRoutingConfig,
+  MessageRoutingView,
   VpsDeployRequest,
 } from "./hq.ts";
 import type {
@@ -373,8 +373,8 @@ export const bridge = {
   browserProfilesDelete: request<[agentId: string, name: string], void>("browser:profiles:delete"),
 
   // Message routing and voice input
-  messageRoutingGetConfig: request<[], MessageRoutingConfig>("messageRouting:getConfig"),
-  messageRoutingSetMode: request<[mode: "auto" | "ask"], MessageRoutingConfig>(
+  messageRoutingGetConfig: request<[], MessageRoutingView>("messageRouting:getConfig"),
+  messageRoutingSetMode: request<[mode: "auto" | "ask"], MessageRoutingView>(
     "messageRouting:setMode",
   ),
   speechGetLanguage: request<[], string | null>("speech:getLanguage"),

@@ -106,7 +106,7 @@ export interface BrowserProfile {
   readonly sizeBytes: number;
 }
 
-export interface MessageRoutingConfig {
+export interface MessageRoutingView {
   readonly config: { readonly mode: "auto" | "ask" };
   readonly reason?: string;
 }

@@ -78,7 +78,7 @@ export interface ConnectorStatusChange {
 export const BUNDLED_PROVIDERS_PLUGIN = "zelk-core-providers";
 
 /** The kinds of a plugin's contributions that run code on the HQ's machine, and so need trust. */
-export const PLUGIN_CODE_KINDS = ["bin", "hooks", "mcp", "providers"];
+export const CODE_KINDS = ["bin", "hooks", "mcp", "providers"];
 
 export interface PluginRecord {
   readonly name: string;

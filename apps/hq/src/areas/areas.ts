@@ -35,7 +35,7 @@ export function openAreas(core: HqCore): Areas {
   const areas: readonly Area[] = [
     // In the order in which "/scenarios" lists their commands.
     openMemory(core),
-    openSkills(core),
+    openSkills(core, plugins),
     managedBrowserArea(core),
     openGoals(core, limits),
     openThreads(core, limits),

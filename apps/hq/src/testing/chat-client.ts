@@ -10,8 +10,6 @@ import { parseMobileServerFrame } from "../../../desktop/src/shared/wire/server-
 
 type OfType<Type extends MobileServerFrame["type"]> = MobileServerFrame & { readonly type: Type };
 
-export type ChatClient = Awaited<ReturnType<typeof connectChat>>;
-
 /** A chat socket that reads every frame with the application's own checks. */
 export async function connectChat(address: string) {
   const socket = new WebSocket(address);

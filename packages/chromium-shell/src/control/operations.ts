@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { app } from "../app.ts";
 import { openBoxes } from "../boxes.ts";
 import { runningBrowser } from "../browser-process.ts";
@@ -56,6 +57,12 @@ export const operations = {
     const { width, height, bitmap } = await (await findDesktop()).picture();
     for (let alpha = 3; alpha < bitmap.length; alpha += 4) bitmap[alpha] = 255;
     return encodePng({ width, height }, bitmap).toString("base64");
+  },
+  /** The value of an expression in a window's page, as soon as it has one. */
+  async evaluate(expression: string, id?: number) {
+    const { webContents } = findWindow(id);
+    if (!webContents.getURL()) await once(webContents, "did-navigate");
+    return webContents.executeJavaScript(expression);
   },
   /** The address for other DevTools clients; Playwright connects there. */
   async devtools() {

@@ -71,7 +71,7 @@ export async function connectToDisplay(display: string): Promise<XConnection> {
   };
 }
 
-export function word32(value: number) {
+function word32(value: number) {
   const word = Buffer.alloc(4);
   word.writeUInt32LE(value >>> 0);
   return word;

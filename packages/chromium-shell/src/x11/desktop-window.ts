@@ -56,6 +56,7 @@ const NOW = 0;
 const STACK_MODE = 0x40;
 const ON_TOP = 0;
 const ICONIC = 3;
+const USER_POSITION = 1;
 const QUERY_EXTENSION = 98;
 const SHAPE_RECTANGLES = 1;
 
@@ -70,6 +71,7 @@ export function openDesktopWindow(
   window: number,
 ): DesktopWindow {
   const shapeExtension = findExtension(x, "SHAPE");
+  let hidden = false;
   let sleeping = false;
   const states = new Set<number>();
   let title: string | undefined;
@@ -87,8 +89,24 @@ export function openDesktopWindow(
     if (managed) tellManager(atoms._NET_WM_STATE, on ? 1 : 0, state, 0, 1);
   };
 
+  /** A manager takes a window that comes back for a new one, and may find it a better place. */
+  const claimPlace = async () => {
+    const [flags, ...hints] = await readNumbers(window, atoms.WM_NORMAL_HINTS);
+    if (flags === undefined) return;
+    const claimed = [flags | USER_POSITION, ...hints];
+    writeNumbers(window, atoms.WM_NORMAL_HINTS, atoms.WM_SIZE_HINTS, claimed);
+  };
+  const noteMaximized = (now: number[]) => {
+    for (const state of [atoms._NET_WM_STATE_MAXIMIZED_HORZ, atoms._NET_WM_STATE_MAXIMIZED_VERT]) {
+      if (now.includes(state)) states.add(state);
+      else states.delete(state);
+    }
+  };
+
   const hide = (asleep: boolean) => {
+    hidden = true;
     sleeping = asleep;
+    if (managed && asleep) void claimPlace();
     x.send(request.unmapWindow, 0, window);
     // A manager lets go of a window only when it gets this message too.
     const head = Buffer.from([event.unmapNotify, 0, 0, 0]);
@@ -99,6 +117,7 @@ export function openDesktopWindow(
   return {
     hide,
     show({ inactive } = { inactive: false }) {
+      hidden = false;
       sleeping = false;
       if (!managed) writeState();
       if (inactive) writeNumbers(window, atoms._NET_WM_USER_TIME, atoms.CARDINAL, [0]);
@@ -147,6 +166,7 @@ export function openDesktopWindow(
         // A manager clears the state of a window that it lets go of.
         if (deleted && sleeping) return writeState(atoms._NET_WM_STATE_HIDDEN);
         const now = await readNumbers(window, property);
+        if (!hidden && !deleted) noteMaximized(now);
         listener(now.includes(atoms._NET_WM_STATE_HIDDEN) ? "minimize" : "restore");
       };
       x.onEvent((message) => {

@@ -1,4 +1,4 @@
-import type { AccountHqSummary } from "../../shared/account.ts";
+import { type AccountHqSummary, SIGN_IN_FOR_HQS_MESSAGE } from "../../shared/account.ts";
 import { isTransportFailure } from "../lib/transport-failure.ts";
 import type { ControlPlaneClient } from "./control-plane-client.ts";
 import { configuredHqId, type ThisMacDeps } from "./this-mac.ts";
@@ -42,7 +42,7 @@ export function createAccountHqs(deps: AccountHqsDeps) {
     const hqs = await read().catch((cause: unknown) => {
       throw new Error("Could not load your account HQs. Try again.", { cause });
     });
-    if (!hqs) throw new Error("Sign in to manage your account HQs.");
+    if (!hqs) throw new Error(SIGN_IN_FOR_HQS_MESSAGE);
     return hqs;
   };
 

@@ -1,9 +1,9 @@
 import { expect, test, vi } from "vitest";
 import { type AccountSessionDeps, createAccountHandlers } from "./account-session.ts";
 
-const ada = { sessionId: "s1", organizationId: "o1" };
-const bob = { sessionId: "s2", organizationId: "o2" };
-const nobody = { sessionId: null, organizationId: null };
+const ada = { sessionId: "s1", orgId: "o1" };
+const bob = { sessionId: "s2", orgId: "o2" };
+const nobody = { sessionId: null, orgId: null };
 
 function createSession(overrides: Partial<AccountSessionDeps> = {}) {
   const done: string[] = [];
@@ -63,7 +63,7 @@ test("a fresh sign-in and another identity start afresh", async () => {
     "signed in",
     "heal",
   ]);
-  session.tokenChanged({ ...ada, organizationId: "o9" });
+  session.tokenChanged({ ...ada, orgId: "o9" });
   expect(await steps()).toEqual(["clear token", "reset"]);
 });
 

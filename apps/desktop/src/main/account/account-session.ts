@@ -39,8 +39,7 @@ export function createAccountHandlers(deps: AccountSessionDeps): AccountHandlers
   const adopt = (next: AccountIdentity, isRestored: boolean) => {
     const before = held;
     held = next;
-    const isSame =
-      before?.sessionId === next.sessionId && before.organizationId === next.organizationId;
+    const isSame = before?.sessionId === next.sessionId && before.orgId === next.orgId;
     const isFirstAtLaunch = isRestored && !before;
     if (isSame || isFirstAtLaunch) return;
     deps.clearToken();
@@ -72,7 +71,7 @@ export function createAccountHandlers(deps: AccountSessionDeps): AccountHandlers
       // By another account, or by the same one, whose sign-out failed in the page.
       const wasOvertaken = held !== before && held?.sessionId;
       if (wasOvertaken) return;
-      held = { sessionId: null, organizationId: null };
+      held = { sessionId: null, orgId: null };
       await deps.saveEmail(undefined);
     },
 

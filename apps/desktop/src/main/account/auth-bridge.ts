@@ -1,11 +1,13 @@
 import { existsSync, readFileSync, renameSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { type ClerkBridge, createClerkBridge } from "@clerk/electron";
-import { storage } from "@clerk/electron/storage";
+import { type ClerkBridge, createClerkBridge, type TokenStorage } from "@clerk/electron";
 import { type App, protocol } from "electron";
 import { parseJson } from "../../shared/json.ts";
 import { isRecord } from "../../shared/records.ts";
 import { RENDERER_CHANNEL, validatePackagedRendererChannel } from "../launch/build-identity.ts";
+import { unlessMissing } from "../lib/file-errors.ts";
+import { inBackground } from "../lib/in-background.ts";
 import { registerRendererScheme } from "../window/page-scheme.ts";
 
 const TOKEN_FILE = "clerk-tokens";
@@ -21,9 +23,17 @@ export function createDesktopClerkBridge(app: App): ClerkBridge {
   }
   const { scheme, host } = RENDERER_CHANNEL;
   try {
-    setDamagedTokensAside(join(app.getPath("userData"), `${TOKEN_FILE}.json`));
+    const tokenFile = join(app.getPath("userData"), `${TOKEN_FILE}.json`);
+    setDamagedTokensAside(tokenFile);
+    const storage = lateStorage();
+    app.once("browser-window-created", () =>
+      inBackground(
+        readAhead(storage, tokenFile),
+        "[km] could not read the account's tokens ahead:",
+      ),
+    );
     return createClerkBridge({
-      storage: storage({ name: TOKEN_FILE }),
+      storage,
       renderer: { scheme, host },
       manageSingleInstanceLock: false,
       userAgent: `Orvanta/${app.getVersion()}`,
@@ -37,6 +47,28 @@ export function createDesktopClerkBridge(app: App): ClerkBridge {
     }
     return { cleanup: () => undefined, isPrimaryInstance: true };
   }
+}
+
+/** The SDK's storage takes a while to load, which the first window needn't wait for. */
+function lateStorage(): TokenStorage {
+  let loading: Promise<TokenStorage> | undefined;
+  const loaded = () => {
+    loading ??= import("@clerk/electron/storage").then(({ storage }) =>
+      storage({ name: TOKEN_FILE }),
+    );
+    return loading;
+  };
+  return {
+    getItem: async (key) => (await loaded()).getItem(key),
+    setItem: async (key, value) => (await loaded()).setItem(key, value),
+    removeItem: async (key) => (await loaded()).removeItem(key),
+  };
+}
+
+/** The page will ask for the stored tokens first of all; their key is fetched while it loads. */
+async function readAhead(storage: TokenStorage, path: string): Promise<void> {
+  const stored = parseJson((await unlessMissing(readFile(path, "utf8"))) ?? "");
+  if (isRecord(stored)) await Promise.all(Object.keys(stored).map(storage.getItem));
 }
 
 /** The SDK's storage fails on such a file at every start, and nobody could ever sign in again. */

@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import type { SecretStoreRecovery } from "../hq-lifecycle/secrets/recovery/recovery.ts";
 import { logFailedRefresh } from "../hq-lifecycle/watch/chat-recovery.ts";
 import { inBackground } from "../lib/in-background.ts";
@@ -21,6 +22,8 @@ interface Services {
 /** What runs beside the first window: the tray, the HQ of a finished set-up, and the watch over it. */
 export async function startInBackground(services: Services): Promise<void> {
   const { setup, watch, tray } = services;
+  // The window is on its way first.
+  await setImmediate();
   tray.start();
   const isConfigured = await setup.completion.isConfigured();
   await startHqIfDue(services, isConfigured);

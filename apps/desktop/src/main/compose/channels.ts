@@ -1,6 +1,6 @@
 import { app, ipcMain, shell } from "electron";
 import { readProviderServices } from "../account/provider-sign-ins/provider-services.ts";
-import { saveCredential } from "../account/provider-sign-ins/save-credential.ts";
+import { setCredentialAndRecordSetup } from "../account/provider-sign-ins/save-credential.ts";
 import type { HqConnection } from "../hq-connection/hq-connection.ts";
 import { localHqLabel, readHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
 import { registerAccountChannels } from "../ipc/account-channels.ts";
@@ -140,6 +140,7 @@ export function openChannels(deps: {
   });
   registerHqChannels(channels, connection, {
     onAgentsCounted: tray.setAgents,
-    saveCredential: (hq, key, value) => saveCredential(hq, key, value, markSetupCompleted),
+    saveCredential: (hq, key, value) =>
+      setCredentialAndRecordSetup(hq, key, value, markSetupCompleted),
   });
 }

@@ -21,11 +21,11 @@ registerAccountChannels(
 const call = async (method: { channel: string }, ...args: unknown[]) =>
   handlers.get(method.channel)?.(...args);
 
-const identity = { sessionId: "s", organizationId: "o" };
+const identity = { sessionId: "s", orgId: "o" };
 
 test.each([
   [["ada@x.test", true, null], "Invalid account identity"],
-  [["ada@x.test", true, { ...identity, organizationId: null }], "Invalid account identity"],
+  [["ada@x.test", true, { ...identity, orgId: null }], "Invalid account identity"],
   [["ada@x.test", true, { ...identity, sessionId: " " }], "Invalid account identity"],
   [[" ", true, identity], "Invalid account sign-in"],
   [["ada@x.test", "yes", identity], "Invalid account sign-in"],
@@ -35,7 +35,7 @@ test.each([
 });
 
 test("the identity of nobody is a change like any other", async () => {
-  const nobody = { sessionId: null, organizationId: null };
+  const nobody = { sessionId: null, orgId: null };
   await expect(call(bridge.accountTokenChanged, nobody)).resolves.toBeUndefined();
 });
 

@@ -22,13 +22,13 @@ export function registerAccountChannels(channels: ChannelRegistry, deps: Account
 
   channels.handle(bridge.accountTokenResponse, (id, token) => broker.resolve(id, token));
   channels.handle(bridge.accountSignedIn, (email, fresh, identity) => {
-    const known = accountIdentity(identity);
-    if (!known.sessionId || !known.organizationId) throw invalidIdentity();
+    const known = parseAccountIdentity(identity);
+    if (!known.sessionId || !known.orgId) throw invalidIdentity();
     if (!isFilled(email) || typeof fresh !== "boolean") throw new Error("Invalid account sign-in");
     return session.signedIn(email, fresh, known);
   });
   channels.handle(bridge.accountTokenChanged, (identity) =>
-    session.tokenChanged(accountIdentity(identity)),
+    session.tokenChanged(parseAccountIdentity(identity)),
   );
   channels.handle(bridge.accountSignedOut, () => session.signedOut());
   channels.handle(bridge.controlPlaneSignOut, () => session.signedOut());
@@ -61,11 +61,11 @@ export function registerAccountChannels(channels: ChannelRegistry, deps: Account
 }
 
 /** Each field names something or is null. */
-function accountIdentity(value: unknown): AccountIdentity {
+function parseAccountIdentity(value: unknown): AccountIdentity {
   if (!isRecord(value)) throw invalidIdentity();
-  const { sessionId, organizationId } = value;
-  if (!isFilledOrNull(sessionId) || !isFilledOrNull(organizationId)) throw invalidIdentity();
-  return { sessionId, organizationId };
+  const { sessionId, orgId } = value;
+  if (!isFilledOrNull(sessionId) || !isFilledOrNull(orgId)) throw invalidIdentity();
+  return { sessionId, orgId };
 }
 
 const isFilled = (value: unknown): value is string =>

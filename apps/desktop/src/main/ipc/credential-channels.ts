@@ -22,31 +22,32 @@ export function registerCredentialChannels(
   channels.handle(bridge.credentialsRemove, async (key) => (await hq()).removeCredential(key));
 
   /** Whatever keeps a key from being checked, the key itself may still be good. */
-  async function check(
+  async function keyCheckOrNotChecked(
     provider: string,
     name: string,
     run: (client: ManagementClient) => Promise<ProviderKeyCheck>,
   ): Promise<ProviderKeyCheck> {
-    assertKeyPart("provider", provider);
-    assertKeyPart("name", name);
+    requireKeyCheckPart("provider", provider);
+    requireKeyCheckPart("name", name);
     try {
       return await run(await deps.directHq("AI Providers"));
     } catch {
-      return { result: "not_checked", checkedAt: null };
+      return KEY_NOT_CHECKED;
     }
   }
 
   channels.handle(bridge.credentialsKeyCheck, (provider, name) =>
-    check(provider, name, (client) => client.providerKeyCheck(provider, name)),
+    keyCheckOrNotChecked(provider, name, (client) => client.providerKeyCheck(provider, name)),
   );
   channels.handle(bridge.credentialsCheckKey, (provider, name) =>
-    check(provider, name, (client) => client.checkProviderKey(provider, name)),
+    keyCheckOrNotChecked(provider, name, (client) => client.checkProviderKey(provider, name)),
   );
 }
 
-const KEY_PART = /^[A-Za-z0-9._-]{1,64}$/;
+const KEY_NOT_CHECKED: ProviderKeyCheck = { result: "not_checked", checkedAt: null };
+const KEY_CHECK_PART = /^[A-Za-z0-9._-]{1,64}$/;
 
-function assertKeyPart(what: string, value: unknown): void {
-  if (typeof value === "string" && KEY_PART.test(value)) return;
-  throw new Error(`${what} must match ${KEY_PART}`);
+function requireKeyCheckPart(what: string, value: unknown): void {
+  if (typeof value === "string" && KEY_CHECK_PART.test(value)) return;
+  throw new Error(`${what} must match ${KEY_CHECK_PART}`);
 }

@@ -23,7 +23,7 @@ export function registerMessageSettingsChannels(
   );
   channels.handle(bridge.speechSetLanguage, async (language) => {
     const hq = await directHq("Voice input");
-    if (language !== null && !LANGUAGE.test(language)) {
+    if (language !== null && !(typeof language === "string" && LANGUAGE.test(language))) {
       throw new Error("Choose a language from the list.");
     }
     return hq.setSttLanguage(language);

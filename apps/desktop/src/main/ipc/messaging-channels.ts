@@ -1,5 +1,6 @@
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/management-client.ts";
+import { isGatewayHttpError } from "../hq-connection/management/management-errors.ts";
 import { createGatewayChannel } from "../messaging/create-channel.ts";
 import { readTelegramApi, verifyTelegramToken } from "../messaging/telegram-token.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
@@ -17,7 +18,12 @@ export function registerMessagingChannels(
   channels.handle(bridge.channelsUpdate, async (name, patch) =>
     (await hq()).updateChannel(name, patch),
   );
-  channels.handle(bridge.channelsRemove, async (name) => (await hq()).removeChannel(name));
+  channels.handle(bridge.channelsRemove, async (name) =>
+    (await hq()).removeChannel(name).catch((error) => {
+      // It is gone, as was asked: the answer to an earlier try may have been lost.
+      if (!isGatewayHttpError(error) || error.status !== 404) throw error;
+    }),
+  );
   channels.handle(bridge.channelsVerifyTelegramToken, (token) =>
     verifyTelegramToken(readTelegramApi(process.env), token),
   );

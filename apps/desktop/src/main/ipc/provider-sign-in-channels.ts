@@ -13,7 +13,7 @@ import {
 import type { ProviderServices } from "../account/provider-sign-ins/provider-services.ts";
 import type { ProviderOAuthTokens } from "../account/provider-sign-ins/provider-tokens.ts";
 import {
-  saveCredential,
+  setCredentialAndRecordSetup,
   setProviderOAuthCredentialAndRecordSetup,
 } from "../account/provider-sign-ins/save-credential.ts";
 import { createSoleFlow } from "../account/provider-sign-ins/sole-flow.ts";
@@ -89,7 +89,7 @@ export function registerProviderSignInChannels(
       if (outcome.kind === "failed") {
         return { success: false, error: FAILURE_MESSAGE[outcome.reason] };
       }
-      await saveCredential(client, name, outcome.key, markSetupCompleted);
+      await setCredentialAndRecordSetup(client, name, outcome.key, markSetupCompleted);
       return SIGNED_IN;
     }),
   );

@@ -4,6 +4,7 @@ import { StrictMode } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { AccountSessionReporter } from "./account-session-reporter.tsx";
 import { AccountTokenResponder } from "./account-token-responder.tsx";
+import { SdkAccount } from "./sdk-account.tsx";
 import { markUserSignOut } from "./user-sign-out.ts";
 
 const signedOut = { isLoaded: true, isSignedIn: false, userId: null, sessionId: null, orgId: null };
@@ -48,8 +49,10 @@ function openPage(auth: object) {
   sdk.auth = auth;
   const page = () => (
     <StrictMode>
-      <AccountTokenResponder />
-      <AccountSessionReporter />
+      <SdkAccount>
+        <AccountTokenResponder />
+        <AccountSessionReporter />
+      </SdkAccount>
     </StrictMode>
   );
   const { rerender } = render(page());
@@ -74,7 +77,7 @@ test("a restored sign-in is reported once, when all of it is known", async () =>
   sdk.email = "ada@x.test";
   change(ada);
   expect(await sentSoFar()).toEqual([
-    ["signed in", "ada@x.test", false, { sessionId: "s1", organizationId: "o1" }],
+    ["signed in", "ada@x.test", false, { sessionId: "s1", orgId: "o1" }],
   ]);
   askForToken("r2");
   expect(await sentSoFar()).toEqual([["token", "r2", "token"]]);
@@ -86,7 +89,7 @@ test("another organisation is reported before the next token, and not as a sign-
   change({ ...ada, orgId: "o2" });
   askForToken("r1");
   expect(await sentSoFar()).toEqual([
-    ["changed", { sessionId: "s1", organizationId: "o2" }],
+    ["changed", { sessionId: "s1", orgId: "o2" }],
     ["token", "r1", "token"],
   ]);
 });

@@ -30,7 +30,7 @@ export function AccountSessionReporter() {
     if (!userId || !email || !sessionId || !orgId || reportedUser.current === userId) return;
     reportedUser.current = userId;
     clearUserSignOut();
-    const identity = { sessionId, organizationId: orgId };
+    const identity = { sessionId, orgId };
     api()
       .accountSignedIn(email, false, identity)
       .catch(() => {});

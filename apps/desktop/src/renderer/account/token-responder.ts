@@ -52,8 +52,8 @@ export function createTokenResponder(): TokenResponder {
 
 const identityOf = ({ sessionId, orgId }: AccountAuth): AccountIdentity => ({
   sessionId: sessionId ?? null,
-  organizationId: orgId ?? null,
+  orgId: orgId ?? null,
 });
 
 const isSame = (one: AccountIdentity | null, other: AccountIdentity | null): boolean =>
-  one?.sessionId === other?.sessionId && one?.organizationId === other?.organizationId;
+  one?.sessionId === other?.sessionId && one?.orgId === other?.orgId;

@@ -1,34 +1,31 @@
-import { useAuth, useUser } from "@clerk/electron/react";
-import { api } from "../lib/bridge.ts";
+import type { useAuth } from "@clerk/electron/react";
+import { createContext, use } from "react";
 
 export type AccountAuth = Pick<
   ReturnType<typeof useAuth>,
   "isLoaded" | "isSignedIn" | "userId" | "sessionId" | "orgId" | "getToken" | "signOut"
 >;
 
-/** The account's state in the page, and the way to its bearer. */
-export function useAccountAuth(): AccountAuth {
-  // A page has the same key, and so the same hook, all its life.
-  const useAuthOfThisPage = api().accountKey ? useAuth : useNoAccount;
-  return useAuthOfThisPage();
+interface Account {
+  readonly auth: AccountAuth;
+  readonly email?: string | undefined;
 }
+
+/** Without an account service nobody provides it, and everything works as signed out. */
+export const AccountContext = createContext<Account>({
+  auth: {
+    isLoaded: true,
+    isSignedIn: false,
+    userId: null,
+    sessionId: null,
+    orgId: null,
+    getToken: async () => null,
+    signOut: async () => {},
+  },
+});
+
+/** The account's state in the page, and the way to its bearer. */
+export const useAccountAuth = (): AccountAuth => use(AccountContext).auth;
 
 /** The primary address of the user who is signed in. */
-export function useAccountEmail(): string | undefined {
-  const useUserOfThisPage = api().accountKey ? useUser : useNoUser;
-  return useUserOfThisPage().user?.primaryEmailAddress?.emailAddress;
-}
-
-/** Without an account service there is no provider either. */
-const useNoAccount = (): AccountAuth => signedOut;
-const useNoUser = () => ({ user: null });
-
-const signedOut: AccountAuth = {
-  isLoaded: true,
-  isSignedIn: false,
-  userId: null,
-  sessionId: null,
-  orgId: null,
-  getToken: async () => null,
-  signOut: async () => {},
-};
+export const useAccountEmail = (): string | undefined => use(AccountContext).email;

@@ -17,17 +17,17 @@ export function TabHeading(props: { title: string; count?: number | false; child
 }
 
 /** It stays in sight: what failed may lie far down a long list. */
-export function TabError(props: { error: string | null; isRead: boolean; onRetry: () => void }) {
-  const { error, isRead, onRetry } = props;
+export function TabError(props: { error: string | null; canRetry: boolean; onRetry: () => void }) {
+  const { error, canRetry, onRetry } = props;
   if (error === null) return null;
   return (
     <div className="wrap-anywhere sticky top-2 z-10 rounded-control bg-canvas">
-      {isRead ? (
+      {canRetry ? (
+        <ReadFailure onRetry={onRetry}>{error}</ReadFailure>
+      ) : (
         <Notice tone="bad" role="alert">
           {error}
         </Notice>
-      ) : (
-        <ReadFailure onRetry={onRetry}>{error}</ReadFailure>
       )}
     </div>
   );

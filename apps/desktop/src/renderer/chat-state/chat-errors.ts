@@ -22,6 +22,9 @@ export const renameFailure = (title: string, error: unknown): string =>
 export const deleteFailure = (error: unknown): string =>
   `Could not delete the chat. ${chatFailureSentence(error)}`;
 
+export const olderChatsFailure = (error: unknown): string =>
+  `Could not load older chats. ${chatFailureSentence(error)}`;
+
 /** The HQ has said no. After any other failure a command may have arrived all the same. */
 export function isRefusal(error: unknown): boolean {
   const record = mobileError(error);

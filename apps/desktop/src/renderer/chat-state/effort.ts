@@ -1,7 +1,5 @@
 import { MOBILE_EFFORTS, type MobileEffort } from "../../shared/conversations.ts";
 
-export { MOBILE_EFFORTS };
-
 export const MOBILE_EFFORT_LABELS: Readonly<Record<MobileEffort, string>> = {
   low: "Low",
   medium: "Medium",

@@ -124,7 +124,7 @@ export const createGoalStore = () =>
         void get().load(id);
       },
       refreshAll() {
-        for (const id of Object.keys(get().snapshots)) void get().load(id);
+        for (const id of [...Object.keys(get().snapshots), ...readErrors]) void get().load(id);
       },
       toggleExpanded(id) {
         set(({ expanded }) => ({ expanded: { ...expanded, [id]: !expanded[id] } }));

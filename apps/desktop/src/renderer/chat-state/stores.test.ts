@@ -103,8 +103,7 @@ describe("an agent's work", () => {
       routineDelete: () => failure("Busy"),
     });
     const { getState } = createWorkStore();
-    await expect(getState().setLimit("a1", { dailyLimitUsd: 0 })).resolves.toBe(false);
-    expect(getState().errors.a1).toBe("Too low");
+    await expect(getState().setLimit("a1", { dailyLimitUsd: 0 })).resolves.toBe("Too low");
     await expect(getState().deleteRoutine("a1", "r1")).resolves.toBe("Busy");
   });
 });

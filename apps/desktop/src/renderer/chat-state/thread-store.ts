@@ -90,7 +90,7 @@ export const createThreadStore = () =>
       },
 
       refreshAll() {
-        for (const id of Object.keys(get().details)) void get().load(id);
+        for (const id of [...Object.keys(get().details), ...readErrors]) void get().load(id);
       },
       refreshForConversation(conversationId) {
         for (const [id, { thread }] of Object.entries(get().details)) {

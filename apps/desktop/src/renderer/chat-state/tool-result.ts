@@ -54,7 +54,7 @@ export function resultSummary(
 }
 
 /** The added and removed lines of an edit, as "+3 -1". */
-export function diffStat(details: unknown): string {
+function diffStat(details: unknown): string {
   const diff = isRecord(details) && typeof details.diff === "string" ? details.diff : "";
   const lines = diff.split("\n");
   const added = lines.filter((line) => /^\+(?!\+\+)/.test(line)).length;

@@ -20,7 +20,8 @@ export async function archiveSelected(): Promise<void> {
     show(refusal);
     return;
   }
-  show(`Archived "${chat.title}".`, () => {
-    store.restoreConversation(refFor(chat), "undo").catch(() => {});
+  show(`Archived "${chat.title}".`, async () => {
+    const failure = await store.restoreConversation(refFor(chat), "undo").catch(ipcErrorMessage);
+    if (failure) show(failure);
   });
 }

@@ -6,7 +6,7 @@ import type { ShortcutCommand } from "../../shared/shortcuts.ts";
 import { summary } from "../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { useShortcutStore } from "../lib/shortcut-store.ts";
-import { dates, openChat, press, show } from "../testing/open-chat.tsx";
+import { dates, openChat, plans, press, show } from "../testing/open-chat.tsx";
 import { after } from "../testing/open-window.tsx";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -59,6 +59,35 @@ test("the keys of the chat screen close tabs, go through them and archive", asyn
   expect(selectedTab()).toBe("Dates");
   await press("w", { ctrlKey: true });
   expect(screen.getByText("Start with")).toBeTruthy();
+});
+
+test("an Undo and a page of older chats that fail say so", async () => {
+  const refuse = () => Promise.reject(new Error("The disk is full."));
+  await openChat({
+    chatListConversations: async (cursor) =>
+      cursor
+        ? refuse()
+        : { items: [plans], nextCursor: "2", authority: "gateway", gatewayOnline: true },
+    chatArchiveConversation: async () => ({
+      ok: true,
+      conversation: { ...plans, status: "archived", revision: 2 },
+    }),
+    chatRestoreConversation: refuse,
+    gatewayConnectionGet: async () => ({
+      profile: { mode: "local", capabilities: ["chat-archive-v1"] },
+      hasRemoteSecrets: false,
+      health: "healthy",
+    }),
+  });
+  await press("A", { metaKey: true, shiftKey: true });
+  for (const [name, said] of [
+    ["Undo", "The disk is full."],
+    ["Load older chats", "Could not load older chats. The disk is full."],
+  ] as const) {
+    fireEvent.click(screen.getByRole("button", { name }));
+    await after(20);
+    expect(screen.getByText(said)).toBeTruthy();
+  }
 });
 
 test("a name that somebody else changed first takes another Return", async () => {

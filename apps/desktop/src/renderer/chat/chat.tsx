@@ -23,6 +23,7 @@ import { Transcript } from "./transcript.tsx";
 import { useChatKeys } from "./use-chat-keys.ts";
 import { useChatLink } from "./use-chat-link.ts";
 import { useCompactionToast } from "./use-compaction-toast.ts";
+import { useFocusHome } from "./use-focus-home.ts";
 import { useProviderRecovery } from "./use-provider-recovery.ts";
 import { WorkPanels } from "./work-panels/work-panels.tsx";
 
@@ -34,6 +35,7 @@ export function Chat() {
   const messageBox = useRef<HTMLTextAreaElement>(null);
   const recovery = useProviderRecovery(chat, messageBox);
   const browserPanel = useBrowserPanel(chat?.key);
+  const screen = useFocusHome(messageBox);
   const pane = useRef<HTMLDivElement>(null);
   const closeDialog = () => setDialog(null);
 
@@ -65,7 +67,7 @@ export function Chat() {
   useConnectedAccountsWatch();
 
   return (
-    <>
+    <div ref={screen} className="contents">
       <h1 className="sr-only">{chat?.row?.title ?? "Chat"}</h1>
       <TabBar
         onBrowse={() => setDialog("chats")}
@@ -119,6 +121,6 @@ export function Chat() {
         />
       )}
       {dialog === "chats" && <ConversationBrowser onClose={closeDialog} messageBox={messageBox} />}
-    </>
+    </div>
   );
 }

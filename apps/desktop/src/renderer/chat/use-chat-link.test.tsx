@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { createMemoryHistory, RouterProvider } from "@tanstack/react-router";
+import { createMemoryHistory, type RouterHistory, RouterProvider } from "@tanstack/react-router";
 import { cleanup, render } from "@testing-library/react";
 import { StrictMode } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -22,9 +22,12 @@ const used = summary({ title: "Plans", lastSeq: 1 });
 const created = summary({ id: "c2", title: "New" });
 
 /** The page as it starts, in React's strict mode, with this address. */
-async function openPage(address: string) {
+async function openPage(address: string, meanwhile?: (history: RouterHistory) => void) {
   resetHqStores();
-  const create = vi.fn<BridgeApi["chatCreateConversation"]>(async () => created);
+  const create = vi.fn<BridgeApi["chatCreateConversation"]>(async () => {
+    meanwhile?.(history);
+    return created;
+  });
   installFakeBridge({
     setupStatus: async () => ({ state: "ready" }),
     agentsList: async () => [],
@@ -62,6 +65,11 @@ test("a link to an agent begins one chat, and the address then names that chat",
   const opened = await openPage("/chat?agentId=a1");
   expect(opened).toMatchObject({ created: 1, shown: "c2" });
   expect(await openPage(opened.address)).toEqual({ ...opened, created: 0 });
+});
+
+test("a chat that opens while the next screen is still loading doesn't call the user back", async () => {
+  const opened = await openPage("/chat?agentId=a1", (history) => history.push("/settings"));
+  expect(opened).toMatchObject({ shown: "c2", address: "/settings" });
 });
 
 test("a link to a chat opens it, or says that there is none", async () => {

@@ -1,4 +1,4 @@
-import { useNavigate, useSearch } from "@tanstack/react-router";
+import { useRouter, useSearch } from "@tanstack/react-router";
 import { useEffect, useEffectEvent, useRef } from "react";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 
@@ -8,7 +8,7 @@ import { useChatStore } from "../chat-state/use-chat-store.ts";
  */
 export function useChatLink(): void {
   const { agentId, conversationId } = useSearch({ from: "/chat" });
-  const navigate = useNavigate();
+  const router = useRouter();
 
   const open = useEffectEvent(async () => {
     const store = useChatStore.getState();
@@ -44,7 +44,9 @@ export function useChatLink(): void {
   useEffect(() => {
     if (!selected && !wasSelected.current) return;
     wasSelected.current = selected !== null;
+    // The chat stays on show while the next screen loads, and must not call the user back from it.
+    if (router.latestLocation.pathname !== "/chat") return;
     const chat = selected && { conversationId: selected.id, origin: selected.origin };
-    navigate({ to: "/chat", search: { agentId: "", ...chat }, replace: true });
-  }, [selected, navigate]);
+    router.navigate({ to: "/chat", search: { agentId: "", ...chat }, replace: true });
+  }, [selected, router]);
 }

@@ -3,19 +3,22 @@ import type { ReactNode } from "react";
 import { AccountRecovery } from "../account/account-recovery.ts";
 import { AccountSessionReporter } from "../account/account-session-reporter.tsx";
 import { AccountTokenResponder } from "../account/account-token-responder.tsx";
+import { allowLoopbackAccountService } from "../account/loopback-account-service.ts";
+import { SdkAccount } from "../account/sdk-account.tsx";
+import { doWithoutSdkScreens } from "../account/sdk-screens.ts";
 import { api } from "../lib/bridge.ts";
 import { RENDERER_CHANNEL } from "../lib/renderer-channel.ts";
 import type { AppRouter } from "./routes/router.tsx";
 import { splitHref } from "./routes/split-href.ts";
 
+doWithoutSdkScreens();
+allowLoopbackAccountService(api().accountKey);
+
 /** The account's session lives around everything that the page shows. */
 export function AppProviders({ router, children }: { router: AppRouter; children: ReactNode }) {
-  const { accountKey } = api();
-  // Without an account service everything works as signed out.
-  if (!accountKey) return children;
   return (
     <ClerkProvider
-      publishableKey={accountKey}
+      publishableKey={api().accountKey}
       allowedRedirectProtocols={[`${RENDERER_CHANNEL.scheme}:`]}
       signInUrl="/account"
       signUpUrl="/account"
@@ -27,9 +30,11 @@ export function AppProviders({ router, children }: { router: AppRouter; children
       experimental={{ rethrowOfflineNetworkErrors: true }}
     >
       <AccountRecovery />
-      <AccountTokenResponder />
-      <AccountSessionReporter />
-      {children}
+      <SdkAccount>
+        <AccountTokenResponder />
+        <AccountSessionReporter />
+        {children}
+      </SdkAccount>
     </ClerkProvider>
   );
 }

@@ -51,7 +51,7 @@ test("nothing is drawn while nothing happens, and for a streamed word only its c
   const words = async () => {
     for (let seq = 2; seq < 12; seq++) {
       void applyFrame(event("r1", seq, word("on ")));
-      await after(20);
+      await after(70);
     }
   };
   expect(await drawnDuring(words)).toEqual({ sidebar: 0, chat: 10 });

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act, cleanup, screen } from "@testing-library/react";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { SetupFacts, SetupStatus } from "../../shared/setup.ts";
 import { after, openWindow } from "../testing/open-window.tsx";
 
@@ -16,6 +16,14 @@ vi.mock("../chat/chat.tsx", () => ({
   },
 }));
 
+// The screens of the set-up are loaded when one is first shown, which no faked time hurries.
+beforeAll(async () => {
+  vi.useFakeTimers();
+  page.account = signedOut;
+  await openWindow({ setupStatus: async () => ({ state: "gateway-failed", error: "" }) });
+  await act(() => vi.dynamicImportSettled());
+  cleanup();
+}, 60_000);
 beforeEach(() => {
   vi.useFakeTimers();
   page.account = signedOut;

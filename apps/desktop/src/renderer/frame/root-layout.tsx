@@ -1,8 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
+import { lazy, Suspense } from "react";
 import { type Update, useUpdate } from "../lib/use-update.ts";
-import { GatewayFailedScreen } from "../setup/gateway-failed-screen.tsx";
-import { SecretStoreScreen } from "../setup/secret-store/secret-store-screen.tsx";
-import { SetupWizard } from "../setup/setup-wizard.tsx";
 import { TestWindowBanner } from "./banners/test-window-banner.tsx";
 import { CloseSheet } from "./close-sheet.tsx";
 import { LaunchStatus } from "./launch/launch-status.tsx";
@@ -11,6 +9,10 @@ import { splitHref } from "./routes/split-href.ts";
 import { Shell } from "./shell.tsx";
 import { useHqSwitch } from "./use-hq-switch.ts";
 import { useReadyApp } from "./use-ready-app.ts";
+
+const SetupScreen = lazy(async () => ({
+  default: (await import("../setup/setup-screen.tsx")).SetupScreen,
+}));
 
 /** Around everything that the window shows; what that is depends on how far the start has come. */
 export function RootLayout() {
@@ -44,24 +46,17 @@ function Screen({ launch, update, hqSwitches }: ScreenProps) {
     becomeReady();
   };
 
-  switch (status?.state) {
-    case undefined:
-      return <LaunchStatus />;
+  if (!status) return <LaunchStatus />;
+  switch (status.state) {
     case "waiting-secure-storage":
       return <LaunchStatus waiting />;
-    case "store-locked":
-      return (
-        <SecretStoreScreen
-          reason={status.reason}
-          initialRecovery={status.recovery}
-          onRecovered={askAgain}
-        />
-      );
-    case "gateway-failed":
-      return <GatewayFailedScreen error={status.error} onRecovered={askAgain} />;
-    case "needs-setup":
-      return <SetupWizard onComplete={openApp} />;
     case "ready":
       return accountChecked ? <Shell key={hqSwitches} update={update} /> : <LaunchStatus />;
+    default:
+      return (
+        <Suspense fallback={<LaunchStatus />}>
+          <SetupScreen status={status} onRecovered={askAgain} onComplete={openApp} />
+        </Suspense>
+      );
   }
 }

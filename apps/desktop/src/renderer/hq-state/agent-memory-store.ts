@@ -19,7 +19,7 @@ interface AgentMemoryStore extends ShownAgent, Held {
 
 /** What one agent remembers, and whether it does so by itself. */
 export const useAgentMemoryStore = createHqStore<AgentMemoryStore>((set, get) => {
-  const { start, isShown, ask, change } = holdShownAgent<Held>(set, get, {
+  const { start, isShown, ask, recheck, change } = holdShownAgent<Held>(set, get, {
     nothing: { memories: [], config: { enabled: true, sweep: "auto" } },
     errorText: errorMessage,
     async read(agentId) {
@@ -32,12 +32,21 @@ export const useAgentMemoryStore = createHqStore<AgentMemoryStore>((set, get) =>
   });
   return {
     ...start,
-    open: (agentId, name) => ask(agentId, () => api().memoryGet(agentId, name)),
+    async open(agentId, name) {
+      const entry = await ask(agentId, () => api().memoryGet(agentId, name));
+      if (!entry) recheck(agentId);
+      return entry;
+    },
     put: (agentId, name, input) => change(agentId, () => api().memoryPut(agentId, name, input)),
     remove: (agentId, name) => change(agentId, () => api().memoryRemove(agentId, name)),
     async saveConfig(agentId, patch) {
-      const config = await ask(agentId, () => api().memoryUpdateConfig(agentId, patch));
-      if (isShown(agentId)) set({ config });
+      try {
+        const config = await ask(agentId, () => api().memoryUpdateConfig(agentId, patch));
+        if (isShown(agentId)) set({ config });
+      } catch (failure) {
+        recheck(agentId);
+        throw failure;
+      }
     },
   };
 });

@@ -33,7 +33,7 @@ interface AgentSkillsStore extends ShownAgent, Held {
 
 /** The skills of one agent, and the choice among those of a source that holds several. */
 export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) => {
-  const { start, isShown, ask, reload, change } = holdShownAgent<Held>(set, get, {
+  const { start, isShown, ask, reload, recheck, change } = holdShownAgent<Held>(set, get, {
     nothing: { skills: [], config: {}, picker: null },
     errorText: skillErrorMessage,
     async read(agentId) {
@@ -52,14 +52,15 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
       change(agentId, () => api().skillsCreate(agentId, name, description, content)),
     remove: (agentId, name) => change(agentId, () => api().skillsRemove(agentId, name)),
 
-    edit: (agentId, name, content) =>
-      change(agentId, async () => {
-        await api().skillsUpdateContent(agentId, name, content);
-        // Should the reload fail, the next edit must not start from the old text.
-        const saved = (skill: SkillRecord) =>
-          skill.name === name && isEditable(skill) ? { ...skill, content } : skill;
-        if (isShown(agentId)) set({ skills: get().skills.map(saved) });
-      }),
+    // No read follows a failure: a skill that is gone would take the typed text with it.
+    async edit(agentId, name, content) {
+      await ask(agentId, () => api().skillsUpdateContent(agentId, name, content));
+      // Should the reload fail, the next edit must not start from the old text.
+      const saved = (skill: SkillRecord) =>
+        skill.name === name && isEditable(skill) ? { ...skill, content } : skill;
+      if (isShown(agentId)) set({ skills: get().skills.map(saved) });
+      await reload(agentId);
+    },
 
     async saveConfig(agentId, wanted) {
       const config = await ask(agentId, () => api().skillsUpdateConfig(agentId, wanted));
@@ -70,7 +71,7 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
     },
 
     async install(agentId, source, name) {
-      set({ error: null, picker: null });
+      set({ error: null, loadFailed: false, picker: null });
       try {
         await api().skillsInstall(agentId, source, name);
       } catch (failure) {
@@ -78,6 +79,7 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
         const several = multiSkillChoices(failure, source);
         if (several) set({ picker: { ...several, agentId, results: new Map(), running: false } });
         else set({ error: skillErrorMessage(failure) });
+        if (!several) recheck(agentId);
         throw failure;
       }
       await reload(agentId);

@@ -72,7 +72,15 @@ export const createAgentsStore = () =>
         await confirm(get().agents.map((agent) => (agent.id === saved.id ? saved : agent)));
       },
       async removeAgent(id) {
-        await api().agentsRemove(id);
+        try {
+          await api().agentsRemove(id);
+        } catch (failure) {
+          // The answer was lost, or someone else was faster: trying again could never succeed.
+          const listed = await api()
+            .agentsList()
+            .catch(() => null);
+          if (!listed || listed.some((agent) => agent.id === id)) throw failure;
+        }
         track("agent_deleted");
         await confirm(get().agents.filter((agent) => agent.id !== id));
       },

@@ -31,6 +31,20 @@ test("the allow-list is written only when it is known, and by one write at a tim
   expect(write.mock.calls).toEqual([[["a", "b"]]]);
 });
 
+test("after a write of the allow-list whose answer is lost, only the HQ's own list is built on", async () => {
+  const mcpGetAllowlist = vi.fn().mockResolvedValueOnce(["a", "b"]).mockResolvedValueOnce(["b"]);
+  const lost = () => Promise.reject(new Error("fetch failed"));
+  installFakeBridge({
+    mcpGetAllowlist: mcpGetAllowlist.mockImplementation(lost),
+    mcpSetAllowlist: lost,
+  });
+  await store().loadAllowlist();
+  await store().setAllowlist(["b"]);
+  expect(store()).toMatchObject({ allowlist: ["b"], allowlistError: "fetch failed" });
+  await store().setAllowlist(["b", "c"]);
+  expect(store().allowlist).toBeNull();
+});
+
 test("a read under way doesn't bring a removed connector back, also after a switch of the HQ", async () => {
   const stale = Promise.withResolvers<ConnectorRecord[]>();
   const bridge = installFakeBridge({

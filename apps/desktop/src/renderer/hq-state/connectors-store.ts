@@ -145,7 +145,11 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
         set({ allowlist: patterns, savingAllowlist: false });
         return true;
       } catch (failure) {
-        set({ allowlistError: plainError(failure), savingAllowlist: false });
+        // It may be stored, with only its answer lost: a write from the old list would undo it.
+        const allowlist = await api()
+          .mcpGetAllowlist()
+          .catch(() => null);
+        set({ allowlist, allowlistError: plainError(failure), savingAllowlist: false });
         return false;
       }
     },

@@ -1,11 +1,11 @@
 import {
   BUNDLED_PROVIDERS_PLUGIN,
-  PLUGIN_CODE_KINDS,
+  CODE_KINDS,
   type PluginRecord,
 } from "../../shared/integrations.ts";
 
 export const codeComponentsOf = ({ activated, noop }: PluginRecord): string[] =>
-  [...new Set([...activated, ...noop])].filter((kind) => PLUGIN_CODE_KINDS.includes(kind));
+  [...new Set([...activated, ...noop])].filter((kind) => CODE_KINDS.includes(kind));
 
 export const needsTrust = (plugin: PluginRecord): boolean =>
   plugin.enabled && !plugin.trusted && codeComponentsOf(plugin).length > 0;

@@ -32,6 +32,12 @@ export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
     set({ records, loading: false });
   }
 
+  /** The change may be made in part, or wholly with only its answer lost: code may be running. */
+  async function rereadAndRethrow(failure: unknown): Promise<never> {
+    await get().loadPlugins();
+    throw failure;
+  }
+
   return {
     records: [],
     loaded: false,
@@ -51,26 +57,20 @@ export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
     },
 
     async setState(name, patch) {
-      const changed = await api().plugins.setState(name, patch);
+      const changed = await api().plugins.setState(name, patch).catch(rereadAndRethrow);
       applyChange(get().records.map((record) => (record.name === name ? changed : record)));
       return changed;
     },
 
     async install(request) {
-      const answer = await api().plugins.install(request);
+      const answer = await api().plugins.install(request).catch(rereadAndRethrow);
       // The HQ decides the new plugin's name and place.
       await get().loadPlugins();
       return answer;
     },
 
     async remove(name) {
-      try {
-        await api().plugins.remove(name);
-      } catch (failure) {
-        // It may be half gone.
-        await get().loadPlugins();
-        throw failure;
-      }
+      await api().plugins.remove(name).catch(rereadAndRethrow);
       applyChange(get().records.filter((record) => record.name !== name));
     },
 

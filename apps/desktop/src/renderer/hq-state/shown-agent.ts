@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import type { StoreApi, UseBoundStore } from "zustand";
+import { api } from "../lib/bridge.ts";
 
 /** What a store has that holds something of one agent at a time. */
 export interface ShownAgent {
@@ -9,6 +10,8 @@ export interface ShownAgent {
   readonly isRead: boolean;
   readonly loading: boolean;
   readonly error: string | null;
+  /** `error` is that of a load, not of a change: another load may mend it. */
+  readonly loadFailed: boolean;
   /** Never fails. A reload keeps what is held; another agent's load starts from nothing. */
   load(agentId: string): Promise<void>;
   clearError(): void;
@@ -28,18 +31,18 @@ export function holdShownAgent<Held extends object>(
 ) {
   let generation = 0;
   const isShown = (agentId: string) => get().agentId === agentId;
-  const clearError = () => set({ error: null });
+  const clearError = () => set({ error: null, loadFailed: false });
 
   async function load(agentId: string) {
     generation += 1;
     const own = generation;
     const fresh = isShown(agentId) ? {} : { ...nothing, isRead: false };
-    set({ ...fresh, agentId, loading: true, error: null });
+    set({ ...fresh, agentId, loading: true, error: null, loadFailed: false });
     try {
       const held = await read(agentId);
       if (own === generation) set({ ...held, isRead: true, loading: false });
     } catch (failure) {
-      if (own === generation) set({ loading: false, error: errorText(failure) });
+      if (own === generation) set({ loading: false, error: errorText(failure), loadFailed: true });
     }
   }
 
@@ -49,7 +52,7 @@ export function holdShownAgent<Held extends object>(
     try {
       return await call();
     } catch (failure) {
-      if (isShown(agentId)) set({ error: errorText(failure) });
+      if (isShown(agentId)) set({ error: errorText(failure), loadFailed: false });
       throw failure;
     }
   }
@@ -58,13 +61,34 @@ export function holdShownAgent<Held extends object>(
     if (isShown(agentId)) await load(agentId);
   }
 
+  /** After a failure, which stays said: only the answer may be lost, or the entry long gone. */
+  async function recheck(agentId: string) {
+    if (!isShown(agentId)) return;
+    const own = generation;
+    const held = await read(agentId).catch(() => null);
+    if (held && own === generation) set(held);
+  }
+
   async function change(agentId: string, call: () => Promise<unknown>) {
-    await ask(agentId, call);
+    try {
+      await ask(agentId, call);
+    } catch (failure) {
+      recheck(agentId);
+      throw failure;
+    }
     await reload(agentId);
   }
 
-  const start = { agentId: null, isRead: false, loading: false, error: null, load, clearError };
-  return { start: { ...nothing, ...start }, isShown, ask, reload, change };
+  const start = {
+    agentId: null,
+    isRead: false,
+    loading: false,
+    error: null,
+    loadFailed: false,
+    load,
+    clearError,
+  };
+  return { start: { ...nothing, ...start }, isShown, ask, reload, recheck, change };
 }
 
 /** Loads the agent's own, and gives nothing of another agent's, not even for one drawing. */
@@ -76,6 +100,10 @@ export function useShownAgent<State extends ShownAgent>(
   const { load } = state;
   useEffect(() => {
     load(agentId);
-  }, [load, agentId]);
+    // The HQ is back.
+    return api().onGatewayEventsOpened(() => {
+      if (useStore.getState().loadFailed) load(agentId);
+    });
+  }, [useStore, load, agentId]);
   return state.agentId === agentId ? state : useStore.getInitialState();
 }

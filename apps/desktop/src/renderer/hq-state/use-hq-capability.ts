@@ -4,7 +4,7 @@ import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import { api } from "../lib/bridge.ts";
 import { onHqSwitch } from "./hq-store.ts";
 
-type Trait = HqCapability | "local";
+type Trait = HqCapability | "local" | "relay";
 
 /** What the page saw last: a screen that opens again doesn't hide for a moment what the HQ can do. */
 const lastAnswer = new Map<Trait, boolean>();
@@ -16,8 +16,13 @@ export const useHqCapability = (capability: HqCapability): boolean => useTrait(c
 /** Whether the HQ's folders are this computer's. False until that is known. */
 export const useIsLocalHq = (): boolean => useTrait("local");
 
+/** False until that is known, too. */
+export const useIsRemoteHq = (): boolean => useTrait("relay");
+
 const hasTrait = ({ mode, capabilities }: GatewayConnectionProfile, trait: Trait): boolean =>
-  trait === "local" ? mode === "local" : (capabilities?.includes(trait) ?? false);
+  trait === "local" || trait === "relay"
+    ? mode === trait
+    : (capabilities?.includes(trait) ?? false);
 
 function useTrait(trait: Trait): boolean {
   const [offered, setOffered] = useState(() => lastAnswer.get(trait) ?? false);

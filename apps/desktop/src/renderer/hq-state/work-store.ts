@@ -33,9 +33,8 @@ export interface WorkStore {
   load(agentId: string): Promise<void>;
   /** A read that doesn't join one under way: something has changed since that began. */
   refresh(agentId: string): Promise<void>;
-  /** True when the HQ took the limit; else the reason stands in `errors`. */
-  setLimit(agentId: string, patch: AutonomyPatch): Promise<boolean>;
   /** These resolve with null, or with the sentence that says why it failed. */
+  setLimit(agentId: string, patch: AutonomyPatch): Promise<string | null>;
   createRoutine(agentId: string, request: RoutineRequest): Promise<string | null>;
   updateRoutine(
     agentId: string,
@@ -69,6 +68,8 @@ export const createWorkStore = () =>
         await get().refresh(agentId);
         return null;
       } catch (error) {
+        // Only the answer may be lost, or the routine gone. An open editor would go with its row.
+        if (action !== "save") get().refresh(agentId);
         return ipcErrorMessage(error);
       } finally {
         set(({ pending }) => ({ pending: withoutKey(pending, key) }));
@@ -104,13 +105,8 @@ export const createWorkStore = () =>
         return get().load(agentId);
       },
 
-      async setLimit(agentId, patch) {
-        const error = await run(agentId, `limit:${agentId}`, "limit", () =>
-          api().autonomyPatch(agentId, patch),
-        );
-        if (error !== null) setError(agentId, error);
-        return error === null;
-      },
+      setLimit: (agentId, patch) =>
+        run(agentId, `limit:${agentId}`, "limit", () => api().autonomyPatch(agentId, patch)),
       createRoutine: (agentId, request) =>
         run(agentId, `create:${agentId}`, "create", () => api().routineCreate(agentId, request)),
       updateRoutine: (agentId, routineId, patch, action) =>

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { ConnectedAccount } from "../../shared/connected-accounts.ts";
 import { useConnectedAccountsStore, useSignInBusy } from "../hq-state/connected-accounts-store.ts";
+import { onFirstClick } from "../lib/first-click.ts";
 import { Button } from "../ui/button.tsx";
 import { Notice } from "../ui/notice.tsx";
 import { StatusDot } from "../ui/status-dot.tsx";
@@ -85,7 +86,7 @@ export function AccountRow({ account, actions, place, primary, onGone }: Account
                 look={action !== "reconnect" ? "quiet" : primary ? "primary" : "secondary"}
                 aria-label={`${ACTION_TEXT[action]}: ${name}`}
                 disabled={busy !== null || (action === "reconnect" && isSignInBusy)}
-                onClick={() => (action === "remove" ? setAsking(true) : run(action))}
+                onClick={onFirstClick(() => (action === "remove" ? setAsking(true) : run(action)))}
               >
                 {ACTION_TEXT[action]}
               </Button>

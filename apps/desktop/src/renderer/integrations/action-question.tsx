@@ -1,9 +1,10 @@
-import { Fragment, type MouseEvent, type Ref, useEffect, useRef, useState } from "react";
+import { Fragment, type Ref, useEffect, useRef, useState } from "react";
 import type { HeldAction, HeldActionDetail } from "../../shared/connected-accounts.ts";
 import {
   type ActionAnswer,
   useConnectedAccountsStore,
 } from "../hq-state/connected-accounts-store.ts";
+import { onFirstClick } from "../lib/first-click.ts";
 import { Button } from "../ui/button.tsx";
 import { Notice } from "../ui/notice.tsx";
 import { ReadFailure, Reading } from "../ui/read-state.tsx";
@@ -47,10 +48,11 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
     if (outcome === "text_changed") reload();
   }
 
-  function confirm({ detail: clicks }: MouseEvent) {
-    // Between the two clicks of a double click the fields may have been replaced.
-    if (digest !== null && clicks < 2) answer({ type: "confirm_action", actionId, digest });
-  }
+  // Between the two clicks of a double click the fields may have been replaced, or the whole card.
+  const confirm = onFirstClick(
+    () => digest !== null && answer({ type: "confirm_action", actionId, digest }),
+  );
+  const deny = onFirstClick(() => answer({ type: "deny_action", actionId }));
 
   return (
     <>
@@ -75,7 +77,7 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
           aria-label={`${no}: ${title}`}
           busy={sending === "deny_action"}
           disabled={sending !== null}
-          onClick={() => answer({ type: "deny_action", actionId })}
+          onClick={deny}
         >
           {no}
         </Button>

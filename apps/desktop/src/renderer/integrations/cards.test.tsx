@@ -42,7 +42,7 @@ test("a held action takes a yes once its fields are there, and expires by the HQ
   detail.resolve({ ok: true, detail: { actionId: "a", digest: "d", fields: [] } });
   await after(0);
   expect(yes.disabled).toBe(false);
-  fireEvent.click(yes, { detail: 2 });
+  for (const answer of screen.getAllByRole("button")) fireEvent.click(answer, { detail: 2 });
   expect(calls).toHaveLength(1);
 
   expect(screen.getByText("2 minutes left")).toBeTruthy();

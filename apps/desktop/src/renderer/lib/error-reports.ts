@@ -1,4 +1,5 @@
 import { ERROR_TYPE, type RendererErrorReport } from "../../shared/account.ts";
+import { framesOf } from "../../shared/error-frames.ts";
 
 type Send = (report: RendererErrorReport) => Promise<unknown>;
 
@@ -43,17 +44,6 @@ export function shortReason(error: unknown): string {
   const line = (message.split("\n", 1)[0] ?? "").trim();
   if (line === "") return "Unknown error.";
   return line.length > MAX_REASON ? `${line.slice(0, MAX_REASON - 1)}…` : line;
-}
-
-/** A stack begins with the error's message, which may quote what a user or an agent wrote. */
-function framesOf({ stack, message }: Error): string | undefined {
-  if (typeof stack !== "string") return undefined;
-  const start = stack.indexOf(message);
-  const frames = start < 0 ? stack : stack.slice(start + message.length);
-  return frames
-    .split("\n")
-    .filter((line) => /^\s*at /.test(line))
-    .join("\n");
 }
 
 function submit(errorReport: RendererErrorReport, send: Send): void {

@@ -8,10 +8,18 @@ import { useIsShown } from "./use-is-shown.ts";
  */
 export function useRefusal() {
   const [refusal, setRefusal] = useState<string | null>(null);
-  const isShown = useIsShown();
+  const sayIfLeft = useToastIfLeft();
   const say = (text: string | null): void => {
-    if (isShown()) setRefusal(text);
-    else if (text) useUndoToastStore.getState().show(text);
+    setRefusal(text);
+    if (text) sayIfLeft(text);
   };
   return [refusal, say] as const;
+}
+
+/** The toast alone, for a place whose store says the refusal. */
+export function useToastIfLeft(): (text: string) => void {
+  const isShown = useIsShown();
+  return (text) => {
+    if (!isShown()) useUndoToastStore.getState().show(text);
+  };
 }

@@ -1,6 +1,7 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useCallback, useEffect, useRef, useState } from "react";
 import { useOverflowFade } from "../lib/overflow-fade.ts";
+import { cx } from "../ui/cx.ts";
 import type { OfficeModel } from "./model/model.ts";
 import { OfficeRoster } from "./roster/office-roster.tsx";
 import { type Jump, OfficeScene } from "./scene/office-scene.tsx";
@@ -15,15 +16,23 @@ export function OfficeBody({ model }: { model: OfficeModel }) {
   const [jump, setJump] = useState<Jump | null>(null);
   const jumpTo = useCallback((agentId: string) => setJump({ agentId }), []);
 
-  useEffect(() => useOfficeStore.getState().setBubbleCap(layout.bubbleCap), [layout.bubbleCap]);
+  const { bubbleCap } = layout;
+  useEffect(() => useOfficeStore.getState().setCaps({ bubbleCap }), [bubbleCap]);
 
   return (
     <>
-      <div ref={viewport} className="min-h-0 flex-1 overflow-y-auto overflow-x-hidden">
+      {/* A scroll bar for the moment until the room has followed a resize would be another resize. */}
+      <div
+        ref={viewport}
+        className={cx(
+          "min-h-0 flex-1",
+          layout.scroll ? "overflow-y-auto overflow-x-hidden" : "overflow-clip",
+        )}
+      >
         <OfficeScene characters={model.characters} layout={layout} jump={jump} onOpen={open} />
       </div>
       {/* Laid over the room: behind a mask all of it would be drawn anew with every frame. */}
-      {more && (
+      {more && layout.scroll && (
         <div className="pointer-events-none relative -mt-4 h-4 shrink-0 bg-linear-to-t from-panel" />
       )}
       <OfficeRoster model={model} onJump={jumpTo} />

@@ -10,6 +10,7 @@ import { ReadFailure } from "../ui/read-state.tsx";
 import type { OfficeModel } from "./model/model.ts";
 import { countLine } from "./model/wording.ts";
 import { OfficeBody } from "./office-body.tsx";
+import { rosterHeight } from "./roster/office-roster.tsx";
 import { useOfficeStore } from "./store/office-store.ts";
 
 const BANNER: Record<OfficeModel["connection"], string | null> = {
@@ -79,7 +80,7 @@ function LoadingOffice() {
       className="flex flex-1 flex-col motion-safe:animate-breathe"
     >
       <div className="flex-1 bg-raised" />
-      <div className="h-17 p-2">
+      <div className="p-2" style={{ height: rosterHeight }}>
         <div className="h-6 w-1/2 rounded-control bg-raised" />
       </div>
     </div>

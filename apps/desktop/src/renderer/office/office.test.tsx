@@ -97,7 +97,7 @@ async function play(...frames: MobileSequencedFrame[]): Promise<void> {
   act(() => {
     for (const frame of frames) void useChatStore.getState().applyFrame(frame);
   });
-  await after(200);
+  await after(300);
 }
 
 const held = () => Object.keys(useChatStore.getState().subscribedConversations).sort();
@@ -136,6 +136,16 @@ test("a run's end is shown until it is looked at, and its chat is let go after t
   await goTo("/office");
   expect(names()).toEqual(["Agent 1, Finished"]);
   act(() => useChatStore.setState({ selectedConversationRef: c1 }));
+  await after(200);
+  expect(names()).toEqual(["Agent 1, Idle"]);
+});
+
+test("the end of the selected chat's run is forgotten too, once the user was back in it", async () => {
+  await openOffice(1);
+  act(() => useChatStore.setState({ selectedConversationRef: c1 }));
+  await play(accepted("r1", 1), done("r1", 2));
+  expect(names()).toEqual(["Agent 1, Finished"]);
+  act(() => useChatStore.getState().retainMainChatSurface()());
   await after(200);
   expect(names()).toEqual(["Agent 1, Idle"]);
 });

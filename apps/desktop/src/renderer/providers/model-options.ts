@@ -9,7 +9,7 @@ export interface ModelOption extends CatalogModel {
   readonly keyless: boolean;
 }
 
-export const isProviderReady = (
+const isProviderReady = (
   provider: Pick<RuntimeProvider, "id" | "keyless">,
   keys: readonly string[],
 ): boolean => provider.keyless === true || hasAiProviderCredential(keys, [provider]);

@@ -68,7 +68,7 @@ export function ProviderConnectPanel({
       const wayAs = Title === "h1" ? "h2" : "h3";
       const props = { provider, keyName: keyName.trim(), connect, guidance, wayAs } as const;
       return (
-        <div className="flex flex-col gap-4">
+        <div className="flex flex-col gap-3 roomy:gap-4">
           <header className={cx("flex flex-col gap-1", guidance && "text-center")}>
             <Title className={cx("font-semibold", guidance ? "text-heading" : "text-title")}>
               Connect to {provider.label}
@@ -192,6 +192,8 @@ function KeyCard({
           <Button
             type="submit"
             look="primary"
+            size="large"
+            className="flex-1"
             disabled={!key || !keyName || busy !== null}
             busy={busy === "key"}
           >

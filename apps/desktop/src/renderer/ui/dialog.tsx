@@ -1,6 +1,7 @@
 import { X } from "lucide-react";
 import { Dialog as Radix } from "radix-ui";
 import { type ReactNode, useRef } from "react";
+import { continuesClick } from "../lib/stray-presses.ts";
 import { cx } from "./cx.ts";
 import { IconButton } from "./icon-button.tsx";
 
@@ -59,6 +60,10 @@ export function Dialog({
             // Unless something else has taken the focus meanwhile.
             const isLost = document.activeElement === document.body;
             if (!event.defaultPrevented && isLost) opener.current?.focus();
+          }}
+          // A double click on what opens it would close it again.
+          onPointerDownOutside={(event) => {
+            if (continuesClick(event.detail.originalEvent)) event.preventDefault();
           }}
           onKeyDown={(event) => keepsKeys && event.stopPropagation()}
           // What lies behind has its own use for this key.

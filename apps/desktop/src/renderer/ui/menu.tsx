@@ -1,4 +1,4 @@
-import { ContextMenu as RadixContext, DropdownMenu as RadixDropdown } from "radix-ui";
+import { DropdownMenu as RadixDropdown } from "radix-ui";
 import type { FocusEvent, ReactNode } from "react";
 import { cx } from "./cx.ts";
 
@@ -20,7 +20,7 @@ interface MenuProps {
   entries: readonly MenuEntry[];
   /** The menu's accessible name, where its button doesn't give one. */
   label?: string;
-  /** One element that takes a ref: the button, or the place that is right-clicked. */
+  /** One element that takes a ref: the button. */
   children: ReactNode;
 }
 
@@ -46,23 +46,10 @@ export function DropdownMenu({
           onFocus={focusFirstItem}
           className={surface}
         >
-          <Entries entries={entries} parts={RadixDropdown} />
+          <Entries entries={entries} />
         </RadixDropdown.Content>
       </RadixDropdown.Portal>
     </RadixDropdown.Root>
-  );
-}
-
-export function ContextMenu({ entries, label, children }: MenuProps) {
-  return (
-    <RadixContext.Root modal={false}>
-      <RadixContext.Trigger asChild>{children}</RadixContext.Trigger>
-      <RadixContext.Portal>
-        <RadixContext.Content {...named(label)} collisionPadding={8} loop className={surface}>
-          <Entries entries={entries} parts={RadixContext} />
-        </RadixContext.Content>
-      </RadixContext.Portal>
-    </RadixContext.Root>
   );
 }
 
@@ -76,19 +63,13 @@ function focusFirstItem({ target, currentTarget }: FocusEvent<HTMLElement>) {
   }
 }
 
-function Entries({
-  entries,
-  parts: { Item, Separator },
-}: {
-  entries: readonly MenuEntry[];
-  parts: Pick<typeof RadixDropdown, "Item" | "Separator">;
-}) {
+function Entries({ entries }: Pick<MenuProps, "entries">) {
   return entries.map((entry, index) =>
     entry === "separator" ? (
       // biome-ignore lint/suspicious/noArrayIndexKey: separators have nothing else to tell them apart
-      <Separator key={`separator-${index}`} className="mx-2 my-1 h-px bg-line" />
+      <RadixDropdown.Separator key={`separator-${index}`} className="mx-2 my-1 h-px bg-line" />
     ) : (
-      <Item
+      <RadixDropdown.Item
         key={entry.label}
         disabled={entry.disabled ?? false}
         aria-disabled={entry.disabled || Boolean(entry.unavailable)}
@@ -108,7 +89,7 @@ function Entries({
         </span>
         {entry.checked && <span aria-hidden="true">✓</span>}
         {entry.hint && <span className="text-ink-faint text-small">{entry.hint}</span>}
-      </Item>
+      </RadixDropdown.Item>
     ),
   );
 }

@@ -71,7 +71,7 @@ export const isNonnegativeSafeInteger = (value: unknown): value is number =>
 
 const RFC_3339 = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d+)?(Z|[+-]\d\d:\d\d)$/i;
 
-export const time: Check = (value) =>
+export const isRfc3339: Check = (value) =>
   typeof value === "string" &&
   RFC_3339.test(value) &&
   !Number.isNaN(Date.parse(value.toUpperCase()));

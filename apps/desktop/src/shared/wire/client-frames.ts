@@ -16,7 +16,7 @@ import {
   text,
   uuid,
 } from "./checks.ts";
-import { images, isClientLocation } from "./records.ts";
+import { isClientLocation, isImages } from "./records.ts";
 
 /** The first frame of every socket. */
 export const clientHello = (capabilities: readonly string[]): HelloFrame => ({
@@ -49,7 +49,7 @@ const commands: Readonly<Record<CommandType, Check>> = {
       text,
       resumable: oneOf([true]),
     },
-    { location: isClientLocation, images },
+    { location: isClientLocation, images: isImages },
   ),
   enqueue_input: allOf(
     having(
@@ -61,7 +61,7 @@ const commands: Readonly<Record<CommandType, Check>> = {
         conversationId: uuid,
         text,
       },
-      { images },
+      { images: isImages },
     ),
     behavior,
   ),
@@ -73,7 +73,7 @@ const commands: Readonly<Record<CommandType, Check>> = {
       expectedRevision: isNonnegativeSafeInteger,
       text,
     },
-    { images },
+    { images: isImages },
   ),
   remove_follow_up: having({
     id: uuid,

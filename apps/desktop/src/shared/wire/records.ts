@@ -13,6 +13,7 @@ import {
   exactly,
   isMobileLegacyRunId,
   isNonnegativeSafeInteger,
+  isRfc3339,
   listOf,
   nonemptyText,
   numberBetween,
@@ -20,15 +21,14 @@ import {
   orNull,
   text,
   textUpTo,
-  time,
   uuid,
 } from "./checks.ts";
 
 /** The records that frames of both directions carry. */
 
-const image = exactly({ mediaType: oneOf(IMAGE_MEDIA_TYPES), data: nonemptyText });
+const isMobileImage = exactly({ mediaType: oneOf(IMAGE_MEDIA_TYPES), data: nonemptyText });
 
-export const images = listOf(image, MAX_MESSAGE_IMAGES);
+export const isImages = listOf(isMobileImage, MAX_MESSAGE_IMAGES);
 
 const shortName = allOf(nonemptyText, (value) => typeof value === "string" && value.length <= 200);
 
@@ -45,14 +45,14 @@ export const isClientLocation = exactly(
         latitude: numberBetween(-90, 90),
         longitude: numberBetween(-180, 180),
         accuracyMeters: isNonnegativeSafeInteger,
-        capturedAt: time,
+        capturedAt: isRfc3339,
       },
       { place: shortName },
     ),
   },
 );
 
-export const providerFailure = exactly(
+export const isProviderFailure = exactly(
   {
     category: textUpTo(64),
     provider: textUpTo(128),
@@ -65,7 +65,7 @@ export const providerFailure = exactly(
   {
     retryAfterMs: isNonnegativeSafeInteger,
     detail: textUpTo(300),
-    refresh: exactly({ state: oneOf(PROVIDER_REFRESH_STATES), at: time }),
+    refresh: exactly({ state: oneOf(PROVIDER_REFRESH_STATES), at: isRfc3339 }),
   },
 );
 
@@ -77,19 +77,19 @@ export const isPendingInput = exactly(
     state: oneOf(INPUT_STATES),
     revision: isNonnegativeSafeInteger,
     enqueueOrder: isNonnegativeSafeInteger,
-    createdAt: time,
-    updatedAt: time,
+    createdAt: isRfc3339,
+    updatedAt: isRfc3339,
   },
   {
     targetTurnId: isMobileLegacyRunId,
-    images,
+    images: isImages,
     runId: isMobileLegacyRunId,
     segmentTurnId: uuid,
     userMessageId: uuid,
     assistantMessageId: uuid,
     failureCode: apiErrorCode,
     failureMessage: nonemptyText,
-    deliveredAt: time,
+    deliveredAt: isRfc3339,
     routedBy: oneOf(["auto"]),
   },
 );

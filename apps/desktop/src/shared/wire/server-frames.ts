@@ -27,7 +27,7 @@ import {
   uuid,
   wholeNumber,
 } from "./checks.ts";
-import { isPendingInput, providerFailure } from "./records.ts";
+import { isPendingInput, isProviderFailure } from "./records.ts";
 
 /**
  * Reads the parsed JSON of one message from the HQ. A frame with a key that isn't listed here
@@ -120,7 +120,7 @@ const frames: Readonly<Record<FrameType, Check>> = {
   done: runFrame({ outcome: oneOf(RUN_OUTCOMES) }),
   error: runFrame(
     { error: nonemptyText },
-    { code: apiErrorCode, retryable: flag, providerFailure },
+    { code: apiErrorCode, retryable: flag, providerFailure: isProviderFailure },
   ),
 
   input_accepted: inputTransition,

@@ -31,7 +31,10 @@ test("a plugin's connector is there while the plugin is trusted, and goes only w
   const removal = await hq.request("DELETE", "/runtime/mcp/servers/memo");
   expect(removal.body.error).toContain("comes from a plugin");
 
-  expect((await install()).body).toMatchObject({ trusted: false, noop: ["mcp"] });
+  expect((await install()).body).toMatchObject({
+    installed: { trusted: false, noop: ["mcp"] },
+    note: expect.stringContaining("replaces"),
+  });
   expect(await connectors()).toEqual([]);
   expect((await hq.request("DELETE", "/plugins/notes")).status).toBe(200);
   expect(existsSync(manifest)).toBe(true);

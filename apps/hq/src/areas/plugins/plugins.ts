@@ -1,6 +1,6 @@
 import {
   BUNDLED_PROVIDERS_PLUGIN,
-  PLUGIN_CODE_KINDS,
+  CODE_KINDS,
   type PluginRecord,
 } from "../../../../desktop/src/shared/integrations.ts";
 import type { RuntimePlugins } from "../../../../desktop/src/shared/models.ts";
@@ -36,6 +36,8 @@ const BUILT_IN: Plugin = {
   enabled: true,
   trusted: true,
 };
+
+const REPLACED = "It replaces the copy that was there, and its code waits for your trust.";
 
 /** Of a plugin only the manifest is kept; none of its code is ever run. */
 export function openPlugins({ database, events }: HqCore): Plugins {
@@ -78,8 +80,10 @@ export function openPlugins({ database, events }: HqCore): Plugins {
       "POST /plugins/reload": list,
       "POST /plugins/install": ({ body }) => {
         const source = text(body, "source");
+        const before = installed.all().map(({ name }) => name);
         const plugin = install(source, "name" in body ? text(body, "name") : undefined);
-        return { ...recordOf(plugin), ...scan(source) };
+        const record = { ...recordOf(plugin), ...scan(source) };
+        return before.includes(plugin.name) ? { installed: record, note: REPLACED } : record;
       },
       "PUT /plugins/:name": ({ params: [name = ""], body }) => {
         const plugin = get(name);
@@ -117,7 +121,7 @@ function notBuiltIn(name: string): string {
 }
 
 const isInEffect = ({ enabled, trusted }: Plugin, kind: string) =>
-  enabled && (trusted || !PLUGIN_CODE_KINDS.includes(kind));
+  enabled && (trusted || !CODE_KINDS.includes(kind));
 
 function recordOf(plugin: Plugin): PluginRecord {
   const { contributes, ...shown } = plugin;

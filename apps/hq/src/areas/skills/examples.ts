@@ -1,4 +1,5 @@
 import type { SkillLesson, SkillRecord } from "../../../../desktop/src/shared/agents.ts";
+import type { Contribution } from "../plugins/plugins.ts";
 
 /** Only a skill that the agent learned has lessons. */
 export type Skill = SkillRecord & { readonly lessons?: readonly SkillLesson[] };
@@ -9,6 +10,12 @@ const skill = (source: string, name: string, description: string, ...steps: stri
   description,
   editable: true,
   content: `# ${name}\n\n${steps.map((step) => `- ${step}\n`).join("")}`,
+});
+
+/** A manifest only names its skills. */
+export const pluginSkill = ({ name, plugin }: Contribution): Skill => ({
+  ...skill("plugin", name, `From the ${plugin} plugin`, "Do as the plugin says."),
+  editable: false,
 });
 
 const learned = (name: string, description: string, ...texts: string[]): Skill => ({

@@ -6,12 +6,13 @@ import { text, texts } from "../../routes/fields.ts";
 import { openRecords } from "../../store/records.ts";
 import type { Area, HqCore } from "../area.ts";
 import { entryName } from "../entry-name.ts";
-import { CREW_SKILLS, type Skill, TIDY_DATES } from "./examples.ts";
+import type { Plugins } from "../plugins/plugins.ts";
+import { CREW_SKILLS, pluginSkill, type Skill, TIDY_DATES } from "./examples.ts";
 import { type FoundSkill, skillsAt, skillsInFolder } from "./sources.ts";
 
 type Stored = { readonly agentId: string; readonly skill: Skill };
 
-export function openSkills({ database, agents }: HqCore): Area {
+export function openSkills({ database, agents }: HqCore, plugins: Plugins): Area {
   const records = openRecords<Stored>(database, "skill");
   const configs = openRecords<SkillsConfig>(database, "skills-config");
   const keyOf = (agentId: string, name: string) => `${agents.get(agentId).id}/${name}`;
@@ -19,13 +20,18 @@ export function openSkills({ database, agents }: HqCore): Area {
   const keep = (agentId: string, skill: Skill) =>
     records.put(keyOf(agentId, skill.name), { agentId, skill }).skill;
 
-  /** The agent's own, then those of its extra directories under the names that are still free. */
+  /** The agent's own, then those of its extra directories and plugins under names still free. */
   function skillsOf(id: string): Skill[] {
     const own = records.all().flatMap(({ agentId, skill }) => (agentId === id ? [skill] : []));
     const inFolders = configOf(id)
       .paths.flatMap(skillsInFolder)
       .map(({ from, ...found }) => ({ ...found, source: "managed", editable: false }));
-    return [...own, ...inFolders].filter(
+    const scope = agents.get(id).config?.plugins;
+    const ofPlugins = plugins
+      .contributions("skills")
+      .filter(({ plugin }) => !scope?.length || scope.includes(plugin))
+      .map(pluginSkill);
+    return [...own, ...inFolders, ...ofPlugins].filter(
       (skill, at, all) => all.findIndex(({ name }) => name === skill.name) === at,
     );
   }
@@ -38,6 +44,7 @@ export function openSkills({ database, agents }: HqCore): Area {
 
   function editable(agentId: string, name: string): Skill {
     const skill = get(agentId, name);
+    if (skill.source === "plugin") throw invalid("This skill comes from a plugin.");
     if (!skill.editable) throw invalid("This skill lies in an extra directory. Change it there.");
     return skill;
   }

@@ -22,7 +22,7 @@ export async function startCallbackServer(
   const server = createServer((request, response) => {
     lastAnswer = new Promise((resolve) => response.once("close", resolve));
     const address = URL.parse(request.url ?? "", "http://localhost");
-    send(response, address ? answerTo(address) : { status: 400 });
+    send(response, address ? answerTo(address) : { status: 500, body: "Internal error" });
   });
   await new Promise<void>((resolve, reject) => {
     server.once("error", reject);

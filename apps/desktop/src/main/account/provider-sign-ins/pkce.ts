@@ -11,7 +11,7 @@ export function createPkcePair(): PkcePair {
   return { verifier, challenge: s256Challenge(verifier) };
 }
 
-export const s256Challenge = (verifier: string): string =>
+const s256Challenge = (verifier: string): string =>
   createHash("sha256").update(verifier).digest("base64url");
 
 export const createState = (): string => randomBytes(16).toString("hex");

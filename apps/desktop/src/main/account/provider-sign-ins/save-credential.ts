@@ -8,7 +8,7 @@ type CredentialHq = Pick<GatewayManagementClient, "setCredential"> & {
 };
 
 /** Stores any credential. The key of an AI provider is the last thing that the set-up needs. */
-export async function saveCredential(
+export async function setCredentialAndRecordSetup(
   hq: CredentialHq,
   key: string,
   value: string,

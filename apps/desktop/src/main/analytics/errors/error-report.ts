@@ -1,4 +1,5 @@
 import { ERROR_TYPE, type RendererErrorReport } from "../../../shared/account.ts";
+import { framesOf } from "../../../shared/error-frames.ts";
 import { exactly, oneOf, text } from "../../../shared/wire/checks.ts";
 import type { AnalyticsEvent } from "../desktop-analytics.ts";
 import { type LocationRoots, toRepoLayout } from "../scrub/location-roots.ts";
@@ -26,7 +27,7 @@ export function buildMainErrorReport(
     surface: "desktop_main",
     error_type: type,
     ...(scrubbed && { message: scrubbed }),
-    ...(typeof stack === "string" && { frames: framesFromStack(toRepoLayout(stack, roots)) }),
+    ...(stack !== undefined && { frames: framesFromStack(toRepoLayout(stack, roots)) }),
   });
 }
 
@@ -69,10 +70,10 @@ const checked = (properties: Record<string, unknown>) =>
     timestamp: new Date().toISOString(),
   });
 
-function describe(thrown: unknown): { type: string; message: string; stack?: unknown } {
+function describe(thrown: unknown): { type: string; message: string; stack?: string } {
   if (thrown instanceof Error) {
     const type = typeName(thrown.name) ?? typeName(thrown.constructor.name) ?? "Error";
-    return { type, message: String(thrown.message), stack: thrown.stack };
+    return { type, message: String(thrown.message), stack: framesOf(thrown) };
   }
   const isPlain = ["string", "number", "boolean", "bigint"].includes(typeof thrown);
   return { type: "NonError", message: isPlain ? String(thrown) : "" };

@@ -39,6 +39,13 @@ describe("a report", () => {
     });
   });
 
+  test("takes no line of the message for a frame", () => {
+    const error = new Error("bad\n    at Jane (/home/jane/node_modules/merger/plan.js:1:2)");
+    const { frames } = buildMainErrorReport(error, "uncaughtException", roots)?.properties ?? {};
+    expect(frames).not.toHaveLength(0);
+    expect(JSON.stringify(frames)).not.toMatch(/Jane|merger/);
+  });
+
   const page = { kind: "uncaught_exception", error_type: "Error" };
   test.each([
     { ...page, message: "mine" },

@@ -3,7 +3,7 @@ import type { Rule, Span } from "./pieces.ts";
 
 const PATH_CHARS = "[^\\s'\"`<>(),;]";
 const PATH_START = [
-  "/(?:Users|home|private|var|tmp|Volumes|root|opt|mnt)/",
+  "/(?:Users|home|private|var|tmp|Volumes|root|opt|mnt|media|run|srv)/",
   String.raw`(?<![A-Za-z0-9])[A-Za-z]:[\\/]`,
   String.raw`(?<![\w~])~/`,
   String.raw`\\\\[^\s\\]{1,255}\\`,

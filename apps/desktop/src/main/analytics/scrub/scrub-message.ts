@@ -32,10 +32,13 @@ const DOCUMENT_EXTENSIONS =
   "pdf|docx?|xlsx?|pptx?|csv|txt|rtf|md|pages|numbers|key|odt|ods|png|jpe?g|heic|gif|webp|tiff?|" +
   "mov|mp4|m4a|mp3|wav|zip|eml|msg";
 
+const FILE_CHARS = String.raw`[\p{L}\p{M}\p{N}_./\\-]`;
+
+/** With the folders before it: not every path begins in a place that is known here. */
 const BARE_FILE: Rule = {
   find: new RegExp(
-    String.raw`(?<![\w./\\-])[\w-][\w.-]{0,254}\.(?:${DOCUMENT_EXTENSIONS})(?!\w|\.\w)`,
-    "gi",
+    String.raw`(?<!${FILE_CHARS})${FILE_CHARS}+\.(?:${DOCUMENT_EXTENSIONS})(?!\w|\.\w)`,
+    "giu",
   ),
   replace: () => "<file>",
 };
@@ -56,18 +59,23 @@ const KEY_PREFIX: Rule = {
   replace: () => "<secret>",
 };
 
+/** The first ones also end longer names, such as "chatToken" and "client_secret". */
 const SECRET_KEYS =
-  "(?:access_|refresh_)?token|api[_-]?key|secret|password|passwd|pwd|auth|authorization|" +
-  "session|sessionid|sig|signature";
+  "token|api[_-]?key|secret|password|passwd|" +
+  String.raw`\b(?:pwd|auth|authorization|session|sessionid|sig|signature)`;
+const SECRET_VALUE = `"[^"]+"|'[^']+'|(?:Basic )?[^\\s&,;'"\`]{1,4096}`;
 
 const KEY_VALUE: Rule = {
-  find: new RegExp(`\\b(?:${SECRET_KEYS})\\s{0,4}[=:]\\s{0,4}[^\\s&,;'"\`]{1,4096}`, "gi"),
+  find: new RegExp(`(?:${SECRET_KEYS})["']?\\s{0,4}[=:]\\s{0,4}(?:${SECRET_VALUE})`, "gi"),
   replace: (match) => match.replace(/([=:]\s*).*/, "$1<secret>"),
 };
 
+/** Our own bearers are this long, and one in 1,500 of them has no digit. */
+const BEARER_RUN = /[\w-]{43}/;
+
 const TOKEN_RUN: Rule = {
   find: /[\w+/=-]{20,4096}/g,
-  replace: (run) => (isMixedRun(run) ? "<secret>" : undefined),
+  replace: (run) => (isMixedRun(run) || BEARER_RUN.test(run) ? "<secret>" : undefined),
 };
 
 const DIGIT_GROUP: Rule = {

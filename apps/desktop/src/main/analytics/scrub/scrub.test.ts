@@ -30,7 +30,14 @@ describe("a message", () => {
     ["read /tmp/a/ and ~/b c", "read <path> and <path>"],
     [String.raw`C:\Users\Jane Doe\a.txt or \\nas\share\b.txt`, "<path> or <path>"],
     ["lost report-final.DOCX today", "lost <file> today"],
+    ["open '/media/jane/Divorce' and /run/user/1000/doc", "open '<path>' and <path>"],
+    ["open /data/jürgen/tax/return.pdf or 離婚.pdf", "open <file> or <file>"],
+    ["open /Users/jane/Jane's divorce/plan.txt", "open <path>'s <file>"],
     // Secrets and numbers
+    ['{"password":"my dog Rex","chatToken": "abc"}', '{"password":<secret>,"chatToken": <secret>}'],
+    ["client_secret=abc, DB_PASSWORD='a b'", "client_secret=<secret>, DB_PASSWORD=<secret>"],
+    ["Authorization: Basic amFuZTpyZXg=", "Authorization: <secret>"],
+    ["no digit in zYxWvUtSrQpOnMlKjIhGfEdCbA-zYxWvUtSrQpOnM_k", "no digit in <secret>"],
     ["Authorization: Bearer abc.def", "Authorization: Bearer <secret>"],
     ["got eyJhbGc.eyJzdWI.sig back", "got <secret> back"],
     ["key sk-abcdefgh refused", "key <secret> refused"],
@@ -48,7 +55,21 @@ describe("a message", () => {
   });
 
   test("takes no time, however hostile it is", () => {
-    const units = ["“", "'a", "a.", "a-", "a@", "eyJ-", "/tmp/ ", "/tmp/a.b ", "\\\\", "1 ", "1:"];
+    const units = [
+      "“",
+      "a",
+      'pwd="',
+      "'a",
+      "a.",
+      "a-",
+      "a@",
+      "eyJ-",
+      "/tmp/ ",
+      "/tmp/a.b ",
+      "\\\\",
+      "1 ",
+      "1:",
+    ];
     const started = process.cpuUsage();
     for (const unit of units) scrubMessage(unit.repeat(Math.floor(1200 / unit.length)));
     expect(process.cpuUsage(started).user).toBeLessThan(250_000);

@@ -26,11 +26,14 @@ const listed = async (found: Promise<{ items: readonly { id: string }[] }>) =>
 it("keeps each HQ's list in a file of its own, which the index names", async () => {
   const cacheOf = createConversationCaches(dataDir);
   const cache = cacheOf("hq-1");
-  await cache.putPage({ ...page("a", "b"), nextCursor: "next" }, { limit: 50 });
-  await cacheOf("hq-2").putPage(page("z"), {});
+  await cache.putConversationPage({ ...page("a", "b"), nextCursor: "next" }, { limit: 50 });
+  await cacheOf("hq-2").putConversationPage(page("z"), {});
 
-  expect(await cache.page({})).toEqual({ ...page("a", "b"), nextCursor: "next" });
-  expect(await cache.page({ cursor: "next" })).toEqual({ items: [], nextCursor: null });
+  expect(await cache.getConversationPage({})).toEqual({ ...page("a", "b"), nextCursor: "next" });
+  expect(await cache.getConversationPage({ cursor: "next" })).toEqual({
+    items: [],
+    nextCursor: null,
+  });
   expect(await readIndex()).toEqual({
     schemaVersion: 1,
     gateways: {
@@ -42,41 +45,44 @@ it("keeps each HQ's list in a file of its own, which the index names", async () 
 
 it("never brings a deleted conversation back, whatever a late page says", async () => {
   const cache = createConversationCaches(dataDir)("hq-1");
-  await cache.putPage(page("a", "b", "c"), {});
-  await Promise.all([cache.remove("b"), cache.putPage(page("a", "b"), { agentId: "ada" })]);
-  await cache.put([summary({ id: "b" })]);
+  await cache.putConversationPage(page("a", "b", "c"), {});
+  await Promise.all([
+    cache.removeConversation("b"),
+    cache.putConversationPage(page("a", "b"), { agentId: "ada" }),
+  ]);
+  await cache.putConversations([summary({ id: "b" })]);
 
   expect(cache.isDeleted("b")).toBe(true);
-  expect(await cache.conversation("b")).toBeNull();
-  expect(await listed(cache.page({}))).toEqual(["a", "c"]);
-  expect(await listed(cache.page({ agentId: "ada" }))).toEqual(["a"]);
+  expect(await cache.getConversation("b")).toBeNull();
+  expect(await listed(cache.getConversationPage({}))).toEqual(["a", "c"]);
+  expect(await listed(cache.getConversationPage({ agentId: "ada" }))).toEqual(["a"]);
 });
 
 it("puts a new conversation first where it belongs and drops the pages that it moves", async () => {
   const cache = createConversationCaches(dataDir)("hq-1");
-  await cache.putPage({ ...page("a", "b"), nextCursor: "2" }, { limit: 2 });
-  await cache.putPage(page("c"), { limit: 2, cursor: "2" });
-  await cache.putPage(page("c"), { agentId: "bob" });
-  await cache.putCreated(summary({ id: "new", agentId: "ada" }));
+  await cache.putConversationPage({ ...page("a", "b"), nextCursor: "2" }, { limit: 2 });
+  await cache.putConversationPage(page("c"), { limit: 2, cursor: "2" });
+  await cache.putConversationPage(page("c"), { agentId: "bob" });
+  await cache.putCreatedConversation(summary({ id: "new", agentId: "ada" }));
 
-  expect(await cache.page({ limit: 2 })).toMatchObject({
+  expect(await cache.getConversationPage({ limit: 2 })).toMatchObject({
     items: [{ id: "new" }, { id: "a" }],
     nextCursor: null,
   });
-  expect(await listed(cache.page({ limit: 2, cursor: "2" }))).toEqual([]);
-  expect(await listed(cache.page({ agentId: "bob" }))).toEqual(["c"]);
+  expect(await listed(cache.getConversationPage({ limit: 2, cursor: "2" }))).toEqual([]);
+  expect(await listed(cache.getConversationPage({ agentId: "bob" }))).toEqual(["c"]);
 });
 
 it("takes a torn file as empty and replaces it with the next write", async () => {
   const cache = createConversationCaches(dataDir)("hq-1");
-  await cache.putPage(page("a"), {});
+  await cache.putConversationPage(page("a"), {});
   const file = await cacheFile();
   await writeFile(file, "{");
   await writeFile(join(folder(), "index.json"), "{");
 
-  expect(await cache.ids()).toEqual([]);
-  await cache.putPage(page("b"), {});
-  expect(await createConversationCaches(dataDir)("hq-1").ids()).toEqual(["b"]);
+  expect(await cache.getConversationIds()).toEqual([]);
+  await cache.putConversationPage(page("b"), {});
+  expect(await createConversationCaches(dataDir)("hq-1").getConversationIds()).toEqual(["b"]);
   expect(Object.values((await readIndex()).gateways)).toEqual(["hq-1"]);
   expect((await readdir(join(file, ".."))).toSorted()).toEqual(["cache.json"]);
 });
@@ -85,7 +91,7 @@ it("logs a write that fails and goes on", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => undefined);
   await writeFile(join(dataDir, "gateway-conversations"), "a file in the folder's place");
   const cache = createConversationCaches(dataDir)("hq-1");
-  await cache.putPage(page("a"), {});
+  await cache.putConversationPage(page("a"), {});
   expect(warn).toHaveBeenCalledOnce();
   warn.mockRestore();
 });

@@ -13,16 +13,16 @@ import type { ConversationListParams, ConversationPage } from "../management/man
  * never fails the caller: the HQ has already answered, and the next write replaces a broken file.
  */
 export interface GatewayConversationCache {
-  page(params: ConversationListParams): Promise<ConversationPage>;
-  conversation(id: string): Promise<HqConversationSummary | null>;
-  ids(): Promise<string[]>;
+  getConversationPage(params: ConversationListParams): Promise<ConversationPage>;
+  getConversation(id: string): Promise<HqConversationSummary | null>;
+  getConversationIds(): Promise<string[]>;
   /** Whether the HQ confirmed the deletion: a read that began earlier must not bring it back. */
   isDeleted(id: string): boolean;
-  putPage(page: ConversationPage, params: ConversationListParams): Promise<void>;
-  put(summaries: readonly HqConversationSummary[]): Promise<void>;
+  putConversationPage(page: ConversationPage, params: ConversationListParams): Promise<void>;
+  putConversations(summaries: readonly HqConversationSummary[]): Promise<void>;
   /** Puts a new conversation first on the pages that would list it. */
-  putCreated(summary: HqConversationSummary): Promise<void>;
-  remove(id: string): Promise<void>;
+  putCreatedConversation(summary: HqConversationSummary): Promise<void>;
+  removeConversation(id: string): Promise<void>;
 }
 
 /** The caches of all HQs in one data folder; they take turns at writing. */
@@ -31,13 +31,13 @@ export function createConversationCaches(
 ): (gatewayId: string) => GatewayConversationCache {
   const folder = join(dataDir, "gateway-conversations");
   const inTurn = createTurns();
-  const deletedIds = new Map<string, Set<string>>();
+  const deletedConversationIds = new Map<string, Set<string>>();
 
   return (gatewayId) => {
     const key = createHash("sha256").update(gatewayId).digest("hex");
     const file = join(folder, key, "cache.json");
-    const deleted = deletedIds.get(key) ?? new Set();
-    deletedIds.set(key, deleted);
+    const deleted = deletedConversationIds.get(key) ?? new Set();
+    deletedConversationIds.set(key, deleted);
 
     const read = async () => cacheDocument(await readJson(file), gatewayId);
 
@@ -54,7 +54,7 @@ export function createConversationCaches(
       });
 
     return {
-      async page(params) {
+      async getConversationPage(params) {
         const { conversations, listPages } = await read();
         const page = listPages[pageKey(params)];
         return {
@@ -62,13 +62,13 @@ export function createConversationCaches(
           nextCursor: page?.nextCursor ?? null,
         };
       },
-      conversation: async (id) => (await read()).conversations[id] ?? null,
-      ids: async () => Object.keys((await read()).conversations).sort(),
+      getConversation: async (id) => (await read()).conversations[id] ?? null,
+      getConversationIds: async () => Object.keys((await read()).conversations).sort(),
       isDeleted: (id) => deleted.has(id),
-      putPage: (page, params) => change((document) => withPage(document, page, params)),
-      put: (summaries) => change((document) => withRows(document, summaries)),
-      putCreated: (summary) => change((document) => withCreated(document, summary)),
-      remove(id) {
+      putConversationPage: (page, params) => change((document) => withPage(document, page, params)),
+      putConversations: (summaries) => change((document) => withRows(document, summaries)),
+      putCreatedConversation: (summary) => change((document) => withCreated(document, summary)),
+      removeConversation(id) {
         deleted.add(id);
         return change((document) => document);
       },

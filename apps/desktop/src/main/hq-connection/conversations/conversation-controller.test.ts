@@ -190,10 +190,10 @@ it("calls a list from the cache offline, also when another read reaches the HQ m
   const cache = createConversationCaches(dataDir)("hq-1");
   const controller = setUp(true, {
     ...cache,
-    async page(params) {
+    async getConversationPage(params) {
       trouble = undefined;
       await controller.find(ref("a"));
-      return cache.page(params);
+      return cache.getConversationPage(params);
     },
   });
   trouble = { status: 502 };

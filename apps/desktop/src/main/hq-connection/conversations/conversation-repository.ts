@@ -105,12 +105,12 @@ export function createConversationRepository(deps: {
   const writeRow = (change: () => Promise<HqConversationSummary>) =>
     write(async () => {
       const summary = await change();
-      await cache.put([summary]);
+      await cache.putConversations([summary]);
       return summary;
     });
 
   async function purge(id: string): Promise<void> {
-    await cache.remove(id);
+    await cache.removeConversation(id);
     deps.onDeleted({ id, origin: "gateway" });
   }
 
@@ -129,13 +129,13 @@ export function createConversationRepository(deps: {
 
   async function refresh(id: string): Promise<HqConversationSummary | null> {
     const summary = await current(id);
-    if (summary) await cache.put([summary]);
+    if (summary) await cache.putConversations([summary]);
     return cache.isDeleted(id) ? null : summary;
   }
 
   async function reconcile(listed: ConversationPage): Promise<void> {
     const present = new Set(listed.items.map(({ id }) => id));
-    const missing = (await cache.ids()).filter((id) => !present.has(id));
+    const missing = (await cache.getConversationIds()).filter((id) => !present.has(id));
     const found: HqConversationSummary[] = [];
     let complete = true;
     for (let next = 0; next < missing.length; next += RECONCILIATION_CONCURRENCY) {
@@ -146,7 +146,7 @@ export function createConversationRepository(deps: {
       }
     }
     // Every write rewrites the whole cache, and the list waits for this.
-    await cache.put(found);
+    await cache.putConversations(found);
     needsReconciliation = !complete;
   }
 
@@ -161,11 +161,11 @@ export function createConversationRepository(deps: {
       return read(
         async () => {
           const page = await client.listConversations(params);
-          await cache.putPage(page, params);
+          await cache.putConversationPage(page, params);
           if (isDue) await reconcile(page);
           return { ...page, items: page.items.filter(({ id }) => !cache.isDeleted(id)) };
         },
-        () => cache.page(params),
+        () => cache.getConversationPage(params),
       );
     },
 
@@ -173,9 +173,9 @@ export function createConversationRepository(deps: {
       read(
         () => refresh(id),
         async () => {
-          const cached = await cache.conversation(id);
+          const cached = await cache.getConversation(id);
           if (cached?.status !== "deleted") return cached;
-          await cache.remove(id);
+          await cache.removeConversation(id);
           return null;
         },
       ),
@@ -186,7 +186,7 @@ export function createConversationRepository(deps: {
     create: (agentId, requestId) =>
       write(async () => {
         const summary = await client.createConversation(agentId, requestId);
-        await cache.putCreated(summary);
+        await cache.putCreatedConversation(summary);
         return summary;
       }),
     patch: (id, revision, patch) => writeRow(() => client.patchConversation(id, revision, patch)),
@@ -195,10 +195,10 @@ export function createConversationRepository(deps: {
     delete: (id, revision) =>
       write(async () => {
         await client.deleteConversation(id, revision);
-        await cache.remove(id);
+        await cache.removeConversation(id);
       }),
 
-    forget: (id) => cache.remove(id),
+    forget: (id) => cache.removeConversation(id),
   };
 }
 

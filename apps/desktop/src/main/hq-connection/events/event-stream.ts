@@ -1,4 +1,4 @@
-import { Agent, fetch } from "undici";
+import type { Agent } from "undici";
 import { quietDelay } from "../../lib/timers.ts";
 import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
 import { hqHeaders } from "../management/hq-headers.ts";
@@ -23,7 +23,7 @@ export function createGatewayEventStreamManager(deps: {
   onWarning(error: unknown): void;
   silenceLimitMs?: number;
 }): GatewayEventStreamManager {
-  const dispatcher = new Agent({ bodyTimeout: deps.silenceLimitMs ?? SILENCE_LIMIT_MS });
+  let dispatcher: Agent | undefined;
   let current = new AbortController();
 
   async function follow(signal: AbortSignal): Promise<void> {
@@ -38,6 +38,9 @@ export function createGatewayEventStreamManager(deps: {
   async function read(signal: AbortSignal, isRetry: boolean): Promise<void> {
     const endpoint = await deps.getEndpoint();
     if (!endpoint) return;
+    // Loading it takes a while, which the first window needn't wait for.
+    const { Agent, fetch } = await import("undici");
+    dispatcher ??= new Agent({ bodyTimeout: deps.silenceLimitMs ?? SILENCE_LIMIT_MS });
     const answer = await fetch(`${endpoint.managementBaseUrl}/events`, {
       headers: hqHeaders(endpoint.managementToken, endpoint.headers),
       signal,

@@ -1,4 +1,5 @@
 import type {
+  AgentPatch,
   LessonBook,
   MemoryConfig,
   MemoryEntry,
@@ -7,12 +8,17 @@ import type {
   SkillRecord,
   SkillsConfig,
 } from "../../../shared/agents.ts";
-import type { SubagentActionResult, SubagentEntry } from "../../../shared/conversations.ts";
+import type {
+  MessagePage,
+  SubagentActionResult,
+  SubagentEntry,
+} from "../../../shared/conversations.ts";
 import type {
   BrowserInstall,
   BrowserProfile,
   BrowserStatus,
-  MessageRoutingConfig,
+  HqHealth,
+  MessageRoutingView,
 } from "../../../shared/hq.ts";
 import type {
   ConnectorConfig,
@@ -67,6 +73,22 @@ export class ManagementClient {
     this.#baseUrl = baseUrl;
     this.#headers = hqHeaders(token, extraHeaders);
   }
+
+  // The HQ itself
+
+  health = () => this.#json<HqHealth>("GET", "/health");
+
+  info = () => this.#json("GET", "/info");
+
+  shutdown = () => this.#json("POST", "/lifecycle/shutdown");
+
+  getChannelHealth = () => this.#json("GET", "/channels/health");
+
+  postChannelHealth = (entries: readonly object[]) =>
+    this.#json("POST", "/channels/health", entries);
+
+  updateAgentConfig = (agentId: string, patch: AgentPatch) =>
+    this.#json("PATCH", `${agentPath(agentId)}/config`, patch);
 
   // Skills
 
@@ -132,10 +154,10 @@ export class ManagementClient {
     return config.stt.language ?? null;
   }
 
-  messageRoutingConfig = () => this.#json<MessageRoutingConfig>("GET", "/message-routing/config");
+  messageRoutingConfig = () => this.#json<MessageRoutingView>("GET", "/message-routing/config");
 
   updateMessageRoutingConfig = (patch: { readonly mode: "auto" | "ask" }) =>
-    this.#json<MessageRoutingConfig>("PATCH", "/message-routing/config", patch);
+    this.#json<MessageRoutingView>("PATCH", "/message-routing/config", patch);
 
   // The browser that agents use
 
@@ -157,13 +179,16 @@ export class ManagementClient {
 
   // Keys of AI providers
 
+  updateCredentials = (providerApiKeys: Readonly<Record<string, string>>) =>
+    this.#json("POST", "/credentials", providerApiKeys);
+
   /** What the last check found; asks nobody. */
   providerKeyCheck = (provider: string, name: string) =>
-    this.#json<ProviderKeyCheck>("GET", keyCheckPath(provider, name));
+    this.#json<ProviderKeyCheck>("GET", providerKeyCheckPath(provider, name));
 
   /** Lets the HQ ask the provider. */
   checkProviderKey = (provider: string, name: string) =>
-    this.#json<ProviderKeyCheck>("POST", keyCheckPath(provider, name));
+    this.#json<ProviderKeyCheck>("POST", providerKeyCheckPath(provider, name));
 
   // Connectors
 
@@ -218,18 +243,44 @@ export class ManagementClient {
     return (await this.#json<{ subagents: SubagentEntry[] }>("GET", path)).subagents;
   }
 
-  stopSubagent = (id: string) => this.#subagentAction(`/subagents/${pathSegment(id)}/stop`);
+  stopSubagent = (id: string) =>
+    this.#action(`/subagents/${pathSegment(id)}/stop`, subagentRefusal);
 
   resumeSubagent = (id: string, message: string, requestId?: string) =>
-    this.#subagentAction(`/subagents/${pathSegment(id)}/resume`, { message, requestId });
+    this.#action(`/subagents/${pathSegment(id)}/resume`, subagentRefusal, { message, requestId });
 
-  /** The HQ answers 409 when the sub-agent can't do that now, which the user should read. */
-  async #subagentAction(path: string, body?: unknown): Promise<SubagentActionResult> {
+  conversationMessages(conversationId: string, before?: string): Promise<MessagePage> {
+    const query = before ? `?${new URLSearchParams({ before })}` : "";
+    return this.#json("GET", `/conversations/${pathSegment(conversationId)}/messages${query}`);
+  }
+
+  // Swarms
+
+  async listSwarmRuns(agentId: string): Promise<unknown[]> {
+    return (await this.#json<{ runs: unknown[] }>("GET", `${agentPath(agentId)}/swarm/runs`)).runs;
+  }
+
+  getSwarmRun = (agentId: string, runId: string) => this.#json("GET", swarmRunPath(agentId, runId));
+
+  cancelSwarmWorker = (agentId: string, runId: string, workerId: string) =>
+    this.#action(`${workerPath(agentId, runId, workerId)}/cancel`, workerRefusal, {});
+
+  sendSwarmWorker = (agentId: string, runId: string, workerId: string, message: string) =>
+    this.#action(`${workerPath(agentId, runId, workerId)}/send`, workerRefusal, { message });
+
+  // One request
+
+  /** The HQ answers 409 when a sub-agent or worker can't do that now, which the user should read. */
+  async #action(
+    path: string,
+    refusal: (body: string) => SubagentActionResult,
+    body?: unknown,
+  ): Promise<SubagentActionResult> {
     try {
       return await this.#json<SubagentActionResult>("POST", path, body);
     } catch (error) {
       if (!(error instanceof DirectClientError) || error.status !== 409) throw error;
-      return { ok: false, reason: refusalReason(error.body) };
+      return refusal(error.body);
     }
   }
 
@@ -255,11 +306,25 @@ const skillPath = (agentId: string, name: string) =>
   `${agentPath(agentId)}/skills/${pathSegment(name)}`;
 const memoryPath = (agentId: string, name: string) =>
   `${agentPath(agentId)}/memory/${pathSegment(name)}`;
-const keyCheckPath = (provider: string, name: string) =>
+const providerKeyCheckPath = (provider: string, name: string) =>
   `/credentials/provider/${pathSegment(provider)}/${pathSegment(name)}/check`;
+const swarmRunPath = (agentId: string, runId: string) =>
+  `${agentPath(agentId)}/swarm/runs/${pathSegment(runId)}`;
+const workerPath = (agentId: string, runId: string, workerId: string) =>
+  `${swarmRunPath(agentId, runId)}/workers/${pathSegment(workerId)}`;
 
-function refusalReason(body: string): string {
+function workerRefusal(body: string): SubagentActionResult {
+  const refusal = parseJson(body);
+  return isRecord(refusal)
+    ? (refusal as SubagentActionResult)
+    : { ok: false, reason: body.trim() || "worker action failed (409)" };
+}
+
+function subagentRefusal(body: string): SubagentActionResult {
   const refusal = parseJson(body);
   const reason = isRecord(refusal) && typeof refusal.error === "string" ? refusal.error : "";
-  return (reason || body).trim() || "the sub-agent refused this action (409)";
+  return {
+    ok: false,
+    reason: (reason || body).trim() || "the sub-agent refused this action (409)",
+  };
 }

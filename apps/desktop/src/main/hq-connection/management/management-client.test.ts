@@ -37,6 +37,13 @@ describe("requests", () => {
   it.each<[string, (hq: GatewayManagementClient) => Promise<unknown>, unknown?]>([
     ["GET /agents/a%2Fb%20c", (hq) => hq.getAgent("a/b c")],
     ["GET /conversations?limit=0", (hq) => hq.listConversations({ agentId: "", limit: 0 })],
+    ["GET /info", (hq) => hq.info()],
+    ["GET /lan-tls", (hq) => hq.hasLegacyLanListener()],
+    [
+      "POST /conversations",
+      (hq) => hq.createConversation("a", "r", { title: "t" }),
+      { agentId: "a", requestId: "r", title: "t" },
+    ],
     ["GET /conversations/c/messages", (hq) => hq.getConversationMessages("c")],
     [
       "PUT /credentials/provider/openai/default",
@@ -115,6 +122,8 @@ describe("answers that aren't a success", () => {
   });
 
   it.each<[string, number, (hq: GatewayManagementClient) => Promise<unknown>, unknown]>([
+    ["legacy listener", 404, (hq) => hq.hasLegacyLanListener(), false],
+    ["legacy listener", 200, (hq) => hq.hasLegacyLanListener(), true],
     ["needs-you list", 404, (hq) => hq.listNeedsYou(), null],
     ["phone offer", 503, (hq) => hq.createPhoneOffer(), null],
     ["phone offer", 404, (hq) => hq.createPhoneOffer(), null],

@@ -96,6 +96,8 @@ export class GatewayManagementClient {
     return decoded(answer, "health");
   }
 
+  info = () => this.#json<unknown>("info", "GET", "/info");
+
   runtimeStatus = () =>
     this.#json<RuntimeStatus>("runtimeStatus", "GET", "/runtime/status", {
       timeoutMs: HOT_PATH_TIMEOUT_MS,
@@ -109,6 +111,16 @@ export class GatewayManagementClient {
       timeoutMs: HOT_PATH_TIMEOUT_MS,
     });
     return { publicKey };
+  }
+
+  /** Only the HQs of earlier releases have one. */
+  async hasLegacyLanListener(): Promise<boolean> {
+    const answer = await this.#send("GET", "/lan-tls", { timeoutMs: HOT_PATH_TIMEOUT_MS });
+    if (!answer.ok && answer.status !== 404) {
+      throw await gatewayHttpError(answer, "hasLegacyLanListener");
+    }
+    await discard(answer);
+    return answer.ok;
   }
 
   // Agents
@@ -306,9 +318,9 @@ export class GatewayManagementClient {
       { timeoutMs: CONVERSATION_READ_TIMEOUT_MS },
     );
 
-  createConversation = (agentId: string, requestId: string) =>
+  createConversation = (agentId: string, requestId: string, metadata: object = {}) =>
     this.#json<HqConversationSummary>("createConversation", "POST", "/conversations", {
-      body: { agentId, requestId },
+      body: { agentId, requestId, ...metadata },
     });
 
   getConversation = (id: string) =>

@@ -288,14 +288,16 @@ describe("a dropped socket", () => {
     const keys = { id: followUp.commandId, conversationId: chat.id, queueRevision: 1, input };
     second.send({ type: "input_accepted", ...keys, seq: 1 }, done(2));
     await queued;
-    await heardNext(1, 2);
+    // The first answer is not written twice; the run didn't go on, so it is told as lost.
+    const lost = [chat.id, "turn", "The connection was lost before your answer arrived."];
+    await heardNext(lost, 1, 2);
 
     second.close(1000);
     await elapse(1000);
     const third = await hq.socket();
     await third.subscribe();
     third.send(word(3));
-    await heardNext(1, 2, 3);
+    await heardNext(lost, 1, 2, 3);
     transport.cancelStep(chat.id, "turn");
     expect(await third.next()).toEqual({ type: "cancel_step", id: "turn" });
   });

@@ -52,7 +52,7 @@ export interface ConversationListeners {
   onFrame(frame: MobileSequencedFrame): void;
   onBrowserSession(frame: BrowserSessionFrame): void;
   onSubagentProgress(frame: SubagentProgressFrame): void;
-  /** The HQ refused a stop or an answer. */
+  /** The HQ refused a stop or an answer, or an answer was lost with its socket. */
   onCommandError(conversationId: string, error: ConversationChatCommandError): void;
 }
 
@@ -128,6 +128,9 @@ export function createConversationSocket(deps: {
   /** Runs that were stopped or answered: a refusal may name nothing but the run. */
   let touchedRuns = new Set([...cancels, ...answers.map((answer) => answer.id)]);
 
+  /** Answers that were written, until their run goes on: nothing else acknowledges them. */
+  let unconfirmed: AnswerFrame[] = [];
+
   let reconnects = 0;
   let stopWaiting: (() => void) | undefined;
 
@@ -140,6 +143,7 @@ export function createConversationSocket(deps: {
     target = next;
     lastSeq = sinceSeq;
     delivered = [];
+    unconfirmed = [];
     const isActive = (runId: string) => runId === next.activeTurnId;
     cancels = new Set([...cancels].filter(isActive));
     answers = answers.filter((answer) => isActive(answer.id));
@@ -234,6 +238,8 @@ export function createConversationSocket(deps: {
     reconnects = 0;
     opening?.resolve();
     opening = undefined;
+    // All that was missed has come by now, and the run still stands at its question.
+    for (const lost of unconfirmed.splice(0)) listeners.onCommandError(target.id, lostAnswer(lost));
     flushAfterSubscription();
   }
 
@@ -270,6 +276,7 @@ export function createConversationSocket(deps: {
     const isNew = frame.seq > lastSeq;
     if (isNew) {
       lastSeq = frame.seq;
+      if (frame.type === "event") unconfirmed = [];
       delivered.push(frame);
       if (delivered.length > REPLAY_FRAMES) delivered.shift();
       listeners.onFrame(frame);
@@ -288,6 +295,7 @@ export function createConversationSocket(deps: {
   function forgetRun(runId: string): void {
     cancels.delete(runId);
     touchedRuns.delete(runId);
+    unconfirmed = [];
     answers = answers.filter((answer) => answer.id !== runId);
   }
 
@@ -314,6 +322,7 @@ export function createConversationSocket(deps: {
     for (const answer of [...answers]) {
       if (!write(answer)) return false;
       answers.shift();
+      unconfirmed.push(answer);
     }
     return true;
   }
@@ -407,6 +416,16 @@ export function createConversationSocket(deps: {
 }
 
 const cancelFrame = (type: CancelFrame["type"], id: string): CancelFrame => ({ type, id });
+
+const lostAnswer = ({ id, questionId }: AnswerFrame) =>
+  new ConversationChatCommandError({
+    type: "command_rejected",
+    id,
+    code: "gateway_offline",
+    error: "The connection was lost before your answer arrived.",
+    retryable: true,
+    details: { questionId },
+  });
 
 const sequencedTypes: ReadonlySet<string> = new Set(MOBILE_SEQUENCED_FRAME_TYPES);
 

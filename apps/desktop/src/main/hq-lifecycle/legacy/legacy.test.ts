@@ -11,7 +11,7 @@ import { LEGACY_HQ_RUNNING_TEXT } from "./legacy-move.ts";
 import { carryOlderDataForward } from "./older-installation.ts";
 
 /** Once its changes are used up the disk takes no more, as if the process had been killed. */
-const disk = vi.hoisted(() => ({ changesLeft: Infinity, otherDisk: /^$/ }));
+const disk = vi.hoisted(() => ({ changesLeft: Infinity, otherDisk: /^$/, stuck: "" }));
 
 vi.mock("node:fs/promises", async (original) => {
   const real = await original<typeof import("node:fs/promises")>();
@@ -23,6 +23,7 @@ vi.mock("node:fs/promises", async (original) => {
       return change(...args);
     };
   const rename = async (from: string, to: string) => {
+    if (from === disk.stuck) throw Object.assign(new Error("mount point"), { code: "EBUSY" });
     if (disk.otherDisk.test(from) === disk.otherDisk.test(to)) return real.rename(from, to);
     throw Object.assign(new Error("cross-device link"), { code: "EXDEV" });
   };
@@ -207,6 +208,18 @@ test("what the legacy home had replaced doesn't come back at a later start", asy
   await home.start();
   await home.start();
   expect(home.files()).toEqual({ ...MOVED, ...stale, [SETTINGS]: expect.any(String) });
+});
+
+test("an old folder that can't move stays in use, and holds up nothing else", async () => {
+  const home = homeWith(OLDEST);
+  disk.stuck = home.at("old/work");
+  expect(await home.start()).toBeNull();
+  expect(home.files()).toMatchObject({
+    [`${HQ}/agents.json`]: agents("~/old/work/greta", `~/${HQ}/own`, "~/old/workshop"),
+    "old/work/greta/notes.md": "notes",
+    ".orvanta/desktop/conversations/1.json": "chat",
+  });
+  expect(await home.settings.get()).toMatchObject({ accountEmail: "old@example.test" });
 });
 
 test("a legacy home on another disk stays whole, and the sentence says why", async () => {

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { cp, mkdir, readdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { errorMessage } from "../../lib/error-message.ts";
 import { errorCode, unlessMissing } from "../../lib/file-errors.ts";
 import { type Relocation, remapPrefix, rewriteWorkspaces } from "./agent-workspaces.ts";
 import type { OldestLayout } from "./legacy-paths.ts";
@@ -41,8 +42,18 @@ export async function migrateLegacyLayout(deps: {
     return { hqRunning: true, moved: [], notes: [] };
   }
 
-  for (const item of due) await move(item);
-  const moved = due.map(({ name, from, to }) => `${name}: ${from} -> ${to}`);
+  const moved: string[] = [];
+  const failures: string[] = [];
+  for (const item of due) {
+    try {
+      await move(item);
+      moved.push(`${item.name}: ${item.from} -> ${item.to}`);
+    } catch (error) {
+      // Once the HQ's data has moved, no later start comes back here: the rest must follow now.
+      if (item.name === "gateway") throw error;
+      failures.push(`failed: ${errorMessage(error)}`);
+    }
+  }
 
   // Also for what an earlier start moved, which may have ended before it got here.
   const done = hqItems.filter(({ from, to }) => !existsSync(from) && existsSync(to));
@@ -52,7 +63,8 @@ export async function migrateLegacyLayout(deps: {
   }
 
   const note = `Legacy files may remain at ${source.desktop} (old secrets, caches, etc.) and are safe to delete.`;
-  return { hqRunning: false, moved, notes: desktopDue.length > 0 ? [note] : [] };
+  const isSafeToDelete = desktopDue.length > 0 && failures.length === 0;
+  return { hqRunning: false, moved, notes: isSafeToDelete ? [note] : failures };
 }
 
 async function desktopItems(desktop: string, legacyHome: string): Promise<Item[]> {

@@ -108,7 +108,7 @@ test("a code leads to a reported sign-in with an organisation", async () => {
   signIn.emailCode.verifyCode = accepted;
   await flow.actions.verifyCode("123456");
   expect(state()).toMatchObject({ step: "done", fresh: true, error: null });
-  expect(reported).toEqual([["ada@x.test", { sessionId: "session-1", organizationId: "org-1" }]]);
+  expect(reported).toEqual([["ada@x.test", { sessionId: "session-1", orgId: "org-1" }]]);
 });
 
 test("a session that was there at the launch is accepted and not reported again", async () => {

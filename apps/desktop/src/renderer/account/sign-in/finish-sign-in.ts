@@ -28,7 +28,7 @@ export function createFinisher(deps: FinisherDeps): Finisher {
   let claimed: number | null = null;
   let latest: { readonly attemptId: number; readonly run: Promise<void> } | null = null;
   /** A membership list lags behind, and a second try must not make a second organisation. */
-  let created: { readonly userId: string; readonly organizationId: string } | null = null;
+  let created: { readonly userId: string; readonly orgId: string } | null = null;
 
   const release = ({ id }: AccountAttempt) => {
     if (claimed === id) claimed = null;
@@ -37,7 +37,7 @@ export function createFinisher(deps: FinisherDeps): Finisher {
   const userWithCreatedOrganization = (): SdkUser | null => {
     const { user } = clerk();
     if (!user || user.id !== created?.userId) return user ?? null;
-    const { organizationId: id } = created;
+    const { orgId: id } = created;
     const memberships = user.organizationMemberships;
     if (memberships.some(({ organization }) => organization.id === id)) return user;
     return {
@@ -71,7 +71,7 @@ export function createFinisher(deps: FinisherDeps): Finisher {
             clerk()
               .createOrganization(start)
               .then((organization) => {
-                created = { userId, organizationId: organization.id };
+                created = { userId, orgId: organization.id };
                 return organization;
               }),
           ),
@@ -85,7 +85,7 @@ export function createFinisher(deps: FinisherDeps): Finisher {
     // The page reports a session that was there at the launch by itself.
     if (attempt.kind === "launch" || !email) return;
     if (!organization) throw new SessionChangedError();
-    deps.reportSignIn(email, { sessionId, organizationId: organization.id });
+    deps.reportSignIn(email, { sessionId, orgId: organization.id });
   }
 
   function fail(attempt: AccountAttempt, error: unknown) {

@@ -3,6 +3,7 @@ import { createRoot } from "react-dom/client";
 import { AccountSessionReporter } from "../account-session-reporter.tsx";
 import { AccountTokenResponder } from "../account-token-responder.tsx";
 import { allowLoopbackAccountService } from "../loopback-account-service.ts";
+import { SdkAccount } from "../sdk-account.tsx";
 import { doWithoutSdkScreens } from "../sdk-screens.ts";
 
 /**
@@ -47,7 +48,7 @@ function Steps() {
       isLoaded: auth.isLoaded,
       email: clerk.user?.primaryEmailAddress?.emailAddress ?? null,
       organization: clerk.organization?.name ?? null,
-      organizationId: auth.orgId ?? null,
+      orgId: auth.orgId ?? null,
       signIn: signIn.status,
       isTransferable: signIn.isTransferable,
       signUp: signUp.status,
@@ -72,8 +73,10 @@ createRoot(root).render(
     routerReplace={() => {}}
     telemetry={false}
   >
-    <AccountTokenResponder />
-    <AccountSessionReporter />
+    <SdkAccount>
+      <AccountTokenResponder />
+      <AccountSessionReporter />
+    </SdkAccount>
     <Steps />
   </ClerkProvider>,
 );

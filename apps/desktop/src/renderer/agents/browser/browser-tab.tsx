@@ -2,7 +2,9 @@ import { useEffect, useState } from "react";
 import type { BrowserProfile } from "../../../shared/hq.ts";
 import { useBrowserStore } from "../../hq-state/browser-store.ts";
 import { formatBytes } from "../../lib/format-bytes.ts";
+import { plainError } from "../../lib/ipc-error.ts";
 import { relativeTime } from "../../lib/relative-time.ts";
+import { useToastIfLeft } from "../../lib/use-refusal.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { rowsClass } from "../../ui/card.tsx";
@@ -17,6 +19,12 @@ export function BrowserTab({ agentId }: { agentId: string }) {
   const error = profilesError[agentId] ?? null;
   const hasRows = profiles !== undefined && profiles.length > 0;
   const [pending, setPending] = useState<string | null>(null);
+  const sayIfLeft = useToastIfLeft();
+  // The row goes at once. After a refusal the store puts it back and says why.
+  const remove = (name: string) =>
+    removeProfile(agentId, name).catch((failure) =>
+      sayIfLeft(`Could not delete ${name}. ${plainError(failure)}`),
+    );
 
   useEffect(() => {
     loadProfiles(agentId);
@@ -31,7 +39,7 @@ export function BrowserTab({ agentId }: { agentId: string }) {
           it out.
         </p>
       </div>
-      <TabError error={error} isRead={hasRows} onRetry={() => loadProfiles(agentId)} />
+      <TabError error={error} canRetry={!hasRows} onRetry={() => loadProfiles(agentId)} />
       {!profiles && error === null && <Reading>Loading…</Reading>}
       {profiles?.length === 0 && error === null && (
         <NothingHere>
@@ -49,8 +57,7 @@ export function BrowserTab({ agentId }: { agentId: string }) {
       {pending !== null && (
         <ConfirmDeleteDialog
           name={pending}
-          // The row goes at once. After a refusal the store puts it back and says why.
-          onDelete={() => void removeProfile(agentId, pending).catch(() => {})}
+          onDelete={() => void remove(pending)}
           onClose={() => setPending(null)}
         />
       )}

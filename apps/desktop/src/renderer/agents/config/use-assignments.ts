@@ -1,6 +1,6 @@
 import { useRef, useState } from "react";
 import type { ConfiguredAgent } from "../../../shared/agents.ts";
-import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { type AgentsStore, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useRefusal } from "../../lib/use-refusal.ts";
 import { saveFailure } from "./card-place.ts";
 
@@ -35,8 +35,10 @@ export function useAssignments(agent: ConfiguredAgent, field: ScopeField): Assig
     return others.length > 0 || field === "mcpServers" ? others : null;
   };
 
-  async function persistAssignment(change: Change) {
-    const { agents, updateAgent } = useAgentsStore.getState();
+  async function persistAssignment(change: Change, updateAgent: AgentsStore["updateAgent"]) {
+    const { agents, updateAgent: current } = useAgentsStore.getState();
+    // The rest would go to another HQ, which has built the store anew.
+    if (current !== updateAgent) return;
     const config = agents.find(({ id }) => id === agent.id)?.config ?? agent.config;
     try {
       await updateAgent(agent.id, { [field]: apply(config[field] ?? null, change) });
@@ -52,7 +54,8 @@ export function useAssignments(agent: ConfiguredAgent, field: ScopeField): Assig
     change(change) {
       setError(null);
       setPending((changes) => [...changes, change]);
-      queue.current = queue.current.then(() => persistAssignment(change));
+      const { updateAgent } = useAgentsStore.getState();
+      queue.current = queue.current.then(() => persistAssignment(change, updateAgent));
     },
   };
 }

@@ -5,6 +5,7 @@ import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { api } from "../../lib/bridge.ts";
 import { formatClock } from "../../lib/clock.ts";
+import { onFirstClick } from "../../lib/first-click.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
@@ -44,7 +45,11 @@ export function CardActions({ item, limit, asksItself, card, onSettling }: CardA
     settle: (command) =>
       write(async () => {
         onSettling();
-        await command();
+        await command().catch((failure) => {
+          // Only the answer may be lost, or the matter settled elsewhere.
+          useNeedsYouStore.getState().load();
+          throw failure;
+        });
         useNeedsYouStore.getState().resolve(id);
         // The agent's line in the sidebar tells of its limit and its routines.
         useWorkStore.getState().refresh(agentId);
@@ -71,8 +76,7 @@ export function CardActions({ item, limit, asksItself, card, onSettling }: CardA
             className={cx(asksItself && "-my-1 -ml-3")}
             data-primary={isPrimary || undefined}
             disabled={isBusy}
-            // By the second click of a double click, the next card's button stands here.
-            onClick={({ detail: clicks }) => clicks < 2 && run()}
+            onClick={onFirstClick(run)}
           >
             {label}
           </Button>

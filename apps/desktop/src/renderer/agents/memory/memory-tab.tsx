@@ -2,6 +2,8 @@ import { useRef, useState } from "react";
 import type { MemoryConfig, MemoryEntry } from "../../../shared/agents.ts";
 import { useAgentMemoryStore } from "../../hq-state/agent-memory-store.ts";
 import { useShownAgent } from "../../hq-state/shown-agent.ts";
+import { plainError } from "../../lib/ipc-error.ts";
+import { useToastIfLeft } from "../../lib/use-refusal.ts";
 import { Card } from "../../ui/card.tsx";
 import { Checkbox } from "../../ui/checkbox.tsx";
 import { Reading } from "../../ui/read-state.tsx";
@@ -15,6 +17,7 @@ export function MemoryTab({ agentId }: { agentId: string }) {
   const { memories, config, isRead, error } = store;
   const [editing, setEditing] = useState<MemoryEntry | null>(null);
   const lastAsked = useRef("");
+  const sayIfLeft = useToastIfLeft();
 
   const open = async (name: string) => {
     lastAsked.current = name;
@@ -26,22 +29,23 @@ export function MemoryTab({ agentId }: { agentId: string }) {
     await store.remove(agentId, name);
     setEditing((shown) => (shown?.name === name ? null : shown));
   };
+  const saveConfig = (patch: Partial<MemoryConfig>) =>
+    store
+      .saveConfig(agentId, patch)
+      .catch((failure) => sayIfLeft(`Could not save. ${plainError(failure)}`));
 
   return (
     <>
       <TabHeading title="Memory" count={isRead && memories.length} />
       <TabError
         error={editing ? null : error}
-        isRead={isRead}
+        canRetry={store.loadFailed}
         onRetry={() => store.load(agentId)}
       />
       {!isRead && error === null && <Reading>Loading…</Reading>}
       {isRead && (
         <>
-          <MemoryConfigStrip
-            config={config}
-            onChange={(patch) => store.saveConfig(agentId, patch).catch(() => {})}
-          />
+          <MemoryConfigStrip config={config} onChange={saveConfig} />
           <MemoryList memories={memories} onEdit={open} onDelete={remove} />
         </>
       )}

@@ -33,6 +33,9 @@ export function AgentPage({ agent, onRemove }: AgentPageProps) {
     const isBrowserLink = search.tab === "browser" && agent.config?.tools?.includes(BROWSER_TOOL);
     return isBrowserLink || search.tab === "work" ? search.tab : undefined;
   });
+  useEffect(() => {
+    if (search.tab === "work") openTab("work");
+  }, [search.tab]);
   const context = {
     agent,
     messagingSupported,

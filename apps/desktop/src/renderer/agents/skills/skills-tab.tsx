@@ -50,7 +50,7 @@ export function SkillsTab({ agentId }: { agentId: string }) {
         {opener("install", "+ Install")}
         {opener("create", "+ Create")}
       </TabHeading>
-      <TabError error={error} isRead={isRead} onRetry={() => store.load(agentId)} />
+      <TabError error={error} canRetry={store.loadFailed} onRetry={() => store.load(agentId)} />
       {panel === "create" && (
         <CreateForm
           onCreate={(skill) => store.create(agentId, skill)}

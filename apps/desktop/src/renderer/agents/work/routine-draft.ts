@@ -73,6 +73,12 @@ export function routineEdit(
   return typeof schedule === "string" ? schedule : { ...edit, schedule };
 }
 
+/** What was left alone isn't sent: the agent may have changed it while the form was open. */
+export const changesOf = (edit: RoutineEdit, initial: RoutineFormState): Partial<RoutineEdit> =>
+  Object.fromEntries(
+    Object.entries(edit).filter(([field, value]) => value !== Reflect.get(initial, field)),
+  );
+
 const scheduleFieldsChanged = (a: RoutineFormState, b: RoutineFormState): boolean =>
   SCHEDULE_FIELDS.some((field) => JSON.stringify(a[field]) !== JSON.stringify(b[field]));
 

@@ -8,6 +8,7 @@ import { TextArea, TextField } from "../../ui/field.tsx";
 import { RadioGroup } from "../../ui/radio-group.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 import {
+  changesOf,
   initialState,
   type RoutineEdit,
   type RoutineFormState,
@@ -31,8 +32,8 @@ interface RoutineFormProps {
   routine: RoutineRecord | null;
   timeZone: string;
   pending: boolean;
-  /** Answers with the refusal, if there is one. */
-  onSubmit: (edit: RoutineEdit) => Promise<string | null>;
+  /** Answers with the refusal, if there is one. `changes` is the part that the user has touched. */
+  onSubmit: (edit: RoutineEdit, changes: Partial<RoutineEdit>) => Promise<string | null>;
   /** Not for a form that was left meanwhile: another may stand in its place by now. */
   onSaved: () => void;
   onCancel: () => void;
@@ -56,7 +57,8 @@ export function RoutineForm(props: RoutineFormProps) {
     const edit = routineEdit(state, routine && initial, zone, Date.now());
     if (typeof edit === "string") return setError(edit);
     setError(null);
-    const refusal = await onSubmit(edit);
+    const changes = changesOf(edit, initial);
+    const refusal = Object.keys(changes).length > 0 ? await onSubmit(edit, changes) : null;
     if (refusal !== null) setError(refusal);
     else if (isShown()) onSaved();
   }

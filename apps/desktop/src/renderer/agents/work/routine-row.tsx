@@ -54,7 +54,7 @@ export function RoutineRow({ view, routine }: RoutineRowProps) {
         routine={routine}
         timeZone={view.timeZone}
         pending={pending === "save"}
-        onSubmit={(edit) => updateRoutine(agentId, id, edit, "save")}
+        onSubmit={(_, changes) => updateRoutine(agentId, id, changes, "save")}
         onSaved={() => setMode("showing")}
         onCancel={() => setMode("showing")}
       />

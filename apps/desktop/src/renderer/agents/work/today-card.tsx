@@ -80,9 +80,8 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
     setSaveError(null);
     const limit = Number(draft);
     const patch = byTokens ? { dailyLimitTokens: limit } : { dailyLimitUsd: limit };
-    const isSaved = await useWorkStore.getState().setLimit(agentId, patch);
-    if (!isSaved)
-      setSaveError(useWorkStore.getState().errors[agentId] || "The limit was not saved.");
+    const refusal = await useWorkStore.getState().setLimit(agentId, patch);
+    if (refusal !== null) setSaveError(refusal || "The limit was not saved.");
     else if (isShown()) onClose();
   }
 

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import { useWorkStore } from "../../hq-state/work-store.ts";
+import { api } from "../../lib/bridge.ts";
 import { localTimeZone } from "../../lib/clock.ts";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { GoalsCard } from "./goals-card.tsx";
@@ -29,7 +30,11 @@ export function WorkTab({ agentId, agentName, editLimit }: WorkTabProps) {
       setNow(Date.now());
       load(agentId);
     }, REFRESH_MS);
-    return () => clearInterval(timer);
+    const stopOpenings = api().onGatewayEventsOpened(() => load(agentId));
+    return () => {
+      clearInterval(timer);
+      stopOpenings();
+    };
   }, [load, agentId]);
 
   const failure = error && <ReadFailure onRetry={() => load(agentId)}>{error}</ReadFailure>;

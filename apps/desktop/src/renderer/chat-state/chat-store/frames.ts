@@ -21,6 +21,9 @@ type Actions = Pick<
   "applyFrame" | "applySubagentProgress" | "applyBrowserSession" | "markBrowserSessionClosed"
 >;
 
+/** Only the chat screen shows every word; for the other screens a frame apiece is wasted. */
+const UNWATCHED_BATCH_MS = 100;
+
 interface Batch {
   readonly frames: EventFrame[];
   readonly applied: PromiseWithResolvers<void>;
@@ -34,7 +37,7 @@ export function frames(
   context: ChatContext,
   turns: TurnTracker,
 ): { actions: Actions; inner: Provides<"flushFrames"> } {
-  const { get, set, beforeNextFrame, inner } = context;
+  const { get, set, after, beforeNextFrame, inner } = context;
   let batch: Batch | null = null;
 
   function flushFrames(): void {
@@ -88,7 +91,8 @@ export function frames(
         }
         if (!batch) {
           batch = { frames: [], applied: Promise.withResolvers() };
-          beforeNextFrame(flushFrames);
+          if (get().mainChatSurfaceActive) beforeNextFrame(flushFrames);
+          else after(UNWATCHED_BATCH_MS, flushFrames);
         }
         batch.frames.push(frame);
         return batch.applied.promise;

@@ -1,4 +1,4 @@
-import { mobileError } from "../chat-errors.ts";
+import { chatFailureSentence, mobileError } from "../chat-errors.ts";
 import type { ChatContext } from "./context.ts";
 import { reopenDelayMs } from "./retry-delay.ts";
 import type { ChatState } from "./state.ts";
@@ -65,8 +65,15 @@ export function createOfflineMode({ get, set, after }: Pick<ChatContext, "get" |
     },
     afterFailedFirstPage(error: unknown): void {
       hasListFailed = true;
-      if (mobileError(error)?.code === "gateway_offline") handleApiError(error);
-      else checkLater();
+      if (mobileError(error)?.code === "gateway_offline") {
+        handleApiError(error);
+        return;
+      }
+      // Without a first list no chat can be started, and nothing else would say why.
+      if (get().conversationAuthority === "unresolved") {
+        set({ conversationError: `Your chats did not load. ${chatFailureSentence(error)}` });
+      }
+      checkLater();
     },
   };
 }

@@ -65,6 +65,8 @@ export function oneWay({ chat, get, set, randomId, track }: ChatContext): Action
       const key = conversationKey(ref);
       const runId = activeTurnOf(ref) ?? get().localTurnIds[key];
       if (runId === undefined) throw new Error("Conversation does not have an active turn");
+      // Why the last try failed is no news any more.
+      if (get().commandIssuesByConversation[key]?.kind === "answer") get().clearCommandIssue(ref);
       const token = remember(ref, runId, { kind: "answer", questionId });
       set(({ answerAttemptsByConversation: attempts }) => ({
         answerAttemptsByConversation: {

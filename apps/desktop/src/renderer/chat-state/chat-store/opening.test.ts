@@ -131,6 +131,18 @@ describe("a gap in the stream", () => {
   });
 });
 
+it("applies words ten times a second, not at every frame, while no chat is on show", async () => {
+  const chat = chatHarness();
+  await chat.get().loadConversations();
+  await chat.get().openConversation(c1, "office");
+  await chat.get().applyFrame(accepted("r1", 1));
+  void chat.get().applyFrame(event("r1", 2, word("On")));
+  await chat.draw();
+  expect(chat.get().projections[KEY]?.lastAppliedSeq).toBe(1);
+  await chat.advance(100);
+  expect(chat.get().projections[KEY]?.lastAppliedSeq).toBe(2);
+});
+
 describe("a lost link", () => {
   async function losingChat() {
     const chat = chatHarness();

@@ -15,7 +15,7 @@ import { keepOptimisticMessages } from "../projection/optimistic.ts";
 import { reuseUnchanged } from "../projection/reuse.ts";
 import type { ChatContext, Provides } from "./context.ts";
 import { isOffline } from "./offline.ts";
-import { withCommandsEnded } from "./pending-commands.ts";
+import { withCommandsEnded, withLostAnswersRejected } from "./pending-commands.ts";
 import type { ChatActions } from "./state.ts";
 import { conversationSourceFor, isIdle, isUnacceptedSend, withRunsSettled } from "./summaries.ts";
 
@@ -61,6 +61,7 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
       const bootstrap = await chat.chatGetInitialState(ref);
       if (!isCurrent()) return;
       installBootstrap(ref, bootstrap);
+      set((state) => withLostAnswersRejected(state, key));
       // An archived one has nothing more to tell.
       if (bootstrap.conversation.status !== "archived") {
         await chat.chatSubscribeConversation(ref, bootstrap.throughSeq);
@@ -146,6 +147,7 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
           return reread(ref, resubscribe, isCurrent);
         }
         installBootstrap(ref, bootstrap, true, missing);
+        if (resubscribe) set((state) => withLostAnswersRejected(state, key));
       } else if (!resubscribe) {
         return;
       }

@@ -35,3 +35,25 @@ export function withCommandsEnded(
         : { ...pendingLegacyCommandsByConversation, [key]: Object.fromEntries(waiting) },
   };
 }
+
+/**
+ * The HQ acknowledges no answer. A run that still stands at its question after the link was lost
+ * never got one, and would wait for good: the user may send it again.
+ */
+export function withLostAnswersRejected(
+  state: ChatState,
+  key: ConversationKey,
+): Partial<ChatState> {
+  const { answerAttemptsByConversation: attempts, projections } = state;
+  const projection = projections[key];
+  const entry = projection?.timeline.findLast((entry) => entry.kind === "assistant_segment");
+  const last = entry && projection?.liveSegments.get(entry.assistantMessageId)?.events.at(-1);
+  const lost = last?.type === "question" ? attempts[key]?.[String(last.id)] : undefined;
+  if (lost?.state !== "pending") return state;
+  return {
+    answerAttemptsByConversation: {
+      ...attempts,
+      [key]: { ...attempts[key], [lost.questionId]: { ...lost, state: "rejected" } },
+    },
+  };
+}

@@ -14,7 +14,7 @@ import type { ChatState, SendIntent } from "./state.ts";
 type Summaries = readonly ConversationSummary[];
 
 /** Running ones first, then the latest change first. */
-export const sortConversations = (conversations: Summaries): Summaries =>
+const sortConversations = (conversations: Summaries): Summaries =>
   conversations.toSorted(
     (a, b) =>
       Number(b.status === "running") - Number(a.status === "running") ||

@@ -116,6 +116,7 @@ export function ChatComposer({
         <textarea
           ref={fieldRef}
           aria-label="Message"
+          dir="auto"
           rows={1}
           value={draft.text}
           placeholder={placeholder}

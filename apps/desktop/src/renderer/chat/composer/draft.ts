@@ -70,10 +70,7 @@ export const isComplete = (draft: ComposerDraft, maxImages: number): boolean =>
   draft.reading === 0 &&
   validateImageGroup(draft.images, maxImages) === null;
 
-export const payloadFromDraft = ({
-  text,
-  images,
-}: Pick<ComposerDraft, "text" | "images">): Payload => ({
+const payloadFromDraft = ({ text, images }: Pick<ComposerDraft, "text" | "images">): Payload => ({
   text: text.trim(),
   ...(images.length > 0 && {
     images: images.map(({ mediaType, data }) => ({ mediaType, data })),

@@ -14,7 +14,7 @@ const MAX_TOTAL_IMAGE_BYTES = 12 * 1024 * 1024;
 /** What a file picker offers. */
 export const ACCEPTED_IMAGES = IMAGE_MEDIA_TYPES.join();
 
-export const UNREADABLE_IMAGE = "Unable to read this image.";
+const UNREADABLE_IMAGE = "Unable to read this image.";
 
 export const tooManyImagesMessage = (maxImages: number): string =>
   `Maximum ${maxImages} images per message.`;

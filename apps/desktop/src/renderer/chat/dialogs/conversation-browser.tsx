@@ -1,7 +1,7 @@
 import { Pencil, Trash2 } from "lucide-react";
 import { type ReactNode, type RefObject, useState } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
-import { deleteFailure } from "../../chat-state/chat-errors.ts";
+import { deleteFailure, olderChatsFailure } from "../../chat-state/chat-errors.ts";
 import { isUnusedConversation } from "../../chat-state/chat-store/summaries.ts";
 import {
   type ConversationKey,
@@ -28,6 +28,7 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
   const chats = useChatList();
   const openTabKeys = useChatStore((state) => state.openTabKeys);
   const isOnline = useChatStore((state) => state.gatewayOnline);
+  const isListed = useChatStore((state) => state.conversationAuthority !== "unresolved");
   const hasMore = useChatStore((state) => state.nextConversationCursor !== null);
   const [renaming, setRenaming] = useState<ConversationKey | null>(null);
   const [deleting, setDeleting] = useState<ConversationKey | null>(null);
@@ -42,6 +43,13 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
       .getState()
       .selectConversation(conversationRefFromKey(key))
       .catch(() => {});
+  };
+  const loadMore = () => {
+    setFailure(null);
+    useChatStore
+      .getState()
+      .loadMoreConversations()
+      .catch((error) => setFailure(olderChatsFailure(error)));
   };
   const entryFor = (chat: ConversationSummary): SearchEntry => {
     const key = conversationKey(chat);
@@ -97,7 +105,7 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
       title="Conversations"
       placeholder="Search conversations…"
       hint="↑↓ to navigate · Enter to open · Esc to close"
-      emptyText={emptyText(hasMore, listed.length)}
+      emptyText={isListed ? emptyText(hasMore, listed.length) : "Chats have not loaded yet."}
       entries={listed.map(entryFor)}
       isEditing={renaming !== null}
       onChoose={open}
@@ -110,16 +118,7 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
         </p>
       )}
       {hasMore && (
-        <Button
-          look="quiet"
-          className="mt-1 w-full"
-          onClick={() =>
-            useChatStore
-              .getState()
-              .loadMoreConversations()
-              .catch(() => {})
-          }
-        >
+        <Button look="quiet" className="mt-1 w-full" onClick={loadMore}>
           Load more conversations
         </Button>
       )}

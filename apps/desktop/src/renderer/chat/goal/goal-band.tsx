@@ -5,6 +5,7 @@ import type { GoalSummary } from "../../../shared/conversations.ts";
 import { useGoalStore } from "../../chat-state/goal-store.ts";
 import { goalMetaLine, goalStateLabel } from "../../chat-state/goal-words.ts";
 import type { SwarmStripSummary } from "../../chat-state/subagent-groups.ts";
+import { onFirstClick } from "../../lib/first-click.ts";
 import { SubagentDots } from "../../transcript/subagents/subagent-status.tsx";
 import { Button, buttonClass } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
@@ -90,7 +91,7 @@ export function GoalBand(props: GoalBandProps) {
             ref={mainButton}
             size="small"
             disabled={pending !== undefined}
-            onClick={() => command(id, { type: main })}
+            onClick={onFirstClick(() => command(id, { type: main }))}
           >
             {commandWord(main === "pause" ? "Pause" : "Resume", main, pending)}
           </Button>

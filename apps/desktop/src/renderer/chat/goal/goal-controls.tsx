@@ -1,5 +1,6 @@
 import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
+import { onFirstClick } from "../../lib/first-click.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextArea } from "../../ui/field.tsx";
 import { takeFocus } from "../take-focus.ts";
@@ -74,7 +75,7 @@ export function GoalControls({ objective, editable, pending, onEdit, onClear }: 
         <Button look="quiet" size="small" autoFocus disabled={isBusy} onClick={leave}>
           Keep
         </Button>
-        <Button look="danger" size="small" disabled={isBusy} onClick={onClear}>
+        <Button look="danger" size="small" disabled={isBusy} onClick={onFirstClick(onClear)}>
           {commandWord("Clear", "clear", pending)}
         </Button>
       </div>

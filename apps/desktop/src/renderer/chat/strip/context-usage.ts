@@ -18,7 +18,7 @@ const COUNTS = [
   ["cacheWriteTokens", "cache_write_tokens"],
 ] as const;
 
-export const totalContextTokens = (usage: TokenUsage): number =>
+const totalContextTokens = (usage: TokenUsage): number =>
   COUNTS.reduce((total, spellings) => {
     const count = spellings.map((name) => usage[name]).find((value) => typeof value === "number");
     return total + (typeof count === "number" ? count : 0);

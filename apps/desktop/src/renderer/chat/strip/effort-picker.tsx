@@ -1,12 +1,13 @@
 import { ChevronDown, Gauge } from "lucide-react";
 import { Popover } from "radix-ui";
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { MobileEffort } from "../../../shared/conversations.ts";
 import {
   clampEffortForDisplay,
   DEFAULT_EFFORT_HINT,
   MOBILE_EFFORT_LABELS,
 } from "../../chat-state/effort.ts";
+import { takeFocus } from "../take-focus.ts";
 import { STRIP_TRIGGER_CLASS, StripList, StripOption } from "./strip-list.tsx";
 
 type Effort = MobileEffort | null;
@@ -26,7 +27,13 @@ export const effortLabel = (effort: Effort): string =>
 export function ChatEffortPicker({ value, levels, disabled, onChange }: EffortPickerProps) {
   const [isOpen, setOpen] = useState(false);
   const [isSaving, setSaving] = useState(false);
+  const trigger = useRef<HTMLButtonElement>(null);
   const shown = value && clampEffortForDisplay(value, levels);
+
+  // The button can't take the focus back from its list while it is off.
+  useEffect(() => {
+    if (isSaving) return () => takeFocus(trigger.current);
+  }, [isSaving]);
 
   const choose = async (effort: Effort) => {
     setOpen(false);
@@ -39,6 +46,7 @@ export function ChatEffortPicker({ value, levels, disabled, onChange }: EffortPi
   return (
     <Popover.Root open={isOpen} onOpenChange={setOpen}>
       <Popover.Trigger
+        ref={trigger}
         aria-label={`Effort: ${effortLabel(shown)}`}
         aria-haspopup="listbox"
         title={isSaving ? "Saving…" : effortTitle(value, shown)}
@@ -63,7 +71,7 @@ export function ChatEffortPicker({ value, levels, disabled, onChange }: EffortPi
   );
 }
 
-export function effortTitle(stored: Effort, shown: Effort): string {
+function effortTitle(stored: Effort, shown: Effort): string {
   if (stored === null) return DEFAULT_EFFORT_HINT;
   return stored === shown
     ? "Change effort for this conversation"

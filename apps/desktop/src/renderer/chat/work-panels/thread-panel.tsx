@@ -91,7 +91,12 @@ function Messages({
   const list = useRef<HTMLOListElement>(null);
   useFollowEnd(scroller, list, String(messages.length));
   return (
-    <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto -outline-offset-2">
+    <div
+      ref={scroller}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+      tabIndex={0}
+      className="min-h-0 flex-1 overflow-y-auto -outline-offset-2"
+    >
       <ol ref={list} className="space-y-4 p-4">
         {messages.map((message) => (
           <ThreadMessage key={message.id} message={message} agentNames={agentNames} />

@@ -26,13 +26,24 @@ export function GatewayConnectionWizard(props: {
   const headingId = useId();
   const isBusy = wizard.running !== null;
 
+  // It opens at the foot of a long card, where most of a step would lie out of sight.
+  const frame = useRef<HTMLElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every step has a height of its own
+  useEffect(() => {
+    frame.current?.scrollIntoView({ block: "nearest" });
+  }, [step]);
+
   const back = () => {
     setCameFrom(step);
     setStep("choose");
   };
 
   return (
-    <section aria-labelledby={headingId} className="@container flex flex-col gap-3">
+    <section
+      ref={frame}
+      aria-labelledby={headingId}
+      className="@container flex scroll-my-4 flex-col gap-3"
+    >
       <header className="flex min-h-7 items-center justify-between gap-4">
         <SectionHeading as={`h${level}`} id={headingId}>
           Choose an HQ

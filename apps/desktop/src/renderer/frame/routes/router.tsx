@@ -7,7 +7,6 @@ import {
   Outlet,
   redirect,
 } from "@tanstack/react-router";
-import { AccountRoute } from "../../account/account-route.tsx";
 import { Chat } from "../../chat/chat.tsx";
 import { RootLayout } from "../root-layout.tsx";
 import { NotFound } from "./not-found.tsx";
@@ -53,7 +52,11 @@ const underSettings = { getParentRoute: () => settings };
 
 const routeTree = root.addChildren([
   createRoute({ ...underRoot, path: "/", beforeLoad: toChat }),
-  createRoute({ ...underRoot, path: "/account", component: AccountRoute }),
+  createRoute({
+    ...underRoot,
+    path: "/account",
+    component: lazyRouteComponent(() => import("../../account/account-route.tsx"), "AccountRoute"),
+  }),
   agents.addChildren([
     createRoute({
       ...underAgents,

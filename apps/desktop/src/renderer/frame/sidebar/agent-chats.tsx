@@ -1,9 +1,11 @@
 import type { ReactNode } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { olderChatsFailure } from "../../chat-state/chat-errors.ts";
 import { hasMoreThanRecent, recentChats } from "../../chat-state/chats-by-agent.ts";
 import { type ConversationKey, conversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { toggleAgentView, useAgentView } from "./agent-views.ts";
 import { ChatRow } from "./chat-row.tsx";
 import { useChatRows } from "./chat-rows.ts";
@@ -30,7 +32,6 @@ export function AgentChats({
   const { showsAll, showsArchived } = useAgentView(agent.id);
   const hasOlder = useChatStore((state) => state.nextConversationCursor !== null);
   const isListed = useChatStore((state) => state.conversationAuthority !== "unresolved");
-  const loadMore = useChatStore((state) => state.loadMoreConversations);
   // A chat that others overtake must not take the name along that is being typed.
   const renaming = useChatRows((state) => state.renaming);
   const shortened = hasMoreThanRecent(active) && !showsAll;
@@ -76,9 +77,7 @@ export function AgentChats({
           {showsAll ? "Show fewer" : `Show all (${active.length})`}
         </QuietRow>
       )}
-      {hasOlder && !shortened && (
-        <QuietRow onClick={() => loadMore().catch(() => {})}>Load older chats</QuietRow>
-      )}
+      {hasOlder && !shortened && <QuietRow onClick={loadOlderChats}>Load older chats</QuietRow>}
       {archived.length > 0 && (
         <>
           <QuietRow
@@ -116,4 +115,11 @@ function QuietRow({
       {children}
     </button>
   );
+}
+
+function loadOlderChats(): void {
+  useChatStore
+    .getState()
+    .loadMoreConversations()
+    .catch((error) => useUndoToastStore.getState().show(olderChatsFailure(error)));
 }

@@ -64,7 +64,8 @@ export function AgentNav({ collapsed }: { collapsed: boolean }) {
         className={cx(
           "shrink scroll-pb-5 overflow-y-auto",
           collapsed ? "flex flex-col items-center gap-1 py-1" : "px-2",
-          agents.length > 0 && "min-h-24",
+          // A shorter list would leave a gap below it.
+          agents.length > 2 && "min-h-24",
         )}
       >
         {agents.map((agent) =>

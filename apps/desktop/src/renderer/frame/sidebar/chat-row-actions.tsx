@@ -2,6 +2,7 @@ import { Archive, ArchiveRestore, Ellipsis, Pencil, Trash2 } from "lucide-react"
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { archiveBlockReason, canRestore } from "../../chat-state/archive.ts";
 import { hasPendingWakeUp, useWorkStore } from "../../hq-state/work-store.ts";
+import { onFirstClick } from "../../lib/first-click.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { DropdownMenu, type MenuEntry } from "../../ui/menu.tsx";
 import { archiveChat, askToDelete, openNameField, restoreChat } from "./chat-rows.ts";
@@ -58,7 +59,7 @@ export function ChatRowActions({ chat, archiveSupported }: ChatRowActionsProps) 
           aria-description={blocked ?? undefined}
           aria-disabled={blocked !== null}
           size="small"
-          onClick={() => blocked === null && archiveChat(chat, "sidebar_button")}
+          onClick={onFirstClick(() => blocked === null && archiveChat(chat, "sidebar_button"))}
         >
           <Archive />
         </IconButton>
@@ -67,7 +68,7 @@ export function ChatRowActions({ chat, archiveSupported }: ChatRowActionsProps) 
         <IconButton
           label="Restore chat"
           size="small"
-          onClick={() => restoreChat(chat, "sidebar_button")}
+          onClick={onFirstClick(() => restoreChat(chat, "sidebar_button"))}
         >
           <ArchiveRestore />
         </IconButton>

@@ -7,7 +7,9 @@ import {
 } from "@tanstack/react-router";
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
+import type { AgentRecord } from "../../../shared/agents.ts";
 import type { NeedsYouItem } from "../../../shared/work.ts";
+import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
@@ -25,14 +27,30 @@ const Row = () => (
   </TooltipProvider>
 );
 
-test("Ctrl+J leads to what waits, and is left to others when nothing does", async () => {
-  const items = ["a", "b"].map((id) => ({ id, createdAt: id }) as NeedsYouItem);
-  installFakeBridge({ needsYouList: async () => ({ items }) });
+function showRow() {
   const router = createRouter({
     routeTree: createRootRoute({ component: Row }),
     history: createMemoryHistory(),
   });
   render(<RouterProvider router={router as never} />);
+  return router;
+}
+
+test("what a deleted agent needed goes with it", async () => {
+  let items = [{ id: "question", createdAt: "" } as NeedsYouItem];
+  installFakeBridge({ needsYouList: async () => ({ items }) });
+  useAgentsStore.setState({ agents: [{ id: "ada" } as AgentRecord] });
+  showRow();
+  await screen.findByRole("button", { name: "Needs you, 1 item" });
+  items = [];
+  await act(async () => useAgentsStore.setState({ agents: [] }));
+  expect(screen.queryByRole("button")).toBeNull();
+});
+
+test("Ctrl+J leads to what waits, and is left to others when nothing does", async () => {
+  const items = ["a", "b"].map((id) => ({ id, createdAt: id }) as NeedsYouItem);
+  installFakeBridge({ needsYouList: async () => ({ items }) });
+  const router = showRow();
   await screen.findByRole("button", { name: "Needs you, 2 items" });
 
   act(() => useNeedsYouStore.getState().snooze("a", Date.now() + 60_000));

@@ -2,6 +2,7 @@ import { useNavigate, useRouterState } from "@tanstack/react-router";
 import { Bell } from "lucide-react";
 import { useEffect, useEffectEvent } from "react";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useNeedsYouStore, visibleNeedsYou } from "../../hq-state/needs-you-store.ts";
 import { api } from "../../lib/bridge.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
@@ -57,7 +58,7 @@ export function NeedsYouRow({ collapsed }: { collapsed: boolean }) {
           data-count={count}
           className={cx(
             "min-w-4 rounded-full bg-brand px-1 text-center font-semibold text-micro text-on-brand tabular-nums before:content-[attr(data-count)]",
-            collapsed && "absolute top-0.5 right-0.5",
+            collapsed && "absolute -top-0.5 left-5 ring-2 ring-panel",
           )}
         />
       </button>
@@ -65,15 +66,16 @@ export function NeedsYouRow({ collapsed }: { collapsed: boolean }) {
   );
 }
 
-/** A chat that moves on can ask something, or have got its answer. */
+/** A chat that moves on can ask something, or have got its answer; a deleted agent asks nothing. */
 function useFreshNeedsYou() {
   const conversations = useChatStore((state) => state.conversations);
+  const agentCount = useAgentsStore((state) => state.agents.length);
   const load = useNeedsYouStore((state) => state.load);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a changed list is the reason to ask
   useEffect(() => {
     load();
-  }, [load, conversations]);
+  }, [load, conversations, agentCount]);
 
   useEffect(() => {
     const timer = setInterval(load, NEEDS_YOU_POLL_MS);

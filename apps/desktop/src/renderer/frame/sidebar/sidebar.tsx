@@ -1,6 +1,7 @@
 import { useLocation } from "@tanstack/react-router";
 import { Building2, PanelLeftClose, PanelLeftOpen, Settings } from "lucide-react";
 import { useRef } from "react";
+import { keepFocus } from "../../lib/keep-focus.ts";
 import { sidebarMaxWidth, useUIStore } from "../../lib/ui-store.ts";
 import { OrvantaLogo, OrvantaMark } from "../../ui/brand-mark.tsx";
 import { cx } from "../../ui/cx.ts";
@@ -43,7 +44,11 @@ export function Sidebar() {
         {!collapsed && <HealthDot health={health} className="ml-auto" />}
         <CollapseButton />
       </header>
-      <nav aria-label="Main" className="flex min-h-0 flex-1 flex-col overflow-y-auto pb-2">
+      <nav
+        ref={keepFocus}
+        aria-label="Main"
+        className="flex min-h-0 flex-1 flex-col overflow-y-auto pb-2"
+      >
         <NeedsYouRow collapsed={collapsed} />
         <AgentNav collapsed={collapsed} />
         <div className="mx-3 my-2 h-px shrink-0 bg-line" />

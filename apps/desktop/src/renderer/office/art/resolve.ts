@@ -56,7 +56,7 @@ export function createResolveSheet(
   };
 }
 
-export function createResolveFurniture(meta: FurnitureTable, urlOf: UrlOf): ResolveFurniture {
+function createResolveFurniture(meta: FurnitureTable, urlOf: UrlOf): ResolveFurniture {
   return (name) => {
     const size = meta[name];
     const url = urlOf(`./assets/furniture/${name}.png`);

@@ -9,6 +9,7 @@ import {
   type CharacterState,
   type Glyph,
   type OfficeAgent,
+  type OfficeCaps,
   type OfficeInput,
   type OfficeModel,
   STATE_PRECEDENCE,
@@ -41,10 +42,7 @@ const STATE_GLYPH: Record<StateKind, Glyph> = {
   idle: "moon",
 };
 
-export function deriveOffice(
-  input: OfficeInput,
-  { bubbleCap }: { bubbleCap: number },
-): OfficeModel {
+export function deriveOffice(input: OfficeInput, { bubbleCap }: OfficeCaps): OfficeModel {
   const chats = chatsByAgent(input.conversations, null);
   const needs = Map.groupBy(input.needsYou.items, ({ agentId }) => agentId);
   const characters = input.agents.toSorted(compareAgents).map((agent) => {

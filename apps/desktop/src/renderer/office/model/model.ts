@@ -27,6 +27,11 @@ export interface OfficeInput {
   readonly now: number;
 }
 
+/** What the size of the room allows. */
+export interface OfficeCaps {
+  readonly bubbleCap: number;
+}
+
 /** The sprite kind of each agent. */
 export type Kinds = Readonly<Record<string, string>>;
 

@@ -1,18 +1,24 @@
 import { TICK_MS } from "../room/walk.ts";
 
-/** Tells the time at every tick while the page can be seen, until the answer is called. */
-export function startTicker(onTick: (now: number) => void): () => void {
-  let interval: ReturnType<typeof setInterval> | undefined;
+/** The clock of the wandering. It beats only while somebody listens and the page can be seen. */
+export const officeTicker = createTicker(document);
 
-  function followVisibility(): void {
-    clearInterval(interval);
-    if (!document.hidden) interval = setInterval(() => onTick(Date.now()), TICK_MS);
-  }
+function createTicker(page: Document) {
+  return {
+    now: (): number => Date.now(),
 
-  document.addEventListener("visibilitychange", followVisibility);
-  followVisibility();
-  return () => {
-    document.removeEventListener("visibilitychange", followVisibility);
-    clearInterval(interval);
+    subscribe(listener: (now: number) => void): () => void {
+      let interval: ReturnType<typeof setInterval> | undefined;
+      const followVisibility = () => {
+        clearInterval(interval);
+        if (!page.hidden) interval = setInterval(() => listener(Date.now()), TICK_MS);
+      };
+      page.addEventListener("visibilitychange", followVisibility);
+      followVisibility();
+      return () => {
+        page.removeEventListener("visibilitychange", followVisibility);
+        clearInterval(interval);
+      };
+    },
   };
 }

@@ -1,10 +1,10 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import type { CharacterModel } from "../model/model.ts";
 import type { OfficeLayout } from "../room/layout.ts";
-import { type FlavourWorld, snapAll, stepFlavour } from "../room/movement.ts";
+import { type FlavourWorld, isDue, snapAll, stepFlavour } from "../room/movement.ts";
 import { seedFor } from "../room/random.ts";
 import { tickAt } from "../room/walk.ts";
-import { startTicker } from "./ticker.ts";
+import { officeTicker } from "./ticker.ts";
 
 /** Makes the wandering differ from one run of the application to the next. */
 const SESSION_SEED = Math.floor(Math.random() * 2 ** 32);
@@ -17,7 +17,7 @@ export function useOfficeFlavour(
 ): FlavourWorld {
   const [drawn, setDrawn] = useState(() => {
     const ids = characters.map(({ agentId }) => agentId);
-    return snapAll(characters, layout, seedFor(ids, SESSION_SEED), tickAt(Date.now()));
+    return snapAll(characters, layout, seedFor(ids, SESSION_SEED), tickAt(officeTicker.now()));
   });
   const world = useRef(drawn);
   const room = useRef(layout);
@@ -34,11 +34,14 @@ export function useOfficeFlavour(
   });
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of them may move somebody
-  useLayoutEffect(() => step(Date.now()), [characters, layout, reducedMotion]);
+  useLayoutEffect(() => step(officeTicker.now()), [characters, layout, reducedMotion]);
 
   const needsTicks =
     !reducedMotion && (drawn.wanderers > 0 || characters.some(({ canWander }) => canWander));
-  useEffect(() => (needsTicks ? startTicker(step) : undefined), [needsTicks]);
+  useEffect(() => {
+    if (!needsTicks) return;
+    return officeTicker.subscribe((now) => isDue(world.current, tickAt(now)) && step(now));
+  }, [needsTicks]);
 
   return drawn;
 }

@@ -28,6 +28,9 @@ type Names = readonly FurnitureName[];
 const LEFT_CORNER: Names = ["bookshelf", "filing-cabinet", "printer", "coat-stand"];
 const RIGHT_CORNER: Names = ["sofa", "floor-lamp", "plant", "meeting-table"];
 const TAIL: Names = ["plant", "coat-stand", "plant-small"];
+const LOUNGE_CENTRE: Names = ["meeting-table"];
+const LOUNGE_ENDS = { left: "coat-stand", right: "plant-small" } as const;
+const ROW_END: Names = ["plant-small"];
 
 export interface OfficeDecor {
   readonly wall: WallBand;
@@ -75,19 +78,19 @@ function lounge({ layout, span, placer }: Room): (DecorPiece | undefined)[] {
     if (piece) taken.push({ left: piece.x - GAP * px, right: piece.x + piece.w + GAP * px });
     return piece;
   };
-  const standAtEnd = (name: FurnitureName, from: "left" | "right") => {
+  const standAtEnd = (from: "left" | "right") => {
     const open = clearIntervals(span, taken).sort((a, b) => a.left - b.left);
     for (const free of from === "left" ? open : open.reverse()) {
-      const [piece] = placer.stand([name], free, feet, from, maxH);
+      const [piece] = placer.stand([LOUNGE_ENDS[from]], free, feet, from, maxH);
       if (piece) return take(piece);
     }
     return undefined;
   };
 
   const [widest] = clearIntervals(span, taken);
-  const table = take(widest && placer.centre(["meeting-table"], widest, feet, maxH));
+  const table = take(widest && placer.centre(LOUNGE_CENTRE, widest, feet, maxH));
   const rug = take(widest && table && placer.rugUnder(table, widest));
-  return [rug, table, standAtEnd("coat-stand", "left"), standAtEnd("plant-small", "right")];
+  return [rug, table, standAtEnd("left"), standAtEnd("right")];
 }
 
 function corners(
@@ -134,7 +137,7 @@ function rowEnds({ layout, span, placer }: Room): DecorPiece[] {
   return layout.desks
     .filter(({ col }) => col === 0)
     .flatMap(({ anchor }) => [
-      ...(left ? placer.stand(["plant-small"], left, anchor.y, "right") : []),
-      ...(right ? placer.stand(["plant-small"], right, anchor.y, "left") : []),
+      ...(left ? placer.stand(ROW_END, left, anchor.y, "right") : []),
+      ...(right ? placer.stand(ROW_END, right, anchor.y, "left") : []),
     ]);
 }

@@ -22,8 +22,10 @@ export interface DeskSlot {
 }
 
 export interface OfficeLayout {
-  /** As wide as the viewport, and higher only when the smallest art doesn't fit. */
+  /** As wide as the viewport, and higher only when it scrolls. */
   readonly scene: Size;
+  /** Not even the smallest art fits. */
+  readonly scroll: boolean;
   readonly px: number;
   readonly art: ArtBox;
   /** The side of a character's box. */
@@ -63,8 +65,14 @@ const PANTRY_ROOM_PAD = 8;
 const PANTRY_SPOT_GAP = 8;
 const PANTRY_SPOT_GAP_TIGHT = 2;
 
-const ROOMY = { dense: false, plate: 30, aisle: 40, abovePantry: 12, spots: 6, bubbles: 12 };
-const COMPACT = { dense: true, plate: 14, aisle: 16, abovePantry: 8, spots: 3, bubbles: 6 };
+/** The largest first. */
+const SCALES = [2, 1, 0.5];
+const SOURCE_PX_PER_SCALE = 2;
+const PLATE_H = { roomy: 30, compact: 14 };
+const GAPS = { roomy: { aisle: 40, abovePantry: 12 }, compact: { aisle: 16, abovePantry: 8 } };
+
+const ROOMY = { dense: false, plate: PLATE_H.roomy, ...GAPS.roomy, spots: 6, bubbles: 12 };
+const COMPACT = { dense: true, plate: PLATE_H.compact, ...GAPS.compact, spots: 3, bubbles: 6 };
 type Variant = typeof ROOMY;
 type LayoutMetrics = ReturnType<typeof measure>;
 
@@ -101,6 +109,7 @@ export function computeLayout(viewport: Size, count: number, art = DEFAULT_ART_B
 
   return {
     ...{ scene, px, art, sprite, cell, cols, rows, desks, pantry, aisles, pantryPoints },
+    scroll: height > h,
     dense: variant.dense,
     bubbleCap: variant.bubbles,
     wanderCap: Math.min(variant.spots, pantryPoints.length),
@@ -117,8 +126,8 @@ export const deskBelow = ({ art, px }: OfficeLayout): number => (art.desk.h - DE
 const whole = (value: number): number => Math.max(0, Math.floor(value));
 
 function fit({ w, h }: Size, n: number, art: ArtBox): LayoutMetrics {
-  const candidates = [4, 2, 1].flatMap((px) =>
-    [ROOMY, COMPACT].map((variant) => measure(w, n, px, variant, art)),
+  const candidates = SCALES.flatMap((scale) =>
+    [ROOMY, COMPACT].map((variant) => measure(w, n, scale * SOURCE_PX_PER_SCALE, variant, art)),
   );
   return candidates.find(({ height }) => height <= h) ?? measure(w, n, 1, COMPACT, art);
 }

@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
+import { OFFICE_FURNITURE_META } from "../art/furniture.ts";
+import { computeDecor } from "./decor.ts";
 import { computeLayout, type OfficeLayout, type Point, pantryFeetLine } from "./layout.ts";
 import { type FlavourWorld, snapAll, stepFlavour } from "./movement.ts";
 import { mulberry32, seedFor } from "./random.ts";
-import { computeRoute } from "./routes.ts";
+import { computeRoute, routeToSpot } from "./routes.ts";
 import { estimatePosition, leg, type WalkState } from "./walk.ts";
 
 const five = computeLayout({ w: 928, h: 588 }, 5);
@@ -70,6 +72,20 @@ test.each([
   expect([...stories.values()].map((story) => story.slice(0, 5).join(" "))).toContain(
     "at_desk walking at_pantry returning at_desk",
   );
+});
+
+test("nobody walks through the plant at the end of a row", () => {
+  const { pieces } = computeDecor(five, (name) => OFFICE_FURNITURE_META[name]);
+  const halfFigure = 15 * five.px;
+  for (const { anchor } of five.desks) {
+    const [beside = anchor] = routeToSpot(anchor, { x: 189, y: 550 }, five);
+    const inRow = pieces.filter(({ y, h }) => y + h === anchor.y);
+    expect(inRow).toHaveLength(2);
+    const met = inRow.filter(
+      ({ x, w }) => beside.x + halfFigure > x && beside.x - halfFigure < x + w,
+    );
+    expect(met).toEqual([]);
+  }
 });
 
 test("from every point of a stroll, work brings a character home at a run", () => {

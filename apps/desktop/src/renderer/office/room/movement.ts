@@ -63,6 +63,14 @@ export function stepFlavour(
   return { seed: world.seed, tick, byAgent, wanderers: countAway(byAgent) };
 }
 
+/** Whether time alone can change anything at this tick; at most ticks it can't. */
+export const isDue = ({ byAgent }: FlavourWorld, tick: number): boolean =>
+  tick % WANDER_DECISION_TICKS === 0 ||
+  byAgent.values().some(({ activity, untilTick }) => activity !== "at_desk" && tick >= untilTick);
+
+const speedFor = (canWander: boolean, { px }: OfficeLayout): number =>
+  (canWander ? WALK_SPEED_PX_S : RETURN_SPEED_PX_S) * px;
+
 const anchorOf = ({ desks }: OfficeLayout, index: number): Point => desks[index]?.anchor ?? ORIGIN;
 
 const isPantryBound = ({ activity }: WalkState): boolean =>
@@ -73,7 +81,7 @@ const countAway = (byAgent: FlavourWorld["byAgent"]): number =>
 
 function advance(state: WalkState, anchor: Point, canWander: boolean, moment: Moment): WalkState {
   const { layout, tick, draw } = moment;
-  const speed = (canWander ? WALK_SPEED_PX_S : RETURN_SPEED_PX_S) * layout.px;
+  const speed = speedFor(canWander, layout);
   const pace = { tick, speed, px: layout.px };
   const sitDown = () => still(anchor, "at_desk", tick);
   const goHome = () => {
@@ -102,7 +110,7 @@ function placed(state: WalkState, anchor: Point, { pantryPoints }: OfficeLayout)
 
 function sendWandering(byAgent: Map<string, WalkState>, characters: Cast, moment: Moment): void {
   const { layout, tick, draw } = moment;
-  const pace = { tick, speed: WALK_SPEED_PX_S * layout.px, px: layout.px };
+  const pace = { tick, speed: speedFor(true, layout), px: layout.px };
   const taken = [...byAgent.values()].filter(isPantryBound).map(destination);
   const free = layout.pantryPoints.filter((spot) => !taken.some((one) => samePoint(one, spot)));
   let away = countAway(byAgent);

@@ -6,6 +6,7 @@ export const GAP = 4;
 export const EDGE_PAD = 4;
 export const RUG_FRONT = 4;
 
+const RUG: FurnitureName = "rug";
 const UNIQUE: readonly FurnitureName[] = ["meeting-table", "coat-stand"];
 
 /** In art pixels; nothing for a piece without a picture, which is never placed. */
@@ -79,11 +80,11 @@ export function createPlacer(sizeOf: SizeOf, px: number) {
     },
 
     rugUnder(piece: DecorPiece, free: Interval): DecorPiece | undefined {
-      const size = scaled("rug");
+      const size = scaled(RUG);
       if (!size || size.w <= piece.w || size.w > widthOf(free)) return undefined;
       const centred = piece.x + Math.floor(piece.w / 2) - Math.floor(size.w / 2);
       const x = Math.min(Math.max(centred, free.left), free.right - size.w);
-      return { name: "rug", ...size, on: "rug", x, y: piece.y + piece.h + RUG_FRONT * px - size.h };
+      return { name: RUG, ...size, on: "rug", x, y: piece.y + piece.h + RUG_FRONT * px - size.h };
     },
   };
 }

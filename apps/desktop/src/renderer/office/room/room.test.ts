@@ -2,6 +2,8 @@ import { expect, test } from "vitest";
 import { type FurnitureName, OFFICE_FURNITURE_META } from "../art/furniture.ts";
 import { computeDecor } from "./decor.ts";
 import { computeLayout, type OfficeLayout } from "./layout.ts";
+import { computeNooks } from "./nooks.ts";
+import { routeToSpot } from "./routes.ts";
 
 const sizeOf = (name: FurnitureName) => OFFICE_FURNITURE_META[name];
 const placesIn = (layout: OfficeLayout, sizes: Parameters<typeof computeDecor>[1] = sizeOf) =>
@@ -14,6 +16,7 @@ const layouts: [w: number, h: number, n: number, expected: object][] = [
     5,
     {
       px: 2,
+      scroll: false,
       sprite: 102,
       cell: { w: 136, h: 174 },
       desks: [192, 328, 464, 600, 736].map((x) => ({ anchor: { x, y: 242 } })),
@@ -38,7 +41,7 @@ const layouts: [w: number, h: number, n: number, expected: object][] = [
     },
   ],
   [1400, 900, 30, { cols: 10, aisles: [{ h: 51 }, { h: 51 }, { y: 727, h: 25 }] }],
-  [300.9, 200, 2, { px: 1, dense: true, scene: { w: 300, h: 219 } }],
+  [300.9, 200, 2, { px: 1, dense: true, scroll: true, scene: { w: 300, h: 219 } }],
   [-5, 0, 3, { cols: 1, rows: 3, pantry: { w: 0 }, pantryPoints: [], wanderCap: 0 }],
 ];
 
@@ -81,4 +84,34 @@ test("a crowded room leaves out what doesn't fit, and empty cells get plants", (
   const places = placesIn(computeLayout({ w: 1400, h: 900 }, 12));
   expect(places).toEqual(expect.arrayContaining(["plant 1284,424", "plant-small 1162,462"]));
   expect(places.filter((place) => /^(coat-stand|meeting-table)/.test(place))).toHaveLength(2);
+});
+
+test.each([
+  [928, 588, 5, false],
+  [932, 535, 1, true],
+  [1570, 860, 6, true],
+  [1570, 860, 24, true],
+  [1570, 860, 60, true],
+  [2400, 1300, 3, true],
+])("the nooks of %d x %d for %d agents are in nobody's way", (w, h, n, hasNooks) => {
+  const layout = computeLayout({ w, h }, n);
+  const decor = computeDecor(layout, sizeOf);
+  const carpets = computeNooks(layout, decor, sizeOf).map(({ carpet }) => carpet);
+  expect(carpets.length > 0).toBe(hasNooks);
+
+  const legs = layout.desks.flatMap(({ anchor }) => {
+    const route = routeToSpot(anchor, layout.pantryPoints[0] ?? anchor, layout);
+    return route.map((to, index) => {
+      const from = route[index - 1] ?? anchor;
+      const [x, y] = [Math.min(from.x, to.x), Math.min(from.y, to.y)];
+      return { x, y, w: Math.abs(to.x - from.x), h: Math.abs(to.y - from.y) };
+    });
+  });
+  const all = [layout.pantry, ...decor.partitions, ...decor.pieces, ...legs, ...carpets];
+  for (const a of carpets) {
+    const touched = all.filter(
+      (b) => a.x < b.x + b.w && b.x < a.x + a.w && a.y < b.y + b.h && b.y < a.y + a.h,
+    );
+    expect(touched).toEqual([a]);
+  }
 });

@@ -6,6 +6,7 @@ import {
   type Point,
   pantryFeetLine,
 } from "./layout.ts";
+import { deskBlock } from "./walls.ts";
 
 export const samePoint = (a: Point, b: Point): boolean => a.x === b.x && a.y === b.y;
 
@@ -46,7 +47,12 @@ function landmarks(anchor: Point, layout: OfficeLayout) {
   const [lastAisle = pantry.y, spotLine = pantry.y] = laneYs(layout).slice(-2);
   const door = pantry.x + PANTRY_ITEMS_X / 2;
   const toDoor = (anchor.x > door ? -1 : 1) * Math.floor(cell.w / 2);
-  const hasRoom = (x: number) => x >= sprite / 4 && x <= scene.w - sprite / 4;
+  const block = deskBlock(layout);
+  // Plants stand at the ends of the rows, so the way leads between two desks wherever there are two.
+  const hasRoom = (x: number) =>
+    block.right - block.left > cell.w
+      ? x > block.left && x < block.right
+      : x >= sprite / 4 && x <= scene.w - sprite / 4;
   const gap = hasRoom(anchor.x + toDoor) ? anchor.x + toDoor : anchor.x - toDoor;
   return {
     beside: { x: gap, y: anchor.y },

@@ -25,9 +25,10 @@ export interface Partition extends OfficeRect {
 }
 
 export function wallBand({ aisles, cell, px }: OfficeLayout): WallBand {
-  const h = (aisles[0]?.y ?? cell.h) - cell.h;
+  const wallHeight = (aisles[0]?.y ?? cell.h) - cell.h;
   const skirting = SKIRTING * px;
-  return { h, skirting, panel: Math.floor(Math.min(PANEL * px, (h - skirting) / 3) / px) * px };
+  const panelHeight = Math.floor(Math.min(PANEL * px, (wallHeight - skirting) / 3) / px) * px;
+  return { h: wallHeight, skirting, panel: panelHeight };
 }
 
 export function deskBlock({ desks, cell, cols, scene }: OfficeLayout): Interval {

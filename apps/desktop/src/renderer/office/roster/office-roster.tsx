@@ -9,6 +9,14 @@ import { useAnnouncements } from "./use-announcements.ts";
 
 const PARTIAL_NOTICE = "Some agents have no loaded chat yet";
 const ROSTER_FADE = overflowFade(8);
+const ROWS = 2;
+const CHIP_H = 24;
+const CHIP_GAP = 4;
+const PADDING = 8;
+const LIST_H = ROWS * (CHIP_H + CHIP_GAP) - CHIP_GAP;
+
+/** Without the notice of a partial list. */
+export const rosterHeight = LIST_H + 2 * PADDING;
 
 const TINT: Partial<Record<StateKind, string>> = {
   needs_you: "text-warn",
@@ -32,7 +40,7 @@ export function OfficeRoster({
   const roving = rovingAgent(order, active);
 
   return (
-    <div className="relative shrink-0 px-2 py-2">
+    <div className="relative shrink-0" style={{ padding: PADDING }}>
       <p aria-live="polite" className="mb-1 px-1 text-ink-muted text-micro empty:mb-0">
         {model.partial ? PARTIAL_NOTICE : null}
       </p>
@@ -40,8 +48,8 @@ export function OfficeRoster({
         ref={list}
         aria-label="Roster"
         data-overflow={more ? "more" : "end"}
-        className="flex h-13 flex-wrap content-start gap-1 overflow-y-auto"
-        style={more ? ROSTER_FADE : undefined}
+        className="flex flex-wrap content-start overflow-y-auto contain-strict"
+        style={{ height: LIST_H, gap: CHIP_GAP, ...(more && ROSTER_FADE) }}
         onKeyDown={(event) => moveFocus(event, order, 1)}
       >
         {/* The chips keep their places in the document, or a move would cost one its focus. */}
@@ -79,13 +87,13 @@ const RosterChip = memo(function RosterChip({
   const { agentId, name, glyph, state, dimmed } = character;
   const Icon = GLYPH_ICON[glyph];
   return (
-    <li data-row className="max-w-full" style={{ order }}>
+    <li data-row className="max-w-full" style={{ order, height: CHIP_H }}>
       <button
         type="button"
         data-agent-id={agentId}
         aria-label={`${name}, ${glyphText(character)}`}
         tabIndex={roving ? 0 : -1}
-        className="flex h-6 max-w-full items-center gap-1.5 rounded-control bg-raised px-2 text-ink-muted text-small transition-colors duration-100 hover:bg-line"
+        className="flex h-full max-w-full items-center gap-1.5 rounded-control bg-raised px-2 text-ink-muted text-small transition-colors duration-100 hover:bg-line"
         onFocus={() => activate(agentId)}
         onClick={() => jump(agentId)}
       >

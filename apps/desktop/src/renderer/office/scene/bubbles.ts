@@ -2,6 +2,8 @@ import { byBubblePriority } from "../model/derive.ts";
 import type { CharacterBubble, CharacterModel } from "../model/model.ts";
 import type { OfficeLayout, Point } from "../room/layout.ts";
 
+const BUBBLE_MIN_W = { compact: 160, roomy: 240 };
+const BUBBLE_LINE_H = { compact: 14, roomy: 15 };
 const BUBBLE_EDGE_INSET = 8;
 const BUBBLE_TOP_INSET = 2;
 /** Border and padding, above and below. */
@@ -23,7 +25,7 @@ export function placeBubble(
   height: number,
   layout: OfficeLayout,
 ): BubblePlace {
-  const lineHeight = layout.dense ? 14 : 15;
+  const lineHeight = BUBBLE_LINE_H[layout.dense ? "compact" : "roomy"];
   const needed = (line ? 2 : 1) * lineHeight + BUBBLE_CHROME_H + BUBBLE_TAIL_H[tone];
   return {
     left: bubbleLeft(feet.x, layout) - feet.x,
@@ -51,7 +53,10 @@ export function pickBubbles(
 }
 
 const bubbleWidth = ({ cell, scene, dense }: OfficeLayout): number =>
-  Math.min(Math.max(cell.w, dense ? 160 : 240), Math.max(0, scene.w - 2 * BUBBLE_EDGE_INSET));
+  Math.min(
+    Math.max(cell.w, BUBBLE_MIN_W[dense ? "compact" : "roomy"]),
+    Math.max(0, scene.w - 2 * BUBBLE_EDGE_INSET),
+  );
 
 function bubbleLeft(x: number, layout: OfficeLayout): number {
   const width = bubbleWidth(layout);

@@ -31,7 +31,7 @@ interface OfficeCharacterProps {
   highlighted: boolean;
   bubbleVisible: boolean;
   onOpen(agentId: string): void;
-  onFocus(agentId: string): void;
+  onFocusAgent(agentId: string): void;
 }
 
 /** Two layers that walk together: the figure, among the furniture, and its signs, over everything. */
@@ -56,10 +56,10 @@ export const OfficeCharacter = memo(function OfficeCharacter(props: OfficeCharac
   const feet = { left: walk.pos.x, top: walk.pos.y };
   // For the whole leg it stays behind what stands before the leg's upper end.
   const depth = Math.min(walk.from.y, walk.pos.y);
-  const isAttended = hovered || focus !== null;
+  const bubbleForced = hovered || focus !== null;
   // The button's own ring would lie behind its desk.
   const isRinged = props.highlighted || focus === "keyboard";
-  const showsBubble = bubble !== null && (props.bubbleVisible || isAttended);
+  const showsBubble = bubble !== null && (props.bubbleVisible || bubbleForced);
   const box = { left: -sprite / 2, top: -sprite, width: sprite, height: sprite };
   const plate = <NamePlate character={character} layout={layout} walk={walk} />;
 
@@ -77,7 +77,7 @@ export const OfficeCharacter = memo(function OfficeCharacter(props: OfficeCharac
           onClick={() => props.onOpen(agentId)}
           onFocus={({ currentTarget }) => {
             setFocus(currentTarget.matches(":focus-visible") ? "keyboard" : "pointer");
-            props.onFocus(agentId);
+            props.onFocusAgent(agentId);
           }}
           onBlur={() => setFocus(null)}
           onPointerEnter={() => setHovered(true)}
@@ -96,7 +96,7 @@ export const OfficeCharacter = memo(function OfficeCharacter(props: OfficeCharac
           ref={signs}
           aria-hidden
           className="pointer-events-none absolute"
-          style={{ ...feet, zIndex: depth + (isAttended ? 2 : 1) * scene.h }}
+          style={{ ...feet, zIndex: depth + (bubbleForced ? 2 : 1) * scene.h }}
         >
           {isRinged && (
             <div

@@ -2,8 +2,9 @@ import { Fragment, memo } from "react";
 import { resolveFurniture } from "../art/resolve.ts";
 import { computeDecor } from "../room/decor.ts";
 import { DESK_COVER, type OfficeLayout, type Point } from "../room/layout.ts";
+import { computeNooks, hallRunners } from "../room/nooks.ts";
 import type { DecorPiece } from "../room/placing.ts";
-import { Carpet, Light } from "./ambience.tsx";
+import { Carpet, DeskCarpets, Light } from "./ambience.tsx";
 import { Pantry } from "./pantry.tsx";
 import { boxStyle, Piece, PieceShadow, tileStyle } from "./pieces.tsx";
 
@@ -23,7 +24,7 @@ export const OfficeFloor = memo(function OfficeFloor({ layout }: { layout: Offic
       style={tileStyle(resolveFurniture("floor"), layout.px)}
     >
       <div className="absolute inset-0 bg-linear-to-b from-room-wash to-room-shadow/60" />
-      <Carpet layout={layout} />
+      <DeskCarpets layout={layout} />
       <Decor layout={layout} />
       {layout.desks.map(({ row, col, anchor }) => (
         <Desk key={`${row},${col}`} anchor={anchor} layout={layout} />
@@ -35,7 +36,11 @@ export const OfficeFloor = memo(function OfficeFloor({ layout }: { layout: Offic
 
 function Decor({ layout }: { layout: OfficeLayout }) {
   const { px } = layout;
-  const { wall, partitions, pieces } = computeDecor(layout, resolveFurniture);
+  const decor = computeDecor(layout, resolveFurniture);
+  const { wall, partitions } = decor;
+  const nooks = computeNooks(layout, decor, resolveFurniture);
+  const carpets = [...hallRunners(layout), ...nooks.map(({ carpet }) => carpet)];
+  const pieces = [decor, ...nooks].flatMap((part) => part.pieces);
   const layered = pieces.toSorted((a, b) => LAYERS.indexOf(a.on) - LAYERS.indexOf(b.on));
   return (
     <>
@@ -59,6 +64,9 @@ function Decor({ layout }: { layout: OfficeLayout }) {
           style={{ height: wall.skirting, borderBottomWidth: px }}
         />
       </div>
+      {carpets.map((box) => (
+        <Carpet key={`${box.x},${box.y}`} box={box} px={px} warm />
+      ))}
       {pieces.map((piece) => (
         <Light key={keyOf(piece)} from={piece} wall={wall} px={px} />
       ))}

@@ -55,7 +55,7 @@ export function OfficeScene({
     <fieldset
       ref={scene}
       aria-label={`Office floor, ${agentCount(characters.length)}`}
-      className="relative isolate overflow-clip [image-rendering:pixelated]"
+      className="relative overflow-clip contain-strict [image-rendering:pixelated]"
       style={{ width: layout.scene.w, height: layout.scene.h }}
       onKeyDown={(event) => moveFocus(event, order, layout.cols)}
     >
@@ -76,7 +76,7 @@ export function OfficeScene({
               highlighted={agentId === highlighted}
               bubbleVisible={bubbles.has(agentId)}
               onOpen={onOpen}
-              onFocus={setFocusedAgentId}
+              onFocusAgent={setFocusedAgentId}
             />
           )
         );

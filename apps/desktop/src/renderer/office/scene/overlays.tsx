@@ -14,7 +14,10 @@ import type { BubblePlace } from "./bubbles.ts";
 const BADGE_INSET = 14;
 const SIGN_SIDE = 5;
 const PLATE_REASON_MIN_W = 180;
-const THOUGHT_DOTS = [5, 3, 2];
+/** The side of the square that, turned, is a speech's tail. */
+const SPEECH_TAIL = 8;
+/** The sides of the squares in a thought's tail. */
+const DOTS = [5, 3, 2];
 
 interface Worn {
   character: CharacterModel;
@@ -118,11 +121,12 @@ export function OfficeBubble({
       </div>
       {bubble.tone === "speech" ? (
         <div
-          className={cx("absolute -bottom-1 -left-1 size-2 rotate-45 border-t-0 border-l-0", paper)}
+          className={cx("absolute top-full -translate-1/2 rotate-45 border-t-0 border-l-0", paper)}
+          style={{ width: SPEECH_TAIL, height: SPEECH_TAIL }}
         />
       ) : (
         <div className="absolute top-full -left-[3px] mt-0.5 flex w-1.5 flex-col items-center gap-px">
-          {THOUGHT_DOTS.map((side) => (
+          {DOTS.map((side) => (
             <div key={side} className="bg-room-paper" style={{ width: side, height: side }} />
           ))}
         </div>

@@ -23,33 +23,35 @@ export const Sprite = memo(function Sprite({
   const strip = useRef<HTMLSpanElement>(null);
   const { url, frames, rows, fps, baseline } = sheet;
   const [width, height] = [sheet.frameW * px, sheet.frameH * px];
+  const loops = animated && frames > 1;
 
   useLayoutEffect(() => {
-    if (!animated || frames < 2) return;
-    const duration = (frames * 1000) / fps;
+    if (!loops) return;
     const loop = strip.current?.animate(
       { transform: ["translateX(0)", `translateX(${-frames * width}px)`] },
-      // By the wall clock, so that all sprites of one pace move in step.
-      {
-        duration,
-        delay: -(Date.now() % duration),
-        easing: `steps(${frames})`,
-        iterations: Infinity,
-      },
+      { duration: (frames * 1000) / fps, easing: `steps(${frames})`, iterations: Infinity },
     );
-    return () => loop?.cancel();
-  }, [animated, frames, fps, width]);
+    if (!loop) return;
+    // All count from the same moment, so that sprites of one pace move in step.
+    loop.startTime = 0;
+    return () => loop.cancel();
+  }, [loops, frames, fps, width]);
 
   return (
     <span
-      className={cx("pointer-events-none absolute overflow-clip", dimmed && "opacity-70 grayscale")}
+      // Only what moves is clipped: every clip adds to the cost of each change in the room.
+      className={cx(
+        "pointer-events-none absolute",
+        loops && "overflow-clip",
+        dimmed && "opacity-70 grayscale",
+      )}
       style={{ left: Math.round(-width / 2), top: -(baseline + 1) * px, width, height }}
     >
       <span
         ref={strip}
         className="block"
         style={{
-          width: frames * width,
+          width: loops ? frames * width : width,
           height,
           backgroundImage: `url("${url}")`,
           backgroundSize: `${frames * width}px ${rows * height}px`,

@@ -7,8 +7,13 @@ const MAX_LIVE = 8;
 /** A conversation that flips between running and idle isn't opened anew each time. */
 const LIVE_LINGER_MS = 10_000;
 
-/** The conversations that the office holds open, each with the time of its release once it has one. */
-export type Holds = ReadonlyMap<string, number | null>;
+interface LiveHold {
+  /** Null while the conversation is wanted. */
+  readonly releaseAt: number | null;
+}
+
+/** The conversations that the office holds open. */
+export type Holds = ReadonlyMap<string, LiveHold>;
 
 export interface LiveApi {
   open(conversationId: string): void;
@@ -34,20 +39,20 @@ export function syncLiveSubscriptions(
   now: number,
   liveApi: LiveApi,
 ): Holds {
-  const next = new Map<string, number | null>();
-  for (const [id, releaseAt] of held) {
-    if (wanted.includes(id)) next.set(id, null);
+  const next = new Map<string, LiveHold>();
+  for (const [id, { releaseAt }] of held) {
+    if (wanted.includes(id)) next.set(id, { releaseAt: null });
     else if (releaseAt !== null && now >= releaseAt) liveApi.close(id);
-    else next.set(id, releaseAt ?? now + LIVE_LINGER_MS);
+    else next.set(id, { releaseAt: releaseAt ?? now + LIVE_LINGER_MS });
   }
   for (const id of wanted.filter((id) => !held.has(id))) {
-    next.set(id, null);
+    next.set(id, { releaseAt: null });
     liveApi.open(id);
   }
   return next;
 }
 
 export function nextRelease(held: Holds): number | null {
-  const times = [...held.values()].filter((releaseAt) => releaseAt !== null);
+  const times = [...held.values()].flatMap(({ releaseAt }) => releaseAt ?? []);
   return times.length > 0 ? Math.min(...times) : null;
 }

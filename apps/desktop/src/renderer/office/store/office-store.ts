@@ -2,18 +2,26 @@ import type { ChatStore } from "../../chat-state/chat-store/state.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { createHqStore } from "../../hq-state/hq-store.ts";
 import { withoutKey } from "../../lib/without.ts";
+import type { OfficeCaps } from "../model/model.ts";
 import { forgetEnded } from "./outcomes.ts";
 import { beginVisit, type OfficeState, type Visit } from "./visit.ts";
+
+const DEFAULT_CAPS: OfficeCaps = { bubbleCap: 12 };
 
 interface OfficeStore extends OfficeState {
   start(): void;
   /** Lets go of every conversation. Outcomes and sprite kinds stay for the next visit. */
   stop(): void;
-  setBubbleCap(bubbleCap: number): void;
+  setCaps(caps: OfficeCaps): void;
   forgetOutcome(conversationId: string): void;
 }
 
-export const useOfficeStore = createHqStore<OfficeStore>((set, get) => {
+export const useOfficeStore = createHqStore<OfficeStore>(createOfficeStore);
+
+function createOfficeStore(
+  set: (change: Partial<OfficeState>) => void,
+  get: () => OfficeStore,
+): OfficeStore {
   let visit: Visit | null = null;
   let stopWatchingChat: (() => void) | null = null;
 
@@ -38,7 +46,10 @@ export const useOfficeStore = createHqStore<OfficeStore>((set, get) => {
 
   function watchChat(chat: ChatStore, before: ChatStore): void {
     const selected = chat.selectedConversationRef?.id;
-    if (selected && selected !== before.selectedConversationRef?.id) forgetOutcome(selected);
+    const isNew = selected !== before.selectedConversationRef?.id;
+    // A chat stays selected while the user is in the office, so going back to it selects nothing.
+    const wasShown = before.mainChatSurfaceActive && !chat.mainChatSurfaceActive;
+    if (selected && (isNew || wasShown)) forgetOutcome(selected);
     if (chat.conversations !== before.conversations) {
       storeOutcomes(forgetEnded(get().outcomes, chat.conversations));
     }
@@ -48,7 +59,7 @@ export const useOfficeStore = createHqStore<OfficeStore>((set, get) => {
     model: null,
     outcomes: {},
     kinds: {},
-    bubbleCap: 12,
+    caps: DEFAULT_CAPS,
     error: null,
 
     start() {
@@ -59,11 +70,11 @@ export const useOfficeStore = createHqStore<OfficeStore>((set, get) => {
       visit = null;
       set({ model: null, error: null });
     },
-    setBubbleCap(bubbleCap) {
-      if (bubbleCap === get().bubbleCap) return;
-      set({ bubbleCap });
+    setCaps(caps) {
+      if (caps.bubbleCap === get().caps.bubbleCap) return;
+      set({ caps });
       visit?.scheduleCommit();
     },
     forgetOutcome,
   };
-});
+}

@@ -9,7 +9,14 @@ import { useWorkStore } from "../../hq-state/work-store.ts";
 import { OFFICE_KINDS } from "../art/sheets.ts";
 import { deriveOffice, shareCharacters } from "../model/derive.ts";
 import { stickyKinds } from "../model/kinds.ts";
-import type { Kinds, OfficeInput, OfficeModel, Outcomes, RunOutcome } from "../model/model.ts";
+import type {
+  Kinds,
+  OfficeCaps,
+  OfficeInput,
+  OfficeModel,
+  Outcomes,
+  RunOutcome,
+} from "../model/model.ts";
 import { useGatewayStatusStore } from "./gateway-status-store.ts";
 import {
   type Holds,
@@ -36,7 +43,7 @@ export interface OfficeState {
   readonly model: OfficeModel | null;
   readonly outcomes: Outcomes;
   readonly kinds: Kinds;
-  readonly bubbleCap: number;
+  readonly caps: OfficeCaps;
   /** Why the list of chats could not be read. */
   readonly error: string | null;
 }
@@ -91,10 +98,11 @@ export function beginVisit(
     const kinds = stickyKinds(before.kinds, useAgentsStore.getState().agents, OFFICE_KINDS);
     const live = readLiveDetails(held);
     const input = readOfficeInput({ conversations, live, outcomes, kinds, now }, pagesLoaded);
-    const model = shareCharacters(before.model, deriveOffice(input, before));
+    const model = shareCharacters(before.model, deriveOffice(input, before.caps));
     if (model !== before.model || outcomes !== before.outcomes) set({ model, outcomes, kinds });
 
-    hold(selectLiveWanted(model, conversations), now);
+    held = syncLiveSubscriptions(selectLiveWanted(model, conversations), held, now, liveApi);
+    scheduleRelease(now);
     watchRuns(conversations);
     if (hasNewQuestion(live) || ended.length > 0) needsYou.nudge();
     requestMissingWork(input);
@@ -125,8 +133,7 @@ export function beginVisit(
     return ended;
   }
 
-  function hold(wanted: readonly string[], now: number): void {
-    held = syncLiveSubscriptions(wanted, held, now, liveApi);
+  function scheduleRelease(now: number): void {
     clearTimeout(releaseTimer);
     const releaseAt = nextRelease(held);
     if (releaseAt !== null) releaseTimer = setTimeout(scheduleCommit, releaseAt - now);

@@ -1,6 +1,7 @@
 import { Trash2 } from "lucide-react";
 import { type FormEvent, useEffect, useRef, useState } from "react";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
+import { onFirstClick } from "../../lib/first-click.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextField } from "../../ui/field.tsx";
 import { FoldingCard } from "../../ui/folding-card.tsx";
@@ -48,8 +49,7 @@ export function AllowlistSection() {
                     label={`Remove ${entry}`}
                     tooltip={null}
                     disabled={savingAllowlist}
-                    // The rows move under the pointer: a double click would take out another.
-                    onClick={({ detail }) => detail < 2 && write(allowlist.toSpliced(index, 1))}
+                    onClick={onFirstClick(() => write(allowlist.toSpliced(index, 1)))}
                   >
                     <Trash2 />
                   </IconButton>

@@ -3,6 +3,7 @@ import { useId } from "react";
 import type { ConnectorRecord, ConnectorTransport } from "../../../shared/integrations.ts";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
 import { connectorHealthStatus } from "../../integrations/connector-health.ts";
+import { onFirstClick } from "../../lib/first-click.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -95,7 +96,7 @@ function Controls({ connector, flows }: Omit<ConnectorCardProps, "heading">) {
         </IconButton>
       )}
       {!plugin && (
-        <IconButton label="Remove" disabled={disabled} onClick={remove}>
+        <IconButton label="Remove" disabled={disabled} onClick={onFirstClick(remove)}>
           <Trash2 />
         </IconButton>
       )}

@@ -4,6 +4,7 @@ import { useEffect, useRef } from "react";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
 import { ACCOUNTS_CAPABILITY } from "../../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
+import { keepFocus } from "../../lib/keep-focus.ts";
 import { Button } from "../../ui/button.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
 import { Page } from "../../ui/page.tsx";
@@ -47,7 +48,7 @@ export function ConnectorsPage() {
       }
     >
       {hasAccounts && <ConnectedAccountsSection />}
-      <div className="flex flex-col gap-3">
+      <div ref={keepFocus} className="flex flex-col gap-3">
         {hasAccounts && (
           <SectionHeading as="h3" className="mt-2">
             MCP servers

@@ -2,6 +2,7 @@ import { Globe, Smartphone } from "lucide-react";
 import { useState } from "react";
 import type { PairedDevice } from "../../../shared/account.ts";
 import { api } from "../../lib/bridge.ts";
+import { onFirstClick } from "../../lib/first-click.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { useWrite } from "../../lib/use-write.ts";
@@ -83,7 +84,7 @@ function DeviceRow(props: { device: PairedDevice; busy: boolean; onRevoke: () =>
         size="small"
         disabled={busy}
         aria-label={paired ? `Revoke ${name} (${paired})` : `Revoke ${name}`}
-        onClick={onRevoke}
+        onClick={onFirstClick(onRevoke)}
       >
         Revoke
       </Button>

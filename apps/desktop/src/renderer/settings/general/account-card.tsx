@@ -29,7 +29,7 @@ export function AccountCard() {
       // The session lives on, and the main process may have let go of it already.
       if (email && sessionId && orgId && latest.current.sessionId === sessionId) {
         api()
-          .accountSignedIn(email, false, { sessionId, organizationId: orgId })
+          .accountSignedIn(email, false, { sessionId, orgId })
           .catch(() => {});
       }
       throw failure;

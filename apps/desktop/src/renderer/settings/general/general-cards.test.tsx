@@ -40,7 +40,7 @@ test("after a failed sign-out the main process has the account again", async () 
   expect(screen.getByRole("alert").textContent).toBe("We could not sign you out. Try again.");
   expect(calls).toEqual([
     ["accountSignedOut"],
-    ["accountSignedIn", "ada@example.test", false, { sessionId: "s1", organizationId: "o1" }],
+    ["accountSignedIn", "ada@example.test", false, { sessionId: "s1", orgId: "o1" }],
   ]);
   expect(isUserSignOutPending()).toBe(false);
 });
@@ -64,6 +64,18 @@ test("a typed name outlasts the late label and a refusal; a blank one gives way"
   fireEvent.blur(field);
   expect(field.value).toBe("Attic");
   expect(screen.getByRole("button", { name: "Save" })).toHaveProperty("disabled", true);
+});
+
+test.each([
+  ["local", true],
+  ["relay", false],
+])("with a %s HQ, whether the crewlet is said to run on this Mac: %s", async (mode, isHere) => {
+  installFakeBridge({
+    gatewayConnectionGet: async () => ({ profile: { mode } }) as GatewayConnectionStatus,
+  });
+  await show(<HqCard />);
+  expect(screen.queryByText(/runs your crewlet on this Mac/) !== null).toBe(isHere);
+  expect(screen.queryByText(/connected to a remote HQ/) === null).toBe(isHere);
 });
 
 test("the HQ's details are read only while they can be seen, and never go back in time", async () => {

@@ -1,10 +1,11 @@
 // @vitest-environment happy-dom
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import type { ChannelRecord, TelegramBot } from "../../../shared/integrations.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../hq-state/channels-store.ts";
 import { resetHqStores } from "../../hq-state/hq-store.ts";
+import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
 import { Rules } from "./detail/rules.tsx";
@@ -75,6 +76,27 @@ test("removing a rule again after a lost answer doesn't take the next one", asyn
   hq.answersAreLost = false;
   fireEvent.click(screen.getByRole("button", { name: "Remove rule 1" }));
   await screen.findByText(/The rules have changed meanwhile/);
+  expect(hq.channel.routing).toEqual([ruleFor("b")]);
+});
+
+test("a change that fails after its page was left is told in a toast", async () => {
+  const hq = await hqWithChannel();
+  const page = render(<RulesOfBot />, { wrapper: TooltipProvider });
+  hq.answersAreLost = true;
+  fireEvent.click(screen.getByRole("button", { name: "Remove rule 1" }));
+  page.unmount();
+  await expect
+    .poll(() => useUndoToastStore.getState().toast?.message)
+    .toBe("Could not remove the rule. fetch failed");
+});
+
+test("the second click of a double click doesn't remove the rule that has moved up", async () => {
+  const hq = await hqWithChannel();
+  render(<RulesOfBot />, { wrapper: TooltipProvider });
+  for (const detail of [1, 2]) {
+    const remove = screen.getByRole("button", { name: "Remove rule 1" });
+    await act(async () => fireEvent.click(remove, { detail }));
+  }
   expect(hq.channel.routing).toEqual([ruleFor("b")]);
 });
 

@@ -1,36 +1,37 @@
 import { Download } from "lucide-react";
 import { type FormEvent, useState } from "react";
-import type { PluginInstallAnswer } from "../../../shared/integrations.ts";
+import type { PluginRecord } from "../../../shared/integrations.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
 import { plainError } from "../../lib/ipc-error.ts";
+import { useRefusal } from "../../lib/use-refusal.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { TextField } from "../../ui/field.tsx";
 import { Notice } from "../../ui/notice.tsx";
 
-interface Outcome {
-  /** The failure, or the warning about a plugin that was installed all the same. */
-  readonly error?: string;
-  readonly note?: string;
-}
-
 export function InstallPanel() {
   const [source, setSource] = useState("");
   const [name, setName] = useState("");
-  const [outcome, setOutcome] = useState<Outcome>({});
+  // The failure, or the warning about a plugin that was installed all the same.
+  const [error, setError] = useRefusal();
+  const [note, setNote] = useState<string | null>(null);
   const [isInstalling, setInstalling] = useState(false);
 
   async function install(event: FormEvent) {
     event.preventDefault();
-    setOutcome({});
+    setError(null);
+    setNote(null);
     setInstalling(true);
     try {
       const request = { source: source.trim(), ...(name.trim() && { name: name.trim() }) };
-      setOutcome(outcomeOf(await usePluginsStore.getState().install(request)));
+      const answer = await usePluginsStore.getState().install(request);
+      setError(scanWarning("installed" in answer ? answer.installed : answer));
+      if ("installed" in answer && answer.note)
+        setNote(`Installed; reload pending. ${answer.note}`);
       setSource("");
       setName("");
     } catch (failure) {
-      setOutcome({ error: plainError(failure) });
+      setError(plainError(failure));
     }
     setInstalling(false);
   }
@@ -53,14 +54,14 @@ export function InstallPanel() {
           value={name}
           onChange={(event) => setName(event.currentTarget.value)}
         />
-        {outcome.error && (
+        {error && (
           <Notice tone="bad" role="alert" className="wrap-anywhere">
-            {outcome.error}
+            {error}
           </Notice>
         )}
-        {outcome.note && (
+        {note && (
           <Notice tone="warn" role="status">
-            {outcome.note}
+            {note}
           </Notice>
         )}
         <Button
@@ -78,12 +79,7 @@ export function InstallPanel() {
   );
 }
 
-function outcomeOf(answer: PluginInstallAnswer): Outcome {
-  const { installed, note } = "installed" in answer ? answer : { installed: answer, note: "" };
-  const { scanVerdict, scanReasons = [] } = installed;
-  const warning = [`Warning: scan verdict is "${scanVerdict}".`, ...scanReasons].join(" ");
-  return {
-    ...((scanVerdict === "suspicious" || scanVerdict === "dangerous") && { error: warning }),
-    ...(note && { note: `Installed; reload pending. ${note}` }),
-  };
+function scanWarning({ scanVerdict, scanReasons = [] }: PluginRecord): string | null {
+  if (scanVerdict !== "suspicious" && scanVerdict !== "dangerous") return null;
+  return [`Warning: scan verdict is "${scanVerdict}".`, ...scanReasons].join(" ");
 }

@@ -2,7 +2,9 @@ import { useId, useState } from "react";
 import type { PluginPatch, PluginRecord } from "../../../shared/integrations.ts";
 import { isBuiltin, needsTrust, pluginControls, pluginTitle } from "../../hq-state/plugin-rules.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
+import { onFirstClick } from "../../lib/first-click.ts";
 import { plainError } from "../../lib/ipc-error.ts";
+import { useRefusal } from "../../lib/use-refusal.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
@@ -20,7 +22,7 @@ const STATUSES = new Map<string, { text: string; tone: Tone }>([
 export function PluginCard({ plugin }: { plugin: PluginRecord }) {
   const { name, displayName, version, description, failure, enabled, trusted } = plugin;
   const [dialog, setDialog] = useState<"trust" | "remove" | null>(null);
-  const [refusal, setRefusal] = useState<string | null>(null);
+  const [refusal, setRefusal] = useRefusal();
   const titleId = useId();
   const controls = pluginControls(plugin);
   const status = STATUSES.get(plugin.status);
@@ -59,7 +61,7 @@ export function PluginCard({ plugin }: { plugin: PluginRecord }) {
         </div>
         <div className="@xl:-my-1 flex gap-2 empty:hidden">
           {controls.toggle && (
-            <Button size="small" onClick={() => change({ enabled: !enabled })}>
+            <Button size="small" onClick={onFirstClick(() => change({ enabled: !enabled }))}>
               {enabled ? "Disable" : "Enable"}
             </Button>
           )}

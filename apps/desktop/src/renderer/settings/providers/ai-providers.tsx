@@ -2,6 +2,7 @@ import { Plug } from "lucide-react";
 import { useState } from "react";
 import type { RuntimeProvider } from "../../../shared/models.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { keepFocus } from "../../lib/keep-focus.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { sortProviders } from "../../providers/provider-catalog.ts";
 import { ProviderConnectModal } from "../../providers/provider-connect-modal.tsx";
@@ -21,15 +22,15 @@ export function AiProviders() {
   const { providers, loading, error, refetch } = useRuntimeProviders();
   const keys = useProviderKeys(providers);
   const [modal, setModal] = useState<(Connecting & { provider: RuntimeProvider }) | null>(null);
-  const [slotToRemove, setSlotToRemove] = useState<string | null>(null);
+  const [disconnectConfirm, setDisconnectConfirm] = useState<string | null>(null);
   const removal = useWrite((failure) =>
     ipcErrorMessage(failure, "The key was not removed. Try again."),
   );
 
-  const remove = (provider: string, name: string) =>
+  const handleDisconnect = (provider: string, name: string) =>
     removal.run(async () => {
       await keys.remove(provider, name);
-      setSlotToRemove((slot) => (slot === checkSlot(provider, name) ? null : slot));
+      setDisconnectConfirm((slot) => (slot === checkSlot(provider, name) ? null : slot));
     });
 
   return (
@@ -54,34 +55,36 @@ export function AiProviders() {
       {providers.length > 0 && keys.failure !== null && (
         <ReadFailure onRetry={keys.reload}>Could not read the keys from your HQ.</ReadFailure>
       )}
-      {sortProviders(providers).map((provider) => {
-        const { id } = provider;
-        const own = keys.of(id);
-        const connect = (connecting: Connecting) => setModal({ ...connecting, provider });
-        return (
-          <ProviderCard
-            key={id}
-            provider={provider}
-            keys={own}
-            isStale={keys.failure !== null}
-            onConnect={connect}
-          >
-            {own?.map((key) => (
-              <KeyRow
-                key={key.name}
-                provider={provider}
-                entry={key}
-                isAsking={slotToRemove === checkSlot(id, key.name)}
-                isRemoving={removal.busy}
-                onCheck={() => keys.runCheck(id, key.name)}
-                onConnect={connect}
-                onAsk={(asks) => setSlotToRemove(asks ? checkSlot(id, key.name) : null)}
-                onRemove={() => remove(id, key.name)}
-              />
-            ))}
-          </ProviderCard>
-        );
-      })}
+      <div ref={keepFocus} className="contents">
+        {sortProviders(providers).map((provider) => {
+          const { id } = provider;
+          const own = keys.of(id);
+          const connect = (connecting: Connecting) => setModal({ ...connecting, provider });
+          return (
+            <ProviderCard
+              key={id}
+              provider={provider}
+              keys={own}
+              isStale={keys.failure !== null}
+              onConnect={connect}
+            >
+              {own?.map((key) => (
+                <KeyRow
+                  key={key.name}
+                  provider={provider}
+                  entry={key}
+                  isAsking={disconnectConfirm === checkSlot(id, key.name)}
+                  isRemoving={removal.busy}
+                  onCheck={() => keys.runCheck(id, key.name)}
+                  onConnect={connect}
+                  onAsk={(asks) => setDisconnectConfirm(asks ? checkSlot(id, key.name) : null)}
+                  onRemove={() => handleDisconnect(id, key.name)}
+                />
+              ))}
+            </ProviderCard>
+          );
+        })}
+      </div>
       {modal && (
         <ProviderConnectModal
           {...modal}

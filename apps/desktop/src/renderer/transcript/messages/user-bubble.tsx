@@ -36,7 +36,11 @@ export function UserBubble({ text, images = [], badge, failure, children }: User
             {badge.label}
           </p>
         )}
-        {text && <p className="wrap-anywhere whitespace-pre-wrap text-body">{text}</p>}
+        {text && (
+          <p dir="auto" className="wrap-anywhere whitespace-pre-wrap text-body">
+            {text}
+          </p>
+        )}
         {children}
         {images.length > 0 && (
           <div className="flex flex-wrap items-start gap-2">

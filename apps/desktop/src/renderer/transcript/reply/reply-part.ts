@@ -1,5 +1,5 @@
 import type { MobileAgentEvent, ProviderFailure } from "../../../shared/chat-frames.ts";
-import { providerFailure } from "../../../shared/wire/records.ts";
+import { isProviderFailure } from "../../../shared/wire/records.ts";
 import { meaningfulErrorMessage } from "../../chat-state/chat-errors.ts";
 import type { QuestionCardQuestion } from "../../chat-state/question-card.ts";
 import type { SubagentGroup } from "../../chat-state/subagent-groups.ts";
@@ -104,7 +104,7 @@ export function partOf(event: MobileAgentEvent, isHappening: boolean): ReplyPart
 
 /** An event's fields arrive unchecked. */
 const failureOf = ({ providerFailure: sent }: MobileAgentEvent): ProviderFailure | undefined =>
-  providerFailure(sent) ? (sent as ProviderFailure) : undefined;
+  isProviderFailure(sent) ? (sent as ProviderFailure) : undefined;
 
 export const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
 

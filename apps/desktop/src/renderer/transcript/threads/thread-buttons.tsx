@@ -1,4 +1,5 @@
 import type { ThreadAction, ThreadRecord } from "../../../shared/work.ts";
+import { onFirstClick } from "../../lib/first-click.ts";
 import { Button } from "../../ui/button.tsx";
 
 const WORDS: Readonly<Record<ThreadAction, readonly [idle: string, pending: string]>> = {
@@ -22,7 +23,7 @@ export function ThreadButtons({ thread, pending, onAct }: ThreadButtonsProps) {
       look={action === "close" ? "secondary" : "primary"}
       size="small"
       disabled={pending !== undefined}
-      onClick={() => onAct(action)}
+      onClick={onFirstClick(() => onAct(action))}
     >
       {WORDS[action][pending === action ? 1 : 0]}
     </Button>

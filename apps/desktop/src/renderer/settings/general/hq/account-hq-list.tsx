@@ -1,5 +1,6 @@
 import { useState } from "react";
-import type { AccountHqSummary } from "../../../../shared/account.ts";
+import { type AccountHqSummary, SIGN_IN_FOR_HQS_MESSAGE } from "../../../../shared/account.ts";
+import { useAccountAuth } from "../../../account/use-account-auth.ts";
 import { api } from "../../../lib/bridge.ts";
 import { useRead } from "../../../lib/use-read.ts";
 import { useWrite } from "../../../lib/use-write.ts";
@@ -19,6 +20,9 @@ async function readOtherHqs(): Promise<AccountHqSummary[]> {
 export function AccountHqList() {
   const { value: hqs, failure, reload } = useRead(readOtherHqs);
   const [note, setNote] = useState<string | null>(null);
+  const { isSignedIn } = useAccountAuth();
+  // Said to someone who is signed in it is a failure, and another try may work.
+  const isSignedOut = failure === SIGN_IN_FOR_HQS_MESSAGE && !isSignedIn;
 
   const remove = async (gatewayId: string) => {
     setNote(null);
@@ -39,13 +43,13 @@ export function AccountHqList() {
           {note}
         </p>
       </div>
-      {failure !== null ? (
+      {isSignedOut && <p className="text-ink-faint">{failure}</p>}
+      {failure !== null && !isSignedOut && (
         <ReadFailure retryLabel="Retry HQ list" onRetry={reload}>
           {failure}
         </ReadFailure>
-      ) : (
-        <OtherHqs hqs={hqs} onRemove={remove} />
       )}
+      {failure === null && <OtherHqs hqs={hqs} onRemove={remove} />}
     </CardPart>
   );
 }

@@ -80,7 +80,10 @@ export function GatewayRuntimeSettings({ onSwitched }: { onSwitched: () => void 
   );
 }
 
-function statusText({ profile, health, issue }: GatewayConnectionStatus): string {
-  const label = profile.mode === "local" ? "This computer" : profile.name || "Existing HQ";
-  return `${label} - ${(issue && ISSUE_WORDS[issue.kind]) ?? health}`;
+function statusText(status: GatewayConnectionStatus): string {
+  const { health, issue } = status;
+  return `${statusLabel(status)} - ${(issue && ISSUE_WORDS[issue.kind]) ?? health}`;
 }
+
+const statusLabel = ({ profile }: GatewayConnectionStatus): string =>
+  profile.mode === "local" ? "This computer" : profile.name || "Existing HQ";

@@ -1,5 +1,6 @@
 import { type ReactNode, useCallback, useState } from "react";
 import { useAccountAuth } from "../../../account/use-account-auth.ts";
+import { useIsRemoteHq } from "../../../hq-state/use-hq-capability.ts";
 import { api } from "../../../lib/bridge.ts";
 import { useRead } from "../../../lib/use-read.ts";
 import { Button } from "../../../ui/button.tsx";
@@ -23,6 +24,7 @@ export function HqCard({ children }: { children?: ReactNode }) {
   const { value: status, failure, reload: reloadStatus } = useRead(readStatus);
   const { value: removedFromAccount, reload: reloadRemoved } = useRead(readRemoved);
   const { value: label = "", reload: reloadLabel, put: setLabel } = useRead(readLabel);
+  const isRemote = useIsRemoteHq();
   const [settingUp, setSettingUp] = useState(false);
 
   const finishSetup = useCallback(async () => {
@@ -34,8 +36,18 @@ export function HqCard({ children }: { children?: ReactNode }) {
     <TitledCard
       level={3}
       title="HQ"
-      description="Your phone and your web browser show this name. The HQ runs your crewlet on this Mac."
+      description={
+        isRemote
+          ? "Your phone and your web browser show this name."
+          : "Your phone and your web browser show this name. The HQ runs your crewlet on this Mac."
+      }
     >
+      {isRemote && (
+        <Notice>
+          You are connected to a remote HQ. The name, the id, the data folder and Reset HQ here are
+          those of the HQ on this Mac.
+        </Notice>
+      )}
       <HqName saved={label} canRename={status?.enrolled === true} onRenamed={setLabel} />
       {failure !== null && <ReadFailure onRetry={reloadStatus}>{failure}</ReadFailure>}
       <HqDetails account={status} />

@@ -1,10 +1,12 @@
 import { Link, useNavigate, useParams } from "@tanstack/react-router";
 import { ArrowLeft, Trash2 } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import type { ChannelRecord } from "../../../../shared/integrations.ts";
 import { useAgentsStore } from "../../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
 import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
+import { keepFocus } from "../../../lib/keep-focus.ts";
+import { useIsShown } from "../../../lib/use-is-shown.ts";
 import { Badge } from "../../../ui/badge.tsx";
 import { buttonClass } from "../../../ui/button.tsx";
 import { TitledCard } from "../../../ui/card.tsx";
@@ -32,21 +34,17 @@ function ChannelPage({ name }: { name: string }) {
   const attempts = useAttempts();
   // The dialog outlives its channel: the list is read again before the deletion ends.
   const [doomed, setDoomed] = useState<ChannelRecord | null>(null);
-  const isOpen = useRef(false);
+  const isShown = useIsShown();
 
   useEffect(() => {
     void loadChannels();
     void loadAgents();
-    isOpen.current = true;
-    return () => {
-      isOpen.current = false;
-    };
   }, [loadChannels, loadAgents]);
 
   async function remove() {
     attempts.clearFailure();
     await removeChannel(name);
-    if (isOpen.current) await navigate({ to: "/settings/messaging-apps" });
+    if (isShown()) await navigate({ to: "/settings/messaging-apps" });
   }
 
   const channel = channels.find((one) => one.name === name) ?? doomed;
@@ -104,8 +102,10 @@ function ChannelPage({ name }: { name: string }) {
           <Fact term="Routing rules">{channel.routing.length}</Fact>
         </Facts>
       </TitledCard>
-      <BlockList channel={channel} attempts={attempts} />
-      <Rules channel={channel} attempts={attempts} />
+      <div ref={keepFocus} className="contents">
+        <BlockList channel={channel} attempts={attempts} />
+        <Rules channel={channel} attempts={attempts} />
+      </div>
       {doomed && (
         <ConfirmDialog
           title={`Delete ${name}?`}

@@ -1,5 +1,5 @@
 import { Plus } from "lucide-react";
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { ChannelRecord, RoutingRule } from "../../../../shared/integrations.ts";
 import { isActiveAgent, useAgentsStore } from "../../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
@@ -12,12 +12,18 @@ import { AddRulePanel } from "./add-rule-panel.tsx";
 import { RuleCard } from "./rule-card.tsx";
 import type { Attempts } from "./use-attempts.ts";
 
+interface Move {
+  readonly to: number;
+  readonly direction: "up" | "down";
+}
+
 export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts: Attempts }) {
   const { name, routing } = channel;
   const { agents, loading, error } = useAgentsStore();
   const updateChannel = useChannelsStore((store) => store.updateChannel);
   const [isAdding, setAdding] = useState(false);
   const addButton = useRef<HTMLButtonElement>(null);
+  const [list, followMove] = useFocusOnMovedRule();
 
   /** The user pointed at a place in the list they saw; in another list it is another rule. */
   const rearrange = (failure: string, next: readonly RoutingRule[]) =>
@@ -28,11 +34,12 @@ export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts:
       }),
     );
 
-  function moveRule(index: number, direction: "up" | "down") {
+  async function moveRule(index: number, direction: Move["direction"]) {
     const other = index + (direction === "up" ? -1 : 1);
     const [moved, displaced] = [routing[index], routing[other]];
     if (!moved || !displaced) return;
-    void rearrange("Could not move the rule.", routing.with(index, displaced).with(other, moved));
+    const swapped = routing.with(index, displaced).with(other, moved);
+    if (await rearrange("Could not move the rule.", swapped)) followMove({ to: other, direction });
   }
 
   const removeRule = (index: number) =>
@@ -56,7 +63,7 @@ export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts:
       {routing.length === 0 ? (
         <p className="text-ink-muted">No routing rules configured yet.</p>
       ) : (
-        <ol className="flex flex-col gap-2">
+        <ol ref={list} className="flex flex-col gap-2">
           {routing.map((rule, index) => (
             <RuleCard
               // biome-ignore lint/suspicious/noArrayIndexKey: a rule has nothing but its place
@@ -99,4 +106,21 @@ export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts:
       )}
     </TitledCard>
   );
+}
+
+/** The cards keep their places and swap their rules, so the focus has to be carried after its own. */
+function useFocusOnMovedRule() {
+  const list = useRef<HTMLOListElement>(null);
+  const [move, setMove] = useState<Move | null>(null);
+
+  useEffect(() => {
+    const focused = document.activeElement;
+    if (!move || !(focused === document.body || list.current?.contains(focused))) return;
+    const card = list.current?.children[move.to];
+    const arrow = (which: string) => card?.querySelector<HTMLElement>(`${which}:not(:disabled)`);
+    // At either end of the list only the other arrow is on.
+    (arrow(`[data-move=${move.direction}]`) ?? arrow("[data-move]"))?.focus();
+  }, [move]);
+
+  return [list, setMove] as const;
 }

@@ -1,6 +1,7 @@
 import { useRef, useState } from "react";
 import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
 import { useFocusAfterWork } from "../../../lib/use-focus-after-work.ts";
+import { useRefusal } from "../../../lib/use-refusal.ts";
 
 type Section = "block-list" | "rules" | "add-rule";
 
@@ -16,7 +17,8 @@ export interface Attempts {
 export function useAttempts(): Attempts {
   const running = useRef(new Set<Section>());
   const [pending, setPending] = useState<readonly Section[]>([]);
-  const [failed, setFailed] = useState<{ section: Section; text: string } | null>(null);
+  const [refusal, setRefusal] = useRefusal();
+  const [refused, setRefused] = useState<Section | null>(null);
   const keepFocus = useFocusAfterWork(pending.length > 0);
 
   return {
@@ -25,12 +27,13 @@ export function useAttempts(): Attempts {
       running.current.add(section);
       keepFocus();
       setPending([...running.current]);
-      setFailed(null);
+      setRefusal(null);
       try {
         await write();
         return true;
       } catch (error) {
-        setFailed({ section, text: `${failure} ${ipcErrorMessage(error)}` });
+        setRefused(section);
+        setRefusal(`${failure} ${ipcErrorMessage(error)}`);
         return false;
       } finally {
         running.current.delete(section);
@@ -38,7 +41,7 @@ export function useAttempts(): Attempts {
       }
     },
     isPending: (section) => pending.includes(section),
-    failureOf: (section) => (failed?.section === section ? failed.text : null),
-    clearFailure: () => setFailed(null),
+    failureOf: (section) => (refused === section ? refusal : null),
+    clearFailure: () => setRefusal(null),
   };
 }

@@ -1,9 +1,10 @@
 import { Check } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { useState } from "react";
 import type { RoutingCondition, TelegramBot } from "../../../../shared/integrations.ts";
 import { api } from "../../../lib/bridge.ts";
 import { commaList } from "../../../lib/comma-list.ts";
 import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
+import { useIsShown } from "../../../lib/use-is-shown.ts";
 import { useWrite } from "../../../lib/use-write.ts";
 import { openWebAddress } from "../../../lib/web-address.ts";
 import { Button } from "../../../ui/button.tsx";
@@ -29,13 +30,7 @@ interface PasteTokenProps {
 export function PasteToken({ token, onChange, onVerified, onBack }: PasteTokenProps) {
   const [verifying, setVerifying] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  const isShown = useRef(false);
-  useEffect(() => {
-    isShown.current = true;
-    return () => {
-      isShown.current = false;
-    };
-  }, []);
+  const isShown = useIsShown();
 
   async function handleVerifyToken() {
     const checked = token.trim();
@@ -44,7 +39,7 @@ export function PasteToken({ token, onChange, onVerified, onBack }: PasteTokenPr
     try {
       const bot = await api().channelsVerifyTelegramToken(checked);
       // After "Back" a late answer would move the wizard on from another step.
-      if (isShown.current) onVerified({ ...bot, token: checked });
+      if (isShown()) onVerified({ ...bot, token: checked });
     } catch (failure) {
       setError(ipcErrorMessage(failure));
     }

@@ -1,0 +1,51 @@
+import type { Locator, Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { endOfReply, messageBox, send, startChat } from "./support/chat.ts";
+import { hqRequests } from "./support/hq-requests.ts";
+import { playTrial } from "./support/hq-trial.ts";
+
+const button = (page: Page, name: string | RegExp) =>
+  page.getByRole("button", { name, exact: true });
+
+test("the second half of a double click doesn't press what has come under the pointer", async () => {
+  const app = await startChat();
+  const { page, home } = app;
+  await send(app, "/question");
+  await page.getByRole("radio").first().dblclick();
+  await page.getByRole("checkbox").first().waitFor();
+  expect(await page.getByRole("checkbox", { checked: true }).count()).toBe(0);
+
+  playTrial(home.data, { speed: 0.1 });
+  await send(app, "/goal Ship it");
+  await button(page, "Pause").click();
+  await button(page, "Resume").waitFor();
+  await button(page, "Show goal details").click();
+  await button(page, "Clear").dblclick();
+  await button(page, "Keep").click();
+  expect(JSON.stringify(hqRequests(home.data, /^POST .*goal/))).not.toContain("clear");
+});
+
+test("the keyboard keeps a place when the control that had it goes", async () => {
+  const app = await startChat();
+  const { page, home } = app;
+  const focusOn = (control: Locator) =>
+    expect.poll(() => control.and(page.locator(":focus")).count());
+
+  await send(app, "/wait 600");
+  await button(page, "Cancel response").press("Enter");
+  await endOfReply(app);
+  await focusOn(messageBox(app)).toBe(1);
+
+  playTrial(home.data, { http: [{ route: "PATCH /conversations/*", delayMs: 300 }] });
+  await button(page, "Effort: Default").press("Enter");
+  await page.getByRole("option", { name: "Low" }).press("Enter");
+  await page.getByText("Effort set to Low").waitFor();
+  await focusOn(button(page, "Effort: Low")).toBe(1);
+
+  const sidebar = page.getByRole("navigation");
+  const row = sidebar.getByTitle(/^Wait/);
+  await row.focus();
+  await button(page, "Archive chat").press("Enter");
+  await row.waitFor({ state: "detached" });
+  await focusOn(sidebar.getByRole("button")).toBe(1);
+});

@@ -1,0 +1,32 @@
+import { type RefObject, useEffect, useRef } from "react";
+import { takeFocus } from "./take-focus.ts";
+
+/**
+ * A ref for a screen whose controls go when they have done their work: Stop, an answer, a tab's
+ * cross. Where nothing else has claimed the keyboard by the next frame, `home` gets it.
+ */
+export function useFocusHome(
+  home: RefObject<HTMLElement | null>,
+): RefObject<HTMLDivElement | null> {
+  const screen = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const area = screen.current;
+    if (!area) return;
+    let focused: EventTarget | null = null;
+    const note = ({ target }: FocusEvent) => {
+      focused = target;
+    };
+    const changes = new MutationObserver(() => {
+      if (!(focused instanceof Node) || focused.isConnected) return;
+      focused = null;
+      requestAnimationFrame(() => takeFocus(home.current));
+    });
+    area.addEventListener("focusin", note);
+    changes.observe(area, { subtree: true, childList: true });
+    return () => {
+      area.removeEventListener("focusin", note);
+      changes.disconnect();
+    };
+  }, [home]);
+  return screen;
+}

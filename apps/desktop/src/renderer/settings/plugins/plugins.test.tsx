@@ -1,0 +1,39 @@
+// @vitest-environment happy-dom
+import { fireEvent, render, screen } from "@testing-library/react";
+import { expect, test } from "vitest";
+import type { PluginRecord } from "../../../shared/integrations.ts";
+import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
+import { fakeBridge, installFakeBridge } from "../../testing/fake-bridge.ts";
+import { PluginsScreen } from "./plugins-screen.tsx";
+
+const plugin: PluginRecord = {
+  name: "notes",
+  status: "loaded",
+  enabled: true,
+  trusted: true,
+  activated: ["hooks"],
+  noop: [],
+};
+
+test.each([
+  ["Install", 'Warning: scan verdict is "dangerous". It reads keys.'],
+  ["Revoke trust", "HQ not running"],
+])("whoever leaves the page after %s still hears what went wrong", async (name, told) => {
+  installFakeBridge({
+    plugins: {
+      ...fakeBridge().api.plugins,
+      list: async () => [plugin],
+      install: async () => ({
+        ...plugin,
+        scanVerdict: "dangerous",
+        scanReasons: ["It reads keys."],
+      }),
+      setState: () => Promise.reject(new Error("HQ not running")),
+    },
+  });
+  const page = render(<PluginsScreen />);
+  fireEvent.change(screen.getByLabelText("Source"), { target: { value: "git:a/notes" } });
+  fireEvent.click(await screen.findByRole("button", { name }));
+  page.unmount();
+  await expect.poll(() => useUndoToastStore.getState().toast?.message).toBe(told);
+});
