@@ -57,7 +57,7 @@ const page = (status: number, title: string, content: string) => (response: Serv
   h1 { font-size: 22px; }
   p { color: #a6a6b0; }
   button { padding: 8px 20px; border: 0; border-radius: 8px; font: inherit; background: #1d1d21; }
-  button:last-child { font-weight: 600; color: #0b0e1f; background: #93a5ff; }
+  button:last-child { font-weight: 600; color: #0b0e1f; background: #6ea8ff; }
 </style>
 <h1>${heading}</h1>
 ${content}`);
