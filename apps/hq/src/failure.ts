@@ -42,6 +42,11 @@ export class Failure extends Error {
 
 export const notFound = (what: string) => new Failure("not_found", `${what} was not found.`);
 
+export function found<Item>(item: Item | undefined, what: string): Item {
+  if (item === undefined) throw notFound(what);
+  return item;
+}
+
 /** The request itself is wrong. */
 export const invalid = (sentence: string) => new Failure("validation_failed", sentence);
 

@@ -1,6 +1,7 @@
 import { accountServiceRoutes } from "./account-service/index.ts";
 import { controlPlaneRoutes } from "./control-plane.ts";
 import { operatorRoutes } from "./operator.ts";
+import { pageRoutes } from "./pages/page.ts";
 import { createPhoneOffers } from "./phone/offers.ts";
 import { phoneRoutes } from "./phone/phone.ts";
 import { providerSignInRoutes } from "./provider-sign-ins.ts";
@@ -53,6 +54,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
       ...updateFeedRoutes(),
       ...usageOperatorRoutes(store),
       ...operatorRoutes({ store, switches, now, onSwitched }),
+      ...pageRoutes,
     },
     isSilent: (path) => switches.accountServiceSilent && path.startsWith("/v1/"),
     isUnreachable: (path) => switches.accountServiceUnreachable && path.startsWith("/v1/"),

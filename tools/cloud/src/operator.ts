@@ -1,8 +1,6 @@
-import { readFileSync } from "node:fs";
 import {
   type CloudRequest,
   type Handler,
-  html,
   json,
   type Refusal,
   type Routes,
@@ -62,7 +60,6 @@ export function operatorRoutes({
     });
 
   return {
-    "GET /": () => html(readFileSync(new URL("operator.html", import.meta.url), "utf8")),
     "GET /operator": overview,
 
     "GET /operator/code": ({ url }) => {

@@ -1,9 +1,9 @@
 import { createHash, randomBytes } from "node:crypto";
-import { escapeHtml, page } from "./page.ts";
+import { escapeHtml, page } from "./pages/page.ts";
 import {
+  type Answer,
   type CloudRequest,
   type Handler,
-  html,
   json,
   Refusal,
   type Routes,
@@ -71,22 +71,19 @@ export function providerSignInRoutes(): Routes {
   };
 
   return {
-    "GET /claude/oauth/authorize": () => html(authorizePage("Claude")),
+    "GET /claude/oauth/authorize": () => authorizePage("Claude"),
     "POST /claude/oauth/authorize": (request) => redirect(grantCode(request, "redirect_uri").href),
-    "GET /claude/oauth/code/callback": ({ url }) =>
-      html(
-        page(
-          "Paste this code into orvanta",
-          `<code>${escapeHtml(`${url.searchParams.get("code")}#${url.searchParams.get("state")}`)}</code>`,
-        ),
-      ),
+    "GET /claude/oauth/code/callback": ({ url: { searchParams: query } }) => {
+      const code = `${query.get("code")}#${query.get("state")}`;
+      return page("Paste this code into orvanta", `<output>${escapeHtml(code)}</output>`);
+    },
     "POST /claude/v1/oauth/token": exchangeForTokens,
 
-    "GET /codex/oauth/authorize": () => html(authorizePage("ChatGPT")),
+    "GET /codex/oauth/authorize": () => authorizePage("ChatGPT"),
     "POST /codex/oauth/authorize": (request) => redirect(grantCode(request, "redirect_uri").href),
     "POST /codex/oauth/token": exchangeForTokens,
 
-    "GET /openrouter/auth": () => html(authorizePage("OpenRouter")),
+    "GET /openrouter/auth": () => authorizePage("OpenRouter"),
     "POST /openrouter/auth": (request) => redirect(grantCode(request, "callback_url").href),
     "POST /openrouter/api/v1/auth/keys": (request) => {
       redeemCode(request);
@@ -95,7 +92,7 @@ export function providerSignInRoutes(): Routes {
   };
 }
 
-function authorizePage(provider: string): string {
+function authorizePage(provider: string): Answer {
   return page(
     `Sign in to ${provider}`,
     `<p>orvanta asks to use your account.</p><form method="post"><button autofocus>Allow</button></form>`,

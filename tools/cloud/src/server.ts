@@ -41,8 +41,8 @@ export function refuse(status: number, error: string): Refusal {
   return new Refusal(json({ error }, status));
 }
 
-export function html(body: string): Answer {
-  return { status: 200, headers: { "content-type": "text/html; charset=utf-8" }, body };
+export function text(contentType: string, body: string): Answer {
+  return { status: 200, headers: { "content-type": `${contentType}; charset=utf-8` }, body };
 }
 
 export function redirect(location: string): Answer {

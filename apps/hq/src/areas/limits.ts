@@ -3,6 +3,7 @@ import type { Scene, Step } from "../agent/steps.ts";
 import { invalid } from "../failure.ts";
 import type { Call } from "../http/routes.ts";
 import { clockOf } from "../lib/clock.ts";
+import type { Body } from "../routes/fields.ts";
 import { openRecords } from "../store/records.ts";
 import type { Area, HqCore } from "./area.ts";
 
@@ -144,7 +145,7 @@ const isReached = (budget: Omit<AutonomyStatus, "limitReached">): boolean =>
   budget.usage.usdEstimate >= budget.dailyLimitUsd ||
   budget.usage.noCostTokens >= budget.dailyLimitTokens;
 
-function amount(body: Call["body"], name: string, fits: (value: number) => boolean) {
+function amount(body: Body, name: string, fits: (value: number) => boolean) {
   const value = body[name];
   if (value === undefined || (typeof value === "number" && fits(value) && value >= 0)) return value;
   throw invalid(`"${name}" must be a number from 0 upwards.`);

@@ -52,9 +52,12 @@ const page = (status: number, title: string, content: string) => (response: Serv
 <html lang="en">
 <title>${heading}</title>
 <style>
-  :root { color-scheme: dark; font: 16px/1.5 system-ui; }
-  body { max-width: 26rem; margin: 20vh auto; }
-  button { padding: 0.5rem 1.25rem; font: inherit; }
+  :root { color-scheme: dark; font: 14px/1.5 system-ui; color: #ededf0; background: #0a0a0a; }
+  body { max-width: 352px; margin: 14vh auto; padding: 0 24px; }
+  h1 { font-size: 22px; }
+  p { color: #a6a6b0; }
+  button { padding: 8px 20px; border: 0; border-radius: 8px; font: inherit; background: #1d1d21; }
+  button:last-child { font-weight: 600; color: #0b0e1f; background: #6ea8ff; }
 </style>
 <h1>${heading}</h1>
 ${content}`);

@@ -23,6 +23,8 @@ export function createChatServer(token: string, dependencies: ChatSocketDependen
     const url = addressOf(request);
     if (url.pathname !== "/ws/chat") return connection.destroy();
     upgrades.handleUpgrade(request, connection, head, (client) => {
+      // A broken frame closes its connection. Unheard, its error would end the process too.
+      client.on("error", () => undefined);
       // A refused upgrade would look like a lost connection: only a close code tells the reason.
       if (!sameSecret(url.searchParams.get("token") ?? "", token)) {
         return client.close(AUTHORIZATION_FAILED, "unauthorized");

@@ -11,7 +11,7 @@ import { isRecord } from "../../../desktop/src/shared/records.ts";
 import type { Runner } from "../agent/runner.ts";
 import type { BrowserSessions } from "../browser/browser-sessions.ts";
 import { createLiveView } from "../browser/live-view.ts";
-import { Failure, notFound } from "../failure.ts";
+import { Failure, found } from "../failure.ts";
 import { readJson } from "../lib/read-json.ts";
 import type { ConversationStore } from "../store/conversation-store.ts";
 import type { RequestLog } from "../trials/request-log.ts";
@@ -59,8 +59,7 @@ export function serveChatSocket(
   };
 
   const subscribe = ({ id, conversationId, sinceSeq }: SubscribeConversationFrame) => {
-    const summary = store.summary(conversationId);
-    if (!summary) throw notFound("The conversation");
+    const summary = found(store.summary(conversationId), "The conversation");
     const oldest = store.firstFrameSeq(conversationId) ?? summary.lastSeq + 1;
     if (sinceSeq > summary.lastSeq || sinceSeq < oldest - 1) {
       const sentence = "These updates are gone. Read the conversation again.";
@@ -109,7 +108,6 @@ export function serveChatSocket(
     send({ type: "hello_ack", contractVersion: 1 });
   };
 
-  client.on("error", () => undefined);
   client.on("close", () => {
     followed?.end();
     liveView.close();

@@ -1,5 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { once } from "node:events";
+import { get } from "node:http";
+import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import type { HqConversationSummary } from "../../../desktop/src/shared/conversations.ts";
 import { connectChat } from "../testing/chat-client.ts";
 import { BEARERS, messageTo, startTestHq, type TestHq } from "../testing/test-hq.ts";
@@ -282,4 +284,19 @@ test("a running reply waits for the answer to its question", async () => {
 test("a wrong chat token is told by the close code, after the upgrade", async () => {
   const chat = await connectChat(hq.chatAddress("wrong"));
   expect((await chat.closed).code).toBe(4401);
+});
+
+test("a stranger's broken frame ends its own connection, not the HQ", async () => {
+  const headers = {
+    connection: "upgrade",
+    upgrade: "websocket",
+    "sec-websocket-version": "13",
+    "sec-websocket-key": Buffer.alloc(16).toString("base64"),
+  };
+  const [, socket] = await once(get(`${hq.baseUrl}/ws/chat?token=wrong`, { headers }), "upgrade");
+  const uncaught = vi.fn();
+  process.once("uncaughtExceptionMonitor", uncaught);
+  await once(socket.resume().end(Buffer.from([0xff, 0xff])), "close");
+  process.off("uncaughtExceptionMonitor", uncaught);
+  expect(uncaught).not.toHaveBeenCalled();
 });

@@ -9,7 +9,7 @@ import type {
   ConversationMessage,
   HqConversationSummary,
 } from "../../../desktop/src/shared/conversations.ts";
-import { notFound } from "../failure.ts";
+import { found } from "../failure.ts";
 import type { ConversationStore } from "../store/conversation-store.ts";
 import type { Database } from "../store/database.ts";
 
@@ -59,9 +59,7 @@ export function createConversationLog(dependencies: {
       const frames: MobileSequencedFrame[] = [];
       let announced = false;
       const result = database.transaction(() => {
-        const found = store.summary(conversationId);
-        if (!found) throw notFound("The conversation");
-        let summary = found;
+        let summary = found(store.summary(conversationId), "The conversation");
         const now = new Date().toISOString();
         const answer = edit({
           get summary() {

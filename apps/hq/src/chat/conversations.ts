@@ -7,7 +7,7 @@ import type {
 } from "../../../desktop/src/shared/conversations.ts";
 import { parseJson } from "../../../desktop/src/shared/json.ts";
 import { isRecord } from "../../../desktop/src/shared/records.ts";
-import { conflict, Failure, invalid, notFound } from "../failure.ts";
+import { conflict, Failure, found, invalid } from "../failure.ts";
 import type { AgentStore } from "../store/agent-store.ts";
 import type { ConversationStore, StoredMessage } from "../store/conversation-store.ts";
 import type { ConversationLog } from "./conversation-log.ts";
@@ -29,11 +29,7 @@ export function createConversations(dependencies: {
 }) {
   const { store, log, agents, onEvent, beforeArchive, onRemoved } = dependencies;
 
-  const get = (id: string): HqConversationSummary => {
-    const summary = store.summary(id);
-    if (!summary) throw notFound("The conversation");
-    return summary;
-  };
+  const get = (id: string): HqConversationSummary => found(store.summary(id), "The conversation");
 
   const atRevision = (summary: HqConversationSummary, revision: number) => {
     if (summary.revision === revision) return;

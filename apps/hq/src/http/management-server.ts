@@ -2,7 +2,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import { setTimeout as delay } from "node:timers/promises";
 import { MOBILE_CLIENT_CAPABILITIES_HEADER } from "../../../desktop/src/shared/capabilities.ts";
 import { isRecord } from "../../../desktop/src/shared/records.ts";
-import { Failure, invalid, notFound } from "../failure.ts";
+import { Failure, found, invalid } from "../failure.ts";
 import { readJson } from "../lib/read-json.ts";
 import type { RequestLog } from "../trials/request-log.ts";
 import type { HttpFault, Trials } from "../trials/trial-file.ts";
@@ -33,8 +33,7 @@ export function createManagementServer(dependencies: {
     if (!isOpen && !sameSecret(bearerOf(request), token)) {
       throw new Failure("unauthorized", "The management token is missing or wrong.");
     }
-    const route = match(request.method ?? "GET", url.pathname);
-    if (!route) throw notFound("This route");
+    const route = found(match(request.method ?? "GET", url.pathname), "This route");
     if (asked instanceof Error) throw asked;
     const { params, handle } = route;
     const { headers } = request;

@@ -1,4 +1,5 @@
 import { readFileSync } from "node:fs";
+import { parseJson } from "../../../desktop/src/shared/json.ts";
 import { isNonemptyString, isRecord } from "../../../desktop/src/shared/records.ts";
 import type { Bearers } from "./launch-options.ts";
 
@@ -14,12 +15,9 @@ export function takeBearers(secretsFd: number | null, env: NodeJS.ProcessEnv): B
 
 function fromPipe(fd: number): Record<string, unknown> {
   const [line = ""] = readFileSync(fd, "utf8").split("\n");
-  try {
-    const value: unknown = JSON.parse(line);
-    if (isRecord(value)) return value;
-  } catch {
-    // The parser's message would quote the secrets.
-  }
+  // The parser's own error would quote the secrets.
+  const value = parseJson(line);
+  if (isRecord(value)) return value;
   throw new Error(`descriptor ${fd} holds no bearers`);
 }
 

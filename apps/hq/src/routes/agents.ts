@@ -1,9 +1,9 @@
 import type { AgentConfig } from "../../../desktop/src/shared/agents.ts";
 import { isRecord } from "../../../desktop/src/shared/records.ts";
 import { invalid } from "../failure.ts";
-import type { Call, Routes } from "../http/routes.ts";
+import type { Routes } from "../http/routes.ts";
 import type { AgentStore } from "../store/agent-store.ts";
-import { isTexts, text } from "./fields.ts";
+import { type Body, isTexts, text } from "./fields.ts";
 
 export function agentRoutes(
   agents: AgentStore,
@@ -60,7 +60,7 @@ const CONFIG: Readonly<Record<keyof AgentConfig, Check>> = {
 };
 
 /** The settings that a body holds. A wrong one, once stored, would spoil every list of agents. */
-function configOf(body: Call["body"]): AgentConfig {
+function configOf(body: Body): AgentConfig {
   const given = Object.entries(CONFIG).filter(([name]) => name in body);
   const wrong = given.find(([name, fits]) => !fits(body[name]));
   if (wrong) throw invalid(`"${wrong[0]}" has the wrong type.`);

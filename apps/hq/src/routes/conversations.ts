@@ -2,7 +2,7 @@ import { MOBILE_EFFORTS } from "../../../desktop/src/shared/conversations.ts";
 import type { Conversations } from "../chat/conversations.ts";
 import { invalid } from "../failure.ts";
 import type { Call, Routes } from "../http/routes.ts";
-import { limitOf, oneOf, text } from "./fields.ts";
+import { type Body, limitOf, oneOf, text } from "./fields.ts";
 
 export function conversationRoutes(conversations: Conversations): Routes {
   return {
@@ -45,7 +45,7 @@ function revisionOf({ headers }: Call): number {
   return Number(revision);
 }
 
-function changeOf(body: Call["body"]) {
+function changeOf(body: Body) {
   if ("title" in body) return { title: text(body, "title") };
   return { effort: body.effort === null ? null : oneOf(body, "effort", MOBILE_EFFORTS) };
 }

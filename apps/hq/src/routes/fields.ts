@@ -1,6 +1,6 @@
 import { invalid } from "../failure.ts";
 
-type Body = Readonly<Record<string, unknown>>;
+export type Body = Readonly<Record<string, unknown>>;
 
 /** Reads what a request must hold; a refusal names the field. */
 export function text(body: Body, name: string): string {

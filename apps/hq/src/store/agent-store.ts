@@ -7,7 +7,7 @@ import type {
   ConfiguredAgent,
 } from "../../../desktop/src/shared/agents.ts";
 import { DEFAULT_MODEL, effortLevelsOf } from "../catalogue/models.ts";
-import { conflict, invalid, notFound } from "../failure.ts";
+import { conflict, found, invalid } from "../failure.ts";
 import { replaceJson } from "./replace-file.ts";
 
 export type AgentStore = ReturnType<typeof createAgentStore>;
@@ -40,11 +40,11 @@ export function createAgentStore(dataDir: string, onEvent: (type: string) => voi
     onEvent(event);
   };
 
-  const get = (id: string): ConfiguredAgent => {
-    const agent = agents.find((one) => one.id === id);
-    if (!agent) throw notFound("The agent");
-    return agent;
-  };
+  const get = (id: string): ConfiguredAgent =>
+    found(
+      agents.find((one) => one.id === id),
+      "The agent",
+    );
 
   const replace = (agent: ConfiguredAgent): ConfiguredAgent => {
     const next = agents.map((one) => (one.id === agent.id ? agent : one));

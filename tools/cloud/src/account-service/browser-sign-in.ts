@@ -1,5 +1,5 @@
-import { escapeHtml, page } from "../page.ts";
-import { type CloudRequest, html, Refusal, type Routes, redirect, textField } from "../server.ts";
+import { page } from "../pages/page.ts";
+import { type CloudRequest, Refusal, type Routes, redirect, textField } from "../server.ts";
 import { newId, type SignIn } from "../store.ts";
 import { refuse } from "./refusals.ts";
 
@@ -25,7 +25,7 @@ export function createBrowserSignIns(now: () => number) {
     const attempt = attempts.get(request.params.attempt ?? "");
     if (!attempt) {
       const text = "<p>This sign-in is over. Start again in orvanta.</p>";
-      throw new Refusal({ ...html(page("Nothing to sign in to", text)), status: 404 });
+      throw new Refusal({ ...page("Nothing to sign in to", text), status: 404 });
     }
     return attempt;
   };
@@ -62,15 +62,13 @@ export function createBrowserSignIns(now: () => number) {
   const routes: Routes = {
     "GET /sign-in-with/:attempt": (request) => {
       const { provider } = attemptOf(request);
-      return html(
-        page(
-          `Sign in with ${escapeHtml(provider)}`,
-          `<form method="post">
-            <input type="email" name="email" placeholder="Any address" required autofocus />
-            <button>Continue</button>
-            <button name="cancelled" value="yes" formnovalidate>Cancel</button>
-          </form>`,
-        ),
+      return page(
+        `Sign in with ${provider}`,
+        `<form method="post">
+          <input type="email" name="email" placeholder="Any address" required autofocus />
+          <button>Continue</button>
+          <button name="cancelled" value="yes" formnovalidate>Cancel</button>
+        </form>`,
       );
     },
     "POST /sign-in-with/:attempt": (request) => {

@@ -1,8 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { readFileSync } from "node:fs";
-import { createRequire } from "node:module";
-import { page } from "../page.ts";
-import { type Answer, html, json, type Routes, refuse, textField } from "../server.ts";
+import { json, type Routes, refuse, textField } from "../server.ts";
 import { newId, type Store } from "../store.ts";
 import type { PhoneOffers } from "./offers.ts";
 
@@ -49,9 +46,6 @@ export function phoneRoutes(deps: {
   };
 
   return {
-    "GET /phone": () => html(page("A phone", read(new URL("phone.html", import.meta.url)))),
-    "GET /phone/jsqr.js": () => script(read(createRequire(import.meta.url).resolve("jsqr"))),
-
     "GET /operator/phone": () =>
       json({
         offers: unscannedOffers().map(({ code, gateway }) => ({ code, hq: gateway.displayName })),
@@ -62,8 +56,9 @@ export function phoneRoutes(deps: {
     "POST /operator/phone/scans": (request) => {
       const code = textField(request, "code") ?? "";
       if (code.startsWith("{")) return json(scanPairing(code));
-      if (code.startsWith(APPROVAL_CODE))
+      if (code.startsWith(APPROVAL_CODE)) {
         return json(scanApproval(code.replace(APPROVAL_CODE, "")));
+      }
       return json(scanOffer(code, textField(request, "label") ?? ""));
     },
 
@@ -82,11 +77,3 @@ export function phoneRoutes(deps: {
     },
   };
 }
-
-const read = (file: string | URL): string => readFileSync(file, "utf8");
-
-const script = (body: string): Answer => ({
-  status: 200,
-  headers: { "content-type": "text/javascript" },
-  body,
-});

@@ -4,7 +4,7 @@ import type { NeedsYouItem } from "../../../../desktop/src/shared/work.ts";
 import { invalid } from "../../failure.ts";
 import type { Call } from "../../http/routes.ts";
 import { createScriptTimers } from "../../lib/script-timers.ts";
-import { text } from "../../routes/fields.ts";
+import { type Body, text } from "../../routes/fields.ts";
 import { openRecords } from "../../store/records.ts";
 import type { Area, HqCore } from "../area.ts";
 import { openSignInPage } from "../sign-in-page.ts";
@@ -32,7 +32,7 @@ export function openAccounts(core: HqCore): Area {
   const page = openSignInPage(core, "accounts", upToDate(signIns.waitingFor));
 
   /** Gives the id of the sign-in attempt that it started, if it did. */
-  function run(operation: Readonly<Record<string, unknown>>): string | undefined {
+  function run(operation: Body): string | undefined {
     const field = (name: string) => text(operation, name);
     const type = field("type");
     if (type === "connect") {

@@ -1,5 +1,5 @@
 import type { ChannelRecord, RoutingRule } from "../../../../desktop/src/shared/integrations.ts";
-import { conflict, notFound } from "../../failure.ts";
+import { conflict, found, notFound } from "../../failure.ts";
 import { addressableName, oneOf, text, texts } from "../../routes/fields.ts";
 import { openRecords } from "../../store/records.ts";
 import type { Area, HqCore } from "../area.ts";
@@ -15,11 +15,7 @@ interface Channel {
 export function openChannels({ database, credentials }: HqCore): Area {
   const channels = openRecords<Channel>(database, "channel");
 
-  function get(name: string): Channel {
-    const channel = channels.get(name);
-    if (!channel) throw notFound("The channel");
-    return channel;
-  }
+  const get = (name: string): Channel => found(channels.get(name), "The channel");
 
   function register(fields: Omit<ChannelRecord, "registeredAt">, pairingId?: string) {
     const { name } = fields;

@@ -1,9 +1,7 @@
 import type { RoutingRule } from "../../../../desktop/src/shared/integrations.ts";
 import { isRecord } from "../../../../desktop/src/shared/records.ts";
 import { invalid } from "../../failure.ts";
-import { oneOf, text, texts } from "../../routes/fields.ts";
-
-type Body = Readonly<Record<string, unknown>>;
+import { type Body, oneOf, text, texts } from "../../routes/fields.ts";
 
 /** A rule may name an agent that is gone: the user sees it and decides. */
 export function readRouting({ routing }: Body): RoutingRule[] {

@@ -1,6 +1,6 @@
 import type { ConnectorRecord } from "../../../../desktop/src/shared/integrations.ts";
 import type { Scene } from "../../agent/steps.ts";
-import { conflict, invalid, notFound } from "../../failure.ts";
+import { conflict, found, invalid } from "../../failure.ts";
 import type { Call } from "../../http/routes.ts";
 import { addressableName, isTexts, text } from "../../routes/fields.ts";
 import { openRecords } from "../../store/records.ts";
@@ -53,11 +53,11 @@ export function openConnectors(core: HqCore, plugins: Plugins): Area {
       connector.status === "connected" ? TOOLS.map((tool) => `${connector.name}__${tool}`) : [],
   });
 
-  function named({ params: [wanted] }: Call): Connector {
-    const connector = all().find(({ name }) => name === wanted);
-    if (!connector) throw notFound("The connector");
-    return connector;
-  }
+  const named = ({ params: [wanted] }: Call): Connector =>
+    found(
+      all().find(({ name }) => name === wanted),
+      "The connector",
+    );
 
   const change = (next: (connector: Connector) => Connector) => (call: Call) => {
     const connector = named(call);

@@ -1,8 +1,7 @@
 import { isRecord } from "../../../../desktop/src/shared/records.ts";
 import type { GoalOperation, GoalSnapshot } from "../../../../desktop/src/shared/work.ts";
 import { Failure } from "../../failure.ts";
-import type { Call } from "../../http/routes.ts";
-import { oneOf, text } from "../../routes/fields.ts";
+import { type Body, oneOf, text } from "../../routes/fields.ts";
 import { openRecords } from "../../store/records.ts";
 import type { HqCore } from "../area.ts";
 import { type Goal, hasEnded, newGoal, withObjective, withStatus } from "./goal.ts";
@@ -17,7 +16,7 @@ const TYPES: readonly GoalOperation["type"][] = ["create", "pause", "resume", "e
 export function createGoalCommands(core: HqCore, book: GoalBook, pursuit: Pursuit) {
   const answers = openRecords<GoalSnapshot>(core.database, "goal-command");
 
-  function outcome(conversationId: string, body: Call["body"]): Goal {
+  function outcome(conversationId: string, body: Body): Goal {
     const { agentId, status } = core.conversations.get(conversationId);
     const operation = isRecord(body.operation) ? body.operation : {};
     const type = oneOf(operation, "type", TYPES);
@@ -47,7 +46,7 @@ export function createGoalCommands(core: HqCore, book: GoalBook, pursuit: Pursui
     return withStatus(goal, "paused", { code: "user", message: "You paused the goal." });
   }
 
-  return (conversationId: string, body: Call["body"]): GoalSnapshot => {
+  return (conversationId: string, body: Body): GoalSnapshot => {
     const key = `${conversationId} ${text(body, "requestId")}`;
     const known = answers.get(key);
     if (known) return known;

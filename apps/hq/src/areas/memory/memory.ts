@@ -4,7 +4,7 @@ import type {
   MemoryInput,
 } from "../../../../desktop/src/shared/agents.ts";
 import type { Step } from "../../agent/steps.ts";
-import { invalid, notFound } from "../../failure.ts";
+import { found, invalid } from "../../failure.ts";
 import { oneOf } from "../../routes/fields.ts";
 import { openRecords } from "../../store/records.ts";
 import type { Area, HqCore } from "../area.ts";
@@ -23,8 +23,7 @@ export function openMemory({ database, agents }: HqCore): Area {
     configs.get(agents.get(agentId).id) ?? { enabled: true, sweep: "auto" };
 
   function get(agentId: string, name: string): MemoryEntry {
-    const stored = records.get(keyOf(agentId, name));
-    if (!stored) throw notFound("The memory");
+    const stored = found(records.get(keyOf(agentId, name)), "The memory");
     return stored.memory;
   }
 

@@ -5,7 +5,7 @@ import {
 } from "../../../../desktop/src/shared/integrations.ts";
 import type { RuntimePlugins } from "../../../../desktop/src/shared/models.ts";
 import { PROVIDERS } from "../../catalogue/providers.ts";
-import { conflict, invalid, notFound } from "../../failure.ts";
+import { conflict, found, invalid } from "../../failure.ts";
 import { addressableName, text } from "../../routes/fields.ts";
 import { openRecords } from "../../store/records.ts";
 import type { Area, HqCore } from "../area.ts";
@@ -64,11 +64,7 @@ export function openPlugins({ database, events }: HqCore): Plugins {
 
   const keep = (plugin: Plugin) => changing(() => installed.put(plugin.name, plugin));
 
-  function get(name: string): Plugin {
-    const plugin = installed.get(notBuiltIn(name));
-    if (!plugin) throw notFound("The plugin");
-    return plugin;
-  }
+  const get = (name: string): Plugin => found(installed.get(notBuiltIn(name)), "The plugin");
 
   /** Trust was given to the code that was there before, so it isn't carried over. */
   function install(source: string, givenName?: string): Plugin {

@@ -1,8 +1,8 @@
 import type { NeedsYouItem, RoutineRequest } from "../../../../desktop/src/shared/work.ts";
-import { conflict, notFound } from "../../failure.ts";
+import { conflict, found } from "../../failure.ts";
 import type { Call } from "../../http/routes.ts";
 import { clockOf } from "../../lib/clock.ts";
-import { oneOf, text } from "../../routes/fields.ts";
+import { type Body, oneOf, text } from "../../routes/fields.ts";
 import { openRecords } from "../../store/records.ts";
 import type { Area, HqCore } from "../area.ts";
 import type { Limits } from "../limits.ts";
@@ -33,11 +33,7 @@ export function openRoutines(core: HqCore, limits: Limits): Area {
     return routines.put(routine.id, routine);
   }
 
-  function get(id: string): Routine {
-    const routine = routines.get(id);
-    if (!routine) throw notFound("The routine");
-    return routine;
-  }
+  const get = (id: string): Routine => found(routines.get(id), "The routine");
 
   function live(id: string): Routine {
     const routine = get(id);
@@ -116,7 +112,7 @@ export function openRoutines(core: HqCore, limits: Limits): Area {
 const wakesIn = (conversationId: string, routine: Routine): boolean =>
   routine.purpose === "wake" && routine.conversationId === conversationId;
 
-const wordsOf = (body: Call["body"]): Omit<RoutineRequest, "schedule"> => ({
+const wordsOf = (body: Body): Omit<RoutineRequest, "schedule"> => ({
   title: text(body, "title").trim(),
   instructions: text(body, "instructions").trim(),
   destination: oneOf(body, "destination", ["main_chat", "new_chat_each_run"]),

@@ -1,7 +1,7 @@
 import type { ServerResponse } from "node:http";
 import type { SkillRecord, SkillsConfig } from "../../../../desktop/src/shared/agents.ts";
 import type { Step } from "../../agent/steps.ts";
-import { conflict, invalid, notFound } from "../../failure.ts";
+import { conflict, found, invalid } from "../../failure.ts";
 import { text, texts } from "../../routes/fields.ts";
 import { openRecords } from "../../store/records.ts";
 import type { Area, HqCore } from "../area.ts";
@@ -36,11 +36,11 @@ export function openSkills({ database, agents }: HqCore, plugins: Plugins): Area
     );
   }
 
-  function get(agentId: string, name: string): Skill {
-    const skill = skillsOf(agentId).find((one) => one.name === name);
-    if (!skill) throw notFound("The skill");
-    return skill;
-  }
+  const get = (agentId: string, name: string): Skill =>
+    found(
+      skillsOf(agentId).find((one) => one.name === name),
+      "The skill",
+    );
 
   function editable(agentId: string, name: string): Skill {
     const skill = get(agentId, name);
@@ -70,11 +70,8 @@ export function openSkills({ database, agents }: HqCore, plugins: Plugins): Area
     return add(agentId, { ...found, name: ownName ?? name, source: "remote" });
   }
 
-  function lessonsOf(agentId: string, name: string) {
-    const { lessons } = get(agentId, name);
-    if (!lessons) throw notFound("The skill's book of lessons");
-    return lessons;
-  }
+  const lessonsOf = (agentId: string, name: string) =>
+    found(get(agentId, name).lessons, "The skill's book of lessons");
 
   const learn: Step = {
     act({ agentId }) {

@@ -6,7 +6,7 @@ import type {
   ThreadRecord,
 } from "../../../../desktop/src/shared/work.ts";
 import type { Step } from "../../agent/steps.ts";
-import { conflict, notFound } from "../../failure.ts";
+import { conflict, found } from "../../failure.ts";
 import { createScriptTimers } from "../../lib/script-timers.ts";
 import { openRecords } from "../../store/records.ts";
 import type { HqCore } from "../area.ts";
@@ -42,11 +42,7 @@ export function openExchange(core: HqCore, limits: Limits) {
   const threads = openRecords<StoredThread>(database, "thread");
   const timers = createScriptTimers(trials);
 
-  const get = (id: string): StoredThread => {
-    const stored = threads.get(id);
-    if (!stored) throw notFound("The thread");
-    return stored;
-  };
+  const get = (id: string): StoredThread => found(threads.get(id), "The thread");
 
   function put(stored: Omit<StoredThread, "updatedAt">): void {
     const thread = { ...stored.thread, messageCount: stored.messages.length };

@@ -3,8 +3,8 @@ import { useAccountText } from "../../account/use-account-text.ts";
 import type { ScopedDefaults } from "../../agent-parts/creation/scoped-defaults.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { SAVE_FAILED } from "../../lib/use-write.ts";
+import { firstModelWithKey } from "../../providers/model-chain.ts";
 import { ModelChainEditor } from "../../providers/model-chain-editor.tsx";
-import type { ModelOption } from "../../providers/model-options.ts";
 import { useAvailableModels } from "../../providers/use-available-models.ts";
 import { TitledCard } from "../../ui/card.tsx";
 import { Page } from "../../ui/page.tsx";
@@ -89,9 +89,4 @@ function useChainEdits() {
     saveDefaultChain(chain, () => account.current).then(end("saved"), end("failed"));
   };
   return { edit, save };
-}
-
-function firstModelWithKey(models: readonly ModelOption[]): string {
-  const usable = models.filter(({ available }) => available);
-  return (usable.find(({ keyless }) => !keyless) ?? usable[0])?.value ?? "";
 }
