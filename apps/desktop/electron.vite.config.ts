@@ -4,7 +4,7 @@ import react from "@vitejs/plugin-react";
 import { defineConfig } from "electron-vite";
 import type { Plugin } from "vite";
 import manifest from "./package.json" with { type: "json" };
-import { compileHint, preloadStartScripts, startScripts } from "./start-scripts.ts";
+import { preloadStartScripts, startScripts } from "./start-scripts.ts";
 
 const source = (path: string) => join(import.meta.dirname, "src", path);
 
@@ -72,7 +72,6 @@ export default defineConfig({
             codegen: { asciiOnly: true },
           },
           codeSplitting: { groups: startScripts },
-          postBanner: compileHint,
         },
       },
     },

@@ -21,13 +21,6 @@ export const startScripts: Rolldown.CodeSplittingGroup[] = [
   { name: "show-page", test: /[\\/]show-page\.tsx$/ },
 ];
 
-/** Much of these runs before anything is drawn. */
-const COMPILED_AT_ONCE = ["react", "router", "chat-store", "sidebar", "show-page"];
-
-/** Without the hint V8 compiles each function at its first call, and the page's thread waits. */
-export const compileHint = ({ name }: Rolldown.RenderedChunk): string =>
-  COMPILED_AT_ONCE.includes(name) ? "//# allFunctionsCalledOnLoad" : "";
-
 /** The page asks for them at once, and not only when its entry script has run. */
 export const preloadStartScripts: Plugin = {
   name: "preload-start-scripts",
