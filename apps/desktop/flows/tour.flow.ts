@@ -47,6 +47,8 @@ test("the README's tour can be followed step by step", async () => {
 
   // 4. Hire a crew
   await send(app, "/crewlet");
+  await conversation(app).getByText("have moved in").waitFor();
+  await endOfReply(app);
   await openOffice(app);
   await character(app, /^Otto, Running/).waitFor();
   await character(app, /^Pablo, Needs you/).waitFor();

@@ -41,6 +41,7 @@ export const character = (app: RunningApp, name: string | RegExp): Locator =>
   officeFloor(app).getByRole("button", { name, exact: true });
 
 export async function openOffice(app: RunningApp): Promise<void> {
-  await app.page.getByRole("link", { name: /^Office/ }).click();
+  // By keyboard: the agents' rows above the link grow as they work, and move it from under a click.
+  await app.page.getByRole("link", { name: /^Office/ }).press("Enter");
   await officeFloor(app).waitFor();
 }
