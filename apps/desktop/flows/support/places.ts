@@ -13,6 +13,7 @@ import {
   pick,
   play,
   press,
+  pressButton,
   read,
   type Step,
   say,
@@ -66,7 +67,7 @@ export const WALKS: Record<string, Record<string, readonly Step[]>> = {
     "rich text": [play("/markdown")],
     tools: [play("/tools")],
     "a failed reply": [play("/provider-failure")],
-    "replacing a key": [click("Replace API key"), dialog],
+    "replacing a key": [pressButton("Replace API key"), dialog],
     "a question": [leave, play("/question"), see("radio")],
     "sub-agents": [play("/subagents"), click("Toggle sub-agent panel"), see("complementary")],
     "a thread": [
@@ -80,7 +81,7 @@ export const WALKS: Record<string, Record<string, readonly Step[]>> = {
     "a goal": [closePanel, play("/todo"), play("/goal-blocked")],
     "the model picker": [click(/^Claude Sonnet/)],
     "the folder menu": [press("Escape"), click(/^Set directory/), see("menu")],
-    "the agent picker": [press("Escape"), press("Control+n"), dialog],
+    "the agent picker": [press("Escape"), gone(/.*/, "menu"), press("Control+n"), dialog],
     "the chat browser": [leave, press("Control+o"), dialog],
     "the shortcuts": [leave, press("Control+/"), dialog],
     "the delivery chooser": [

@@ -16,6 +16,11 @@ export const click =
   (name: Name, role: Role = "button"): Step =>
   (app) =>
     find(app, role, name).click();
+/** For a button at the end of a chat, which may still glide from under a click. */
+export const pressButton =
+  (name: Name): Step =>
+  (app) =>
+    find(app, "button", name).press("Enter");
 export const see =
   (role: Role, name?: Name): Step =>
   (app) =>
