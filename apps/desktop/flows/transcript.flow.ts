@@ -3,6 +3,20 @@ import { storedRun } from "../src/renderer/chat-state/testing/fixtures.ts";
 import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
+test("each block of a reply runs in the direction of its script, and code from the left", async () => {
+  const app = await startChat();
+  const say = "שלום `run()` לכם.\n\nHello.\n\n- ראשון\n\n- שני\n  ```\n  go();\n  ```\n\nThe end.";
+  playTrial(app.home.data, { speed: 20, scenarios: { Hi: [{ say }] } });
+  await send(app, "Hi");
+  await conversation(app).getByText("The end.").waitFor();
+  const directions = await conversation(app)
+    .locator("[data-selectable] :is(p, ul, code)")
+    .evaluateAll((all) => all.map((one) => `${one.localName} ${getComputedStyle(one).direction}`));
+  expect(directions.slice(-8).join(", ")).toBe(
+    "p rtl, code ltr, p ltr, ul rtl, p rtl, p rtl, code ltr, p ltr",
+  );
+});
+
 test("tool calls open to what they did", async () => {
   const app = await startChat();
   const chat = conversation(app);

@@ -26,7 +26,10 @@ export function Disclosure({ what, children }: DisclosureProps) {
         {isOpen ? "Hide" : "Show"} {what}
       </button>
       {isOpen && (
-        <p className="wrap-anywhere mt-1 ml-1.5 whitespace-pre-wrap border-line border-l pl-3.5 leading-5">
+        <p
+          dir="auto"
+          className="wrap-anywhere ms-1.5 mt-1 whitespace-pre-wrap border-line border-s ps-3.5 leading-5"
+        >
           {children}
         </p>
       )}

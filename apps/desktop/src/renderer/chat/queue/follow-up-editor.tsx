@@ -31,6 +31,7 @@ export function FollowUpEditor({ draft, position, onSave, onCancel }: FollowUpEd
       <textarea
         ref={focusAtEnd}
         aria-label={`Edit Follow Up text, ${position}`}
+        dir="auto"
         rows={2}
         value={text}
         onChange={({ currentTarget }) => writeText(draft, currentTarget.value)}

@@ -118,7 +118,11 @@ function FollowUpContent({ item: { text, images, routedBy } }: { item: PendingIn
           Auto-queued
         </span>
       )}
-      {text && <p className="wrap-anywhere whitespace-pre-wrap">{text}</p>}
+      {text && (
+        <p dir="auto" className="wrap-anywhere whitespace-pre-wrap">
+          {text}
+        </p>
+      )}
       <Thumbnails images={attachments} name="Follow Up attachment" />
     </div>
   );

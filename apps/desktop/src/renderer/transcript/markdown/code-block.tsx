@@ -8,7 +8,10 @@ const labels = { idle: "Copy", pending: "Copying…", copied: "Copied", failed: 
 export function CodeBlock({ code, language }: { code: string; language?: string | undefined }) {
   const [state, copy] = useCopy(code);
   return (
-    <div className="my-3 overflow-hidden rounded-control bg-panel ring-1 ring-line ring-inset">
+    <div
+      dir="ltr"
+      className="my-3 overflow-hidden rounded-control bg-panel ring-1 ring-line ring-inset"
+    >
       <div className="flex h-8 select-none items-center justify-between border-line border-b pr-1 pl-3 text-ink-faint text-small">
         <span className="truncate font-mono">{language}</span>
         <button

@@ -43,19 +43,19 @@ const looks: Readonly<Record<string, string>> = {
   h5: "mt-4 mb-1.5 font-medium text-ink-muted text-ui",
   h6: "mt-4 mb-1.5 font-medium text-ink-muted text-small",
   p: "my-2.5",
-  ul: "my-2.5 list-disc pl-5 marker:text-ink-faint",
-  ol: "my-2.5 list-decimal pl-6 marker:text-ink-faint",
-  li: "my-1 pl-0.5 [&>ol]:my-1 [&>p]:my-1.5 [&>ul]:my-1",
-  blockquote: "my-3 border-line-strong border-l-2 pl-3.5 text-ink-muted",
+  ul: "my-2.5 list-disc ps-5 marker:text-ink-faint",
+  ol: "my-2.5 list-decimal ps-6 marker:text-ink-faint",
+  li: "my-1 ps-0.5 [&>ol]:my-1 [&>p]:my-1.5 [&>ul]:my-1",
+  blockquote: "my-3 border-line-strong border-s-2 ps-3.5 text-ink-muted",
   // Borders that really collapse are worked out for the whole table with each new cell.
-  table: "wrap-normal border-separate border-spacing-0 border-line border-t border-l text-ui",
-  th: "border-line border-r border-b bg-raised px-3 py-1.5 font-semibold",
-  td: "border-line border-r border-b px-3 py-1.5 align-top",
+  table: "wrap-normal border-separate border-spacing-0 border-line border-s border-t text-ui",
+  th: "border-line border-e border-b bg-raised px-3 py-1.5 font-semibold",
+  td: "border-line border-e border-b px-3 py-1.5 align-top",
   strong: "font-semibold",
   em: "italic",
   s: "text-ink-muted line-through",
   hr: "my-5 border-line",
-  code: "box-decoration-clone rounded-small bg-overlay px-1.5 py-0.5 font-mono text-[0.9em]",
+  code: "box-decoration-clone rounded-small bg-overlay px-1.5 py-0.5 font-mono text-[0.9em] rtl:[direction:ltr] rtl:[unicode-bidi:isolate]",
 };
 
 /** Said outright, since the items of a long list stand in boxes. */
@@ -63,26 +63,28 @@ const LIST = { role: "list" };
 
 function branch(token: Token, children: readonly ReactNode[]): ReactNode {
   const { tag } = token;
+  // Only on the outermost: a list would not look at the words of items that have their own.
+  const dir = token.level === 0 && token.block ? "auto" : undefined;
   switch (token.type) {
     case "paragraph_open":
       return token.hidden
         ? createElement(Fragment, null, ...children)
-        : createElement(tag, { className: looks.p }, ...children);
+        : createElement(tag, { dir, className: looks.p }, ...children);
     case "link_open":
       return createElement(Link, { href: attribute(token, "href") }, ...children);
     case "ordered_list_open":
       return createElement(
         tag,
-        { ...LIST, className: looks.ol, start: Number(attribute(token, "start") || 1) },
+        { ...LIST, dir, className: looks.ol, start: Number(attribute(token, "start") || 1) },
         ...children,
       );
     case "bullet_list_open":
-      return createElement(tag, { ...LIST, className: looks.ul }, ...children);
+      return createElement(tag, { ...LIST, dir, className: looks.ul }, ...children);
     case "list_item_open":
       return listItem(taskOf(token), children);
     case "table_open":
       return (
-        <div className="my-3 overflow-x-auto">
+        <div dir={dir} className="my-3 overflow-x-auto">
           {createElement(tag, { className: looks.table }, ...children)}
         </div>
       );
@@ -95,13 +97,13 @@ function branch(token: Token, children: readonly ReactNode[]): ReactNode {
     case "footnote_block_open":
       return createElement(
         "ol",
-        { className: cx(looks.ol, "mt-5 border-line border-t pt-3 text-ink-muted text-ui") },
+        { dir, className: cx(looks.ol, "mt-5 border-line border-t pt-3 text-ink-muted text-ui") },
         ...children,
       );
     case "footnote_open":
       return createElement("li", { className: looks.li }, ...children);
     default:
-      return createElement(tag, { className: looks[tag] }, ...children);
+      return createElement(tag, { dir, className: looks[tag] }, ...children);
   }
 }
 
@@ -137,7 +139,7 @@ function listItem(isDone: boolean | null, children: readonly ReactNode[]): React
   const box = (
     <Box
       aria-label={isDone ? "Done" : "Open"}
-      className="mt-[-2px] mr-2 -ml-5 inline size-3.5 text-ink-muted"
+      className="-ms-5 me-2 mt-[-2px] inline size-3.5 text-ink-muted"
     />
   );
   return createElement("li", { className: cx(looks.li, "list-none") }, box, ...children);
@@ -146,7 +148,8 @@ function listItem(isDone: boolean | null, children: readonly ReactNode[]): React
 function alignment(token: Token): string {
   const style = attribute(token, "style");
   if (style.endsWith("center")) return "text-center";
-  return style.endsWith("right") ? "text-right" : "text-left";
+  if (style.endsWith("right")) return "text-right";
+  return style.endsWith("left") ? "text-left" : "text-start";
 }
 
 const attribute = (token: Token, name: string): string => String(token.attrGet(name) ?? "");

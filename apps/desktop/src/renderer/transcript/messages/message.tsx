@@ -38,7 +38,10 @@ export function MessageBubble({
     case "parent":
       return (
         <MutedRow icon={ArrowRightToLine}>
-          from orchestrator <em className="whitespace-pre-wrap">{text}</em>
+          from orchestrator{" "}
+          <em dir="auto" className="whitespace-pre-wrap">
+            {text}
+          </em>
         </MutedRow>
       );
     case "handoff":

@@ -26,7 +26,9 @@ export function QuestionBlock({ question, options, attempt, onAnswer }: PlainQue
     return (
       <div className={CARD}>
         <p className={LABEL_CLASS}>Question</p>
-        <p className="whitespace-pre-wrap">{attempt.answer}</p>
+        <p dir="auto" className="whitespace-pre-wrap">
+          {attempt.answer}
+        </p>
         <p className="text-ink-faint text-small">
           {attempt.state === "pending" ? "Answer sent — waiting for response" : "Interaction ended"}
         </p>
@@ -41,7 +43,7 @@ export function QuestionBlock({ question, options, attempt, onAnswer }: PlainQue
 
   return (
     <div className={CARD}>
-      <p className="flex gap-2 whitespace-pre-wrap font-medium text-body">
+      <p dir="auto" className="flex gap-2 whitespace-pre-wrap font-medium text-body">
         <MessageCircleQuestionMark
           className="mt-1 size-4 shrink-0 text-accent"
           aria-hidden="true"

@@ -43,6 +43,7 @@ const Row = memo(function Row({ subagentId, row }: { subagentId: string; row: Su
   return (
     <p
       data-selectable
+      dir="auto"
       className={cx(
         "wrap-anywhere whitespace-pre-wrap",
         isOrder ? "text-ink-muted italic" : "w-fit rounded-control bg-raised px-2.5 py-1.5",
