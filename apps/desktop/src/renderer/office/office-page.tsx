@@ -1,6 +1,7 @@
 import { Link } from "@tanstack/react-router";
 import { useEffect } from "react";
 import { agentListStatus, useAgentsStore } from "../hq-state/agents-store.ts";
+import { keepFocus } from "../lib/keep-focus.ts";
 import { buttonClass } from "../ui/button.tsx";
 import { EmptyState } from "../ui/empty-state.tsx";
 import { Notice } from "../ui/notice.tsx";
@@ -41,7 +42,9 @@ export function OfficePage() {
           Could not load the chat list. {error}
         </Notice>
       )}
-      <Office />
+      <div ref={keepFocus} className="contents">
+        <Office />
+      </div>
     </Page>
   );
 }

@@ -16,6 +16,7 @@ import {
   summary,
 } from "../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { useAgentsStore } from "../hq-state/agents-store.ts";
 import { resetHqStores } from "../hq-state/hq-store.ts";
 import { useNeedsYouStore } from "../hq-state/needs-you-store.ts";
 import { after, openWindow } from "../testing/open-window.tsx";
@@ -223,6 +224,19 @@ test("an agent without a chat is looked for on four more pages, even if they fai
     await after(1000);
   }
   expect([names(), asked.length]).toEqual([["Agent 1, Idle"], 4]);
+});
+
+test("the focus of a deleted agent goes to a neighbour, and from the last one to what is left", async () => {
+  await openOffice(3);
+  const keepOnly = async (...numbers: number[]) => {
+    act(() => useAgentsStore.setState({ agents: numbers.map(agent) }));
+    await after(300);
+    return document.activeElement;
+  };
+  act(() => onFloor()[1]?.focus());
+  expect(await keepOnly(1, 3)).toBe(onFloor()[1]);
+  expect(await keepOnly(1)).toBe(onFloor()[0]);
+  expect((await keepOnly())?.textContent).toBe("Manage agents");
 });
 
 test("what could not be read is said, until it has been read", async () => {
