@@ -2,6 +2,7 @@ import { useRef, useState } from "react";
 import { useAccountText } from "../../account/use-account-text.ts";
 import type { ScopedDefaults } from "../../agent-parts/creation/scoped-defaults.ts";
 import { useRead } from "../../lib/use-read.ts";
+import { useToastIfLeft } from "../../lib/use-refusal.ts";
 import { SAVE_FAILED } from "../../lib/use-write.ts";
 import { firstModelWithKey } from "../../providers/model-chain.ts";
 import { ModelChainEditor } from "../../providers/model-chain-editor.tsx";
@@ -80,11 +81,17 @@ function useChainEdits() {
   const [edit, setEdit] = useState<ChainEdit | null>(null);
   const account = useRef("");
   account.current = useAccountText();
+  const newest = useRef<ChainEdit | null>(null);
+  const sayIfLeft = useToastIfLeft();
 
   const save = (chain: ScopedDefaults) => {
     const own: ChainEdit = { chain, state: "saving" };
-    const end = (state: ChainEdit["state"]) => () =>
-      setEdit((newest) => (newest === own ? { chain, state } : newest));
+    const end = (state: ChainEdit["state"]) => () => {
+      if (newest.current !== own) return;
+      setEdit({ chain, state });
+      if (state === "failed") sayIfLeft("Could not save the default model chain. Try again.");
+    };
+    newest.current = own;
     setEdit(own);
     saveDefaultChain(chain, () => account.current).then(end("saved"), end("failed"));
   };
