@@ -3,6 +3,7 @@
  * phone. The values are choices and bounded numbers; none is a text, a name or an id of the user's.
  */
 import { ERROR_TYPE } from "../../shared/account.ts";
+import { CONVERSATION_MESSAGE_ORIGINS } from "../../shared/chat-frames.ts";
 import { MAX_ERROR_FRAMES } from "./scrub/stack-frames.ts";
 
 export type AnalyticsPropertySpec = { readonly presence?: "required" | "optional" } & (
@@ -43,16 +44,7 @@ const TURN_FAILED_REASONS = oneOf(
   "network",
   "other",
 );
-const TURN_ORIGINS = oneOf(
-  "user",
-  "notification",
-  "parent",
-  "agent",
-  "routine",
-  "wake",
-  "goal",
-  "handoff",
-);
+const TURN_ORIGINS = oneOf(...CONVERSATION_MESSAGE_ORIGINS);
 const ERROR_KINDS = oneOf(
   "crash",
   "uncaught_exception",

@@ -9,6 +9,7 @@ import { cx } from "../ui/cx.ts";
 import { LinkButton } from "../ui/link-button.tsx";
 import { HqAtNight } from "../ui/pixel-scenes.tsx";
 import { Screen, ScreenHeading } from "../ui/screen.tsx";
+import { EMPTY_FACTS } from "./setup-steps.ts";
 import { FooterActions } from "./wizard-shell.tsx";
 
 interface DoneStepProps {
@@ -112,13 +113,3 @@ function useFreshFacts(known: SetupFacts | null, afterHq: boolean): SetupFacts |
   }, []);
   return fresh;
 }
-
-const EMPTY_FACTS: SetupFacts = {
-  signedIn: false,
-  hqEnrolled: false,
-  hqFolderExists: false,
-  hasCredential: false,
-  phonePaired: false,
-  setupCompleted: false,
-  otherAccountHq: false,
-};

@@ -8,6 +8,16 @@ export type NumberedStep = Exclude<SetupStep, "done">;
 
 export const BAR_STEPS = ["account", "hq", "phone", "provider"] as const;
 
+export const EMPTY_FACTS: SetupFacts = {
+  signedIn: false,
+  hqEnrolled: false,
+  hqFolderExists: false,
+  hasCredential: false,
+  phonePaired: false,
+  setupCompleted: false,
+  otherAccountHq: false,
+};
+
 export interface SetupEvent {
   readonly type:
     | "signed-in"

@@ -2,19 +2,10 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { SetupFacts } from "../../shared/setup.ts";
 import { type FakeBridge, installFakeBridge } from "../testing/fake-bridge.ts";
-import type { SetupEvent, SetupStep } from "./setup-steps.ts";
+import { EMPTY_FACTS, type SetupEvent, type SetupStep } from "./setup-steps.ts";
 import { createWizard, type Wizard } from "./wizard.ts";
 
-const nothing: SetupFacts = {
-  signedIn: false,
-  hqEnrolled: false,
-  hqFolderExists: false,
-  hasCredential: false,
-  phonePaired: false,
-  setupCompleted: false,
-  otherAccountHq: false,
-};
-const enrolled = { ...nothing, signedIn: true, hqEnrolled: true };
+const enrolled = { ...EMPTY_FACTS, signedIn: true, hqEnrolled: true };
 
 let facts: SetupFacts;
 let bridge: FakeBridge;
@@ -50,12 +41,12 @@ test.each<[string, Partial<SetupFacts>, string, SetupStep, SetupStep | null]>([
   ["all is there", { ...enrolled, phonePaired: true, hasCredential: true }, "[]", "hq", "done"],
   ["it was completed before", { ...enrolled, setupCompleted: true }, "[]", "hq", "done"],
 ])("it begins where something is open: %s", async (_, known, skipped, step, startTarget) => {
-  await enter({ ...nothing, ...known }, skipped);
+  await enter({ ...EMPTY_FACTS, ...known }, skipped);
   expect(state()).toMatchObject({ step, startTarget });
 });
 
 test("from the sign-in to the closing page", async () => {
-  await enter(nothing);
+  await enter(EMPTY_FACTS);
   // The main process may need a moment to learn of the sign-in.
   raise("signed-in");
   await shown("hq");
@@ -82,7 +73,7 @@ test("once the HQ runs, new facts decide; without any the wizard goes where it w
 
   localStorage.clear();
   await enter(enrolled, '["phone"]');
-  facts = nothing;
+  facts = EMPTY_FACTS;
   wizard.hqRuns();
   await shown();
   expect(state().step).toBe("provider");
@@ -107,7 +98,7 @@ test("a sign-out begins anew, and nothing from before it counts", async () => {
 });
 
 test("an answer that comes after a sign-out is dropped", async () => {
-  await enter(nothing);
+  await enter(EMPTY_FACTS);
   const late = Promise.withResolvers<SetupFacts>();
   installFakeBridge({ setupFacts: () => late.promise });
   raise("signed-in");
