@@ -34,6 +34,7 @@ export function drawBox(content: BoxContent, answerName: string) {
   };
   const answer = (window as unknown as Record<string, (text: string) => void>)[answerName];
 
+  document.documentElement.lang = "en";
   document.title = content.title;
   document.body.style.cssText =
     "margin:0;padding:24px;box-sizing:border-box;min-height:100vh;display:flex;flex-direction:column;" +

@@ -153,7 +153,7 @@ function Entry({ icon, title, detail, mark, disabled, onClick }: EntryProps) {
       {icon}
       <span className="min-w-0 flex-1">
         <span className="block truncate font-medium">{title}</span>
-        {detail && <span className="block truncate text-ink-faint text-small">{detail}</span>}
+        {detail && <span className="block truncate text-ink-muted text-small">{detail}</span>}
       </span>
       {mark}
     </button>

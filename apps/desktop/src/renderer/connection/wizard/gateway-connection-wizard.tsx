@@ -114,7 +114,7 @@ function Option(props: {
       </span>
       <span className="flex flex-col">
         <span className="font-medium text-ui">{props.title}</span>{" "}
-        <span className="text-ink-faint text-small">{props.line}</span>
+        <span className="text-ink-muted text-small">{props.line}</span>
       </span>
     </button>
   );

@@ -2,7 +2,7 @@ import { useEffect, useRef } from "react";
 import { Button, buttonClass } from "../../ui/button.tsx";
 import { Dialog } from "../../ui/dialog.tsx";
 import { Notice } from "../../ui/notice.tsx";
-import { Reading } from "../../ui/read-state.tsx";
+import { Spinner } from "../../ui/spinner.tsx";
 import { ConnectorForm } from "./connector-form.tsx";
 import type { ConnectorFlows } from "./use-connector-flows.ts";
 
@@ -70,7 +70,12 @@ function Authorization(props: {
           {failure}
         </Notice>
       )}
-      {attempt.polling && <Reading>Waiting for authorization...</Reading>}
+      {attempt.polling && (
+        <p role="status" className="flex items-center gap-2 text-ink-muted">
+          <Spinner />
+          Waiting for authorization...
+        </p>
+      )}
       <footer className="flex justify-end gap-2 pt-1">
         <Button
           look="quiet"

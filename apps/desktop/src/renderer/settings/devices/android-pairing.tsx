@@ -67,7 +67,7 @@ function PairingApproval(props: { pending: PendingPairing; failure: string | und
     />
   );
   return (
-    <BesideCode code={code}>
+    <BesideCode code={code} wordy>
       <h4 className="font-medium">Approve this pairing on a trusted device</h4>
       <p>
         Your account uses a trusted iPhone or iPad to approve new devices. On that device, open the
@@ -92,7 +92,7 @@ function PairingCode({ info, hqName }: { info: RelayPairingInfo; hqName: string 
     />
   );
   return (
-    <BesideCode code={code}>
+    <BesideCode code={code} wordy>
       {hqName && <p className="font-medium">HQ: {hqName}</p>}
       <p className="text-ink-muted">
         This code connects your phone over the internet through your relay. The mobile token and a
