@@ -3,11 +3,9 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { createAccountClient } from "../../../tools/cloud/src/testing/account-client.ts";
-import { createControlPlaneClient } from "../src/main/account/control-plane-client.ts";
 import { startApp } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
-import { nameHq, signIn, signUp, skipPhone } from "./support/first-run.ts";
+import { accountWithHqAndPhone, nameHq, signIn, signUp, skipPhone } from "./support/first-run.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 
 // From an empty home to an HQ, which is more than one start takes.
@@ -97,10 +95,7 @@ test("an interrupted set-up goes on where it stopped, and can be finished later"
 
 test("another computer joins the account when its phone allows it", async () => {
   const cloud = await startTestCloud();
-  const account = await createAccountClient(() => cloud.accountUrl).signUp("ada@example.test");
-  const controlPlane = createControlPlaneClient(cloud.controlPlaneUrl, async () => account.bearer);
-  await controlPlane.createGateway({ gatewayId: "7c9e6679-attic", publicKey: "key" });
-  await cloud.operate("POST", "/signers", { email: "ada@example.test" });
+  await accountWithHqAndPhone(cloud);
 
   const { page } = await startApp({ env: cloud.applicationEnv });
   await signIn(page, cloud);

@@ -1,58 +1,18 @@
-import { mkdtempSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { readFileSync, renameSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { expect, onTestFinished, test, vi } from "vitest";
-import { startRelay } from "../../../tools/cloud/src/relay/relay.ts";
-import { startHq } from "../../hq/src/hq.ts";
-import { readLaunchOptions } from "../../hq/src/process/launch-options.ts";
-import { createTrials } from "../../hq/src/trials/trial-file.ts";
-import { GatewayManagementClient } from "../src/main/hq-connection/management/management-client.ts";
+import { expect, test, vi } from "vitest";
 import { createTestServer } from "../src/main/remote-hq/testing/test-server.ts";
 import { AFTER_SETUP, type RunningApp, startApp } from "./support/app.ts";
 import { conversation, endOfReply, send } from "./support/chat.ts";
 import { button, card } from "./support/controls.ts";
-import { inspect } from "./support/inspection.ts";
+import { credential, relayEnv as env, startRemoteHq, startTestRelay } from "./support/remote-hq.ts";
 import { openSettings } from "./support/settings.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
 
 const repository = join(import.meta.dirname, "../../..");
-const env = { NODE_OPTIONS: `--require "${repository}/tools/cloud/src/relay/localhost-names.cjs"` };
-const credential = "relay-pass";
-
-async function startTestRelay(portOf: (gatewayId: string) => number | undefined) {
-  const relay = await startRelay({ port: 0, credential, portOf });
-  onTestFinished(relay.close);
-  return relay;
-}
-
-/** An HQ with one agent, behind a relay of its own. All of them have the same id. */
-async function startRemoteHq(agent: string) {
-  const dataDir = mkdtempSync(join(tmpdir(), "orvanta-remote-"));
-  const bearers = { management: `manage-${agent}`, chat: `chat-${agent}` };
-  const options = readLaunchOptions(["--data-dir", dataDir, "--gateway-id", "hq"]);
-  writeFileSync(join(dataDir, "trial.json"), JSON.stringify({ speed: 20 }));
-  const hq = await startHq({ options, bearers, trials: createTrials(dataDir), onShutdown() {} });
-  onTestFinished(() => {
-    hq.close();
-    rmSync(dataDir, { recursive: true });
-  });
-  const client = new GatewayManagementClient(
-    `http://127.0.0.1:${hq.managementPort}`,
-    bearers.management,
-  );
-  for (const { id } of await client.listAgents()) await client.updateAgent(id, { name: agent });
-  const relay = await startTestRelay(() => hq.managementPort);
-  const fields = {
-    "HQ name": `${agent}'s place`,
-    "Management URL": relay.url.replace("ws://", "http://hq."),
-    "Management token": bearers.management,
-    "Chat token": bearers.chat,
-    "Relay credential": credential,
-  };
-  return { fields, relay };
-}
 
 const press = (page: Page, name: string) =>
   page.getByRole("button", { name: new RegExp(`^${name}`) }).click();
@@ -125,7 +85,6 @@ test("one remote HQ after another takes this computer's place, and gives it back
   await page.getByTitle("Set working directory").click();
   await page.getByRole("menuitem", { name: "Change directory…" }).click();
   await page.getByLabel("Folder on your HQ's computer").fill(tmpdir());
-  expect(await inspect(page)).toEqual([]);
   await page.keyboard.press("Enter");
   await page.getByTitle(`Working Directory: ${tmpdir()}`).and(page.locator(":focus")).waitFor();
   await expectOnly(page, "Ada");

@@ -10,6 +10,8 @@ export interface Operator {
   mailedCode(): Promise<string>;
 }
 
+export type TestCloud = Cloud & Operator;
+
 export function operatorOf({ accountUrl }: Pick<Cloud, "accountUrl">): Operator {
   return {
     operate: (method, path, body) =>
@@ -26,7 +28,7 @@ export function operatorOf({ accountUrl }: Pick<Cloud, "accountUrl">): Operator 
 }
 
 /** Hosted services for one test alone; `applicationEnv` leads the application to them. */
-export async function startTestCloud(): Promise<Cloud & Operator> {
+export async function startTestCloud(): Promise<TestCloud> {
   const dataFolder = await mkdtemp(join(tmpdir(), "orvanta-cloud-"));
   const cloud = await startCloud({ accountPort: 0, controlPlanePort: 0, dataFolder });
   onTestFinished(async () => {

@@ -1,5 +1,15 @@
 import type { Page } from "playwright-core";
-import type { Operator } from "./cloud.ts";
+import { createAccountClient } from "../../../../tools/cloud/src/testing/account-client.ts";
+import { createControlPlaneClient } from "../../src/main/account/control-plane-client.ts";
+import type { Operator, TestCloud } from "./cloud.ts";
+
+/** Ada has been here before, on another computer. */
+export async function accountWithHqAndPhone(cloud: TestCloud): Promise<void> {
+  const account = await createAccountClient(() => cloud.accountUrl).signUp("ada@example.test");
+  const controlPlane = createControlPlaneClient(cloud.controlPlaneUrl, async () => account.bearer);
+  await controlPlane.createGateway({ gatewayId: "7c9e6679-attic", publicKey: "key" });
+  await cloud.operate("POST", "/signers", { email: "ada@example.test" });
+}
 
 /** Enters the mailed code, by keyboard alone. */
 export async function signIn(page: Page, cloud: Operator): Promise<void> {

@@ -39,7 +39,7 @@ const overflows = (page: Page): Promise<string[]> =>
   });
 
 /** Once nothing is being read or fades in any more: half-faded text has too little contrast. */
-async function atRest(page: Page): Promise<void> {
+export async function atRest(page: Page): Promise<void> {
   await page.waitForFunction(
     () =>
       !document.querySelector("[role=status].animate-appear-late") &&

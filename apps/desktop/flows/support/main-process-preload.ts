@@ -28,3 +28,11 @@ export const killedAfterChanges = (count: number) =>
 /** The signal SIGUSR2 makes it throw an error that nobody catches. */
 export const crashOnSignal = (message: string) =>
   preload(`process.on("SIGUSR2", () => { throw new RangeError(${JSON.stringify(message)}); });`);
+
+/** Only on a Mac does it look whether the keychain will ask the user: for that look, this is one. */
+export const keychainMayAsk = preload(`
+  const { platform } = process;
+  Object.defineProperty(process, "platform", {
+    get: () => (new Error().stack.includes("at keychainItemExists ") ? "darwin" : platform),
+  });
+`);

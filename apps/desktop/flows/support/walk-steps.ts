@@ -1,12 +1,17 @@
 import type { Locator } from "playwright-core";
-import { expect } from "vitest";
+import { expect, vi } from "vitest";
 import type { RunningApp } from "./app.ts";
 import { endOfReply, messageBox, send } from "./chat.ts";
-import type { Operator } from "./cloud.ts";
+import type { TestCloud } from "./cloud.ts";
+import { playTrial, readsFailBut } from "./hq-trial.ts";
+import { atRest } from "./inspection.ts";
+import { readQrCode, scanWithPhone } from "./phone.ts";
 
-export type Walker = RunningApp & { readonly cloud: Operator };
+export type Walker = RunningApp & { readonly cloud: TestCloud };
 /** Takes the user one step further, or waits until something is shown. */
 export type Step = (app: Walker) => Promise<unknown>;
+/** The way to a place begins at the place before it. */
+export type Places = Readonly<Record<string, readonly Step[]>>;
 type Role = Parameters<Locator["getByRole"]>[0];
 type Name = string | RegExp;
 
@@ -15,12 +20,16 @@ const find = ({ page }: RunningApp, role: Role, name?: Name): Locator =>
 export const click =
   (name: Name, role: Role = "button"): Step =>
   (app) =>
-    find(app, role, name).click();
+    clickAtRest(find(app, role, name));
 /** For a button at the end of a chat, which may still glide from under a click. */
 export const pressButton =
   (name: Name): Step =>
   (app) =>
     find(app, "button", name).press("Enter");
+export const focus =
+  (name: Name): Step =>
+  (app) =>
+    find(app, "button", name).focus();
 export const see =
   (role: Role, name?: Name): Step =>
   (app) =>
@@ -33,19 +42,34 @@ export const press =
   (key: string): Step =>
   ({ page }) =>
     page.keyboard.press(key);
+export const open =
+  (path: string): Step =>
+  ({ page }) =>
+    page.evaluate((to) => location.assign(`#${to}`), path);
 export const go =
   (path: string, heading: Name): Step =>
   async (app) => {
-    await app.page.evaluate((to) => location.assign(`#${to}`), path);
+    await open(path)(app);
     await see("heading", heading)(app);
+  };
+export const openAgent =
+  (name: string): Step =>
+  async (app) => {
+    const { id } = (await app.api.agentsList()).find((one) => one.name === name) ?? {};
+    await open(`/agents/${id}`)(app);
   };
 export const agent =
   (name: string): Step =>
   async (app) => {
-    const { id } = (await app.api.agentsList()).find((one) => one.name === name) ?? {};
-    await go(`/agents/${id}`, new RegExp(name))(app);
+    await openAgent(name)(app);
+    await see("heading", new RegExp(name))(app);
   };
-export const tab = (name: string): Step => click(name, "tab");
+export const tab =
+  (name: string): Step =>
+  async (app) => {
+    await click(name, "tab")(app);
+    await app.page.getByRole("tab", { name, exact: true, selected: true }).waitFor();
+  };
 export const play =
   (command: string): Step =>
   async (app) => {
@@ -63,14 +87,22 @@ export const read =
   ({ page }) =>
     page.getByText(text).last().waitFor();
 export const dialog = see("dialog");
-export const closePanel: Step = (app) =>
-  find(app, "complementary")
-    .getByRole("button", { name: /^Close(?! thread$)/ })
-    .click();
-export const leave: Step = async (app) => {
-  await press("Escape")(app);
-  await find(app, "dialog").waitFor({ state: "detached" });
+export const alert: Step = ({ page }) =>
+  page.getByRole("main").getByRole("alert").first().waitFor();
+export const menu = see("menu");
+export const closePanel: Step = async (app) => {
+  const panel = find(app, "complementary");
+  await clickAtRest(panel.getByRole("button", { name: /^Close(?! thread$)/ }));
+  await panel.waitFor({ state: "detached" });
 };
+/** Closes a dialog, a menu or a picker. */
+export const leave: Step = async ({ page }) => {
+  await page.keyboard.press("Escape");
+  await page
+    .locator("[role=dialog], [data-radix-popper-content-wrapper]:not(:has([role=tooltip]))")
+    .waitFor({ state: "detached" });
+};
+export const reload: Step = ({ page }) => page.reload();
 
 export const enter =
   (label: string, text: string): Step =>
@@ -88,7 +120,42 @@ export const typeMailedCode: Step = async ({ page, cloud }) =>
 export const pick =
   (name: string): Step =>
   ({ page }) =>
-    page
-      .getByRole("main")
-      .getByRole("button", { name: new RegExp(`^${name}`) })
-      .click();
+    clickAtRest(page.getByRole("main").getByRole("button", { name: new RegExp(`^${name}`) }));
+
+/** The played phone scans the code that the page shows under this name. */
+export const scan =
+  (name: Name): Step =>
+  async (app) =>
+    scanWithPhone(app.cloud, await readQrCode(find(app, "img", name)));
+/** Until another window has opened and shows this. */
+export const windowWith =
+  (role: Role, name: string): Step =>
+  ({ page }) =>
+    vi.waitUntil(async () => {
+      const others = page
+        .context()
+        .pages()
+        .filter((other) => other !== page);
+      const counts = await Promise.all(
+        others.map((other) => other.getByRole(role, { name }).count()),
+      );
+      return counts.some(Boolean);
+    }, 15_000);
+export const failReadsBut =
+  (...paths: string[]): Step =>
+  async ({ home }) =>
+    playTrial(home.data, readsFailBut(...paths));
+/** Until the page is loaded anew, a screen that writes a date fails. */
+export const breakDates: Step = ({ page }) =>
+  page.evaluate(() => {
+    Date.prototype.toLocaleDateString = () => {
+      throw new RangeError("Invalid time value");
+    };
+  });
+
+/** What is still being read or slides in may move a control between the aim and the click. */
+async function clickAtRest(control: Locator): Promise<void> {
+  await control.waitFor();
+  await atRest(control.page());
+  await control.click();
+}

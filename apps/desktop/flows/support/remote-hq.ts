@@ -1,0 +1,50 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { onTestFinished } from "vitest";
+import { startRelay } from "../../../../tools/cloud/src/relay/relay.ts";
+import { startHq } from "../../../hq/src/hq.ts";
+import { readLaunchOptions } from "../../../hq/src/process/launch-options.ts";
+import { createTrials } from "../../../hq/src/trials/trial-file.ts";
+import { GatewayManagementClient } from "../../src/main/hq-connection/management/management-client.ts";
+import { playTrialIn } from "./hq-trial.ts";
+
+const repository = join(import.meta.dirname, "../../../..");
+/** With it the application finds the names of a relay on this computer. */
+export const relayEnv = {
+  NODE_OPTIONS: `--require "${repository}/tools/cloud/src/relay/localhost-names.cjs"`,
+};
+export const credential = "relay-pass";
+
+export async function startTestRelay(portOf: (gatewayId: string) => number | undefined) {
+  const relay = await startRelay({ port: 0, credential, portOf });
+  onTestFinished(relay.close);
+  return relay;
+}
+
+/** An HQ with one agent, behind a relay of its own. All of them have the same id. */
+export async function startRemoteHq(agent: string) {
+  const dataDir = mkdtempSync(join(tmpdir(), "orvanta-remote-"));
+  const bearers = { management: `manage-${agent}`, chat: `chat-${agent}` };
+  const options = readLaunchOptions(["--data-dir", dataDir, "--gateway-id", "hq"]);
+  playTrialIn(dataDir, { speed: 20 });
+  const hq = await startHq({ options, bearers, trials: createTrials(dataDir), onShutdown() {} });
+  onTestFinished(() => {
+    hq.close();
+    rmSync(dataDir, { recursive: true });
+  });
+  const client = new GatewayManagementClient(
+    `http://127.0.0.1:${hq.managementPort}`,
+    bearers.management,
+  );
+  for (const { id } of await client.listAgents()) await client.updateAgent(id, { name: agent });
+  const relay = await startTestRelay(() => hq.managementPort);
+  const fields = {
+    "HQ name": `${agent}'s place`,
+    "Management URL": relay.url.replace("ws://", "http://hq."),
+    "Management token": bearers.management,
+    "Chat token": bearers.chat,
+    "Relay credential": credential,
+  };
+  return { fields, relay, dataDir };
+}
