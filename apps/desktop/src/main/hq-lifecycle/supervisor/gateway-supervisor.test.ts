@@ -26,6 +26,8 @@ beforeAll(async () => {
 afterAll(() => stopKeyring());
 
 // Every test runs real HQ processes and mostly waits for them, so they run side by side.
+// The start of one test must therefore not wipe the calls that another has recorded.
+vi.setConfig({ clearMocks: false });
 const test = base.extend<{ install: (prelude?: string) => TestInstallation }>({
   // biome-ignore lint/correctness/noEmptyPattern: the runner reads the needed fixtures from it
   install: async ({}, use) => {
