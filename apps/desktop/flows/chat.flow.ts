@@ -115,10 +115,12 @@ test("text and images wait in their chat, and the limits of images are explained
   expect(await page.getByRole("img", { name: /^Attachment/ }).count()).toBe(2);
 });
 
+const toEndOf = (app: RunningApp): Promise<number> =>
+  conversation(app).evaluate((box) => box.scrollHeight - box.clientHeight - box.scrollTop);
+
 test("the end of a reply stays in sight until the reader scrolls up", async () => {
   const app = await startChat(1);
-  const toEnd = () =>
-    conversation(app).evaluate((box) => box.scrollHeight - box.clientHeight - box.scrollTop);
+  const toEnd = () => toEndOf(app);
   await send(app, "/stream 1000 250");
   await expect.poll(() => conversation(app).evaluate((box) => box.scrollTop)).toBeGreaterThan(300);
   expect(await toEnd()).toBeLessThan(150);
@@ -132,6 +134,28 @@ test("the end of a reply stays in sight until the reader scrolls up", async () =
 
   await send(app, "Hello");
   await expect.poll(toEnd).toBeLessThan(2);
+});
+
+test("a growing reply glides into sight and comes to rest at its end", async () => {
+  const app = await startChat(1);
+  await send(app, "/stream 1500 250");
+  const message = conversation(app).getByText("/stream 1500 250");
+  // Where it is seen in the scrolled content: lower than its place while a glide is under way.
+  const place = () =>
+    message.evaluate(
+      (text) => text.getBoundingClientRect().top + (text.closest("section")?.scrollTop ?? 0),
+    );
+  const seen: number[] = [];
+  await expect
+    .poll(async () => {
+      seen.push(await place());
+      return Math.max(...seen) - Math.min(...seen);
+    })
+    .toBeGreaterThan(10);
+
+  await endOfReply(app);
+  await expect.poll(place).toBeLessThan(Math.min(...seen) + 1);
+  expect(await toEndOf(app)).toBeLessThan(2);
 });
 
 test("an HQ that freezes in the middle of a reply goes on where it was", async () => {

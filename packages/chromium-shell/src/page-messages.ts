@@ -6,8 +6,8 @@ import type { FromPage, ToPage } from "./page/messages.ts";
 import { pageSource, preloadSource } from "./page/source.ts";
 
 const PRELOAD_WORLD = "preload";
-/** One frame of the screen: a call costs the browser far more than the messages in it. */
-const FRAME_MS = 16;
+/** Two frames of the screen: a call costs the browser far more than the messages in it. */
+const BATCH_MS = 33;
 const RECEIVER = "receiveFromMain";
 
 /** Sends to the preload script's world of one document; when that has gone the message is lost. */
@@ -37,15 +37,14 @@ export async function openPageMessages(
   const openDocument = (context: number) => {
     const deliver = (messages: ToPage[]) => {
       page
-        .send("Runtime.callFunctionOn", {
-          functionDeclaration: `function (messages) { ${RECEIVER}(messages); }`,
-          executionContextId: context,
-          arguments: [{ value: messages }],
+        .send("Runtime.evaluate", {
+          expression: `${RECEIVER}(${JSON.stringify(messages)})`,
+          contextId: context,
           silent: true,
         })
         .catch(() => {});
     };
-    const batch = createBatch(deliver, FRAME_MS);
+    const batch = createBatch(deliver, BATCH_MS);
     const send: Send = (message) => {
       if (document?.send === send) batch(message, message.type !== "event");
     };

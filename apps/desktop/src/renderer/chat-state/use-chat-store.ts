@@ -15,8 +15,8 @@ export const useChatStore = createChatStore({
     const timer = setTimeout(run, delayMs);
     return () => clearTimeout(timer);
   },
-  // A fast reply grows with every third frame: nobody reads faster, and it scrolls with each.
-  beforeNextFrame: pacedFrames(40),
+  // A fast reply grows with every fourth frame: nobody reads faster, and it glides with each.
+  beforeNextFrame: pacedFrames(60),
   randomId: () => crypto.randomUUID(),
   track,
   followers: () => [useThreadStore.getState(), useGoalStore.getState()],

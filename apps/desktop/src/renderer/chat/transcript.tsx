@@ -90,27 +90,32 @@ function OpenTranscript({ chat, projection, recovery }: OpenTranscriptProps) {
       // Opaque and a layer of its own, it is moved as it is when it follows a reply.
       className="min-h-16 flex-1 overflow-y-auto bg-canvas px-4 will-change-scroll [scrollbar-gutter:stable_both-edges] focus-visible:-outline-offset-2"
     >
-      <div ref={content} className={`${CHAT_COLUMN_CLASS} flex min-h-full flex-col pb-6`}>
-        {isUnwritten ? (
-          <NewChat chat={chat} />
-        ) : (
-          <ChatHistory
-            nextCursor={projection.nextCursor}
-            online={isOnline}
-            onLoadOlder={() => useChatStore.getState().loadOlderMessages(ref)}
-            onLoadStart={stopFollowing}
-          >
-            <ConversationTimeline
-              projection={projection}
-              scrollContainerRef={scroller}
-              questionCards={questionCards}
-              onAnswerQuestion={canAnswer && activeTurnId ? answer : undefined}
-              answerAttempts={answerAttempts}
-              recovery={recovery}
-              onStopStep={canStopStep ? stopStep : undefined}
-            />
-          </ChatHistory>
-        )}
+      <div className="flex min-h-full flex-col overflow-y-clip">
+        <div
+          ref={content}
+          className={`${CHAT_COLUMN_CLASS} flex flex-1 flex-col bg-canvas pb-6 will-change-[translate]`}
+        >
+          {isUnwritten ? (
+            <NewChat chat={chat} />
+          ) : (
+            <ChatHistory
+              nextCursor={projection.nextCursor}
+              online={isOnline}
+              onLoadOlder={() => useChatStore.getState().loadOlderMessages(ref)}
+              onLoadStart={stopFollowing}
+            >
+              <ConversationTimeline
+                projection={projection}
+                scrollContainerRef={scroller}
+                questionCards={questionCards}
+                onAnswerQuestion={canAnswer && activeTurnId ? answer : undefined}
+                answerAttempts={answerAttempts}
+                recovery={recovery}
+                onStopStep={canStopStep ? stopStep : undefined}
+              />
+            </ChatHistory>
+          )}
+        </div>
       </div>
     </section>
   );

@@ -1,10 +1,11 @@
 import { type RefObject, useCallback, useLayoutEffect, useRef } from "react";
 import { prefersReducedMotion } from "../lib/reduced-motion.ts";
+import { createGlide } from "./glide.ts";
 
 /** A reader this close to the end wants to see what comes next. */
 const NEAR_END_PX = 150;
-/** The part of the way that is made with each frame. */
-const PACE = 0.25;
+/** So long after it opens, a content may still get its older parts, and keeps its end without a glide. */
+const OPENING_MS = 1000;
 
 interface FollowEnd {
   /** From now on the end is in sight, whatever is added there. */
@@ -15,6 +16,7 @@ interface FollowEnd {
 /**
  * Brings the end of a content into sight whenever `news` changes while the reader is near it. It
  * opens at the end. What the reader does there, scrolling up or unfolding something, moves nothing.
+ * The content glides there, so it stands in a box that clips it.
  */
 export function useFollowEnd(
   scroller: RefObject<HTMLElement | null>,
@@ -22,7 +24,7 @@ export function useFollowEnd(
   news: string,
 ): FollowEnd {
   const isNearEnd = useRef(true);
-  const showNews = useRef(() => {});
+  const showNews = useRef((_isAway: boolean) => {});
 
   useLayoutEffect(() => {
     const box = scroller.current;
@@ -32,23 +34,26 @@ export function useFollowEnd(
     let isReaderMoving = false;
     /** From the last news until the reader does something: a picture may take its room late. */
     let keepsEnd = true;
-    const pace = prefersReducedMotion() ? 1 : PACE;
+    const glide = prefersReducedMotion() ? undefined : createGlide(content.current);
+    const openAt = performance.now() + OPENING_MS;
     const distance = () => box.scrollHeight - box.clientHeight - box.scrollTop;
 
     const move = () => {
-      frame = 0;
+      if (!keepsEnd || !isNearEnd.current || isReaderMoving) return;
       const rest = distance();
-      if (!keepsEnd || !isNearEnd.current || isReaderMoving || rest < 1) return;
-      box.scrollTop += Math.max(1, rest * pace);
-      frame = requestAnimationFrame(move);
+      if (rest < 1) return;
+      box.scrollTop = box.scrollHeight;
+      lastTop = box.scrollTop;
+      if (performance.now() > openAt) glide?.(rest, box.clientHeight);
     };
-    // Moving at once, while the page is being laid out, would have it laid out again.
-    const moveSoon = () => {
-      frame ||= requestAnimationFrame(move);
+    const inNextFrame = (run: () => void) => {
+      cancelAnimationFrame(frame);
+      frame = requestAnimationFrame(run);
     };
-    showNews.current = () => {
+    showNews.current = (isAway) => {
+      // At the end, the content's growth is occasion enough.
+      if (isAway || !keepsEnd) inNextFrame(move);
       keepsEnd = true;
-      moveSoon();
     };
 
     const onScroll = () => {
@@ -63,13 +68,12 @@ export function useFollowEnd(
       if (isReaderMoving || rest < NEAR_END_PX) isNearEnd.current = rest < NEAR_END_PX;
       if (rest < 1) keepsEnd = true;
       isReaderMoving = false;
-      moveSoon();
+      move();
     };
     /** What a click has unfolded by the next frame may leave the reader far from the end. */
     const onClick = () => {
       const heightBefore = box.scrollHeight;
-      cancelAnimationFrame(frame);
-      frame = requestAnimationFrame(() => {
+      inNextFrame(() => {
         if (box.scrollHeight > heightBefore) {
           keepsEnd = false;
           isNearEnd.current &&= distance() < NEAR_END_PX;
@@ -79,7 +83,7 @@ export function useFollowEnd(
     };
 
     box.scrollTop = box.scrollHeight;
-    const sizes = new ResizeObserver(moveSoon);
+    const sizes = new ResizeObserver(move);
     sizes.observe(box);
     sizes.observe(content.current);
     box.addEventListener("scroll", onScroll, { passive: true });
@@ -95,12 +99,12 @@ export function useFollowEnd(
   }, [scroller, content]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: its change is the occasion
-  useLayoutEffect(() => showNews.current(), [news]);
+  useLayoutEffect(() => showNews.current(false), [news]);
 
   return {
     follow: useCallback(() => {
       isNearEnd.current = true;
-      showNews.current();
+      showNews.current(true);
     }, []),
     stopFollowing: useCallback(() => {
       isNearEnd.current = false;

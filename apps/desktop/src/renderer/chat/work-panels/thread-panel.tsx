@@ -97,11 +97,13 @@ function Messages({
       tabIndex={0}
       className="min-h-0 flex-1 overflow-y-auto -outline-offset-2"
     >
-      <ol ref={list} className="space-y-4 p-4">
-        {messages.map((message) => (
-          <ThreadMessage key={message.id} message={message} agentNames={agentNames} />
-        ))}
-      </ol>
+      <div className="overflow-y-clip">
+        <ol ref={list} className="space-y-4 p-4">
+          {messages.map((message) => (
+            <ThreadMessage key={message.id} message={message} agentNames={agentNames} />
+          ))}
+        </ol>
+      </div>
     </div>
   );
 }
