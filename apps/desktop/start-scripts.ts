@@ -17,9 +17,26 @@ export const startScripts: Rolldown.CodeSplittingGroup[] = [
   { name: "router", test: /node_modules[\\/]@tanstack[\\/]react-router[\\/]/ },
   { name: "chat-store", test: /[\\/]use-chat-store\.ts$/ },
   { name: "sidebar", test: /frame[\\/]sidebar[\\/]sidebar\.tsx$/ },
-  { name: "transcript", test: /chat[\\/]transcript\.tsx$/ },
   { name: "show-page", test: /[\\/]show-page\.tsx$/ },
 ];
+
+/**
+ * As it loads, the router reads scroll positions from the session's storage, which holds the page up
+ * until the browser has answered. No screen restores any, so it is told that there is no storage.
+ */
+export const withoutScrollStorage: Plugin = {
+  name: "without-scroll-storage",
+  transform: {
+    filter: { id: /router-core[\\/]dist[\\/]esm[\\/]scroll-restoration\.js$/ },
+    handler(code) {
+      const read = "return sessionStorage;";
+      if (!code.includes(read))
+        this.error("The router reads its scroll positions differently now.");
+      // Of the same length, so that the source map stays true.
+      return { code: code.replace(read, "return;".padEnd(read.length)), map: null };
+    },
+  },
+};
 
 /** The page asks for them at once, and not only when its entry script has run. */
 export const preloadStartScripts: Plugin = {

@@ -1,8 +1,9 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { Worker } from "node:worker_threads";
+import type { Worker } from "node:worker_threads";
 import type { SafeStorage } from "electron";
 import { application } from "./application.ts";
+import { startKeyThread } from "./storage-key-thread.ts";
 
 const CIPHER = "aes-256-gcm";
 const NONCE_LENGTH = 12;
@@ -43,8 +44,7 @@ function readKey(): Promise<Buffer> {
 }
 
 async function loadKey(): Promise<Buffer> {
-  const script = new URL("./storage-key-thread.ts", import.meta.url);
-  thread ??= new Worker(script, { workerData: application.name });
+  thread ??= startKeyThread(application.name);
   thread.postMessage("key");
   const [text] = await once(thread, "message");
   if (text === null) throw new Error("The keychain can't be reached");

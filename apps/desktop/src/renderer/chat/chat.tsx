@@ -11,6 +11,7 @@ import { ConnectorBanner } from "./connector-banner.tsx";
 import { AgentSelectionModal } from "./dialogs/agent-picker.tsx";
 import { ConversationBrowser } from "./dialogs/conversation-browser.tsx";
 import { EmptyChatState } from "./empty-chat.tsx";
+import { loadLateParts } from "./late-parts.tsx";
 import { MessageBox } from "./message-box.tsx";
 import { PinnedWork } from "./pinned/pinned-work.tsx";
 import { FollowUpQueue } from "./queue/follow-up-queue.tsx";
@@ -56,6 +57,11 @@ export function Chat() {
     store.loadConversations().catch(() => {});
     // Before a link reserves the selection: a reservation belongs to the screen of its moment.
     return store.retainMainChatSurface();
+  }, []);
+  useEffect(() => {
+    // The screen is drawn first.
+    const timer = setTimeout(loadLateParts, 100);
+    return () => clearTimeout(timer);
   }, []);
   useChatKeys({
     newChat: pickAgent,

@@ -1,19 +1,9 @@
-import { useCallback, useEffect, useRef } from "react";
-import { hasPendingRunStop } from "../chat-state/delivery.ts";
-import type { ConversationProjection } from "../chat-state/projection/model.ts";
+import { Suspense } from "react";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { CANCEL_STEP_CAPABILITY } from "../hq-state/hq-capabilities.ts";
-import { useHqCapability } from "../hq-state/use-hq-capability.ts";
-import { HeldActionsContext, useHeldActions } from "../integrations/account-call.tsx";
-import { ChatHistory } from "../transcript/chat-history.tsx";
 import type { RecoveryControls } from "../transcript/controls.ts";
-import { ConversationTimeline } from "../transcript/conversation-timeline.tsx";
-import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
 import { Spinner } from "../ui/spinner.tsx";
-import { NewChat } from "./new-chat.tsx";
+import { OpenTranscript } from "./late-parts.tsx";
 import type { SelectedChat } from "./selected-chat.ts";
-import { useFollowEnd } from "./use-follow-end.ts";
-import { useQuestionCards } from "./use-question-cards.ts";
 
 interface TranscriptProps {
   chat: SelectedChat;
@@ -24,15 +14,7 @@ interface TranscriptProps {
 export function Transcript({ chat, recovery }: TranscriptProps) {
   const projection = useChatStore((state) => state.projections[chat.key]);
   const openError = useChatStore((state) => state.openErrorByConversation[chat.key]);
-  const heldActions = useHeldActions(chat.ref.id);
-  if (projection) {
-    return (
-      <HeldActionsContext value={heldActions}>
-        <OpenTranscript key={chat.key} {...{ chat, projection, recovery }} />
-      </HeldActionsContext>
-    );
-  }
-  return (
+  const notYet = (
     <p
       key={chat.key}
       className="m-auto flex animate-appear-late items-center gap-2.5 p-8 text-ink-muted"
@@ -45,87 +27,10 @@ export function Transcript({ chat, recovery }: TranscriptProps) {
       )}
     </p>
   );
-}
-
-interface OpenTranscriptProps extends TranscriptProps {
-  projection: ConversationProjection;
-}
-
-function OpenTranscript({ chat, projection, recovery }: OpenTranscriptProps) {
-  const { ref, key, canAnswer, activeTurnId } = chat;
-  const scroller = useRef<HTMLDivElement>(null);
-  const content = useRef<HTMLDivElement>(null);
-  const news = `${projection.timeline.length} entries through ${projection.lastAppliedSeq}`;
-  const { follow, stopFollowing } = useFollowEnd(scroller, content, news);
-  const isOnline = useChatStore((state) => state.gatewayOnline);
-  const questionCards = useQuestionCards(chat, projection);
-  const answerAttempts = useChatStore((state) => state.answerAttemptsByConversation[key]);
-  const canStopStep = useCanStopStep(chat);
-  const isUnwritten = projection.timeline.length === 0 && projection.nextCursor === null;
-
-  // Who has just written wants to see the answer.
-  const ownTurn = useChatStore((state) => state.localTurnIds[key]);
-  useEffect(() => {
-    if (ownTurn) follow();
-  }, [ownTurn, follow]);
-
-  const answer = useCallback(
-    (questionId: string, text: string) => {
-      try {
-        useChatStore.getState().answerQuestion(ref, questionId, text);
-      } catch (failure) {
-        console.error("[Chat] Failed to answer question:", failure);
-      }
-    },
-    [ref],
-  );
-  const stopStep = useCallback(() => useChatStore.getState().cancelStep(ref), [ref]);
-
+  if (!projection) return notYet;
   return (
-    <section
-      ref={scroller}
-      aria-label="Conversation"
-      // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keyboard
-      tabIndex={0}
-      // Opaque and a layer of its own, it is moved as it is when it follows a reply.
-      className="min-h-16 flex-1 overflow-y-auto bg-canvas px-4 will-change-scroll [scrollbar-gutter:stable_both-edges] focus-visible:-outline-offset-2"
-    >
-      <div className="flex min-h-full flex-col overflow-y-clip">
-        <div
-          ref={content}
-          className={`${CHAT_COLUMN_CLASS} flex flex-1 flex-col bg-canvas pb-6 will-change-[translate]`}
-        >
-          {isUnwritten ? (
-            <NewChat chat={chat} />
-          ) : (
-            <ChatHistory
-              nextCursor={projection.nextCursor}
-              online={isOnline}
-              onLoadOlder={() => useChatStore.getState().loadOlderMessages(ref)}
-              onLoadStart={stopFollowing}
-            >
-              <ConversationTimeline
-                projection={projection}
-                scrollContainerRef={scroller}
-                questionCards={questionCards}
-                onAnswerQuestion={canAnswer && activeTurnId ? answer : undefined}
-                answerAttempts={answerAttempts}
-                recovery={recovery}
-                onStopStep={canStopStep ? stopStep : undefined}
-              />
-            </ChatHistory>
-          )}
-        </div>
-      </div>
-    </section>
+    <Suspense fallback={notYet}>
+      <OpenTranscript key={chat.key} {...{ chat, projection, recovery }} />
+    </Suspense>
   );
-}
-
-/** Not once the whole reply is on its way to being stopped. */
-function useCanStopStep({ key }: SelectedChat): boolean {
-  const isSupported = useHqCapability(CANCEL_STEP_CAPABILITY);
-  const isStopping = useChatStore((state) =>
-    hasPendingRunStop(state.pendingLegacyCommandsByConversation[key]),
-  );
-  return isSupported && !isStopping;
 }

@@ -2,11 +2,15 @@ import { createMemoryHistory, type RouterHistory, RouterProvider } from "@tansta
 import { act, render } from "@testing-library/react";
 import { vi } from "vitest";
 import type { BridgeApi } from "../../shared/bridge-api.ts";
+import { loadLateParts } from "../chat/late-parts.tsx";
 import { createAppRouter } from "../frame/routes/router.tsx";
 import { resetHqStores } from "../hq-state/hq-store.ts";
 import { useUIStore } from "../lib/ui-store.ts";
 import { TooltipProvider } from "../ui/tooltip.tsx";
 import { type FakeBridge, installFakeBridge } from "./fake-bridge.ts";
+
+// Loading takes real time, which a test's faked time doesn't wait for.
+await loadLateParts();
 
 /** Lets the page's faked time pass, with all that happens in it. */
 export const after = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));

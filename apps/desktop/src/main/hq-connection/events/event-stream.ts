@@ -1,5 +1,4 @@
-import type { Agent } from "undici";
-import { quietDelay } from "../../lib/timers.ts";
+import { quietDelay, quietTimeout } from "../../lib/timers.ts";
 import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
 import { hqHeaders } from "../management/hq-headers.ts";
 
@@ -21,9 +20,7 @@ export function createGatewayEventStreamManager(deps: {
   /** What happened before is lost. `isRetry`: the stream had failed or ended by itself. */
   onOpened(isRetry: boolean): void;
   onWarning(error: unknown): void;
-  silenceLimitMs?: number;
 }): GatewayEventStreamManager {
-  let dispatcher: Agent | undefined;
   let current = new AbortController();
 
   async function follow(signal: AbortSignal): Promise<void> {
@@ -38,19 +35,16 @@ export function createGatewayEventStreamManager(deps: {
   async function read(signal: AbortSignal, isRetry: boolean): Promise<void> {
     const endpoint = await deps.getEndpoint();
     if (!endpoint) return;
-    // Loading it takes a while, which the first window needn't wait for.
-    const { Agent, fetch } = await import("undici");
-    dispatcher ??= new Agent({ bodyTimeout: deps.silenceLimitMs ?? SILENCE_LIMIT_MS });
+    const line = new AbortController();
     const answer = await fetch(`${endpoint.managementBaseUrl}/events`, {
       headers: hqHeaders(endpoint.managementToken, endpoint.headers),
-      signal,
-      dispatcher,
+      signal: AbortSignal.any([signal, line.signal]),
       redirect: "error",
     });
     if (!answer.ok || !answer.body) return answer.body?.cancel();
     signal.throwIfAborted();
     deps.onOpened(isRetry);
-    for await (const { type, data } of hqEvents(answer.body)) {
+    for await (const { type, data } of hqEvents(untilSilence(answer.body, line))) {
       signal.throwIfAborted();
       await deps.onEvent(type, data);
     }
@@ -64,6 +58,22 @@ export function createGatewayEventStreamManager(deps: {
     },
     stop: () => current.abort(),
   };
+}
+
+/** Cuts the line when it stays silent for too long; the time that the reader takes doesn't count. */
+async function* untilSilence<Chunk>(body: AsyncIterable<Chunk>, line: AbortController) {
+  const watch = () =>
+    quietTimeout(() => line.abort(new Error("The HQ has gone silent.")), SILENCE_LIMIT_MS);
+  let endWatch = watch();
+  try {
+    for await (const chunk of body) {
+      endWatch();
+      yield chunk;
+      endWatch = watch();
+    }
+  } finally {
+    endWatch();
+  }
 }
 
 /** An event is one "event:" line and the first "data:" line after it. */

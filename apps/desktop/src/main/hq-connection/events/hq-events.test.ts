@@ -6,7 +6,7 @@ import type { PushToPage } from "../../lib/push-to-page.ts";
 import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
 import { elapse, pendingWaits, resetClock } from "../testing/manual-clock.ts";
 import { patience } from "../testing/patience.ts";
-import { createGatewayEventStreamManager, type GatewayEventStreamManager } from "./event-stream.ts";
+import type { GatewayEventStreamManager } from "./event-stream.ts";
 import { createHqEvents } from "./hq-events.ts";
 
 vi.mock("../../lib/timers.ts", () => import("../testing/manual-clock.ts"));
@@ -119,17 +119,16 @@ it("waits for an HQ without a word, and warns when one can't be reached", async 
 });
 
 it("gives up a stream that has fallen silent", async () => {
-  const onOpened = vi.fn();
-  events = createGatewayEventStreamManager({
-    getEndpoint: async () => endpoint,
-    onEvent: async () => {},
-    onOpened,
-    onWarning: () => {},
-    silenceLimitMs: 1,
-  });
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
   events.restart();
-  await connection();
+  const response = await connection();
+  response.write("event: agent:registered\ndata: {}\n\n");
+  await seenNext(opened, ["gateway:event", "agent:registered", "{}"]);
+  const closed = once(response, "close");
+  await elapse(180_000);
+  await closed;
   await elapse(5000);
   await connection();
-  await vi.waitFor(() => expect(onOpened).toHaveBeenCalledWith(true), patience);
+  await vi.waitFor(() => expect(seen).toContainEqual(resynced), patience);
+  warn.mockRestore();
 });
