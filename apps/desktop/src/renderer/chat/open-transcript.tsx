@@ -58,36 +58,37 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
       aria-label="Conversation"
       // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keyboard
       tabIndex={0}
-      // Opaque and a layer of its own, it is moved as it is when it follows a reply.
-      className="min-h-16 flex-1 overflow-y-auto bg-canvas px-4 will-change-scroll [scrollbar-gutter:stable_both-edges] focus-visible:-outline-offset-2"
+      // Opaque and a layer of its own, it is moved as it is when it scrolls.
+      className="min-h-16 flex-1 overflow-y-auto bg-canvas will-change-scroll [scrollbar-gutter:stable_both-edges] focus-visible:-outline-offset-2"
     >
       <div className="flex min-h-full flex-col overflow-y-clip">
-        <div
-          ref={content}
-          className={`${CHAT_COLUMN_CLASS} flex flex-1 flex-col bg-canvas pb-6 will-change-[translate]`}
-        >
-          {isUnwritten ? (
-            <NewChat chat={chat} />
-          ) : (
-            <ChatHistory
-              nextCursor={projection.nextCursor}
-              online={isOnline}
-              onLoadOlder={() => useChatStore.getState().loadOlderMessages(ref)}
-              onLoadStart={stopFollowing}
-            >
-              <HeldActionsContext value={heldActions}>
-                <ConversationTimeline
-                  projection={projection}
-                  scrollContainerRef={scroller}
-                  questionCards={questionCards}
-                  onAnswerQuestion={canAnswer && activeTurnId ? answer : undefined}
-                  answerAttempts={answerAttempts}
-                  recovery={recovery}
-                  onStopStep={canStopStep ? stopStep : undefined}
-                />
-              </HeldActionsContext>
-            </ChatHistory>
-          )}
+        {/* What glides is opaque and as wide as the chat: text that stood out of it, as the numbers
+            of a long list do, would be kept apart by the browser line by line. */}
+        <div ref={content} className="flex flex-1 flex-col bg-canvas px-4 will-change-[translate]">
+          <div className={`${CHAT_COLUMN_CLASS} flex flex-1 flex-col pb-6`}>
+            {isUnwritten ? (
+              <NewChat chat={chat} />
+            ) : (
+              <ChatHistory
+                nextCursor={projection.nextCursor}
+                online={isOnline}
+                onLoadOlder={() => useChatStore.getState().loadOlderMessages(ref)}
+                onLoadStart={stopFollowing}
+              >
+                <HeldActionsContext value={heldActions}>
+                  <ConversationTimeline
+                    projection={projection}
+                    scrollContainerRef={scroller}
+                    questionCards={questionCards}
+                    onAnswerQuestion={canAnswer && activeTurnId ? answer : undefined}
+                    answerAttempts={answerAttempts}
+                    recovery={recovery}
+                    onStopStep={canStopStep ? stopStep : undefined}
+                  />
+                </HeldActionsContext>
+              </ChatHistory>
+            )}
+          </div>
         </div>
       </div>
     </section>
