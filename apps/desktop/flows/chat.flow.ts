@@ -139,11 +139,12 @@ test("the end of a reply stays in sight until the reader scrolls up", async () =
 test("a growing reply glides into sight and comes to rest at its end", async () => {
   const app = await startChat(1);
   await send(app, "/stream 1500 250");
-  const message = conversation(app).getByText("/stream 1500 250");
-  // Where it is seen in the scrolled content: lower than its place while a glide is under way.
+  await expect.poll(() => conversation(app).evaluate((box) => box.scrollTop)).toBeGreaterThan(0);
+  // Where the user's message is seen in the content: below its place while a glide is under way.
   const place = () =>
-    message.evaluate(
-      (text) => text.getBoundingClientRect().top + (text.closest("section")?.scrollTop ?? 0),
+    conversation(app).evaluate(
+      (box) =>
+        (box.querySelector("article")?.getBoundingClientRect().top ?? Number.NaN) + box.scrollTop,
     );
   const seen: number[] = [];
   await expect
