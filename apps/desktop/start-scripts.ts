@@ -38,7 +38,7 @@ export const withoutScrollStorage: Plugin = {
   },
 };
 
-/** The page asks for them at once, and not only when its entry script has run. */
+/** The page asks for the start scripts at once, and not only when its entry script has run. */
 export const preloadStartScripts: Plugin = {
   name: "preload-start-scripts",
   transformIndexHtml(_, { chunk, bundle = {} }) {

@@ -159,6 +159,20 @@ test("a growing reply glides into sight and comes to rest at its end", async () 
   expect(await toEndOf(app)).toBeLessThan(2);
 });
 
+test("a chat keeps its end when a click in it opens a panel beside it", async () => {
+  const app = await startChat(50);
+  await send(app, "/stream-list 130 3000");
+  await conversation(app).getByText("Step 130:").waitFor();
+  await endOfReply(app);
+  await send(app, "/thread");
+  const paused = app.page.getByRole("article", { name: "Paused thread" });
+  await paused.waitFor();
+  await endOfReply(app);
+  await paused.getByRole("button", { name: "Open thread" }).press("Enter");
+  await app.page.getByRole("complementary", { name: /^Thread with/ }).waitFor();
+  await expect.poll(() => toEndOf(app)).toBeLessThan(2);
+});
+
 test("an HQ that freezes in the middle of a reply goes on where it was", async () => {
   const app = await startChat(1);
   const reloads = vi.fn();

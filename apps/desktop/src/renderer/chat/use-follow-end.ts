@@ -4,7 +4,10 @@ import { createGlide } from "./glide.ts";
 
 /** A reader this close to the end wants to see what comes next. */
 const NEAR_END_PX = 150;
-/** So long after it opens, a content may still get its older parts, and keeps its end without a glide. */
+/**
+ * So long after it opens, a content may still get its older parts. It doesn't glide meanwhile: the
+ * browser keeps the visible rows in their place only in a content that stands still.
+ */
 const OPENING_MS = 1000;
 
 interface FollowEnd {
@@ -35,7 +38,7 @@ export function useFollowEnd(
     /** From the last news until the reader does something: a picture may take its room late. */
     let keepsEnd = true;
     const glide = prefersReducedMotion() ? undefined : createGlide(content.current);
-    const openAt = performance.now() + OPENING_MS;
+    const glidesFrom = performance.now() + OPENING_MS;
     const distance = () => box.scrollHeight - box.clientHeight - box.scrollTop;
 
     const move = () => {
@@ -44,7 +47,7 @@ export function useFollowEnd(
       if (rest < 1) return;
       box.scrollTop = box.scrollHeight;
       lastTop = box.scrollTop;
-      if (performance.now() > openAt) glide?.(rest, box.clientHeight);
+      if (performance.now() > glidesFrom) glide?.(rest, box.clientHeight);
     };
     const inNextFrame = (run: () => void) => {
       cancelAnimationFrame(frame);
@@ -72,9 +75,10 @@ export function useFollowEnd(
     };
     /** What a click has unfolded by the next frame may leave the reader far from the end. */
     const onClick = () => {
-      const heightBefore = box.scrollHeight;
+      const { scrollHeight: heightBefore, clientWidth: widthBefore } = box;
       inNextFrame(() => {
-        if (box.scrollHeight > heightBefore) {
+        // A panel that opens beside the content makes it longer too, with nothing unfolded.
+        if (box.scrollHeight > heightBefore && box.clientWidth === widthBefore) {
           keepsEnd = false;
           isNearEnd.current &&= distance() < NEAR_END_PX;
         }

@@ -1,12 +1,16 @@
 import type { ReactNode } from "react";
 import { Button } from "./button.tsx";
+import { cx } from "./cx.ts";
 import { Notice } from "./notice.tsx";
 import { Spinner } from "./spinner.tsx";
 
-/** Stands where something hasn't been read yet. A short wait goes by unseen. */
-export function Reading({ children }: { children: ReactNode }) {
+/** Stands where something hasn't been read yet. A short wait goes by unseen, unless `atOnce`. */
+export function Reading({ children, atOnce }: { children: ReactNode; atOnce?: boolean }) {
   return (
-    <p role="status" className="flex animate-appear-late items-center gap-2 text-ink-muted">
+    <p
+      role="status"
+      className={cx("flex items-center gap-2 text-ink-muted", !atOnce && "animate-appear-late")}
+    >
       <Spinner />
       {children}
     </p>

@@ -2,7 +2,7 @@ import { useEffect, useRef } from "react";
 import { Button, buttonClass } from "../../ui/button.tsx";
 import { Dialog } from "../../ui/dialog.tsx";
 import { Notice } from "../../ui/notice.tsx";
-import { Spinner } from "../../ui/spinner.tsx";
+import { Reading } from "../../ui/read-state.tsx";
 import { ConnectorForm } from "./connector-form.tsx";
 import type { ConnectorFlows } from "./use-connector-flows.ts";
 
@@ -70,12 +70,7 @@ function Authorization(props: {
           {failure}
         </Notice>
       )}
-      {attempt.polling && (
-        <p role="status" className="flex items-center gap-2 text-ink-muted">
-          <Spinner />
-          Waiting for authorization...
-        </p>
-      )}
+      {attempt.polling && <Reading atOnce>Waiting for authorization...</Reading>}
       <footer className="flex justify-end gap-2 pt-1">
         <Button
           look="quiet"
