@@ -3,6 +3,7 @@ import type { RunningApp } from "./support/app.ts";
 import { conversation, endOfReply, messageBox, send, startChat } from "./support/chat.ts";
 import { runningHqs } from "./support/hq-processes.ts";
 import { playTrial } from "./support/hq-trial.ts";
+import { atRest } from "./support/inspection.ts";
 
 const queue = ({ page }: RunningApp) => page.getByRole("region", { name: "Follow Up queue" });
 
@@ -168,9 +169,11 @@ test("a chat keeps its end when a click in it opens a panel beside it", async ()
   const paused = app.page.getByRole("article", { name: "Paused thread" });
   await paused.waitFor();
   await endOfReply(app);
-  await paused.getByRole("button", { name: "Open thread" }).press("Enter");
+  await atRest(app.page);
+  await paused.getByRole("button", { name: "Open thread" }).click();
   await app.page.getByRole("complementary", { name: /^Thread with/ }).waitFor();
-  await expect.poll(() => toEndOf(app)).toBeLessThan(2);
+  await atRest(app.page);
+  expect(await toEndOf(app)).toBeLessThan(2);
 });
 
 test("an HQ that freezes in the middle of a reply goes on where it was", async () => {
