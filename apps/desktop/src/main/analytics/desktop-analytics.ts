@@ -1,7 +1,7 @@
 import type { AnalyticsPreference } from "../../shared/account.ts";
+import { createTurns, type InTurn } from "../../shared/turns.ts";
 import type { AnalyticsBatch, ControlPlaneClient } from "../account/control-plane-client.ts";
 import { quietTimeout } from "../lib/timers.ts";
-import { createTurns, type InTurn } from "../lib/turns.ts";
 
 const FLUSH_AT = 20;
 const FLUSH_INTERVAL_MS = 10_000;

@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { bridge } from "../../shared/bridge-contract.ts";
+import { GatewayHttpError } from "../hq-connection/management/management-errors.ts";
 import { type ChannelCall, createChannelRegistry, type RawChannels } from "./channel-registry.ts";
 
 const MAIN = 1;
@@ -38,7 +39,7 @@ test("the companion window reaches no handler", () => {
   expect(cancel).toHaveBeenCalledWith("conversation", "turn", 7);
 });
 
-test("what changes accounts or the HQ is for the main window alone", () => {
+test("what changes accounts or the HQ is for the main window alone", async () => {
   const { channels, call } = registry();
   const [reset, restart] = [vi.fn(() => true), vi.fn()];
   channels.handle(bridge.hqReset, reset);
@@ -46,5 +47,19 @@ test("what changes accounts or the HQ is for the main window alone", () => {
   expect(call(OTHER, "hq:reset")).toBe(false);
   expect(() => call(OTHER, "gateway:restart", "id")).toThrow("Not allowed from this window.");
   expect(reset).not.toHaveBeenCalled();
-  expect(call(MAIN, "hq:reset")).toBe(true);
+  expect(await call(MAIN, "hq:reset")).toBe(true);
+});
+
+test("a page is told one sentence, and the log the rest, but for what the page sent", async () => {
+  const { channels, call } = registry();
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  channels.handle(bridge.credentialsSet, async (_, key) => {
+    throw new GatewayHttpError(400, "setCredential", `{"error":"Refused.","given":"${key}"}`);
+  });
+  for (const key of ["sk-123456", "sk-654321"]) {
+    await expect(call(MAIN, "credentials:set", "work", key)).rejects.toThrow(/^Refused\.$/);
+  }
+  expect(warn.mock.calls).toEqual([
+    [expect.stringMatching(/^\[page\] credentials:set.*"given":"…"/)],
+  ]);
 });

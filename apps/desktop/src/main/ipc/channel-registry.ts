@@ -5,6 +5,8 @@ import type {
   RequestMethod,
 } from "../../shared/bridge-kinds.ts";
 import type { ChatIpcResult } from "../../shared/conversations.ts";
+import { toldFailure } from "../hq-connection/management/told-failure.ts";
+import { logFailure } from "./log-failure.ts";
 import { mainWindowRefusals } from "./main-window-refusals.ts";
 
 /** The page that calls; pages are told apart by identity. */
@@ -35,6 +37,7 @@ type Asked =
 /**
  * The one door for calls from pages. It refuses the companion window's page everywhere and any page
  * but the main window's on the channels of `mainWindowRefusals`, so a handler never has to ask.
+ * And a handler may fail as it likes: the page gets one sentence, the log the rest.
  */
 export interface ChannelRegistry {
   handle<Method extends Asked>(
@@ -69,7 +72,9 @@ export function createChannelRegistry(deps: {
     deps.raw.handle(method.channel, ({ sender }, ...args) => {
       if (deps.isCompanionSender(sender)) throw new Error(COMPANION_IPC_REFUSED);
       if (refusal && !deps.isMainWindowSender(sender)) return refusal();
-      return handler(sender, ...(args as ArgsOf<typeof method>));
+      return answerOf(method.channel, args, async () =>
+        handler(sender, ...(args as ArgsOf<typeof method>)),
+      );
     });
   };
   return {
@@ -84,4 +89,17 @@ export function createChannelRegistry(deps: {
         if (!deps.isCompanionSender(sender)) listener(...(args as ArgsOf<typeof method>));
       }),
   };
+}
+
+async function answerOf<Value>(
+  channel: string,
+  args: readonly unknown[],
+  handle: () => Promise<Value>,
+): Promise<Value> {
+  try {
+    return await handle();
+  } catch (error) {
+    logFailure(channel, args, error);
+    throw toldFailure(error);
+  }
 }

@@ -2,7 +2,8 @@ import type { ChatIpcError, ChatIpcResult } from "../../shared/conversations.ts"
 import { isMobileApiError, type MobileApiError } from "../../shared/hq-error.ts";
 import { ConversationChatSupersededError } from "../hq-connection/chat/chat-service-errors.ts";
 import { ConversationRepositoryOfflineError } from "../hq-connection/conversations/conversation-repository.ts";
-import { errorMessage } from "../lib/error-message.ts";
+import { failureSentence } from "../hq-connection/management/told-failure.ts";
+import { logFailure } from "./log-failure.ts";
 
 /** Runs a chat request so that its failure reaches the page with its kind and the HQ's record. */
 export async function captureChatIpcResult<T>(run: () => Promise<T>): Promise<ChatIpcResult<T>> {
@@ -19,8 +20,9 @@ export const enveloped =
     captureChatIpcResult(() => run(...args));
 
 function chatIpcError(error: unknown): ChatIpcError {
-  const message = errorMessage(error);
+  const message = failureSentence(error);
   if (error instanceof ConversationChatSupersededError) return { kind: "superseded", message };
+  logFailure("chat", [], error);
   const apiError = apiErrorOf(error);
   return apiError ? { message, apiError } : { message };
 }

@@ -4,7 +4,6 @@ import {
   readConnectedAccounts,
   sendConnectedAccountCommand,
 } from "../hq-connection/management/connected-accounts.ts";
-import { hqErrorSentence } from "../hq-connection/management/hq-error-sentence.ts";
 import type { ManagementAccess } from "../hq-connection/management/hq-headers.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
@@ -16,13 +15,8 @@ export function registerConnectedAccountChannels(
     openBrowser(address: string): Promise<void>;
   },
 ): void {
-  async function accountsCall<T>(run: (hq: ManagementAccess) => Promise<T>): Promise<T> {
-    try {
-      return await run(await deps.access("The HQ key is missing. Restart the HQ, then try again."));
-    } catch (error) {
-      throw new Error(hqErrorSentence(error), { cause: error });
-    }
-  }
+  const accountsCall = async <T>(run: (hq: ManagementAccess) => Promise<T>): Promise<T> =>
+    run(await deps.access("The HQ key is missing. Restart the HQ, then try again."));
 
   channels.handle(bridge.connectedAccountsGet, () => accountsCall(readConnectedAccounts));
   channels.handle(bridge.connectedAccountsAction, (actionId) => {

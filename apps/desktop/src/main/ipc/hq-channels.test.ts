@@ -168,14 +168,9 @@ describe("an HQ's refusal", () => {
   });
 
   it.each<[string, unknown[], Answer, string]>([
-    [
-      "skills:get",
-      ["ada", "tea"],
-      { status: 500, body: "at 404" },
-      "Management API error 500: at 404",
-    ],
-    ["subagents:stop", ["s"], { status: 404, body: "?" }, "Management API error 404: ?"],
-    ["agents:list", [], { status: 503, body: "" }, "HQ listAgents failed: 503"],
+    ["skills:get", ["ada", "tea"], { status: 500, body: "at 404" }, "HQ could not do this now."],
+    ["subagents:stop", ["s"], { status: 404, body: record }, "It has ended."],
+    ["agents:list", [], { status: 503, body: "" }, "HQ could not do this now. Try again."],
     ["routines:patch", ["r", {}], { status: 404 }, "HQ refused the request (404)."],
     ["autonomy:patch", ["a", {}], { status: 409, body: record }, "It has ended."],
   ])("otherwise reaches the page in words: %s", async (channel, args, given, message) => {

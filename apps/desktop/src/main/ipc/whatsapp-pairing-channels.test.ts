@@ -52,7 +52,7 @@ async function setUp({ storeStatus = 200 } = {}) {
 test("of two starts in a row only the second pairs, and its keys replace its old ones", async () => {
   const { hq, page, pushed, operate, pair } = await setUp();
   const [first, second] = [pair(), pair()];
-  expect(await first).toContain("AbortError");
+  expect(await first).toContain("aborted");
   await operate("scan");
   expect(await second).toBe("linked");
   expect(hq.requests.slice(1)).toMatchObject([
@@ -69,13 +69,13 @@ test("the end of a replaced pairing doesn't hide the newer one from the next sta
   const [first, second] = [pair(), pair()];
   await first;
   const third = pair();
-  expect(await second).toContain("AbortError");
+  expect(await second).toContain("aborted");
   page.emit("destroyed");
-  expect(await third).toContain("AbortError");
+  expect(await third).toContain("aborted");
 });
 
 test.each([
-  ["the HQ refuses the keys", 500, ["scan"], "failed: 500"],
+  ["the HQ refuses the keys", 500, ["scan"], "HQ could not do this now."],
   ["no code is scanned", 200, Array(6).fill("next-code"), "No QR code was scanned in time."],
 ])("no link is reported when %s", async (_, storeStatus, actions, failure) => {
   const { pushed, operate, pair } = await setUp({ storeStatus });

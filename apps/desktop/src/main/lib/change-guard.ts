@@ -1,4 +1,4 @@
-import { createTurns, type InTurn } from "./turns.ts";
+import { createTurns, type InTurn } from "../../shared/turns.ts";
 
 /** For values that are stored apart and only make sense together. */
 export interface ChangeGuard {

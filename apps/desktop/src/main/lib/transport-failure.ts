@@ -1,6 +1,11 @@
-/** Nothing was sent, because no HQ is known to be there. */
+/** Nothing reached an HQ, so nothing can have changed there. */
 export class HqUnreachableError extends Error {
   override readonly name = "HqUnreachableError";
+}
+
+/** An HQ may have heard the request, and done what it asks. */
+export class HqAnswerLostError extends Error {
+  override readonly name = "HqAnswerLostError";
 }
 
 /**
@@ -10,8 +15,9 @@ export class HqUnreachableError extends Error {
 export const isFetchFailure = (error: unknown): boolean =>
   error instanceof TypeError && /fetch failed|terminated|network|ECONNREFUSED/i.test(error.message);
 
-/** Whether the HQ could not be reached or didn't answer in time. */
+/** Whether a service could not be reached or didn't answer in time. */
 export const isTransportFailure = (error: unknown): boolean =>
   isFetchFailure(error) ||
   error instanceof HqUnreachableError ||
+  error instanceof HqAnswerLostError ||
   (error instanceof Error && (error.name === "AbortError" || error.name === "TimeoutError"));

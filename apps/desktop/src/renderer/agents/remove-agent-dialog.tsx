@@ -10,6 +10,7 @@ interface RemoveAgentDialogProps {
 export function RemoveAgentDialog({ name, onRemove, onClose }: RemoveAgentDialogProps) {
   return (
     <ConfirmDialog
+      what={`${name} could not be removed`}
       title={<span className="wrap-anywhere">Remove {name}?</span>}
       description="This removes the agent from the HQ."
       confirmLabel="Remove"

@@ -1,6 +1,5 @@
 import { describe, expect, it } from "vitest";
 import type { MessageOrigin } from "../../shared/chat-frames.ts";
-import { managementErrorMessage } from "../lib/ipc-error.ts";
 import { composerKeyAction, insertNewlineAtSelection } from "./composer-keys.ts";
 import { parseConnectCardInput } from "./connect-card.ts";
 import { inputDeliveryPresentation } from "./delivery.ts";
@@ -123,12 +122,4 @@ it("knows what a key does in the message box", () => {
   expect(composerKeyAction("Escape", false, false, true)).toBe("focus");
   expect(insertNewlineAtSelection("0123456789", 5, 2)).toEqual({ value: "01\n56789", caret: 3 });
   expect(insertNewlineAtSelection("ab", 9, Number.NaN)).toEqual({ value: "ab\n", caret: 3 });
-});
-
-it.each([
-  ['HQ x failed: Management API error 409: {"error":"Taken"}', "Taken"],
-  ["Management API error 500: Broken", "Management API error 500: Broken"],
-  ["HQ not running", "HQ not running"],
-])("reads the HQ's sentence in %s", (message, shown) => {
-  expect(managementErrorMessage(new Error(message))).toBe(shown);
 });

@@ -89,7 +89,7 @@ describe("an agent's work", () => {
     const reads = [getState().load("a1"), getState().load("a1")];
     const updated = getState().updateRoutine("a1", "r1", { state: "paused" }, "pause");
     expect(getState().pending).toEqual({ r1: "pause" });
-    await expect(updated).resolves.toBeNull();
+    await updated;
     old.resolve({ items: [] });
     await Promise.all(reads);
     expect(getState().byAgent.a1).toEqual({ autonomy: null, goals: [], routines: [routine] });
@@ -103,8 +103,8 @@ describe("an agent's work", () => {
       routineDelete: () => failure("Busy"),
     });
     const { getState } = createWorkStore();
-    await expect(getState().setLimit("a1", { dailyLimitUsd: 0 })).resolves.toBe("Too low");
-    await expect(getState().deleteRoutine("a1", "r1")).resolves.toBe("Busy");
+    await expect(getState().setLimit("a1", { dailyLimitUsd: 0 })).rejects.toThrow("Too low");
+    await expect(getState().deleteRoutine("a1", "r1")).rejects.toThrow("Busy");
   });
 });
 
@@ -141,7 +141,7 @@ describe("agents", () => {
     await expect(getState().updateAgent("a1", { name: "x" })).rejects.toThrow("No");
 
     installFakeBridge({
-      agentsList: () => failure('HQ listAgents failed: 500 {"error":"Full"}'),
+      agentsList: () => failure("Full"),
       agentsDisable: async () => {},
     });
     await getState().disableAgent(agent.id);
@@ -168,6 +168,6 @@ describe("agents", () => {
       analyticsTrack: async () => {},
     });
     await createAgentsStore().getState().removeAgent("a1");
-    expect(calls.map(([name]) => name)).toEqual(["agentsRemove", "analyticsTrack", "agentsList"]);
+    expect(calls.map(([name]) => name)).toEqual(["agentsRemove", "agentsList", "analyticsTrack"]);
   });
 });

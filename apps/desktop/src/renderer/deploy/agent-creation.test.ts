@@ -7,7 +7,7 @@ import {
   updateCreationDraft,
   useCreationDraft,
 } from "../agent-parts/creation/creation-draft.ts";
-import { installFakeBridge } from "../testing/fake-bridge.ts";
+import { answerLost, installFakeBridge } from "../testing/fake-bridge.ts";
 import { createAgentCreation } from "./agent-creation.ts";
 
 const stored = useCreationDraft.getState;
@@ -59,13 +59,11 @@ beforeEach(() => {
 
 describe("a creation", () => {
   it.each([
-    ['HQ createAgent failed: 422 {"error":{"message":"Too long."}}', "draft", /^Too long\.$/],
-    ['Management API error 403: {"error":"Not yours."}', "draft", /^Not yours\.$/],
-    ["HQ createAgent failed: 500 already exists", "uncertain", /^We could not confirm/],
-    ["HQ createAgent failed: 4001", "uncertain", /^We could not confirm/],
-    ["fetch failed", "uncertain", /^We could not confirm/],
-  ])("that fails with %s ends as %s", async (failure, phase, message) => {
-    const { count } = startHq({ agentsCreate: () => Promise.reject(new Error(failure)) });
+    ["that is refused", new Error("Too long."), undefined, "draft", /^Too long\.$/],
+    ["whose answer is lost", answerLost(), async () => [], "draft", /^HQ did not answer/],
+    ["that nobody can judge", answerLost(), undefined, "uncertain", /^We could not confirm/],
+  ])("%s ends truthfully", async (_, failure, agentsList, phase, message) => {
+    const { count } = startHq({ agentsCreate: () => Promise.reject(failure), agentsList });
     const page = await showNamedDraft();
     await Promise.all([page.submit(), page.submit()]);
     expect(stored()).toMatchObject({ phase, error: expect.stringMatching(message), request: null });

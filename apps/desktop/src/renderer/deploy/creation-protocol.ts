@@ -14,8 +14,9 @@ import { readCreationTarget } from "../agent-parts/creation/creation-target.ts";
 import { chatApi } from "../chat-state/chat-api.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { OutcomeUnknownError } from "../lib/outcome-unknown.ts";
 import { track } from "../lib/usage.ts";
-import { creationRefusalMessage, isKnownCreationRefusal } from "./creation-refusal.ts";
+import { creationRefusalMessage } from "./creation-refusal.ts";
 import {
   type CreationSetup,
   creationSetupMessage,
@@ -46,7 +47,6 @@ const { getState, setState } = useCreationDraft;
 
 export async function submitDraft(page: CreationPage, scope: string): Promise<void> {
   const operation = begin(page, scope, "submitting");
-  let isSent = false;
   try {
     await operation.fence();
     const setup = await readCreationSetup(page.account);
@@ -54,14 +54,13 @@ export async function submitDraft(page: CreationPage, scope: string): Promise<vo
     page.showSetup(setup);
     const agent = agentToCreate(getState().draft, setup);
 
-    isSent = true;
     const { id } = await useAgentsStore.getState().createAgent(agent);
     operation.write({ createdId: id, phase: "chat-pending", error: null });
     await openFirstChat(page, operation, id);
   } catch (failure) {
     if (failure instanceof GivenUp) {
       operation.end({ phase: "draft", error: null });
-    } else if (isSent && !isKnownCreationRefusal(failure)) {
+    } else if (failure instanceof OutcomeUnknownError) {
       operation.end({ phase: "uncertain", error: UNCERTAIN });
     } else {
       if (operation.owns() && /409|name/i.test(ipcErrorMessage(failure))) page.blameName();

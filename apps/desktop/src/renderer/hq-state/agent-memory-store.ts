@@ -1,7 +1,8 @@
 import type { MemoryConfig, MemoryEntry, MemoryInput } from "../../shared/agents.ts";
 import { api } from "../lib/bridge.ts";
-import { errorMessage } from "../lib/ipc-error.ts";
+import { includes } from "../lib/reuse.ts";
 import { createHqStore } from "./hq-store.ts";
+import { settle } from "./settle.ts";
 import { holdShownAgent, type ShownAgent } from "./shown-agent.ts";
 
 interface Held {
@@ -21,7 +22,6 @@ interface AgentMemoryStore extends ShownAgent, Held {
 export const useAgentMemoryStore = createHqStore<AgentMemoryStore>((set, get) => {
   const { start, isShown, ask, recheck, change } = holdShownAgent<Held>(set, get, {
     nothing: { memories: [], config: { enabled: true, sweep: "auto" } },
-    errorText: errorMessage,
     async read(agentId) {
       const [memories, config] = await Promise.all([
         api().memoryList(agentId),
@@ -37,11 +37,29 @@ export const useAgentMemoryStore = createHqStore<AgentMemoryStore>((set, get) =>
       if (!entry) recheck(agentId);
       return entry;
     },
-    put: (agentId, name, input) => change(agentId, () => api().memoryPut(agentId, name, input)),
-    remove: (agentId, name) => change(agentId, () => api().memoryRemove(agentId, name)),
+    put: (agentId, name, input) =>
+      change(
+        agentId,
+        () => api().memoryPut(agentId, name, input),
+        async () => includes(await api().memoryGet(agentId, name), input),
+      ),
+    remove: (agentId, name) =>
+      change(
+        agentId,
+        () => api().memoryRemove(agentId, name),
+        async () => (await api().memoryGet(agentId, name)) === null,
+      ),
     async saveConfig(agentId, patch) {
       try {
-        const config = await ask(agentId, () => api().memoryUpdateConfig(agentId, patch));
+        const config = await ask(agentId, () =>
+          settle(
+            () => api().memoryUpdateConfig(agentId, patch),
+            async () => {
+              const now = await api().memoryGetConfig(agentId);
+              return includes(now, patch) && now;
+            },
+          ),
+        );
         if (isShown(agentId)) set({ config });
       } catch (failure) {
         recheck(agentId);

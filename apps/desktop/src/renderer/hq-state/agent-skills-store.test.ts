@@ -9,9 +9,9 @@ beforeEach(resetHqStores);
 
 const store = useAgentSkillsStore.getState;
 const skillOf = (name: string) => ({ name, source: "managed", editable: true }) as SkillRecord;
-const refusal = (body: object) =>
+const refusal = (told: string | object) =>
   new Error(
-    `Error invoking remote method 'skills:install': Error: Management API error 400: ${JSON.stringify(body)}`,
+    `Error invoking remote method 'skills:install': Error: ${typeof told === "string" ? told : JSON.stringify(told)}`,
   );
 const choices = ["a", "b"].map((name) => ({ name, source: `o/pack/${name}` }));
 const sentence = (list: string) =>
@@ -23,7 +23,7 @@ it.each([
     { code: "multiple_skills", skills: choices, error: "No." },
     { label: "typed", choices },
   ],
-  ["a sentence", { error: sentence("a (o/pack/a), b (o/pack/b)") }, { label: "o/pack", choices }],
+  ["a sentence", sentence("a (o/pack/a), b (o/pack/b)"), { label: "o/pack", choices }],
   ["one skill", { code: "multiple_skills", skills: [choices[0]], error: sentence("a (x)") }, null],
   ["a broken list", { code: "multiple_skills", skills: [1, 2], error: "No." }, null],
 ])("reads the choices of a refusal with %s", (_, body, expected) => {

@@ -1,7 +1,9 @@
 import type { SkillRecord, SkillsConfig } from "../../shared/agents.ts";
 import { api } from "../lib/bridge.ts";
-import { plainError as skillErrorMessage } from "../lib/ipc-error.ts";
+import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { includes } from "../lib/reuse.ts";
 import { createHqStore } from "./hq-store.ts";
+import { settle } from "./settle.ts";
 import { holdShownAgent, type ShownAgent } from "./shown-agent.ts";
 import {
   multiSkillChoices,
@@ -35,7 +37,6 @@ interface AgentSkillsStore extends ShownAgent, Held {
 export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) => {
   const { start, isShown, ask, reload, recheck, change } = holdShownAgent<Held>(set, get, {
     nothing: { skills: [], config: {}, picker: null },
-    errorText: skillErrorMessage,
     async read(agentId) {
       const [skills, config] = await Promise.all([
         api().skillsList(agentId),
@@ -45,16 +46,42 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
     },
   });
 
+  /** The HQ decides the name: with the answer lost, the skill is the one that is new. */
+  async function installed(agentId: string, source: string, name?: string): Promise<void> {
+    const before = new Set(isShown(agentId) ? get().skills.map((skill) => skill.name) : []);
+    await settle(
+      () => api().skillsInstall(agentId, source, name),
+      async () => {
+        const skills = await api().skillsList(agentId);
+        return skills.some((skill) => !before.has(skill.name));
+      },
+    );
+  }
+
   return {
     ...start,
     closePicker: () => set({ picker: null }),
     create: (agentId, { name, description, content }) =>
-      change(agentId, () => api().skillsCreate(agentId, name, description, content)),
-    remove: (agentId, name) => change(agentId, () => api().skillsRemove(agentId, name)),
+      change(
+        agentId,
+        () => api().skillsCreate(agentId, name, description, content),
+        async () => (await api().skillsGet(agentId, name))?.content === content,
+      ),
+    remove: (agentId, name) =>
+      change(
+        agentId,
+        () => api().skillsRemove(agentId, name),
+        async () => (await api().skillsGet(agentId, name)) === null,
+      ),
 
     // No read follows a failure: a skill that is gone would take the typed text with it.
     async edit(agentId, name, content) {
-      await ask(agentId, () => api().skillsUpdateContent(agentId, name, content));
+      await ask(agentId, () =>
+        settle(
+          () => api().skillsUpdateContent(agentId, name, content),
+          async () => (await api().skillsGet(agentId, name))?.content === content,
+        ),
+      );
       // Should the reload fail, the next edit must not start from the old text.
       const saved = (skill: SkillRecord) =>
         skill.name === name && isEditable(skill) ? { ...skill, content } : skill;
@@ -63,7 +90,15 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
     },
 
     async saveConfig(agentId, wanted) {
-      const config = await ask(agentId, () => api().skillsUpdateConfig(agentId, wanted));
+      const config = await ask(agentId, () =>
+        settle(
+          () => api().skillsUpdateConfig(agentId, wanted),
+          async () => {
+            const now = await api().skillsGetConfig(agentId);
+            return includes(now, wanted) && now;
+          },
+        ),
+      );
       if (!isShown(agentId)) return;
       set({ config });
       // Other directories bring other skills.
@@ -73,12 +108,12 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
     async install(agentId, source, name) {
       set({ error: null, loadFailed: false, picker: null });
       try {
-        await api().skillsInstall(agentId, source, name);
+        await installed(agentId, source, name);
       } catch (failure) {
         if (!isShown(agentId)) throw failure;
         const several = multiSkillChoices(failure, source);
         if (several) set({ picker: { ...several, agentId, results: new Map(), running: false } });
-        else set({ error: skillErrorMessage(failure) });
+        else set({ error: ipcErrorMessage(failure) });
         if (!several) recheck(agentId);
         throw failure;
       }
@@ -104,10 +139,10 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
         if (get().load !== start.load) return;
         record(source, { status: "installing" });
         try {
-          await api().skillsInstall(agentId, source);
+          await installed(agentId, source);
           record(source, { status: "installed" });
         } catch (failure) {
-          record(source, { status: "failed", reason: skillErrorMessage(failure) });
+          record(source, { status: "failed", reason: ipcErrorMessage(failure) });
         }
       }
       update({ running: false });

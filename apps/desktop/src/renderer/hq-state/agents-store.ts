@@ -5,10 +5,11 @@ import type {
   AgentRecord,
 } from "../../shared/agents.ts";
 import { api } from "../lib/bridge.ts";
-import { plainError } from "../lib/ipc-error.ts";
-import { reuseList } from "../lib/reuse.ts";
+import { includes, reuseList } from "../lib/reuse.ts";
 import { track } from "../lib/usage.ts";
+import { holdList } from "./hq-list.ts";
 import { createHqStore } from "./hq-store.ts";
+import { settle } from "./settle.ts";
 
 export interface AgentsStore {
   /** In the HQ's order. */
@@ -20,6 +21,8 @@ export interface AgentsStore {
   /** The changes reject with the bridge's error; the list then stays as it is. */
   createAgent(agent: AgentCreateRequest): Promise<AgentRecord>;
   updateAgent(id: string, patch: AgentPatch): Promise<void>;
+  /** For a patch that sends a whole list back: it is made from the agent as it stands by then. */
+  rewriteAgent(id: string, patchFor: (agent: AgentRecord) => AgentPatch): Promise<void>;
   removeAgent(id: string): Promise<void>;
   disableAgent(id: string): Promise<void>;
   enableAgent(id: string): Promise<void>;
@@ -27,75 +30,71 @@ export interface AgentsStore {
 
 export const createAgentsStore = () =>
   createHqStore<AgentsStore>((set, get) => {
-    let started = 0;
-    /** No read up to this one may be shown any more. */
-    let settled = 0;
+    const { load, change, remove, rewrite } = holdList<AgentRecord>({
+      read: () => api().agentsList(),
+      held: () => get().agents,
+      show: ({ items, ...state }) =>
+        set({ ...state, ...(items && { agents: reuseList(get().agents, items) }) }),
+    });
 
-    /** Shows what the HQ has confirmed, even if the read that follows fails. */
-    function confirm(agents: readonly AgentRecord[]): Promise<void> {
-      settled = started;
-      set({ agents: reuseList(get().agents, agents) });
-      return get().loadAgents();
-    }
-    const confirmStatus = (id: string, status: AgentRecord["status"]) =>
-      confirm(get().agents.map((agent) => (agent.id === id ? { ...agent, status } : agent)));
+    const update = (id: string, patch: AgentPatch) => ({
+      send: () => api().agentsUpdate(id, patch),
+      find: (agents: readonly AgentRecord[]) =>
+        agents.find((agent) => agent.id === id && holds(agent, patch)),
+      apply: (agents: readonly AgentRecord[], saved: AgentRecord) =>
+        agents.map((agent) => (agent.id === id ? saved : agent)),
+    });
+
+    const setStatus = (id: string, status: AgentRecord["status"], send: () => Promise<void>) =>
+      change({
+        send,
+        find: (agents) => agents.some((agent) => agent.id === id && agent.status === status),
+        apply: (agents) => agents.map((agent) => (agent.id === id ? { ...agent, status } : agent)),
+      });
 
     return {
       agents: [],
       loading: true,
       error: null,
+      loadAgents: load,
 
-      async loadAgents() {
-        started += 1;
-        const own = started;
-        set({ loading: true, error: null });
-        try {
-          const agents = await api().agentsList();
-          if (own <= settled) return;
-          settled = own;
-          set({
-            agents: reuseList(get().agents, agents),
-            ...(own === started && { loading: false }),
-          });
-        } catch (error) {
-          if (own !== started) return;
-          set({ loading: false, error: plainError(error) });
-        }
-      },
       async createAgent(agent) {
-        const created = await api().agentsCreate(agent);
+        const before = new Set(get().agents.map(({ id }) => id));
+        const created = await settle(
+          () => api().agentsCreate(agent),
+          async () =>
+            (await api().agentsList()).find(
+              ({ id, name }) => name === agent.name && !before.has(id),
+            ),
+        );
         track("agent_created");
         return created;
       },
       async updateAgent(id, patch) {
-        const saved = await api().agentsUpdate(id, patch);
-        await confirm(get().agents.map((agent) => (agent.id === saved.id ? saved : agent)));
+        await change(update(id, patch));
       },
+      rewriteAgent: (id, patchFor) =>
+        rewrite(async (agents) => {
+          const agent = agents.find((one) => one.id === id);
+          if (!agent) throw new Error("This agent no longer exists.");
+          await change(update(id, patchFor(agent)));
+        }),
       async removeAgent(id) {
-        try {
-          await api().agentsRemove(id);
-        } catch (failure) {
-          // The answer was lost, or someone else was faster: trying again could never succeed.
-          const listed = await api()
-            .agentsList()
-            .catch(() => null);
-          if (!listed || listed.some((agent) => agent.id === id)) throw failure;
-        }
+        await remove(
+          () => api().agentsRemove(id),
+          (agent) => agent.id === id,
+        );
         track("agent_deleted");
-        await confirm(get().agents.filter((agent) => agent.id !== id));
       },
-      async disableAgent(id) {
-        await api().agentsDisable(id);
-        await confirmStatus(id, "disabled");
-      },
-      async enableAgent(id) {
-        await api().agentsEnable(id);
-        await confirmStatus(id, "active");
-      },
+      disableAgent: (id) => setStatus(id, "disabled", () => api().agentsDisable(id)),
+      enableAgent: (id) => setStatus(id, "active", () => api().agentsEnable(id)),
     };
   });
 
 export const useAgentsStore = createAgentsStore();
+
+const holds = (agent: AgentRecord, { name, ...config }: AgentPatch): boolean =>
+  (name === undefined || agent.name === name) && includes(agent.config, config);
 
 /** A disabled agent keeps its chats and takes no new ones. */
 export const isActiveAgent = ({ status }: AgentRecord): boolean =>

@@ -55,7 +55,7 @@ it("a profile whose deletion is refused comes back, with the HQ's reason", async
   const profiles = [{ name: "work" } as BrowserProfile];
   installFakeBridge({ browserProfilesList: async () => profiles });
   await store().loadProfiles("a");
-  const refusal = new Error('Management API error 409: {"error":"In use."}');
+  const refusal = new Error("In use.");
   installFakeBridge({ browserProfilesDelete: () => Promise.reject(refusal) });
   const removal = store().removeProfile("a", "work");
   expect(store().profilesByAgent.a).toEqual([]);

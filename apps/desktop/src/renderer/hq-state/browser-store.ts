@@ -1,8 +1,9 @@
 import type { BrowserInstall, BrowserProfile, BrowserStatus } from "../../shared/hq.ts";
 import { api } from "../lib/bridge.ts";
-import { managementErrorMessage } from "../lib/ipc-error.ts";
+import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { reuse } from "../lib/reuse.ts";
 import { createHqStore, onHqSwitch } from "./hq-store.ts";
+import { settle } from "./settle.ts";
 
 interface BrowserStore {
   /** The last one that could be read. */
@@ -49,7 +50,7 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
       if (isWanted()) set({ status: reuse(get().status, status), statusError: null });
       return status;
     } catch (error) {
-      if (isWanted()) set({ statusError: managementErrorMessage(error) });
+      if (isWanted()) set({ statusError: ipcErrorMessage(error) });
       return null;
     }
   }
@@ -98,7 +99,7 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
       try {
         await api().browserInstall();
       } catch (error) {
-        if (before === pollGeneration) set({ statusError: managementErrorMessage(error) });
+        if (before === pollGeneration) set({ statusError: ipcErrorMessage(error) });
         throw error;
       }
       if (before === pollGeneration && !isPolling) startPoll();
@@ -110,7 +111,7 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
     async loadProfiles(agentId) {
       setProfilesError(agentId, null);
       await listProfiles(agentId).catch((error) =>
-        setProfilesError(agentId, managementErrorMessage(error)),
+        setProfilesError(agentId, ipcErrorMessage(error)),
       );
     },
     async removeProfile(agentId, name) {
@@ -121,10 +122,14 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
         previous.filter((profile) => profile.name !== name),
       );
       try {
-        await api().browserProfilesDelete(agentId, name);
+        await settle(
+          () => api().browserProfilesDelete(agentId, name),
+          async () =>
+            (await api().browserProfilesList(agentId)).every((profile) => profile.name !== name),
+        );
       } catch (error) {
         setProfiles(agentId, previous);
-        setProfilesError(agentId, managementErrorMessage(error));
+        setProfilesError(agentId, ipcErrorMessage(error));
         throw error;
       } finally {
         await listProfiles(agentId).catch(() => {});

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { ConnectorRecord } from "../../shared/integrations.ts";
-import { installFakeBridge } from "../testing/fake-bridge.ts";
+import { answerLost, installFakeBridge } from "../testing/fake-bridge.ts";
 import { useConnectorsStore } from "./connectors-store.ts";
 import { resetHqStores } from "./hq-store.ts";
 
@@ -9,40 +9,24 @@ const mail = { name: "mail", status: "connected" } as ConnectorRecord;
 
 beforeEach(resetHqStores);
 
-test("the allow-list is written only when it is known, and by one write at a time", async () => {
-  const stale = Promise.withResolvers<string[]>();
-  const write = vi.fn(async () => {});
+test("the allow-list is changed as it stands at the HQ, one change after the other", async () => {
+  let held = ["a"];
   installFakeBridge({
-    mcpGetAllowlist: vi.fn().mockResolvedValueOnce(["a"]).mockReturnValueOnce(stale.promise),
-    mcpSetAllowlist: write,
-  });
-  expect(await store().setAllowlist(["x"])).toBe(false);
-
-  await store().loadAllowlist();
-  const reading = store().loadAllowlist();
-  const writes = [store().setAllowlist(["a", "b"]), store().setAllowlist(["a", "c"])];
-  expect(await Promise.all(writes)).toEqual([true, false]);
-  stale.resolve(["a"]);
-  await reading;
-  expect(store().allowlist).toEqual(["a", "b"]);
-
-  resetHqStores();
-  expect(await store().setAllowlist(["x"])).toBe(false);
-  expect(write.mock.calls).toEqual([[["a", "b"]]]);
-});
-
-test("after a write of the allow-list whose answer is lost, only the HQ's own list is built on", async () => {
-  const mcpGetAllowlist = vi.fn().mockResolvedValueOnce(["a", "b"]).mockResolvedValueOnce(["b"]);
-  const lost = () => Promise.reject(new Error("fetch failed"));
-  installFakeBridge({
-    mcpGetAllowlist: mcpGetAllowlist.mockImplementation(lost),
-    mcpSetAllowlist: lost,
+    mcpGetAllowlist: async () => held,
+    async mcpSetAllowlist(patterns) {
+      held = [...patterns];
+      if (held.includes("lost")) throw answerLost();
+    },
   });
   await store().loadAllowlist();
-  await store().setAllowlist(["b"]);
-  expect(store()).toMatchObject({ allowlist: ["b"], allowlistError: "fetch failed" });
-  await store().setAllowlist(["b", "c"]);
-  expect(store().allowlist).toBeNull();
+  held = ["a", "elsewhere"];
+  const add = (pattern: string) => store().changeAllowlist((patterns) => [...patterns, pattern]);
+  expect(await Promise.all([add("b"), add("lost")])).toEqual([true, true]);
+  expect([held, store().allowlist]).toEqual(Array(2).fill(["a", "elsewhere", "b", "lost"]));
+
+  installFakeBridge({ mcpGetAllowlist: () => Promise.reject(new Error("HQ not running")) });
+  expect(await add("c")).toBe(false);
+  expect(store().allowlistError).toBe("HQ not running");
 });
 
 test("a read under way doesn't bring a removed connector back, also after a switch of the HQ", async () => {

@@ -3,10 +3,16 @@ import type {
   ConnectorRecord,
   ConnectorStatusChange,
 } from "../../shared/integrations.ts";
+import { createLatest } from "../../shared/latest.ts";
+import { createTurns } from "../../shared/turns.ts";
 import { api } from "../lib/bridge.ts";
-import { errorMessage, plainError } from "../lib/ipc-error.ts";
+import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { OutcomeUnknownError } from "../lib/outcome-unknown.ts";
+import { isEqual } from "../lib/reuse.ts";
 import { onHqChange } from "./hq-events.ts";
+import { holdList } from "./hq-list.ts";
 import { createHqStore } from "./hq-store.ts";
+import { settle } from "./settle.ts";
 
 const CONNECTOR_EVENTS = ["mcp:server-added", "mcp:server-removed"];
 
@@ -17,11 +23,10 @@ interface ConnectorsStore {
   readonly loaded: boolean;
   readonly loading: boolean;
   readonly error: string | null;
-  /** Null while it isn't known: it is written whole, so a guess would wipe the HQ's. */
+  /** Null while it isn't known. */
   readonly allowlist: readonly string[] | null;
   readonly allowlistError: string | null;
   readonly savingAllowlist: boolean;
-  /** Only the newest read counts; after a failed one the list stays as it was. */
   loadConnectors(): Promise<void>;
   addConnector(config: ConnectorConfig): Promise<ConnectorRecord>;
   removeConnector(name: string): Promise<void>;
@@ -30,8 +35,10 @@ interface ConnectorsStore {
   cancelAuthorization(name: string): Promise<unknown>;
   getConnector(name: string): Promise<ConnectorRecord>;
   loadAllowlist(): Promise<void>;
-  /** Whether it was stored. Nothing is sent while the list is unknown or another write runs. */
-  setAllowlist(patterns: readonly string[]): Promise<boolean>;
+  /** Changes the list as it stands at the HQ by then. Answers whether that was stored. */
+  changeAllowlist(
+    patternsFrom: (patterns: readonly string[]) => readonly string[],
+  ): Promise<boolean>;
   /** Follows what the HQ tells of its connectors; the answer ends it. */
   initConnectorListeners(): () => void;
   takeStatus(change: ConnectorStatusChange): void;
@@ -39,30 +46,31 @@ interface ConnectorsStore {
 
 /** The outside tools that the HQ gives its agents. */
 export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
-  let newestRead = 0;
-  let newestChange = 0;
-  let newestAllowlist = 0;
+  const list = holdList<ConnectorRecord>({
+    read: () => api().mcpListConnectors(),
+    held: () => get().connectors,
+    show: ({ items, ...state }) =>
+      set({ ...state, ...(items && { connectors: items, loaded: true }) }),
+    errorText: () => FAILED.refresh,
+  });
+  const inTurn = createTurns();
+  const allowlistReads = createLatest();
 
-  /** A read that began before a change would undo it on the page. */
-  function dropReads() {
-    newestRead += 1;
-    set({ loading: false });
-    if (!get().loaded) get().loadConnectors();
-  }
-
-  async function change<Answer>(
-    send: () => Promise<Answer>,
-    sentence: (failure: string) => string,
-  ): Promise<Answer> {
-    newestChange += 1;
-    dropReads();
-    set({ error: null });
-    const answer = await send().catch((failure) => {
-      throw new Error(sentence(errorMessage(failure)));
-    });
-    await get().loadConnectors();
-    return answer;
-  }
+  const send = <Answer>(
+    name: string,
+    call: () => Promise<Answer>,
+    sentence: string,
+    isDone: (connector: ConnectorRecord | undefined) => boolean = Boolean,
+  ) =>
+    list
+      .change({
+        send: call,
+        find: (connectors) => {
+          const connector = connectors.find((one) => one.name === name);
+          return isDone(connector) && ((connector ?? true) as Answer);
+        },
+      })
+      .catch(told(() => sentence));
 
   return {
     connectors: [],
@@ -72,87 +80,69 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
     allowlist: null,
     allowlistError: null,
     savingAllowlist: false,
+    loadConnectors: list.load,
 
-    async loadConnectors() {
-      newestRead += 1;
-      const own = newestRead;
-      set({ loading: true, error: null });
-      try {
-        const connectors = await api().mcpListConnectors();
-        if (own === newestRead) set({ connectors, loaded: true, loading: false });
-      } catch {
-        if (own === newestRead) set({ loading: false, error: FAILED.refresh });
-      }
-    },
-
-    addConnector: (config) =>
-      change(
-        () => api().mcpAddConnector(config),
-        () => FAILED.add,
-      ),
-
-    async removeConnector(name) {
-      const removal = change(
-        () => api().mcpRemoveConnector(name),
-        (failure) => (failure.includes("comes from a plugin") ? fromPlugin(name) : FAILED.remove),
-      );
-      const own = newestChange;
-      await removal.catch((failure) => {
-        if (own === newestChange) set({ error: errorMessage(failure) });
-        throw failure;
-      });
-    },
-
+    addConnector: (config) => send(config.name, () => api().mcpAddConnector(config), FAILED.add),
     reconnectConnector: (name) =>
-      change(
-        () => api().mcpReconnectConnector(name),
-        () => FAILED.reconnect,
-      ),
-
+      send(name, () => api().mcpReconnectConnector(name), FAILED.reconnect),
     reauthorizeConnector: (name) =>
-      change(
-        () => api().mcpReauthorize(name),
-        () => FAILED.reauthorize,
+      send(name, () => api().mcpReauthorize(name), FAILED.reauthorize),
+    cancelAuthorization: (name) =>
+      send(
+        name,
+        () => api().mcpCancelAuthorization(name),
+        FAILED.cancel,
+        (connector) => connector?.status !== "awaiting_authorization",
       ),
 
-    cancelAuthorization: (name) =>
-      change(
-        () => api().mcpCancelAuthorization(name),
-        () => FAILED.cancel,
-      ),
+    removeConnector: (name) =>
+      list
+        .remove(
+          () => api().mcpRemoveConnector(name),
+          (connector) => connector.name === name,
+        )
+        .catch(
+          told((refusal) =>
+            refusal.includes("comes from a plugin") ? fromPlugin(name) : FAILED.remove,
+          ),
+        )
+        .catch((failure) => {
+          set({ error: ipcErrorMessage(failure) });
+          throw failure;
+        }),
 
     getConnector: (name) => api().mcpGetConnector(name),
 
     async loadAllowlist() {
-      if (get().savingAllowlist) return;
-      newestAllowlist += 1;
-      const own = newestAllowlist;
+      const reading = allowlistReads.begin();
       set({ allowlistError: null });
       try {
         const allowlist = await api().mcpGetAllowlist();
-        if (own === newestAllowlist) set({ allowlist });
+        if (reading.isNews()) set({ allowlist });
       } catch (failure) {
-        if (own === newestAllowlist) set({ allowlist: null, allowlistError: plainError(failure) });
+        if (reading.isNews()) set({ allowlist: null, allowlistError: ipcErrorMessage(failure) });
       }
     },
 
-    async setAllowlist(patterns) {
-      if (get().allowlist === null || get().savingAllowlist) return false;
-      newestAllowlist += 1;
-      set({ savingAllowlist: true, allowlistError: null });
-      try {
-        await api().mcpSetAllowlist([...patterns]);
-        set({ allowlist: patterns, savingAllowlist: false });
-        return true;
-      } catch (failure) {
-        // It may be stored, with only its answer lost: a write from the old list would undo it.
-        const allowlist = await api()
-          .mcpGetAllowlist()
-          .catch(() => null);
-        set({ allowlist, allowlistError: plainError(failure), savingAllowlist: false });
-        return false;
-      }
-    },
+    changeAllowlist: (patternsFrom) =>
+      inTurn(async () => {
+        set({ savingAllowlist: true, allowlistError: null });
+        try {
+          const allowlist = patternsFrom(await api().mcpGetAllowlist());
+          await settle(
+            () => api().mcpSetAllowlist([...allowlist]),
+            async () => isEqual(await api().mcpGetAllowlist(), allowlist),
+          );
+          allowlistReads.outdate();
+          set({ allowlist });
+          return true;
+        } catch (failure) {
+          set({ allowlistError: ipcErrorMessage(failure) });
+          return false;
+        } finally {
+          set({ savingAllowlist: false });
+        }
+      }),
 
     // A listener outlives a switch of the HQ, so it may not write through this builder's `set`.
     initConnectorListeners() {
@@ -165,23 +155,22 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
     },
 
     takeStatus({ serverName, status }) {
-      const { connectors } = get();
-      if (status === "removed") {
-        dropReads();
-        set({ connectors: connectors.filter(({ name }) => name !== serverName) });
-        return;
-      }
-      set({
-        connectors: connectors.map((connector) => {
+      list.take((connectors) =>
+        connectors.flatMap((connector) => {
           if (connector.name !== serverName) return connector;
           const { authUrl: _authUrl, error: _error, ...lasting } = connector;
-          return { ...lasting, status };
+          return status === "removed" ? [] : { ...lasting, status };
         }),
-      });
-      get().loadConnectors();
+      );
     },
   };
 });
+
+/** In a sentence of ours: the HQ's could repeat a secret. */
+const told = (sentence: (refusal: string) => string) => (failure: unknown) => {
+  if (failure instanceof OutcomeUnknownError) throw failure;
+  throw new Error(sentence(ipcErrorMessage(failure)));
+};
 
 const FAILED = {
   refresh: "Could not refresh connectors. Check your HQ connection and try again.",

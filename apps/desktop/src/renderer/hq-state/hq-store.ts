@@ -27,6 +27,17 @@ export function onHqSwitch(forget: () => void): void {
   resets.add(forget);
 }
 
+let switches = 0;
+onHqSwitch(() => {
+  switches += 1;
+});
+
+/** Answers a test that stays true for as long as the HQ that is active now. */
+export function holdHq(): () => boolean {
+  const own = switches;
+  return () => own === switches;
+}
+
 /** Another HQ has become the active one: the page forgets all that it knew of the last. */
 export function resetHqStores(): void {
   for (const reset of resets) reset();

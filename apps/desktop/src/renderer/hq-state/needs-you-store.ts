@@ -1,4 +1,5 @@
 import { compareText } from "../../shared/compare.ts";
+import { createLatest } from "../../shared/latest.ts";
 import type { NeedsYouItem } from "../../shared/work.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
@@ -23,9 +24,7 @@ interface NeedsYouStore {
 }
 
 export const useNeedsYouStore = createHqStore<NeedsYouStore>((set, get) => {
-  let started = 0;
-  /** Reads up to this one are out of date: they would bring a settled item back. */
-  let outdated = 0;
+  const latest = createLatest();
 
   return {
     items: [],
@@ -36,11 +35,10 @@ export const useNeedsYouStore = createHqStore<NeedsYouStore>((set, get) => {
     focusRequest: 0,
 
     async load() {
-      const own = ++started;
+      const reading = latest.begin();
       try {
         const answer = await api().needsYouList();
-        if (own <= outdated) return;
-        outdated = own;
+        if (!reading.isNews()) return;
         const items = (answer?.items ?? []).toSorted((a, b) =>
           compareText(a.createdAt, b.createdAt),
         );
@@ -51,11 +49,11 @@ export const useNeedsYouStore = createHqStore<NeedsYouStore>((set, get) => {
           error: null,
         });
       } catch (error) {
-        if (own > outdated) set({ loaded: true, error: ipcErrorMessage(error) });
+        if (reading.isNews()) set({ loaded: true, error: ipcErrorMessage(error) });
       }
     },
     async resolve(id) {
-      outdated = started;
+      latest.outdate();
       set({ items: get().items.filter((item) => item.id !== id) });
       await get().load();
     },

@@ -5,7 +5,8 @@ import type {
   PluginRecord,
 } from "../../shared/integrations.ts";
 import { api } from "../lib/bridge.ts";
-import { plainError } from "../lib/ipc-error.ts";
+import { includes } from "../lib/reuse.ts";
+import { holdList } from "./hq-list.ts";
 import { createHqStore } from "./hq-store.ts";
 
 /** A change that fails rejects, so that its failure can be shown where it was asked for. */
@@ -24,17 +25,16 @@ interface PluginsStore {
 }
 
 export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
-  let newest = 0;
+  const { load, change, remove } = holdList<PluginRecord>({
+    read: () => api().plugins.list(),
+    held: () => get().records,
+    show: ({ items, ...state }) =>
+      set({ ...state, ...(items && { records: items, loaded: true }) }),
+  });
 
-  /** A read that began before the change would undo it on the page. */
-  function applyChange(records: readonly PluginRecord[]) {
-    newest += 1;
-    set({ records, loading: false });
-  }
-
-  /** The change may be made in part, or wholly with only its answer lost: code may be running. */
-  async function rereadAndRethrow(failure: unknown): Promise<never> {
-    await get().loadPlugins();
+  /** Made in part, a change may have left code running: the list tells. */
+  function readAndRethrow(failure: unknown): never {
+    load();
     throw failure;
   }
 
@@ -43,40 +43,35 @@ export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
     loaded: false,
     loading: false,
     error: null,
+    loadPlugins: load,
 
-    async loadPlugins() {
-      newest += 1;
-      const own = newest;
-      set({ loading: true, error: null });
-      try {
-        const records = await api().plugins.list();
-        if (own === newest) set({ records, loaded: true, loading: false });
-      } catch (failure) {
-        if (own === newest) set({ loading: false, error: plainError(failure) });
-      }
+    setState: (name, patch) =>
+      change({
+        send: () => api().plugins.setState(name, patch),
+        find: (records) =>
+          records.find((record) => record.name === name && includes(record, patch)),
+        apply: (records, changed) =>
+          records.map((record) => (record.name === name ? changed : record)),
+      }).catch(readAndRethrow),
+
+    // The HQ decides the new plugin's name: with the answer lost, it is the one that is new.
+    install(request) {
+      const before = new Set(get().records.map(({ name }) => name));
+      return change<PluginInstallAnswer>({
+        send: () => api().plugins.install(request),
+        find: (records) => records.find(({ name }) => !before.has(name)),
+      }).catch(readAndRethrow);
     },
 
-    async setState(name, patch) {
-      const changed = await api().plugins.setState(name, patch).catch(rereadAndRethrow);
-      applyChange(get().records.map((record) => (record.name === name ? changed : record)));
-      return changed;
-    },
-
-    async install(request) {
-      const answer = await api().plugins.install(request).catch(rereadAndRethrow);
-      // The HQ decides the new plugin's name and place.
-      await get().loadPlugins();
-      return answer;
-    },
-
-    async remove(name) {
-      await api().plugins.remove(name).catch(rereadAndRethrow);
-      applyChange(get().records.filter((record) => record.name !== name));
-    },
+    remove: (name) =>
+      remove(
+        () => api().plugins.remove(name),
+        (record) => record.name === name,
+      ).catch(readAndRethrow),
 
     async reload() {
       await api().plugins.reload();
-      await get().loadPlugins();
+      await load();
     },
   };
 });

@@ -1,6 +1,8 @@
 import { useEffect } from "react";
 import type { StoreApi, UseBoundStore } from "zustand";
 import { api } from "../lib/bridge.ts";
+import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { settle } from "./settle.ts";
 
 /** What a store has that holds something of one agent at a time. */
 export interface ShownAgent {
@@ -20,14 +22,13 @@ export interface ShownAgent {
 interface Holding<Held> {
   readonly nothing: Held;
   read(agentId: string): Promise<Partial<Held>>;
-  errorText(failure: unknown): string;
 }
 
 /** The loads and changes of such a store. What comes late for another agent goes nowhere. */
 export function holdShownAgent<Held extends object>(
   set: (change: Partial<ShownAgent> | Partial<Held>) => void,
   get: () => ShownAgent & Held,
-  { nothing, read, errorText }: Holding<Held>,
+  { nothing, read }: Holding<Held>,
 ) {
   let generation = 0;
   const isShown = (agentId: string) => get().agentId === agentId;
@@ -42,7 +43,8 @@ export function holdShownAgent<Held extends object>(
       const held = await read(agentId);
       if (own === generation) set({ ...held, isRead: true, loading: false });
     } catch (failure) {
-      if (own === generation) set({ loading: false, error: errorText(failure), loadFailed: true });
+      if (own === generation)
+        set({ loading: false, error: ipcErrorMessage(failure), loadFailed: true });
     }
   }
 
@@ -52,7 +54,7 @@ export function holdShownAgent<Held extends object>(
     try {
       return await call();
     } catch (failure) {
-      if (isShown(agentId)) set({ error: errorText(failure), loadFailed: false });
+      if (isShown(agentId)) set({ error: ipcErrorMessage(failure), loadFailed: false });
       throw failure;
     }
   }
@@ -69,9 +71,13 @@ export function holdShownAgent<Held extends object>(
     if (held && own === generation) set(held);
   }
 
-  async function change(agentId: string, call: () => Promise<unknown>) {
+  async function change<Found>(
+    agentId: string,
+    call: () => Promise<unknown>,
+    look: () => Promise<Found>,
+  ) {
     try {
-      await ask(agentId, call);
+      await ask(agentId, () => settle(call, look));
     } catch (failure) {
       recheck(agentId);
       throw failure;

@@ -1,6 +1,6 @@
 import { parseJson } from "../../shared/json.ts";
 import { isRecord } from "../../shared/records.ts";
-import { ipcErrorMessage, plainError } from "../lib/ipc-error.ts";
+import { ipcErrorMessage } from "../lib/ipc-error.ts";
 
 /** One of the skills in a source that holds several. */
 export interface SkillChoice {
@@ -31,7 +31,7 @@ export function multiSkillChoices(
   failure: unknown,
   typed: string,
 ): Pick<SkillPickerState, "label" | "choices"> | null {
-  const [, label = typed, list = ""] = MULTI_SKILL_RE.exec(plainError(failure)) ?? [];
+  const [, label = typed, list = ""] = MULTI_SKILL_RE.exec(ipcErrorMessage(failure)) ?? [];
   const choices =
     choicesInBody(ipcErrorMessage(failure)) ??
     Array.from(list.matchAll(ENTRY_RE), ([, name = "", source = ""]) => ({ name, source }));
@@ -39,7 +39,7 @@ export function multiSkillChoices(
 }
 
 function choicesInBody(message: string): SkillChoice[] | null {
-  const body = parseJson(/^Management API error \d+: (.*)$/s.exec(message)?.[1]);
+  const body = parseJson(message);
   const skills = isRecord(body) && body.code === "multiple_skills" && body.skills;
   if (!Array.isArray(skills) || skills.length < 2 || !skills.every(isSkillChoice)) return null;
   return skills.map(({ name, source }) => ({ name, source }));

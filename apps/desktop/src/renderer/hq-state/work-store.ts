@@ -10,10 +10,12 @@ import type {
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { createKeyedReads } from "../lib/keyed-reads.ts";
-import { reuse } from "../lib/reuse.ts";
+import { OutcomeUnknownError } from "../lib/outcome-unknown.ts";
+import { includes, reuse } from "../lib/reuse.ts";
 import { withoutKey } from "../lib/without.ts";
 import { createHqStore } from "./hq-store.ts";
 import { useNeedsYouStore } from "./needs-you-store.ts";
+import { settle } from "./settle.ts";
 
 export interface AgentWork {
   /** Null on an HQ without work of this kind. */
@@ -33,17 +35,17 @@ export interface WorkStore {
   load(agentId: string): Promise<void>;
   /** A read that doesn't join one under way: something has changed since that began. */
   refresh(agentId: string): Promise<void>;
-  /** These resolve with null, or with the sentence that says why it failed. */
-  setLimit(agentId: string, patch: AutonomyPatch): Promise<string | null>;
-  createRoutine(agentId: string, request: RoutineRequest): Promise<string | null>;
+  /** The changes fail as the bridge does. */
+  setLimit(agentId: string, patch: AutonomyPatch): Promise<void>;
+  createRoutine(agentId: string, request: RoutineRequest): Promise<void>;
   updateRoutine(
     agentId: string,
     routineId: string,
     patch: RoutinePatch,
     action: "save" | "pause" | "resume",
-  ): Promise<string | null>;
-  runRoutine(agentId: string, routineId: string): Promise<string | null>;
-  deleteRoutine(agentId: string, routineId: string): Promise<string | null>;
+  ): Promise<void>;
+  runRoutine(agentId: string, routineId: string): Promise<void>;
+  deleteRoutine(agentId: string, routineId: string): Promise<void>;
 }
 
 export const createWorkStore = () =>
@@ -54,27 +56,43 @@ export const createWorkStore = () =>
       set(({ errors }) => ({ errors: { ...errors, [agentId]: error } }));
 
     /** The page shows a change only as the HQ tells it, so every success is followed by a read. */
-    async function run(
+    async function run<Found>(
       agentId: string,
       key: string,
       action: WorkAction,
       command: () => Promise<unknown>,
-    ): Promise<string | null> {
+      look: () => Promise<Found>,
+    ): Promise<void> {
+      const end = () => set(({ pending }) => ({ pending: withoutKey(pending, key) }));
       set(({ pending }) => ({ pending: { ...pending, [key]: action } }));
       try {
-        await command();
+        await settle(command, look);
         // A raised limit or a resumed routine needs the user no longer.
         useNeedsYouStore.getState().load();
         await get().refresh(agentId);
-        return null;
+        end();
       } catch (error) {
-        // Only the answer may be lost, or the routine gone. An open editor would go with its row.
+        const wasFound = () => get().refresh(agentId).finally(end);
+        if (error instanceof OutcomeUnknownError) error.outcome.then(wasFound, end);
+        else end();
+        // The routine may be gone. An open editor would go with its row.
         if (action !== "save") get().refresh(agentId);
-        return ipcErrorMessage(error);
-      } finally {
-        set(({ pending }) => ({ pending: withoutKey(pending, key) }));
+        throw error;
       }
     }
+
+    const routinesOf = async (agentId: string) => (await api().routinesList(agentId))?.items ?? [];
+
+    const change = (
+      agentId: string,
+      routineId: string,
+      action: WorkAction,
+      command: () => Promise<unknown>,
+      isDone: (routine: RoutineRecord | undefined) => boolean,
+    ) =>
+      run(agentId, routineId, action, command, async () =>
+        isDone((await routinesOf(agentId)).find(({ id }) => id === routineId)),
+      );
 
     return {
       byAgent: {},
@@ -106,15 +124,53 @@ export const createWorkStore = () =>
       },
 
       setLimit: (agentId, patch) =>
-        run(agentId, `limit:${agentId}`, "limit", () => api().autonomyPatch(agentId, patch)),
-      createRoutine: (agentId, request) =>
-        run(agentId, `create:${agentId}`, "create", () => api().routineCreate(agentId, request)),
+        run(
+          agentId,
+          `limit:${agentId}`,
+          "limit",
+          () => api().autonomyPatch(agentId, patch),
+          async () => includes(await api().autonomyGet(agentId), patch),
+        ),
+      createRoutine(agentId, request) {
+        const before = new Set((get().byAgent[agentId]?.routines ?? []).map(({ id }) => id));
+        return run(
+          agentId,
+          `create:${agentId}`,
+          "create",
+          () => api().routineCreate(agentId, request),
+          async () =>
+            (await routinesOf(agentId)).some(
+              ({ id, title }) => title === request.title && !before.has(id),
+            ),
+        );
+      },
       updateRoutine: (agentId, routineId, patch, action) =>
-        run(agentId, routineId, action, () => api().routinePatch(routineId, patch)),
-      runRoutine: (agentId, routineId) =>
-        run(agentId, routineId, "run", () => api().routineRun(routineId)),
+        change(
+          agentId,
+          routineId,
+          action,
+          () => api().routinePatch(routineId, patch),
+          (routine) => includes(routine, patch),
+        ),
+      runRoutine(agentId, routineId) {
+        const lastRun = (routine: RoutineRecord | undefined) => routine?.lastRun?.startedAt;
+        const before = lastRun(get().byAgent[agentId]?.routines.find(({ id }) => id === routineId));
+        return change(
+          agentId,
+          routineId,
+          "run",
+          () => api().routineRun(routineId),
+          (routine) => lastRun(routine) !== before,
+        );
+      },
       deleteRoutine: (agentId, routineId) =>
-        run(agentId, routineId, "delete", () => api().routineDelete(routineId)),
+        change(
+          agentId,
+          routineId,
+          "delete",
+          () => api().routineDelete(routineId),
+          (routine) => routine === undefined,
+        ),
     };
   });
 

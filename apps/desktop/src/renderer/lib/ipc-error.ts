@@ -1,15 +1,22 @@
 import type { ChatIpcFailure } from "../../shared/conversations.ts";
 import { isMobileApiError } from "../../shared/hq-error.ts";
-import { parseJson } from "../../shared/json.ts";
 import { isRecord } from "../../shared/records.ts";
 
 const BRIDGE_PREFIX = /^Error invoking remote method '[^']*': (?:\w*Error: )?/;
 
-/** The sentence to show for a failed bridge call. */
+/** The sentence to show for a failed bridge call, or for any other failure. */
 export function ipcErrorMessage(error: unknown, fallback?: string): string {
   if (!(error instanceof Error)) return fallback ?? String(error);
   return error.message.replace(BRIDGE_PREFIX, "");
 }
+
+/**
+ * Whether the change that was asked for may have been made all the same: the HQ was asked, and no
+ * answer came. Only the name of an error's class crosses the bridge.
+ */
+export const isAnswerLost = (error: unknown): boolean =>
+  error instanceof Error &&
+  /^Error invoking remote method '[^']*': HqAnswerLostError: /.test(error.message);
 
 /** A command outlived the subscription it was sent under; nobody knows yet what became of it. */
 export class ConversationChatSupersededError extends Error {
@@ -38,22 +45,3 @@ export function unwrapChatIpcResult({ error }: ChatIpcFailure): never {
     isMobileApiError(apiError, { allowBlankError: true }) && { apiError },
   );
 }
-
-export function errorMessage(error: unknown): string {
-  const message = isRecord(error) ? error.message : undefined;
-  return typeof message === "string" ? message : String(error);
-}
-
-/** How each of the two management clients words a refusal, with the HQ's answer at its end. */
-const REFUSAL = /(?:Management API error \d+:|HQ [\w:]+ failed: \d+) ([\s\S]*)$/;
-
-/** The HQ's own sentence where a management client put the whole answer into the message. */
-export function managementErrorMessage(error: unknown): string {
-  const message = errorMessage(error);
-  const record = parseJson(REFUSAL.exec(message)?.[1]);
-  return isRecord(record) && typeof record.error === "string" ? record.error : message;
-}
-
-/** The same without the bridge's prefix where the HQ sent no sentence. */
-export const plainError = (error: unknown): string =>
-  managementErrorMessage(ipcErrorMessage(error));

@@ -5,7 +5,7 @@ import { isRecord } from "../../shared/records.ts";
  * isn't drawn again. For what crosses the bridge: plain records, lists and values.
  */
 export const reuse = <T>(previous: T | undefined, next: T): T =>
-  previous !== undefined && deepEqual(previous, next) ? previous : next;
+  previous !== undefined && isEqual(previous, next) ? previous : next;
 
 /** The next list with the previous one's equal entries, or the previous list itself. */
 export function reuseList<T>(previous: readonly T[], next: readonly T[]): readonly T[] {
@@ -14,15 +14,20 @@ export function reuseList<T>(previous: readonly T[], next: readonly T[]): readon
   return isSame ? previous : list;
 }
 
-function deepEqual(a: unknown, b: unknown): boolean {
+/** Whether the record holds all that the patch would set. */
+export const includes = <T extends object>(record: T | null | undefined, patch: Partial<T>) =>
+  !!record && isEqual({ ...record, ...patch }, record);
+
+/** For records, lists and values, as they cross the bridge. */
+export function isEqual(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true;
   if (Array.isArray(a) && Array.isArray(b)) {
-    return a.length === b.length && a.every((entry, index) => deepEqual(entry, b[index]));
+    return a.length === b.length && a.every((entry, index) => isEqual(entry, b[index]));
   }
   if (!isRecord(a) || !isRecord(b)) return false;
   const keys = Object.keys(a);
   return (
     keys.length === Object.keys(b).length &&
-    keys.every((key) => Object.hasOwn(b, key) && deepEqual(a[key], b[key]))
+    keys.every((key) => Object.hasOwn(b, key) && isEqual(a[key], b[key]))
   );
 }

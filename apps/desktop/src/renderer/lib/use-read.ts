@@ -1,4 +1,5 @@
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
+import { createLatest } from "../../shared/latest.ts";
 import { ipcErrorMessage } from "./ipc-error.ts";
 
 interface ReadState<Value> {
@@ -23,31 +24,31 @@ export function useRead<Value>(
   failureText: (error: unknown) => string = ipcErrorMessage,
 ): Read<Value> {
   const [state, setState] = useState<ReadState<Value>>({ value: undefined, failure: null });
-  const newest = useRef(0);
+  const [latest] = useState(createLatest);
 
   const reload = useCallback(async () => {
-    newest.current += 1;
-    const own = newest.current;
+    const reading = latest.begin();
     setState((last) => (last.failure === null ? last : { ...last, failure: null }));
     try {
       const value = await read();
-      if (own === newest.current) setState({ value, failure: null });
+      if (reading.isNews()) setState({ value, failure: null });
     } catch (error) {
-      if (own === newest.current) setState(({ value }) => ({ value, failure: failureText(error) }));
+      if (reading.isNews()) setState(({ value }) => ({ value, failure: failureText(error) }));
     }
-  }, [read, failureText]);
+  }, [read, failureText, latest]);
 
-  const put = useCallback((value: Value) => {
-    newest.current += 1;
-    setState({ value, failure: null });
-  }, []);
+  const put = useCallback(
+    (value: Value) => {
+      latest.outdate();
+      setState({ value, failure: null });
+    },
+    [latest],
+  );
 
   useEffect(() => {
     reload();
-    return () => {
-      newest.current += 1;
-    };
-  }, [reload]);
+    return latest.outdate;
+  }, [reload, latest]);
 
   return { ...state, reload, put };
 }

@@ -1,5 +1,6 @@
 import { useRef, useState } from "react";
 import { ipcErrorMessage } from "./ipc-error.ts";
+import { OutcomeUnknownError } from "./outcome-unknown.ts";
 import { useFocusAfterWork } from "./use-focus-after-work.ts";
 import { useIsShown } from "./use-is-shown.ts";
 import { useRefusal } from "./use-refusal.ts";
@@ -17,15 +18,36 @@ interface Write {
   readonly run: (work: () => Promise<unknown>, onDone?: () => void) => Promise<void>;
 }
 
-/** One change at a time, with what its controls need to say about it. */
+/**
+ * One change at a time, with what its controls need to say about it. `what` tells whoever has left
+ * the page meanwhile: "The routine could not be saved".
+ */
 export function useWrite(
+  what: string,
   failureText: string | ((error: unknown) => string) = ipcErrorMessage,
 ): Write {
   const [busy, setBusy] = useState(false);
-  const [failure, setFailure] = useRefusal();
+  const [failure, setFailure] = useRefusal(what);
   const isRunning = useRef(false);
   const keepFocus = useFocusAfterWork(busy);
   const isShown = useIsShown();
+
+  /** Until it is known what became of the change, nobody can ask for it twice. */
+  async function follow(change: Promise<unknown>): Promise<boolean> {
+    try {
+      await change;
+      setFailure(null);
+      return true;
+    } catch (error) {
+      if (error instanceof OutcomeUnknownError) {
+        setFailure(error.message);
+        return follow(error.outcome);
+      }
+      const text = typeof failureText === "string" ? failureText : failureText(error);
+      setFailure(text, ipcErrorMessage(error));
+      return false;
+    }
+  }
 
   const run: Write["run"] = async (work, onDone) => {
     if (isRunning.current) return;
@@ -33,12 +55,8 @@ export function useWrite(
     keepFocus();
     setBusy(true);
     setFailure(null);
-    try {
-      await work();
-      if (isShown()) onDone?.();
-    } catch (error) {
-      setFailure(typeof failureText === "string" ? failureText : failureText(error));
-    }
+    const isDone = await follow(work());
+    if (isDone && isShown()) onDone?.();
     isRunning.current = false;
     setBusy(false);
   };

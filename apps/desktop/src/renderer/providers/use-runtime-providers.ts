@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from "react";
 import type { RuntimePlugins } from "../../shared/models.ts";
 import { api } from "../lib/bridge.ts";
-import { plainError } from "../lib/ipc-error.ts";
+import { ipcErrorMessage } from "../lib/ipc-error.ts";
 
 interface RuntimeProviders extends RuntimePlugins {
   readonly loading: boolean;
@@ -24,7 +24,7 @@ export function useRuntimeProviders(): RuntimeProviders {
       setError(null);
     } catch (failure) {
       setRuntime(NONE);
-      setError(plainError(failure));
+      setError(ipcErrorMessage(failure));
     }
     setLoading(false);
   }, []);

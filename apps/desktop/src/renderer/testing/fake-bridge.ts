@@ -72,3 +72,7 @@ export function installFakeBridge(answers: Partial<BridgeApi> = {}): FakeBridge 
   Object.assign(globalThis, { window: globalThis, api: fake.api });
   return fake;
 }
+
+/** How a call fails when the HQ may have done what it asked. */
+export const answerLost = (): Error =>
+  new Error("Error invoking remote method 'x': HqAnswerLostError: HQ did not answer. Try again.");

@@ -6,6 +6,8 @@ import { Dialog } from "./dialog.tsx";
 import { Notice } from "./notice.tsx";
 
 interface ConfirmDialogProps {
+  /** For whoever has left meanwhile, if it failed: "Juno could not be removed". */
+  what: string;
   title: ReactNode;
   description?: ReactNode;
   children?: ReactNode;
@@ -22,6 +24,7 @@ interface ConfirmDialogProps {
 
 /** Asks before what can't be taken back, with the focus on the safe answer. Open while mounted. */
 export function ConfirmDialog({
+  what,
   title,
   description,
   children,
@@ -33,7 +36,7 @@ export function ConfirmDialog({
   failureText = ipcErrorMessage,
   onClose,
 }: ConfirmDialogProps) {
-  const { busy, failure, run } = useWrite(failureText);
+  const { busy, failure, run } = useWrite(what, failureText);
   const confirm = () =>
     run(async () => {
       await onConfirm();

@@ -4,8 +4,8 @@ import { join } from "node:path";
 import type { HqConversationSummary } from "../../../shared/conversations.ts";
 import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
+import { createTurns } from "../../../shared/turns.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
-import { createTurns } from "../../lib/turns.ts";
 import type { ConversationListParams, ConversationPage } from "../management/management-client.ts";
 
 /**

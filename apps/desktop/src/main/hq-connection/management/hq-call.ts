@@ -1,5 +1,5 @@
-import { hqErrorSentence } from "./hq-error-sentence.ts";
 import type { GatewayManagementClient } from "./management-client.ts";
+import { toldFailure } from "./told-failure.ts";
 
 /** Asks the active HQ; a failure reaches the page as one finished sentence. */
 export type HqCall = <T>(run: (hq: GatewayManagementClient) => Promise<T>) => Promise<T>;
@@ -10,6 +10,6 @@ export const createHqCall =
     try {
       return await run(await client());
     } catch (error) {
-      throw new Error(hqErrorSentence(error), { cause: error });
+      throw toldFailure(error);
     }
   };

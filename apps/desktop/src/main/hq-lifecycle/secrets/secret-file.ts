@@ -1,5 +1,5 @@
 import { isRecord } from "../../../shared/records.ts";
-import { createTurns } from "../../lib/turns.ts";
+import { createTurns } from "../../../shared/turns.ts";
 import type { EntryFactory } from "../keychain/keychain-entry.ts";
 
 /** By service, then by account. */

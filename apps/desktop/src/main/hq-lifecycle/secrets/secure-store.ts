@@ -1,6 +1,6 @@
 import { dirname, join } from "node:path";
 import type { StoreLockReason } from "../../../shared/setup.ts";
-import { createTurns } from "../../lib/turns.ts";
+import { createTurns } from "../../../shared/turns.ts";
 import type { EntryFactory } from "../keychain/keychain-entry.ts";
 import { createPrivateFile } from "./private-file.ts";
 import { createSealedFile } from "./sealed/sealed-file.ts";

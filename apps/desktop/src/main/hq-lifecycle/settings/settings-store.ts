@@ -3,9 +3,9 @@ import { join } from "node:path";
 import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import type { DesktopSettings, SettingsPatch } from "../../../shared/settings.ts";
+import { createTurns } from "../../../shared/turns.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
 import { unlessMissing } from "../../lib/file-errors.ts";
-import { createTurns } from "../../lib/turns.ts";
 
 export interface SettingsStore {
   /** Never fails: what can't be read reads as empty. */

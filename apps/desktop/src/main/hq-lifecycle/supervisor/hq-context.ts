@@ -1,6 +1,6 @@
 import type { ChildProcess } from "node:child_process";
 import type { HqVersionStatus } from "../../../shared/hq.ts";
-import { createTurns, type InTurn } from "../../lib/turns.ts";
+import { createTurns, type InTurn } from "../../../shared/turns.ts";
 import type { HqFolder } from "../data-home/active-hq-folder.ts";
 import type { IssuedGateway } from "../keychain/issued-gateway.ts";
 import type { KeychainStore } from "../keychain/keychain-store.ts";

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useState } from "react";
 import type { BrowserStatus } from "../../../shared/hq.ts";
 import { useBrowserStore } from "../../hq-state/browser-store.ts";
-import { managementErrorMessage } from "../../lib/ipc-error.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
@@ -40,7 +40,7 @@ function Body({ status, onDismiss }: { status: BrowserStatus; onDismiss: () => v
     await useBrowserStore
       .getState()
       .install()
-      .catch((failure) => setError(managementErrorMessage(failure)));
+      .catch((failure) => setError(ipcErrorMessage(failure)));
     setSubmitting(false);
   };
   const checkAgain = async () => {

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import type { BrowserProfile } from "../../../shared/hq.ts";
 import { useBrowserStore } from "../../hq-state/browser-store.ts";
 import { formatBytes } from "../../lib/format-bytes.ts";
-import { plainError } from "../../lib/ipc-error.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { relativeTime } from "../../lib/relative-time.ts";
 import { useToastIfLeft } from "../../lib/use-refusal.ts";
 import { Badge } from "../../ui/badge.tsx";
@@ -23,7 +23,7 @@ export function BrowserTab({ agentId }: { agentId: string }) {
   // The row goes at once. After a refusal the store puts it back and says why.
   const remove = (name: string) =>
     removeProfile(agentId, name).catch((failure) =>
-      sayIfLeft(`Could not delete ${name}. ${plainError(failure)}`),
+      sayIfLeft(`Profile ${name} could not be deleted: ${ipcErrorMessage(failure)}`),
     );
 
   useEffect(() => {
@@ -97,6 +97,7 @@ function ProfileRow(props: BrowserProfile & { onDelete: () => void }) {
 function ConfirmDeleteDialog(props: { name: string; onDelete: () => void; onClose: () => void }) {
   return (
     <ConfirmDialog
+      what={`Profile ${props.name} could not be deleted`}
       title={<span className="wrap-anywhere">Delete profile "{props.name}"?</span>}
       description="The agent will be signed out of every site in it."
       confirmLabel="Delete"

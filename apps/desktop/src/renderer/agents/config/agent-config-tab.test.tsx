@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, it } from "vitest";
+import { afterEach, expect, it, vi } from "vitest";
 import type { AgentConfig, AgentPatch, AgentRecord } from "../../../shared/agents.ts";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
@@ -19,15 +19,14 @@ function Tab() {
   );
 }
 
-/** The tab over an HQ that answers each save when the test says so, and fails to list afterwards. */
+/** The tab over an HQ that answers each save when the test says so. */
 async function openTab(config: AgentConfig | null = {}, mode = "local") {
   resetHqStores();
-  let agent = { id: "a1", config } as AgentRecord;
+  let agent = { id: "a1", name: "Ada", config } as AgentRecord;
   const patches: AgentPatch[] = [];
   const waiting: PromiseWithResolvers<void>[] = [];
   installFakeBridge({
-    agentsList: () =>
-      patches.length > 0 ? Promise.reject(new Error("Busy")) : Promise.resolve([agent]),
+    agentsList: async () => [agent],
     async agentsUpdate(_: string, patch: AgentPatch) {
       const turn = Promise.withResolvers<void>();
       patches.push(patch);
@@ -44,7 +43,7 @@ async function openTab(config: AgentConfig | null = {}, mode = "local") {
   await useAgentsStore.getState().loadAgents();
   await act(async () => render(<Tab />, { wrapper: TooltipProvider }));
   const answer = async (settle: (turn: PromiseWithResolvers<void>) => void) => {
-    await act(async () => {});
+    await act(() => vi.waitFor(() => expect(waiting).not.toEqual([])));
     await act(async () => waiting.splice(0, 1).forEach(settle));
   };
   return {
@@ -99,7 +98,7 @@ it("a save that is refused after the tab was left is told in a toast", async () 
   press("Save");
   cleanup();
   await refuse();
-  expect(useUndoToastStore.getState().toast?.message).toBe("Could not save. No.");
+  expect(useUndoToastStore.getState().toast?.message).toBe("Ada could not be changed: No.");
 });
 
 it("an agent that is listed without its configuration has nothing to save", async () => {

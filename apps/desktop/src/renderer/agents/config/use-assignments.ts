@@ -1,6 +1,7 @@
-import { useRef, useState } from "react";
+import { useState } from "react";
 import type { ConfiguredAgent } from "../../../shared/agents.ts";
-import { type AgentsStore, useAgentsStore } from "../../hq-state/agents-store.ts";
+import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { useRefusal } from "../../lib/use-refusal.ts";
 import { saveFailure } from "./card-place.ts";
 
@@ -20,13 +21,12 @@ export interface Assignments {
 }
 
 /**
- * A list of an agent's that is saved at every change. The HQ takes whole lists, so the changes go
- * one after the other, each laid over what the HQ holds by then: a refusal takes back only its own.
+ * A list of an agent's that is saved at every change. The HQ takes whole lists, so each change is
+ * laid over what the HQ holds by then: a refusal takes back only its own.
  */
 export function useAssignments(agent: ConfiguredAgent, field: ScopeField): Assignments {
   const [pending, setPending] = useState<readonly Change[]>([]);
-  const [error, setError] = useRefusal();
-  const queue = useRef(Promise.resolve());
+  const [error, setError] = useRefusal(`${agent.name} could not be changed`);
 
   // An empty list of plugins or providers would allow none at all.
   const apply = (list: List, { entry, assigns }: Change): List => {
@@ -35,15 +35,13 @@ export function useAssignments(agent: ConfiguredAgent, field: ScopeField): Assig
     return others.length > 0 || field === "mcpServers" ? others : null;
   };
 
-  async function persistAssignment(change: Change, updateAgent: AgentsStore["updateAgent"]) {
-    const { agents, updateAgent: current } = useAgentsStore.getState();
-    // The rest would go to another HQ, which has built the store anew.
-    if (current !== updateAgent) return;
-    const config = agents.find(({ id }) => id === agent.id)?.config ?? agent.config;
+  async function persist(change: Change) {
     try {
-      await updateAgent(agent.id, { [field]: apply(config[field] ?? null, change) });
+      await useAgentsStore.getState().rewriteAgent(agent.id, ({ config }) => ({
+        [field]: apply(config?.[field] ?? null, change),
+      }));
     } catch (failure) {
-      setError(saveFailure(failure));
+      setError(saveFailure(failure), ipcErrorMessage(failure));
     }
     setPending((changes) => changes.filter((waiting) => waiting !== change));
   }
@@ -54,8 +52,7 @@ export function useAssignments(agent: ConfiguredAgent, field: ScopeField): Assig
     change(change) {
       setError(null);
       setPending((changes) => [...changes, change]);
-      const { updateAgent } = useAgentsStore.getState();
-      queue.current = queue.current.then(() => persistAssignment(change, updateAgent));
+      persist(change);
     },
   };
 }

@@ -1,6 +1,7 @@
 import { useRef, useState } from "react";
 import type { AgentConfig } from "../../../shared/agents.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { useRefusal } from "../../lib/use-refusal.ts";
 import { type CardPlace, saveFailure } from "./card-place.ts";
 
@@ -28,7 +29,7 @@ export function useCardDraft<Draft>(
   const { agent, open } = place;
   const [edited, setEdited] = useState<{ readonly draft: Draft } | null>(null);
   const [saving, setSaving] = useState(false);
-  const [error, setError] = useRefusal();
+  const [error, setError] = useRefusal(`${agent.name} could not be changed`);
   const edits = useRef(0);
 
   const [before, setBefore] = useState({ agent, open });
@@ -63,7 +64,7 @@ export function useCardDraft<Draft>(
         }
         return true;
       } catch (failure) {
-        setError(saveFailure(failure));
+        setError(saveFailure(failure), ipcErrorMessage(failure));
         return false;
       } finally {
         setSaving(false);

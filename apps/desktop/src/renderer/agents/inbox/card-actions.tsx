@@ -6,7 +6,6 @@ import { useWorkStore } from "../../hq-state/work-store.ts";
 import { api } from "../../lib/bridge.ts";
 import { formatClock } from "../../lib/clock.ts";
 import { onFirstClick } from "../../lib/first-click.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
@@ -38,7 +37,7 @@ export function CardActions({ item, limit, asksItself, card, onSettling }: CardA
     busy: isBusy,
     failure: error,
     run: write,
-  } = useWrite((failure) => ipcErrorMessage(failure, "That did not work. Try again."));
+  } = useWrite(`“${item.title}” could not be settled`);
   useFocusReturn(isBusy, card);
 
   const own = ownActions(item, limit, {

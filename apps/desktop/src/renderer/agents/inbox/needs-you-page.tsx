@@ -57,7 +57,7 @@ export function NeedsYouPage() {
 }
 
 function RefreshFailure({ error }: { error: string }) {
-  const { busy: isTrying, run } = useWrite();
+  const { busy: isTrying, run } = useWrite("“Needs you” could not be read");
   const retry = () => run(useNeedsYouStore.getState().load);
   const button = (
     <Button size="small" disabled={isTrying} onClick={retry}>

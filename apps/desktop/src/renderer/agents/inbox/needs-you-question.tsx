@@ -30,7 +30,11 @@ export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
   const chat = useMemo(() => hqConversation(conversationId), [conversationId]);
   const projection = useChatStore(({ projections }) => projections[conversationKey(chat)]);
   const found = projection ? findQuestionCard(messagesInOrder(projection), toolCallId) : null;
-  const { busy: isSending, failure: error, run } = useWrite(questionCardSendErrorMessage);
+  const {
+    busy: isSending,
+    failure: error,
+    run,
+  } = useWrite("Your answer could not be sent", questionCardSendErrorMessage);
   useFocusReturn(isSending, card);
 
   useEffect(() => {

@@ -1,6 +1,5 @@
 import { useRef, useState } from "react";
 import type { MemoryEntry, MemoryInput } from "../../../shared/agents.ts";
-import { plainError } from "../../lib/ipc-error.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { Dialog } from "../../ui/dialog.tsx";
@@ -22,7 +21,7 @@ export function EditForm({ entry, error, onSave, onClose }: EditFormProps) {
   const [description, setDescription] = useState(entry.description);
   const [type, setType] = useState(entry.type);
   const [content, setContent] = useState(entry.content ?? "");
-  const { busy: saving, run: attempt } = useWrite(plainError);
+  const { busy: saving, run: attempt } = useWrite(`${entry.name} could not be saved`);
   const firstField = useRef<HTMLInputElement>(null);
   const save = () => attempt(() => onSave({ description, type, content }), onClose);
 

@@ -1,7 +1,6 @@
 import { ChevronRight } from "lucide-react";
 import { useState } from "react";
 import type { MemoryEntry } from "../../../shared/agents.ts";
-import { plainError } from "../../lib/ipc-error.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { rowsClass } from "../../ui/card.tsx";
@@ -71,8 +70,8 @@ interface MemoryRowProps extends Actions {
 
 function MemoryRow({ entry, isExpanded, onToggle, onEdit, onDelete }: MemoryRowProps) {
   const { name, description, source, updatedAt } = entry;
-  const { busy: isOpening, run: open } = useWrite(plainError);
-  const { busy: isDeleting, run: remove } = useWrite(plainError);
+  const { busy: isOpening, run: open } = useWrite(`${name} could not be opened`);
+  const { busy: isDeleting, run: remove } = useWrite(`${name} could not be deleted`);
   return (
     <li>
       <button

@@ -2,7 +2,7 @@ import { useRef, useState } from "react";
 import type { MemoryConfig, MemoryEntry } from "../../../shared/agents.ts";
 import { useAgentMemoryStore } from "../../hq-state/agent-memory-store.ts";
 import { useShownAgent } from "../../hq-state/shown-agent.ts";
-import { plainError } from "../../lib/ipc-error.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { useToastIfLeft } from "../../lib/use-refusal.ts";
 import { Card } from "../../ui/card.tsx";
 import { Checkbox } from "../../ui/checkbox.tsx";
@@ -32,7 +32,9 @@ export function MemoryTab({ agentId }: { agentId: string }) {
   const saveConfig = (patch: Partial<MemoryConfig>) =>
     store
       .saveConfig(agentId, patch)
-      .catch((failure) => sayIfLeft(`Could not save. ${plainError(failure)}`));
+      .catch((failure) =>
+        sayIfLeft(`The memory settings could not be saved: ${ipcErrorMessage(failure)}`),
+      );
 
   return (
     <>

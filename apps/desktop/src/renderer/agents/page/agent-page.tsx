@@ -24,7 +24,7 @@ interface AgentPageProps {
 
 export function AgentPage({ agent, onRemove }: AgentPageProps) {
   const search = useSearch({ from: "/agents/$id" });
-  const action = useAgentAction();
+  const action = useAgentAction(agent.name);
   const browserOffer = useBrowserOffer();
   const messagingSupported = useHqCapability("long-horizon-v1");
 

@@ -11,9 +11,9 @@ export interface HeaderAction {
 }
 
 /** The header of an agent's page runs one action at a time, and has one line for its failure. */
-export function useAgentAction(): HeaderAction {
+export function useAgentAction(agent: string): HeaderAction {
   const [running, setRunning] = useState(false);
-  const [error, setError] = useRefusal();
+  const [error, setError] = useRefusal(agent);
   return {
     running,
     error,

@@ -1,6 +1,5 @@
 import type { LessonBook } from "../../../shared/agents.ts";
 import { api } from "../../lib/bridge.ts";
-import { plainError } from "../../lib/ipc-error.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { Notice } from "../../ui/notice.tsx";
@@ -15,7 +14,7 @@ interface LessonsProps {
 
 export function Lessons({ agentId, name, book, onChange }: LessonsProps) {
   // One at a time: each answer is the whole book, and a late one would bring a lesson back.
-  const { busy, failure: error, run } = useWrite(plainError);
+  const { busy, failure: error, run } = useWrite(`A lesson of ${name} could not be retired`);
   const retire = (id: string) =>
     run(() => api().skillsRetireLesson(agentId, name, id).then(onChange));
 

@@ -1,7 +1,6 @@
 import { useState } from "react";
 import type { SkillRecord } from "../../../shared/agents.ts";
 import { isEditable, useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
-import { plainError } from "../../lib/ipc-error.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -26,7 +25,7 @@ export function SkillCard({ agentId, skill }: { agentId: string; skill: SkillRec
   const [editing, setEditing] = useState<{ readonly draft?: string } | null>(null);
   const { content, error, forget } = useSkillContent(agentId, skill, isOpen);
   const [book, setBook] = useLessons(agentId, skill, isOpen);
-  const { busy: isRemoving, run: attempt } = useWrite(plainError);
+  const { busy: isRemoving, run: attempt } = useWrite(`${name} could not be removed`);
   const text = editing?.draft ?? content;
 
   const openOrClose = (open: boolean) => {

@@ -1,5 +1,4 @@
 import { type ChangeEvent, type ReactNode, useState } from "react";
-import { plainError } from "../../lib/ipc-error.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
@@ -80,7 +79,7 @@ interface SkillFormProps {
 }
 
 export function SkillForm({ submitLabel, note, onSubmit, onClose, children }: SkillFormProps) {
-  const { busy, run: attempt } = useWrite(plainError);
+  const { busy, run: attempt } = useWrite("The skill could not be saved");
   return (
     <form
       onSubmit={(event) => {

@@ -1,6 +1,5 @@
 import { ChevronRight } from "lucide-react";
 import { useState } from "react";
-import { plainError } from "../../lib/ipc-error.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
@@ -16,7 +15,7 @@ export function SkillsConfigStrip({ paths, disabled, onSave }: SkillsConfigStrip
   const [isOpen, setOpen] = useState(false);
   // Only its own save drops a draft: the list is reloaded after every change of a skill.
   const [draft, setDraft] = useState<string | null>(null);
-  const { busy: saving, run: attempt } = useWrite(plainError);
+  const { busy: saving, run: attempt } = useWrite("The skill directories could not be saved");
   const text = draft ?? paths.join("\n");
   const save = () =>
     attempt(

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import type { LessonBook, SkillRecord } from "../../../shared/agents.ts";
 import { api } from "../../lib/bridge.ts";
-import { plainError } from "../../lib/ipc-error.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 
 interface ContentRead {
   readonly content?: string;
@@ -34,7 +34,7 @@ async function readContent(agentId: string, name: string, source: string): Promi
     if (found?.source === source && found.content !== undefined) return { content: found.content };
     return { error: "The HQ did not send the instructions of this skill." };
   } catch (failure) {
-    return { error: plainError(failure) };
+    return { error: ipcErrorMessage(failure) };
   }
 }
 

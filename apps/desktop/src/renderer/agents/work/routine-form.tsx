@@ -1,7 +1,6 @@
 import { type FormEvent, type ReactNode, useState } from "react";
 import type { RoutineRecord } from "../../../shared/work.ts";
-import { useIsShown } from "../../lib/use-is-shown.ts";
-import { useRefusal } from "../../lib/use-refusal.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { TextArea, TextField } from "../../ui/field.tsx";
@@ -32,8 +31,8 @@ interface RoutineFormProps {
   routine: RoutineRecord | null;
   timeZone: string;
   pending: boolean;
-  /** Answers with the refusal, if there is one. `changes` is the part that the user has touched. */
-  onSubmit: (edit: RoutineEdit, changes: Partial<RoutineEdit>) => Promise<string | null>;
+  /** `changes` is the part that the user has touched. */
+  onSubmit: (edit: RoutineEdit, changes: Partial<RoutineEdit>) => Promise<void>;
   /** Not for a form that was left meanwhile: another may stand in its place by now. */
   onSaved: () => void;
   onCancel: () => void;
@@ -47,20 +46,18 @@ export function RoutineForm(props: RoutineFormProps) {
     schedule: routine?.schedule,
   }));
   const [state, setState] = useState(initial);
-  const [error, setError] = useRefusal();
-  const isShown = useIsShown();
+  const { failure: error, run } = useWrite(`${state.title || "The routine"} could not be saved`);
   const change = (fields: Partial<RoutineFormState>) => setState({ ...state, ...fields });
   const zone = schedule && "timezone" in schedule ? schedule.timezone : timeZone;
 
-  async function submit(event: FormEvent) {
+  function submit(event: FormEvent) {
     event.preventDefault();
-    const edit = routineEdit(state, routine && initial, zone, Date.now());
-    if (typeof edit === "string") return setError(edit);
-    setError(null);
-    const changes = changesOf(edit, initial);
-    const refusal = Object.keys(changes).length > 0 ? await onSubmit(edit, changes) : null;
-    if (refusal !== null) setError(refusal);
-    else if (isShown()) onSaved();
+    run(async () => {
+      const edit = routineEdit(state, routine && initial, zone, Date.now());
+      if (typeof edit === "string") throw new Error(edit);
+      const changes = changesOf(edit, initial);
+      if (Object.keys(changes).length > 0) await onSubmit(edit, changes);
+    }, onSaved);
   }
 
   return (

@@ -2,7 +2,7 @@ import { Ellipsis, Pencil, Play, Trash2 } from "lucide-react";
 import { useRef, useState } from "react";
 import type { RoutineRecord } from "../../../shared/work.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
-import { useRefusal } from "../../lib/use-refusal.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
@@ -32,7 +32,7 @@ export function RoutineRow({ view, routine }: RoutineRowProps) {
   const { updateRoutine, runRoutine, deleteRoutine } = useWorkStore.getState();
   const pending = useWorkStore((store) => store.pending[id]);
   const [mode, setMode] = useState<"showing" | "editing" | "deleting">("showing");
-  const [error, setError] = useRefusal();
+  const { failure, run } = useWrite(`${title} could not be changed`);
   const isBusy = pending !== undefined;
   const isLive = state === "active" || state === "paused";
 
@@ -42,10 +42,12 @@ export function RoutineRow({ view, routine }: RoutineRowProps) {
   useFocusReturn(mode !== "showing" || isBusy, more);
 
   const turn = (on: boolean) =>
-    updateRoutine(agentId, id, { state: on ? "active" : "paused" }, on ? "resume" : "pause");
+    run(() =>
+      updateRoutine(agentId, id, { state: on ? "active" : "paused" }, on ? "resume" : "pause"),
+    );
   const remove = () => {
     setMode("showing");
-    deleteRoutine(agentId, id).then(setError);
+    run(() => deleteRoutine(agentId, id));
   };
 
   if (mode === "editing") {
@@ -62,7 +64,7 @@ export function RoutineRow({ view, routine }: RoutineRowProps) {
   }
 
   const whileLive: MenuEntry[] = [
-    { label: "Run now", icon: <Play />, onSelect: () => runRoutine(agentId, id).then(setError) },
+    { label: "Run now", icon: <Play />, onSelect: () => run(() => runRoutine(agentId, id)) },
     { label: "Edit", icon: <Pencil />, onSelect: () => setMode("editing") },
   ];
   const entries: MenuEntry[] = [
@@ -91,7 +93,7 @@ export function RoutineRow({ view, routine }: RoutineRowProps) {
               label={title}
               checked={state === "active"}
               disabled={isBusy}
-              onChange={(on) => turn(on).then(setError)}
+              onChange={turn}
             />
           )}
         </div>
@@ -111,7 +113,7 @@ export function RoutineRow({ view, routine }: RoutineRowProps) {
           Delete {title}? Its past runs stay in the chats.
         </Notice>
       )}
-      <FailureLine>{error}</FailureLine>
+      <FailureLine>{failure}</FailureLine>
     </>
   );
 }

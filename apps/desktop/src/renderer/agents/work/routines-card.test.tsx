@@ -35,5 +35,7 @@ it.each([
   );
   expect(screen.queryByRole("button", { name: "Saving…" })).toBeNull();
   expect(field("Name").value).toBe("Second");
-  expect(useUndoToastStore.getState().toast?.message).toBe(refusal);
+  expect(useUndoToastStore.getState().toast?.message).toBe(
+    refusal && `First could not be saved: ${refusal}`,
+  );
 });

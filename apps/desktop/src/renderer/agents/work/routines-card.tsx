@@ -19,8 +19,8 @@ export function RoutinesCard(props: { view: WorkView; routines: readonly Routine
   useFocusReturn(isAdding, newButton);
 
   async function create({ schedule, ...edit }: RoutineEdit) {
-    if (!schedule) return "Choose when the routine runs.";
-    return useWorkStore.getState().createRoutine(view.agentId, { ...edit, schedule });
+    if (!schedule) throw new Error("Choose when the routine runs.");
+    await useWorkStore.getState().createRoutine(view.agentId, { ...edit, schedule });
   }
 
   const count = (wanted: RoutineRecord["state"]) =>

@@ -1,8 +1,7 @@
 import { type FormEvent, useEffect, useRef, useState } from "react";
 import type { AutonomyStatus } from "../../../shared/work.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
-import { useIsShown } from "../../lib/use-is-shown.ts";
-import { useRefusal } from "../../lib/use-refusal.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { cx } from "../../ui/cx.ts";
@@ -63,8 +62,7 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
   // Usage that comes in meanwhile must not turn the typed dollars into tokens.
   const [byTokens] = useState(limitUnit(status) === "tokens");
   const [draft, setDraft] = useState(limitDraft(status));
-  const [saveError, setSaveError] = useRefusal();
-  const isShown = useIsShown();
+  const { failure, run } = useWrite("The daily limit could not be saved");
   const isSaving = useWorkStore(({ pending }) => pending[`limit:${agentId}`] !== undefined);
   const draftError = limitDraftError(draft, byTokens);
   const field = useRef<HTMLInputElement>(null);
@@ -75,21 +73,18 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
     field.current?.select();
   }, []);
 
-  async function save(event: FormEvent) {
+  function save(event: FormEvent) {
     event.preventDefault();
-    setSaveError(null);
     const limit = Number(draft);
     const patch = byTokens ? { dailyLimitTokens: limit } : { dailyLimitUsd: limit };
-    const refusal = await useWorkStore.getState().setLimit(agentId, patch);
-    if (refusal !== null) setSaveError(refusal || "The limit was not saved.");
-    else if (isShown()) onClose();
+    run(() => useWorkStore.getState().setLimit(agentId, patch), onClose);
   }
 
   return (
     <form noValidate onSubmit={save} className="border-line border-t pt-3">
       <Field
         label={byTokens ? "Daily limit (tokens)" : "Daily limit (USD)"}
-        error={draftError ?? saveError}
+        error={draftError ?? failure}
       >
         {(control) => (
           <div className="flex gap-2">
@@ -100,10 +95,7 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
               min={0}
               step={byTokens ? 1 : 0.01}
               value={draft}
-              onChange={({ target }) => {
-                setDraft(target.value);
-                setSaveError(null);
-              }}
+              onChange={({ target }) => setDraft(target.value)}
               className={cx(inputClass, "scheme-dark h-8 max-w-36 text-ui")}
             />
             <Button type="submit" look="primary" busy={isSaving} disabled={draftError !== null}>

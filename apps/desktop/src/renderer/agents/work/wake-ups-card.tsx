@@ -1,6 +1,6 @@
 import type { RoutineRecord } from "../../../shared/work.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
-import { useRefusal } from "../../lib/use-refusal.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -11,9 +11,8 @@ import type { WorkView } from "./work-view.ts";
 
 export function WakeUpsCard(props: { view: WorkView; wakeUps: readonly RoutineRecord[] }) {
   const { view, wakeUps } = props;
-  const [error, setError] = useRefusal();
-  const cancel = (id: string) =>
-    useWorkStore.getState().deleteRoutine(view.agentId, id).then(setError);
+  const { failure, run } = useWrite("The wake-up could not be cancelled");
+  const cancel = (id: string) => run(() => useWorkStore.getState().deleteRoutine(view.agentId, id));
   return (
     <TitledCard title="Wake-ups">
       <ul className="flex flex-col gap-3">
@@ -21,7 +20,7 @@ export function WakeUpsCard(props: { view: WorkView; wakeUps: readonly RoutineRe
           <WakeUp key={wakeUp.id} view={view} wakeUp={wakeUp} onCancel={() => cancel(wakeUp.id)} />
         ))}
       </ul>
-      <FailureLine>{error}</FailureLine>
+      <FailureLine>{failure}</FailureLine>
     </TitledCard>
   );
 }

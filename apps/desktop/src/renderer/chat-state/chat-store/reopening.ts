@@ -3,7 +3,7 @@ import {
   type ConversationRef,
   EVERY_CONVERSATION,
 } from "../../../shared/conversations.ts";
-import { errorMessage } from "../../lib/ipc-error.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { withoutKey } from "../../lib/without.ts";
 import { mobileError } from "../chat-errors.ts";
 import {
@@ -150,7 +150,7 @@ export function reopening(context: ChatContext): { actions: Actions; inner: Inne
       scheduleReopen({
         conversation: ref,
         kind: "gateway_offline",
-        message: errorMessage(error),
+        message: ipcErrorMessage(error),
         retryable: true,
       });
     }

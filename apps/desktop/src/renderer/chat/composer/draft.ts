@@ -1,6 +1,6 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
 import type { MobileImage } from "../../../shared/chat-frames.ts";
-import { errorMessage } from "../../lib/ipc-error.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import {
   attachmentFromFile,
   type ImageAttachment,
@@ -121,7 +121,7 @@ export async function addImageFiles(
     try {
       add(draft, await attachmentFromFile(file), maxImages);
     } catch (failure) {
-      explain(errorMessage(failure));
+      explain(ipcErrorMessage(failure));
     }
     draft.setState((state) => ({ reading: state.reading - 1 }));
   }

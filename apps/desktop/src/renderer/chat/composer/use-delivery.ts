@@ -6,7 +6,7 @@ import {
   conversationRefFromKey,
 } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { ConversationChatSupersededError, errorMessage } from "../../lib/ipc-error.ts";
+import { ConversationChatSupersededError, ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { type DeliveryChoicePrompt, readDeliveryChoice } from "./delivery-choice.ts";
 import { clearDraft, type DraftStore, sendDraft } from "./draft.ts";
 import { awaitLateArrival, userTexts } from "./late-arrival.ts";
@@ -40,7 +40,7 @@ export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries
       if (sent.isUnchanged) clearDraft(draft);
       return;
     }
-    const failure = errorMessage(sent.failure) || "Unable to send this message.";
+    const failure = ipcErrorMessage(sent.failure) || "Unable to send this message.";
     const asked = kind === "auto" ? readDeliveryChoice(sent.failure) : null;
     if (asked) ask(asked);
     else if (!written || isRefusal(sent.failure)) draft.setState({ failure });

@@ -3,7 +3,7 @@ import { useShallow } from "zustand/react/shallow";
 import type { PendingInput } from "../../../shared/chat-frames.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { errorMessage } from "../../lib/ipc-error.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { Button } from "../../ui/button.tsx";
 import { SectionHeading } from "../../ui/section-heading.tsx";
 import type { SelectedChat } from "../selected-chat.ts";
@@ -31,7 +31,9 @@ export function FollowUpQueue({ chat, messageBox }: FollowUpQueueProps) {
   }, [key, items, messageBox]);
 
   const report = (error: unknown) =>
-    setFailure(error === null ? null : errorMessage(error) || "Unable to update this Follow Up.");
+    setFailure(
+      error === null ? null : ipcErrorMessage(error) || "Unable to update this Follow Up.",
+    );
   const resume = async () => {
     report(null);
     setResuming(true);

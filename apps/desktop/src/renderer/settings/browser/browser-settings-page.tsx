@@ -39,7 +39,7 @@ export function BrowserSettingsPage() {
 }
 
 function StatusCard({ status, onCheck }: { status: BrowserStatus; onCheck: () => Promise<void> }) {
-  const { busy, run } = useWrite();
+  const { busy, run } = useWrite("The browser could not be checked");
   return (
     <TitledCard
       level={3}

@@ -1,6 +1,5 @@
 import { Link } from "@tanstack/react-router";
 import { api } from "../../lib/bridge.ts";
-import { managementErrorMessage } from "../../lib/ipc-error.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { TitledCard } from "../../ui/card.tsx";
@@ -29,8 +28,8 @@ const HEADING = "While a response is running";
 const readRouting = () => api().messageRoutingGetConfig();
 
 export function ChatSettings() {
-  const { value: view, failure, reload, put } = useRead(readRouting, managementErrorMessage);
-  const saving = useWrite(managementErrorMessage);
+  const { value: view, failure, reload, put } = useRead(readRouting);
+  const saving = useWrite("“Chat” could not be saved");
 
   return (
     <Page level={2} title="Chat" description="How your HQ handles messages in every chat app.">

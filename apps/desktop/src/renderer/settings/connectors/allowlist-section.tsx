@@ -9,7 +9,7 @@ import { IconButton } from "../../ui/icon-button.tsx";
 
 /** The addresses that connectors may have. Failures stand in the page's alert. */
 export function AllowlistSection() {
-  const { allowlist, savingAllowlist, loadAllowlist, setAllowlist } = useConnectorsStore();
+  const { allowlist, savingAllowlist, loadAllowlist, changeAllowlist } = useConnectorsStore();
   const [text, setText] = useState("");
   const field = useRef<HTMLInputElement>(null);
   const pattern = text.trim();
@@ -17,15 +17,15 @@ export function AllowlistSection() {
   useEffect(() => void loadAllowlist(), [loadAllowlist]);
 
   /** The button that asked is switched off meanwhile, and would lose the focus. */
-  function write(patterns: readonly string[]) {
+  function write(patternsFrom: (patterns: readonly string[]) => readonly string[]) {
     field.current?.focus();
-    return setAllowlist(patterns);
+    return changeAllowlist(patternsFrom);
   }
 
   async function add(event: FormEvent) {
     event.preventDefault();
     if (!allowlist || !pattern) return;
-    const isStored = await write([...allowlist, pattern]);
+    const isStored = await write((patterns) => [...patterns, pattern]);
     if (isStored) setText((typed) => (typed === text ? "" : typed));
   }
 
@@ -49,7 +49,7 @@ export function AllowlistSection() {
                     label={`Remove ${entry}`}
                     tooltip={null}
                     disabled={savingAllowlist}
-                    onClick={onFirstClick(() => write(allowlist.toSpliced(index, 1)))}
+                    onClick={onFirstClick(() => write((patterns) => without(patterns, entry)))}
                   >
                     <Trash2 />
                   </IconButton>
@@ -81,4 +81,10 @@ export function AllowlistSection() {
       )}
     </FoldingCard>
   );
+}
+
+/** A pattern may be listed twice. */
+function without(patterns: readonly string[], pattern: string): readonly string[] {
+  const place = patterns.indexOf(pattern);
+  return place < 0 ? patterns : patterns.toSpliced(place, 1);
 }

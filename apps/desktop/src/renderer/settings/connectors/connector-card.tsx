@@ -61,7 +61,7 @@ export function ConnectorCard({ connector, heading, flows }: ConnectorCardProps)
 
 function Controls({ connector, flows }: Omit<ConnectorCardProps, "heading">) {
   const { name, status, authUrl, plugin } = connector;
-  const { busy: isRemoving, run } = useWrite();
+  const { busy: isRemoving, run } = useWrite(`${name} could not be removed`);
   const disabled = flows.busyAction !== null || flows.dialog !== null || isRemoving;
 
   // The page's alert says why it failed.

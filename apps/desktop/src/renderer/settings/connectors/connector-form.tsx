@@ -1,7 +1,7 @@
 import { Trash2 } from "lucide-react";
 import { type ChangeEvent, type FormEvent, useState } from "react";
 import type { ConnectorConfig } from "../../../shared/integrations.ts";
-import { errorMessage } from "../../lib/ipc-error.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextField } from "../../ui/field.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
@@ -47,7 +47,7 @@ export function ConnectorForm({ onAdd, onCancel }: ConnectorFormProps) {
     setError(fault);
     if (fault) return;
     setSubmitting(true);
-    await onAdd(connectorConfig(draft)).catch((failure) => setError(errorMessage(failure)));
+    await onAdd(connectorConfig(draft)).catch((failure) => setError(ipcErrorMessage(failure)));
     setSubmitting(false);
   }
 

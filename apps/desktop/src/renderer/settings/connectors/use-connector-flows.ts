@@ -1,7 +1,7 @@
 import { useRef, useState } from "react";
 import type { ConnectorConfig, ConnectorRecord } from "../../../shared/integrations.ts";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
-import { errorMessage } from "../../lib/ipc-error.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { useConnectorAuthorization } from "./use-connector-authorization.ts";
 
 export type ConnectorFlows = ReturnType<typeof useConnectorFlows>;
@@ -71,7 +71,7 @@ export function useConnectorFlows() {
       else if (authUrl) showAuthorization(name, authUrl, "existing");
       else step({ actionError: NO_LINK });
     } catch (failure) {
-      if (isCurrent()) step({ actionError: errorMessage(failure) });
+      if (isCurrent()) step({ actionError: ipcErrorMessage(failure) });
     }
   }
 
@@ -90,7 +90,7 @@ export function useConnectorFlows() {
       if (isCurrent()) close();
     } catch (failure) {
       if (!isCurrent()) return;
-      step({ dialog, actionError: errorMessage(failure) });
+      step({ dialog, actionError: ipcErrorMessage(failure) });
       reload();
     }
   }

@@ -26,7 +26,7 @@ const mask = (key: string): string =>
 export function WebSearchSettings() {
   const { value: masked, failure, reload, put } = useRead(readMaskedKey);
   const [typed, setTyped] = useState("");
-  const writing = useWrite(SAVE_FAILED);
+  const writing = useWrite("The key for web search could not be saved", SAVE_FAILED);
   const key = typed.trim();
 
   const write = (change: () => Promise<void>, shown: string | null) =>

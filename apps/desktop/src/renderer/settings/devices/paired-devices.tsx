@@ -3,7 +3,6 @@ import { useState } from "react";
 import type { PairedDevice } from "../../../shared/account.ts";
 import { api } from "../../lib/bridge.ts";
 import { onFirstClick } from "../../lib/first-click.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
@@ -23,7 +22,7 @@ const readDevices = () => api().devicesList();
 
 export function PairedDevices({ displayedPairingId, onRevoked }: PairedDevicesProps) {
   const { value: listed, failure, reload } = useRead(readDevices);
-  const revoking = useWrite((error) => ipcErrorMessage(error, "Could not revoke device"));
+  const revoking = useWrite("The device could not be revoked");
   // Their rows go at once, also when the list can't be read again.
   const [revokedIds, setRevokedIds] = useState<readonly string[]>([]);
   const heading = useKeptFocus<HTMLHeadingElement>(revokedIds);

@@ -14,7 +14,7 @@ export function AccountCard() {
   const email = useAccountEmail();
   const latest = useRef(auth);
   latest.current = auth;
-  const signingOut = useWrite("We could not sign you out. Try again.");
+  const signingOut = useWrite("Signing out", "We could not sign you out. Try again.");
 
   const signOut = async () => {
     const { sessionId } = auth;

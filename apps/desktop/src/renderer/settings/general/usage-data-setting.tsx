@@ -17,7 +17,7 @@ async function readPreference(): Promise<AnalyticsPreference | null> {
 
 export function UsageDataSetting() {
   const { value: preference, failure, reload, put } = useRead(readPreference);
-  const saving = useWrite(SAVE_FAILED);
+  const saving = useWrite("“Usage data” could not be saved", SAVE_FAILED);
   if (failure === null && !preference?.available) return null;
 
   const save = (next: boolean) =>

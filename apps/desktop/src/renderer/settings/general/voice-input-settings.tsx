@@ -16,7 +16,7 @@ const readLanguage = () => api().speechGetLanguage();
 export function VoiceInputSettings() {
   const { value: stored, failure, reload, put } = useRead(readLanguage);
   const [chosen, setChosen] = useState<string | null>(null);
-  const saving = useWrite("The language was not saved. Try again.");
+  const saving = useWrite("The voice language could not be saved");
   const language = saving.busy ? chosen : stored;
 
   const choose = (code: string) => {

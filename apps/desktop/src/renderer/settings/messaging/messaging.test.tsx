@@ -6,7 +6,7 @@ import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../hq-state/channels-store.ts";
 import { resetHqStores } from "../../hq-state/hq-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
-import { installFakeBridge } from "../../testing/fake-bridge.ts";
+import { answerLost, installFakeBridge } from "../../testing/fake-bridge.ts";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
 import { Rules } from "./detail/rules.tsx";
 import { useAttempts } from "./detail/use-attempts.ts";
@@ -37,43 +37,36 @@ async function hqWithChannel() {
     },
     async channelsUpdate(_name, patch) {
       hq.channel = { ...hq.channel, ...patch };
-      if (hq.answersAreLost) throw new Error("fetch failed");
+      if (hq.answersAreLost) throw answerLost();
     },
   });
   await store().loadChannels();
   return hq;
 }
 
-test("no write undoes another: not side by side, after a lost answer or a failed read", async () => {
+test("no write undoes another: not side by side, nor one that was made elsewhere", async () => {
   const hq = await hqWithChannel();
   await Promise.all([block("1"), block("2")]);
-
   hq.answersAreLost = true;
-  await expect(block("3")).rejects.toThrow("fetch failed");
-  hq.answersAreLost = false;
-  await block("4");
+  await block("3");
 
+  hq.channel = { ...hq.channel, globalDenyList: [...hq.channel.globalDenyList, "elsewhere"] };
+  await block("4");
   hq.readsFail = true;
-  await block("5");
   await expect(block("refused")).rejects.toThrow("HQ not running");
-  hq.readsFail = false;
-  await block("6");
-  expect(hq.channel.globalDenyList).toEqual(["1", "2", "3", "4", "5", "6"]);
+  expect(hq.channel.globalDenyList).toEqual(["1", "2", "3", "elsewhere", "4"]);
 });
 
 function RulesOfBot() {
   const channel = useChannelsStore(({ channels }) => channels[0]);
-  const attempts = useAttempts();
+  const attempts = useAttempts("bot");
   return channel && <Rules channel={channel} attempts={attempts} />;
 }
 
-test("removing a rule again after a lost answer doesn't take the next one", async () => {
+test("a rule that was removed elsewhere doesn't take the next one with it", async () => {
   const hq = await hqWithChannel();
   render(<RulesOfBot />, { wrapper: TooltipProvider });
-  hq.answersAreLost = true;
-  fireEvent.click(screen.getByRole("button", { name: "Remove rule 1" }));
-  await screen.findByText("Could not remove the rule. fetch failed");
-  hq.answersAreLost = false;
+  hq.channel = { ...hq.channel, routing: [ruleFor("b")] };
   fireEvent.click(screen.getByRole("button", { name: "Remove rule 1" }));
   await screen.findByText(/The rules have changed meanwhile/);
   expect(hq.channel.routing).toEqual([ruleFor("b")]);
@@ -82,12 +75,12 @@ test("removing a rule again after a lost answer doesn't take the next one", asyn
 test("a change that fails after its page was left is told in a toast", async () => {
   const hq = await hqWithChannel();
   const page = render(<RulesOfBot />, { wrapper: TooltipProvider });
-  hq.answersAreLost = true;
+  hq.readsFail = true;
   fireEvent.click(screen.getByRole("button", { name: "Remove rule 1" }));
   page.unmount();
   await expect
     .poll(() => useUndoToastStore.getState().toast?.message)
-    .toBe("Could not remove the rule. fetch failed");
+    .toBe("bot: Could not remove the rule. HQ not running");
 });
 
 test("the second click of a double click doesn't remove the rule that has moved up", async () => {

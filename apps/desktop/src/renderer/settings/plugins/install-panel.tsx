@@ -2,7 +2,7 @@ import { Download } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import type { PluginRecord } from "../../../shared/integrations.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
-import { plainError } from "../../lib/ipc-error.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { useRefusal } from "../../lib/use-refusal.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
@@ -13,7 +13,7 @@ export function InstallPanel() {
   const [source, setSource] = useState("");
   const [name, setName] = useState("");
   // The failure, or the warning about a plugin that was installed all the same.
-  const [error, setError] = useRefusal();
+  const [error, setError] = useRefusal("Installing a plugin");
   const [note, setNote] = useState<string | null>(null);
   const [isInstalling, setInstalling] = useState(false);
 
@@ -31,7 +31,7 @@ export function InstallPanel() {
       setSource("");
       setName("");
     } catch (failure) {
-      setError(plainError(failure));
+      setError(ipcErrorMessage(failure));
     }
     setInstalling(false);
   }

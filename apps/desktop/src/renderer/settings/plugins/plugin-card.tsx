@@ -3,7 +3,7 @@ import type { PluginPatch, PluginRecord } from "../../../shared/integrations.ts"
 import { isBuiltin, needsTrust, pluginControls, pluginTitle } from "../../hq-state/plugin-rules.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
 import { onFirstClick } from "../../lib/first-click.ts";
-import { plainError } from "../../lib/ipc-error.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { useRefusal } from "../../lib/use-refusal.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -22,7 +22,7 @@ const STATUSES = new Map<string, { text: string; tone: Tone }>([
 export function PluginCard({ plugin }: { plugin: PluginRecord }) {
   const { name, displayName, version, description, failure, enabled, trusted } = plugin;
   const [dialog, setDialog] = useState<"trust" | "remove" | null>(null);
-  const [refusal, setRefusal] = useRefusal();
+  const [refusal, setRefusal] = useRefusal(`${pluginTitle(plugin)} could not be changed`);
   const titleId = useId();
   const controls = pluginControls(plugin);
   const status = STATUSES.get(plugin.status);
@@ -34,7 +34,7 @@ export function PluginCard({ plugin }: { plugin: PluginRecord }) {
       const changed = await usePluginsStore.getState().setState(name, patch);
       if ("enabled" in patch && needsTrust(changed)) setDialog("trust");
     } catch (error) {
-      setRefusal(plainError(error));
+      setRefusal(ipcErrorMessage(error));
     }
   }
 
@@ -88,10 +88,10 @@ export function PluginCard({ plugin }: { plugin: PluginRecord }) {
       {dialog === "trust" && <PluginTrustModal plugin={plugin} onClose={closeDialog} />}
       {dialog === "remove" && (
         <ConfirmDialog
+          what={`${pluginTitle(plugin)} could not be removed`}
           title="Remove plugin?"
           description={displayName || name}
           confirmLabel="Remove"
-          failureText={plainError}
           onConfirm={() => usePluginsStore.getState().remove(name)}
           onClose={closeDialog}
         >

@@ -1,7 +1,6 @@
 import type { PluginRecord } from "../../../shared/integrations.ts";
-import { codeComponentsOf } from "../../hq-state/plugin-rules.ts";
+import { codeComponentsOf, pluginTitle } from "../../hq-state/plugin-rules.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
-import { plainError } from "../../lib/ipc-error.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { Dialog } from "../../ui/dialog.tsx";
@@ -16,7 +15,11 @@ export function PluginTrustModal({
   onClose: () => void;
 }) {
   const { name, displayName, version, enabled } = plugin;
-  const { busy: submitting, failure, run } = useWrite(plainError);
+  const {
+    busy: submitting,
+    failure,
+    run,
+  } = useWrite(`${pluginTitle(plugin)} could not be trusted`);
   const components = codeComponentsOf(plugin);
   const trust = () =>
     run(() => usePluginsStore.getState().setState(name, { trusted: true }), onClose);

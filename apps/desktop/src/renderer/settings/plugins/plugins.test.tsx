@@ -16,8 +16,8 @@ const plugin: PluginRecord = {
 };
 
 test.each([
-  ["Install", 'Warning: scan verdict is "dangerous". It reads keys.'],
-  ["Revoke trust", "HQ not running"],
+  ["Install", 'Installing a plugin: Warning: scan verdict is "dangerous". It reads keys.'],
+  ["Revoke trust", "notes could not be changed: HQ not running"],
 ])("whoever leaves the page after %s still hears what went wrong", async (name, told) => {
   installFakeBridge({
     plugins: {

@@ -1,7 +1,6 @@
 import { Plug } from "lucide-react";
 import { useState } from "react";
 import type { RuntimeProvider } from "../../../shared/models.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { keepFocus } from "../../lib/keep-focus.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { sortProviders } from "../../providers/provider-catalog.ts";
@@ -23,9 +22,7 @@ export function AiProviders() {
   const keys = useProviderKeys(providers);
   const [modal, setModal] = useState<(Connecting & { provider: RuntimeProvider }) | null>(null);
   const [disconnectConfirm, setDisconnectConfirm] = useState<string | null>(null);
-  const removal = useWrite((failure) =>
-    ipcErrorMessage(failure, "The key was not removed. Try again."),
-  );
+  const removal = useWrite("The key could not be removed");
 
   const handleDisconnect = (provider: string, name: string) =>
     removal.run(async () => {

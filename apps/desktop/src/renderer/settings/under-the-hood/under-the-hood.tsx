@@ -32,7 +32,7 @@ export function UnderTheHood() {
   const logs = { gateway: useRead(readHqLog), km: useRead(readDesktopLog) };
   const paths = useRead(readPaths).value;
   const snapshot = useRead(readSnapshot);
-  const opening = useWrite();
+  const opening = useWrite("The log could not be opened");
 
   const reloadShown = activeTab === "models" ? null : logs[activeTab].reload;
   useEffect(() => {

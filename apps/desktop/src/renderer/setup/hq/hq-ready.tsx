@@ -16,7 +16,7 @@ interface HqReadyProps {
 
 export function HqReady({ initialName, onEvent }: HqReadyProps) {
   const [name, setName] = useState(initialName);
-  const { busy: isSaving, failure: error, run } = useWrite();
+  const { busy: isSaving, failure: error, run } = useWrite("The name of the HQ could not be saved");
   const field = useFocusAfterFailure({ error, busy: isSaving });
 
   const save = (event: FormEvent) => {

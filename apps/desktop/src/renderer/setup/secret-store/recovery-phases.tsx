@@ -56,7 +56,7 @@ export function ExplainPhase(props: ExplainPhaseProps) {
 }
 
 export function OtherAccountPhase(props: SignInAgain & { readonly message: string }) {
-  const newHq = useWrite();
+  const newHq = useWrite("A new HQ could not be set up");
   return (
     <Frame title="This account cannot unlock orvanta on this Mac">
       <Paragraphs>
@@ -78,7 +78,7 @@ export function OtherAccountPhase(props: SignInAgain & { readonly message: strin
 }
 
 export function Failure({ message, onRetry }: { message: string; onRetry: () => void }) {
-  const showLog = useWrite();
+  const showLog = useWrite("The log could not be shown");
   return (
     <>
       <Alert>{message}</Alert>

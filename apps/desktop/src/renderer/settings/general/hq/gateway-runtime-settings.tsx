@@ -26,7 +26,10 @@ const readConnection = () => api().gatewayConnectionGet();
 /** Which HQ the application works with. `onSwitched` follows every choice of another one. */
 export function GatewayRuntimeSettings({ onSwitched }: { onSwitched: () => void }) {
   const { value: status, failure, reload, put } = useRead(readConnection);
-  const switching = useWrite((error) => ipcErrorMessage(error, SWITCH_FAILED) || SWITCH_FAILED);
+  const switching = useWrite(
+    "This computer's HQ could not be chosen",
+    (error) => ipcErrorMessage(error) || SWITCH_FAILED,
+  );
   const [showWizard, setShowWizard] = useState(false);
   const keepFocus = useFocusAfterWork(showWizard);
   useEffect(() => api().gatewayOnStatus(reload), [reload]);

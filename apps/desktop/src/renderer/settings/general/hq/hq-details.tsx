@@ -76,7 +76,7 @@ function CopyId({ hqId }: { hqId: string }) {
 }
 
 function ShowFolder({ path }: { path: string }) {
-  const { failure, run } = useWrite();
+  const { failure, run } = useWrite("The folder could not be shown");
   return (
     <>
       <LinkButton onClick={() => run(() => api().openPath(path))}>Show in Finder</LinkButton>

@@ -16,7 +16,7 @@ export function HqName({ saved, canRename, onRenamed }: HqNameProps) {
   // Kept apart from the saved name, so that a late answer doesn't replace what was typed.
   const [draft, setDraft] = useState<string | null>(null);
   const [wasSaved, setWasSaved] = useState(false);
-  const { busy, failure, run } = useWrite();
+  const { busy, failure, run } = useWrite("The name of the HQ could not be saved");
   const name = (draft ?? saved).trim();
   const canSave = canRename && name !== "" && name !== saved;
 

@@ -6,7 +6,7 @@ import { FailureLine } from "../../../ui/failure-line.tsx";
 
 /** The button after what it does. The main process asks first, and then starts the application anew. */
 export function ResetHq({ children }: { children: ReactNode }) {
-  const reset = useWrite();
+  const reset = useWrite("The HQ could not be reset");
   return (
     <>
       <div className="flex items-center justify-between gap-4">

@@ -31,7 +31,7 @@ function ChannelPage({ name }: { name: string }) {
   const { channels, loading, error, loadChannels, removeChannel } = useChannelsStore();
   const loadAgents = useAgentsStore((store) => store.loadAgents);
   const navigate = useNavigate();
-  const attempts = useAttempts();
+  const attempts = useAttempts(name);
   // The dialog outlives its channel: the list is read again before the deletion ends.
   const [doomed, setDoomed] = useState<ChannelRecord | null>(null);
   const isShown = useIsShown();
@@ -108,6 +108,7 @@ function ChannelPage({ name }: { name: string }) {
       </div>
       {doomed && (
         <ConfirmDialog
+          what={`${name} could not be deleted`}
           title={`Delete ${name}?`}
           description={`This will permanently delete this ${channel.adapter} connection.`}
           confirmLabel="Delete"

@@ -14,10 +14,10 @@ export interface Attempts {
 }
 
 /** The writes of a channel's page, of whose failures it shows one at a time. */
-export function useAttempts(): Attempts {
+export function useAttempts(channel: string): Attempts {
   const running = useRef(new Set<Section>());
   const [pending, setPending] = useState<readonly Section[]>([]);
-  const [refusal, setRefusal] = useRefusal();
+  const [refusal, setRefusal] = useRefusal(channel);
   const [refused, setRefused] = useState<Section | null>(null);
   const keepFocus = useFocusAfterWork(pending.length > 0);
 

@@ -20,7 +20,7 @@ export function NewWhatsAppWizard() {
   const [isLinked, setLinked] = useState(false);
   const [name, setName] = useState("My WhatsApp");
   const [agentId, setAgentId] = useState<string | null>(null);
-  const { busy, failure, run } = useWrite();
+  const { busy, failure, run } = useWrite("WhatsApp could not be connected");
   useEffect(() => void loadAgents(), [loadAgents]);
 
   const step = STEPS[index];

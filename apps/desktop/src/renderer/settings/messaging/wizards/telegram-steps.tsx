@@ -88,7 +88,7 @@ interface RestrictSendersProps {
 
 export function RestrictSenders({ ids, onChange, onSave, onBack }: RestrictSendersProps) {
   const [isWarned, setWarned] = useState(false);
-  const { busy, failure, run } = useWrite();
+  const { busy, failure, run } = useWrite("Telegram could not be connected");
 
   const connect = (
     <Button

@@ -1,0 +1,31 @@
+import { expect, it } from "vitest";
+import { HqAnswerLostError } from "../../lib/transport-failure.ts";
+import { GatewayHttpError } from "./management-errors.ts";
+import { toldFailure } from "./told-failure.ts";
+
+const OFFLINE = "HQ is not reachable. Check that HQ runs, then try again.";
+const UNEXPECTED = "That did not work. Try again. The log tells more.";
+const answered = (status: number, body: string) => new GatewayHttpError(status, "getGoal", body);
+const ofSystem = (code: string) =>
+  Object.assign(new Error(`${code}: no such luck, open '/x'`), { code, syscall: "open" });
+
+it.each([
+  [answered(409, '{"error":" It rests. "}'), "Error: It rests."],
+  [answered(422, '{"error":{"message":"Too long."}}'), "Error: Too long."],
+  [answered(409, "Agent already exists"), "Error: Agent already exists"],
+  [answered(409, '{"error":"  "}'), "Error: HQ refused the request (409)."],
+  [answered(404, "<html>"), "Error: HQ refused the request (404)."],
+  [answered(503, '{"error":"The disk is full."}'), "HqAnswerLostError: The disk is full."],
+  [answered(502, "Bad gateway"), "HqAnswerLostError: HQ could not do this now. Try again."],
+  [new HqAnswerLostError("HQ did not answer."), "HqAnswerLostError: HQ did not answer."],
+  [new TypeError("Fetch Failed"), `Error: ${OFFLINE}`],
+  [new TypeError("x is not a function"), `Error: ${UNEXPECTED}`],
+  [ofSystem("ENOSPC"), "Error: The disk is full."],
+  [ofSystem("EMFILE"), `Error: ${UNEXPECTED}`],
+  [new Error("Choose a folder."), "Error: Choose a folder."],
+  [new Error(""), `Error: ${OFFLINE}`],
+  ["thrown text", `Error: ${OFFLINE}`],
+])("%s reaches the page as one sentence", (error, told) => {
+  expect(String(toldFailure(error))).toBe(told);
+  expect(String(toldFailure(toldFailure(error)))).toBe(told);
+});

@@ -1,0 +1,74 @@
+import { parseJson } from "../../../shared/json.ts";
+import { isRecord } from "../../../shared/records.ts";
+import { HqAnswerLostError, isFetchFailure } from "../../lib/transport-failure.ts";
+
+const OFFLINE = "HQ is not reachable. Check that HQ runs, then try again.";
+
+/** What the clients of the HQ throw for an answer that isn't a success. */
+interface HttpRefusal extends Error {
+  readonly status: number;
+  readonly body: string;
+}
+
+/**
+ * The class's name and one sentence are all of an error that reaches a page. By the name the page
+ * knows that a change may have been made all the same.
+ */
+export function toldFailure(error: unknown): Error {
+  const told = new Error(failureSentence(error), { cause: error });
+  if (isAnswerLost(error)) told.name = HqAnswerLostError.name;
+  return told;
+}
+
+/** The one sentence that a page shows for a failed call. The HQ's own words stay as they are. */
+export function failureSentence(error: unknown): string {
+  if (isHttpRefusal(error)) return wordsOfHq(error) || refusalSentence(error.status);
+  if (isFetchFailure(error)) return OFFLINE;
+  if (!(error instanceof Error) || !error.message) return OFFLINE;
+  if (isSystemFailure(error)) return SYSTEM_SENTENCES[error.code] ?? UNEXPECTED;
+  return isMistake(error) ? UNEXPECTED : error.message;
+}
+
+const UNEXPECTED = "That did not work. Try again. The log tells more.";
+
+const SYSTEM_SENTENCES: Readonly<Record<string, string>> = {
+  ENOSPC: "The disk is full.",
+  EACCES: "This computer did not allow it. Check the permissions of the folder.",
+  EPERM: "This computer did not allow it. Check the permissions of the folder.",
+  EROFS: "The folder can't be written to.",
+  ENOENT: "The file or folder no longer exists.",
+};
+
+const isHttpRefusal = (error: unknown): error is HttpRefusal =>
+  error instanceof Error &&
+  "status" in error &&
+  typeof error.status === "number" &&
+  "body" in error &&
+  typeof error.body === "string";
+
+/** A failed call of the system, whose text is for developers. */
+const isSystemFailure = (error: Error): error is Error & { readonly code: string } =>
+  "syscall" in error && "code" in error && typeof error.code === "string";
+
+const isMistake = (error: Error): boolean =>
+  error instanceof TypeError || error instanceof ReferenceError || error instanceof RangeError;
+
+const isAnswerLost = (error: unknown): boolean =>
+  isHttpRefusal(error)
+    ? error.status >= 500
+    : error instanceof Error && error.name === HqAnswerLostError.name;
+
+/** A source with several skills is the one refusal whose whole answer the page needs. */
+function wordsOfHq({ status, body }: HttpRefusal): string {
+  const answer = parseJson(body);
+  if (!isRecord(answer)) return status < 500 && SHORT_TEXT.test(body) ? body.trim() : "";
+  if (answer.code === "multiple_skills") return body;
+  const said = isRecord(answer.error) ? answer.error.message : answer.error;
+  return typeof said === "string" ? said.trim() : "";
+}
+
+/** Not the page of a relay or of a network's sign-in. */
+const SHORT_TEXT = /^[^<>{}[\]"\n]{1,200}\n?$/;
+
+const refusalSentence = (status: number): string =>
+  status >= 500 ? "HQ could not do this now. Try again." : `HQ refused the request (${status}).`;

@@ -1,0 +1,118 @@
+import { createLatest } from "../../shared/latest.ts";
+import { createTurns } from "../../shared/turns.ts";
+import { ipcErrorMessage, isAnswerLost } from "../lib/ipc-error.ts";
+import { OutcomeUnknownError } from "../lib/outcome-unknown.ts";
+import { holdHq } from "./hq-store.ts";
+import { settle } from "./settle.ts";
+
+interface Shown<Item> {
+  readonly items?: readonly Item[];
+  readonly loading?: boolean;
+  readonly error?: string | null;
+}
+
+interface Change<Item, Answer> {
+  send(): Promise<Answer>;
+  /** In a list that was read since: the answer that was lost, or whether the change is there. */
+  find(items: readonly Item[]): Answer | boolean | undefined;
+  /** The list as the answer leaves it, for the time until it has been read again. */
+  apply?(items: readonly Item[], answer: Answer): readonly Item[];
+}
+
+export interface HqList<Item> {
+  /** Ends when the newest read has ended, and never fails: after a failed one the list stays. */
+  load(): Promise<void>;
+  /** For a change that is known already: no read that began before it may undo it. */
+  take(apply: (items: readonly Item[]) => readonly Item[]): Promise<void>;
+  /** Fails as the HQ does; when only its answer was lost, the list tells what happened. */
+  change<Answer>(change: Change<Item, Answer>): Promise<Answer>;
+  /** What is gone counts as removed, whoever did it. */
+  remove(send: () => Promise<unknown>, isIt: (item: Item) => boolean): Promise<void>;
+  /**
+   * For changes that send something whole back: each is made from what stands at the HQ when its
+   * turn has come, so that it undoes nothing that was changed meanwhile.
+   */
+  rewrite<Answer>(write: (items: readonly Item[]) => Promise<Answer>): Promise<Answer>;
+}
+
+/** The reads and changes of a list that a store mirrors. */
+export function holdList<Item>({
+  read,
+  held,
+  show,
+  errorText = ipcErrorMessage,
+}: {
+  read: () => Promise<readonly Item[]>;
+  held: () => readonly Item[];
+  show: (shown: Shown<Item>) => void;
+  errorText?: (failure: unknown) => string;
+}): HqList<Item> {
+  const latest = createLatest();
+  const inTurn = createTurns();
+  let newestRead = Promise.resolve();
+
+  function load(): Promise<void> {
+    newestRead = readAndShow();
+    return newestRead;
+  }
+
+  async function readAndShow(): Promise<void> {
+    const reading = latest.begin();
+    show({ loading: true, error: null });
+    let shown: Shown<Item> = {};
+    try {
+      const items = await read();
+      if (reading.isNews()) shown = { items };
+    } catch (failure) {
+      if (reading.isLast()) shown = { error: errorText(failure) };
+    }
+    show({ ...shown, ...(reading.isLast() && { loading: false }) });
+    if (!reading.isLast()) await newestRead;
+  }
+
+  function take(apply: (items: readonly Item[]) => readonly Item[]): Promise<void> {
+    latest.outdate();
+    show({ items: apply(held()) });
+    return load();
+  }
+
+  async function change<Answer>({ send, find, apply }: Change<Item, Answer>): Promise<Answer> {
+    try {
+      const answer = (await settle(send, async () => find(await read()))) as Answer;
+      await take((items) => apply?.(items, answer) ?? items);
+      return answer;
+    } catch (failure) {
+      if (failure instanceof OutcomeUnknownError) failure.outcome.then(load, load);
+      throw failure;
+    }
+  }
+
+  async function remove(send: () => Promise<unknown>, isIt: (item: Item) => boolean) {
+    const isGone = (items: readonly Item[]) => !items.some(isIt);
+    await change({
+      send: () =>
+        send().catch(async (failure) => {
+          // Somebody else was faster: trying again could never succeed.
+          const isRefused = isAnswerLost(failure) || !isGone(await read().catch(() => held()));
+          if (isRefused) throw failure;
+        }),
+      find: isGone,
+      apply: (items) => items.filter((item) => !isIt(item)),
+    });
+  }
+
+  return {
+    load,
+    take,
+    change,
+    remove,
+    rewrite(write) {
+      const isSameHq = holdHq();
+      return inTurn(async () => {
+        const items = await read();
+        if (!isSameHq()) throw new Error("Another HQ is in use now.");
+        return write(items);
+      });
+    },
+  };
+}

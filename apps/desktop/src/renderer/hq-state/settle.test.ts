@@ -1,0 +1,60 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { OutcomeUnknownError } from "../lib/outcome-unknown.ts";
+import { answerLost } from "../testing/fake-bridge.ts";
+import { resetHqStores } from "./hq-store.ts";
+import { settle } from "./settle.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const lost = () => Promise.reject(answerLost());
+const unreadable = () => Promise.reject(new Error("HQ is not reachable."));
+
+/** What a change ends with, and when, in seconds. */
+async function outcomeOf(change: Promise<unknown>) {
+  const start = Date.now();
+  const ended = change.then(
+    (answer) => answer,
+    (failure) => failure,
+  );
+  const [outcome] = await Promise.all([
+    ended.then((end) => [end, Math.round((Date.now() - start) / 1000)]),
+    vi.advanceTimersByTimeAsync(60_000),
+  ]);
+  return outcome;
+}
+
+test.each([
+  ["that was made", async () => "made", ["made", 0]],
+  ["that was not made", async () => null, [new Error("HQ did not answer. Try again."), 1]],
+])("a change %s is known for that although its answer was lost", async (_, look, outcome) => {
+  expect(await outcomeOf(settle(lost, look))).toEqual(outcome);
+});
+
+test("a refusal is final, and nothing is looked up", async () => {
+  const look = vi.fn(async () => "made");
+  const refused = () => Promise.reject(new Error("The name is taken."));
+  expect(await outcomeOf(settle(refused, look))).toEqual([new Error("The name is taken."), 0]);
+  expect(look).not.toHaveBeenCalled();
+});
+
+test("while the HQ can't be read nobody claims to know, and the truth is told as soon as it can", async () => {
+  const look = vi.fn(async () => "made").mockImplementationOnce(unreadable);
+  for (let reads = 0; reads < 4; reads += 1) look.mockImplementationOnce(unreadable);
+  const [unknown, seconds] = (await outcomeOf(settle(lost, look))) as [OutcomeUnknownError, number];
+  expect([unknown, seconds]).toEqual([expect.any(OutcomeUnknownError), 4]);
+  expect(await unknown.outcome).toBe("made");
+});
+
+test("another HQ is never asked what became of a change", async () => {
+  const look = vi.fn(async () => "made");
+  const change = settle(async () => {
+    resetHqStores();
+    throw answerLost();
+  }, look);
+  expect(await outcomeOf(change)).toEqual([
+    new Error("Another HQ is in use now. Look there whether this was done."),
+    0,
+  ]);
+  expect(look).not.toHaveBeenCalled();
+});

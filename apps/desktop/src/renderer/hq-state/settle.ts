@@ -1,0 +1,57 @@
+import { ipcErrorMessage, isAnswerLost } from "../lib/ipc-error.ts";
+import { OutcomeUnknownError } from "../lib/outcome-unknown.ts";
+import { holdHq } from "./hq-store.ts";
+
+/** Between the looks at what became of a change. */
+const PAUSES_MS = [0, 1000, 1000, 2000, 4000, 8000];
+const LONGEST_PAUSE_MS = 15_000;
+const PATIENCE_MS = 4000;
+
+/** What a look finds: what the change was to bring about, or nothing. */
+type Found<Value> = Value | false | null | undefined;
+
+/**
+ * Sends a change to the HQ. What happened counts, not whether its answer arrived: when that is lost,
+ * `look` reads what stands there now. So a failure means that the change was not made, unless it is
+ * an `OutcomeUnknownError`, which tells later what nobody can judge yet.
+ */
+export async function settle<Answer, Value>(
+  send: () => Promise<Answer>,
+  look: () => Promise<Found<Value>>,
+): Promise<Answer | Value> {
+  const isSameHq = holdHq();
+  try {
+    return await send();
+  } catch (failure) {
+    if (!isAnswerLost(failure)) throw failure;
+    const outcome = findOut(look, isSameHq, ipcErrorMessage(failure));
+    const patience = pause(PATIENCE_MS).then(() => {
+      throw new OutcomeUnknownError(outcome);
+    });
+    return Promise.race([outcome, patience]);
+  }
+}
+
+async function findOut<Value>(
+  look: () => Promise<Found<Value>>,
+  isSameHq: () => boolean,
+  refusal: string,
+): Promise<Value> {
+  let misses = 0;
+  for (let looks = 0; isSameHq(); looks += 1) {
+    await pause(PAUSES_MS[looks] ?? LONGEST_PAUSE_MS);
+    if (!isSameHq()) break;
+    const reading = await look().then(
+      (found) => ({ found }),
+      () => null,
+    );
+    if (!isSameHq()) break;
+    if (reading?.found) return reading.found;
+    // The HQ may still have been at it the first time.
+    if (reading) misses += 1;
+    if (misses === 2) throw new Error(refusal);
+  }
+  throw new Error("Another HQ is in use now. Look there whether this was done.");
+}
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
