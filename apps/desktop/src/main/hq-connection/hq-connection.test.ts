@@ -284,7 +284,7 @@ describe("the HQ's state", () => {
   });
 
   it("counts only as the newest attempt found it", async () => {
-    await hq.play({ http: [{ route: "GET /identity", delayMs: 50 }] });
+    await hq.play({ http: [{ route: "GET /identity", delayMs: 500 }] });
     const overtaken = connection.runtime.connect();
     await vi.waitFor(async () => expect(await hq.requests()).toHaveLength(1), patience);
     await connection.runtime.goOffline();
