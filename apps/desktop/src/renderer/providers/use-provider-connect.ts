@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { ClaudeOAuthFlow, RuntimeProvider } from "../../shared/models.ts";
 import { KEY_NAME_ERROR, providerSecretKey } from "../../shared/provider-credentials.ts";
+import { settleBySending } from "../hq-state/settle.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { oauthConfig } from "./provider-catalog.ts";
@@ -76,7 +77,9 @@ export function useProviderConnect(
     setBusy("key");
     setFailure(null);
     try {
-      await api().credentialsSet(providerSecretKey(provider.id, keyName), key);
+      await settleBySending(() =>
+        api().credentialsSet(providerSecretKey(provider.id, keyName), key),
+      );
       onConnected?.();
     } catch (thrown) {
       fail("key", plainError(thrown, "The key was not saved. Try again."));
