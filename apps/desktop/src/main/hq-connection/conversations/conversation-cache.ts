@@ -6,7 +6,8 @@ import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
 import { createTurns } from "../../lib/turns.ts";
-import type { ConversationListParams, ConversationPage } from "../management/management-client.ts";
+import type { ConversationPage } from "../management/answers/conversations.ts";
+import type { ConversationListParams } from "../management/management-client.ts";
 
 /**
  * What the application last read of one HQ's conversations, to show while the HQ is away. Writing

@@ -1,3 +1,5 @@
+import { parseJson } from "../../../shared/json.ts";
+import { type Reader, read } from "../../lib/reader.ts";
 import { HqUnreachableError } from "../../lib/transport-failure.ts";
 
 /**
@@ -7,12 +9,30 @@ import { HqUnreachableError } from "../../lib/transport-failure.ts";
 export const hqFetch = (address: string, init: RequestInit): Promise<Response> =>
   fetch(address, { ...init, redirect: "error" });
 
-/** An HQ answers in JSON. Anything else is the page of a relay or of a network's sign-in. */
-export async function hqJson<T = unknown>(answer: Response): Promise<T> {
-  const text = await answer.text();
-  try {
-    return JSON.parse(text);
-  } catch {
+/**
+ * What the HQ answered, once `reader` has checked it; `route` names the request in the log.
+ * An HQ answers in JSON. Anything else is the page of a relay or of a network's sign-in.
+ */
+export async function hqJson<T>(answer: Response, route: string, reader: Reader<T>): Promise<T> {
+  const value = parseJson(await answer.text());
+  if (value === undefined) {
     throw new HqUnreachableError("HQ is not reachable. Something else answered in its place.");
   }
+  return fromHq(value, route, reader);
+}
+
+/** Fails with a sentence for the page when the value as a whole is odd. */
+export function fromHq<T>(value: unknown, route: string, reader: Reader<T>): T {
+  const result = read(reader, value, route, logOnce);
+  if (!result) throw new Error("HQ sent an answer that this version of orvanta can't read.");
+  return result.value;
+}
+
+const logged = new Set<string>();
+
+/** Many answers are read every few seconds. */
+function logOnce(field: string): void {
+  if (logged.has(field)) return;
+  logged.add(field);
+  console.warn(`[hq] odd value in an answer of the HQ: ${field}`);
 }
