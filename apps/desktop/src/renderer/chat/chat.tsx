@@ -89,13 +89,11 @@ export function Chat() {
               {chat && <BrowserToggle chatKey={chat.key} panel={browserPanel} />}
             </ChatStrip>
             <Banners messageBox={messageBox} />
-            <PartBoundary shows={chat?.key}>
-              {chat ? (
-                <Transcript chat={chat} recovery={recovery.controls} />
-              ) : (
-                <EmptyChatState agents={agents} onStart={start} />
-              )}
-            </PartBoundary>
+            {chat ? (
+              <Transcript chat={chat} recovery={recovery.controls} />
+            ) : (
+              <EmptyChatState agents={agents} onStart={start} />
+            )}
             {/* The transcript has room for its scroll bar on both sides. */}
             <div className="relative flex min-h-0 flex-col px-[calc(1rem+var(--spacing-scrollbar))] pb-4 before:pointer-events-none before:absolute before:right-3 before:bottom-full before:left-0 before:h-6 before:bg-linear-to-t before:from-canvas">
               <div className={`${CHAT_COLUMN_CLASS} flex min-h-0 flex-col gap-2`}>

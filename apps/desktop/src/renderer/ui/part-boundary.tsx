@@ -29,7 +29,7 @@ const BrokenPart = ({ reset }: ErrorComponentProps) => (
     <div className="@max-[8rem]:hidden">
       <ReadFailure onRetry={reset}>This part stopped working.</ReadFailure>
     </div>
-    <div className="@max-[8rem]:block hidden">
+    <div className="@max-[8rem]:flex hidden justify-center">
       <IconButton label="This part stopped working. Try again" onClick={reset}>
         <RotateCw />
       </IconButton>
