@@ -10,18 +10,21 @@ const ODD = Symbol("odd");
 /** Answers the value as it is to be used: the very same object unless something in it was odd. */
 export type Reader<T> = (value: unknown, place: Place) => T | typeof ODD;
 
-/** Where a reader stands, so that what is odd can be named without what it holds. */
+/** Where a reader stands. */
 class Place {
   readonly #keys: string[];
-  readonly #onOdd: (place: string) => void;
 
-  constructor(name: string, onOdd: (place: string) => void) {
-    this.#keys = [name];
-    this.#onOdd = onOdd;
+  constructor(...keys: string[]) {
+    this.#keys = keys;
   }
 
+  /** The log names the place, never what it holds, and once: much is read every few seconds. */
   odd(): typeof ODD {
-    this.#onOdd(this.#keys.join("."));
+    const place = this.#keys.join(".");
+    if (this !== NOWHERE && !logged.has(place)) {
+      logged.add(place);
+      console.warn(`[read] unexpected value: ${place}`);
+    }
     return ODD;
   }
 
@@ -33,17 +36,13 @@ class Place {
   }
 }
 
-const NOWHERE = new Place("", () => {});
+const logged = new Set<string>();
+const NOWHERE = new Place();
 
-/** Undefined when nothing can be made of the value. Names each odd part, as in "listAgents.name". */
-export function read<T>(
-  reader: Reader<T>,
-  value: unknown,
-  name: string,
-  onOdd: (place: string) => void,
-): { readonly value: T } | undefined {
-  const result = reader(value, new Place(name, onOdd));
-  return result === ODD ? undefined : { value: result };
+/** Undefined when nothing can be made of the value, which goes by `name` in the log. */
+export function readAs<T>(name: string, value: unknown, reader: Reader<T>): T | undefined {
+  const result = reader(value, new Place(name));
+  return result === ODD ? undefined : result;
 }
 
 export const reads =

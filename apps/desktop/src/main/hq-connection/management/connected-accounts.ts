@@ -8,7 +8,6 @@ import type {
 import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { pathSegment } from "../../lib/path-segment.ts";
-import { orElse } from "../../lib/reader.ts";
 import {
   accountCommandResult,
   accountRefusal,
@@ -67,13 +66,13 @@ const requestInit = ({ managementToken, headers }: ManagementAccess): RequestIni
 });
 
 async function refusalOf(answer: Response): Promise<AccountRefusal> {
-  const body = parseJson(await answer.text());
-  const error = fromHq(body, "accountRefusal", orElse(accountRefusal, null));
-  const sentence = isRecord(body) && typeof body.error === "string" && body.error;
+  const parsed = parseJson(await answer.text());
+  const body = isRecord(parsed) ? parsed : {};
+  const hasReason = isRecord(body.details) && typeof body.details.reason === "string";
   return {
     ok: false,
     status: answer.status,
-    error,
-    message: sentence || `HQ answered ${answer.status}`,
+    error: hasReason ? fromHq(body, "accountRefusal", accountRefusal) : null,
+    message: (typeof body.error === "string" && body.error) || `HQ answered ${answer.status}`,
   };
 }

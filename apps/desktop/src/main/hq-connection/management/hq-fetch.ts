@@ -1,5 +1,5 @@
 import { parseJson } from "../../../shared/json.ts";
-import { type Reader, read } from "../../lib/reader.ts";
+import { type Reader, readAs } from "../../lib/reader.ts";
 import { HqUnreachableError } from "../../lib/transport-failure.ts";
 
 /**
@@ -23,16 +23,9 @@ export async function hqJson<T>(answer: Response, route: string, reader: Reader<
 
 /** Fails with a sentence for the page when the value as a whole is odd. */
 export function fromHq<T>(value: unknown, route: string, reader: Reader<T>): T {
-  const result = read(reader, value, route, logOnce);
-  if (!result) throw new Error("HQ sent an answer that this version of orvanta can't read.");
-  return result.value;
-}
-
-const logged = new Set<string>();
-
-/** Many answers are read every few seconds. */
-function logOnce(field: string): void {
-  if (logged.has(field)) return;
-  logged.add(field);
-  console.warn(`[hq] odd value in an answer of the HQ: ${field}`);
+  const result = readAs(`HQ ${route}`, value, reader);
+  if (result === undefined) {
+    throw new Error("HQ sent an answer that this version of orvanta can't read.");
+  }
+  return result;
 }

@@ -33,8 +33,8 @@ test("an odd item is left out of its list, and the log names only its place, onc
   }
   const lines = log.mock.calls.flat();
   expect(lines).toEqual([
-    expect.stringMatching(/: someAgents$/),
-    expect.stringMatching(/: someAgents\.name$/),
+    "[read] unexpected value: HQ someAgents",
+    "[read] unexpected value: HQ someAgents.name",
   ]);
 });
 
