@@ -8,6 +8,7 @@ import { api } from "../lib/bridge.ts";
 import { plainError } from "../lib/ipc-error.ts";
 import { reuseList } from "../lib/reuse.ts";
 import { track } from "../lib/usage.ts";
+import { forgetDrafts } from "./drafts.ts";
 import { createHqStore } from "./hq-store.ts";
 
 export interface AgentsStore {
@@ -82,6 +83,7 @@ export const createAgentsStore = () =>
           if (!listed || listed.some((agent) => agent.id === id)) throw failure;
         }
         track("agent_deleted");
+        forgetDrafts((owner) => owner === `agent:${id}`);
         await confirm(get().agents.filter((agent) => agent.id !== id));
       },
       async disableAgent(id) {

@@ -4,6 +4,7 @@ import type {
   ConversationRef,
   ConversationSummary,
 } from "../../../shared/conversations.ts";
+import { forgetDrafts } from "../../hq-state/drafts.ts";
 import { archiveRefusalSentence, STOP_THE_REPLY_FIRST } from "../archive.ts";
 import { chatFailureSentence } from "../chat-errors.ts";
 import { conversationKey, keyOrNull, refFor } from "../conversation-keys.ts";
@@ -135,6 +136,7 @@ export function commands({ chat, get, set, track, randomId, inner }: ChatContext
     async deleteConversation(ref) {
       const { revision } = assertDeletable(ref);
       await change(ref, () => chat.chatDeleteConversation(ref, revision));
+      forgetDrafts((owner) => owner === `conversation:${conversationKey(ref)}`);
       inner.purgeConversation(ref);
     },
 

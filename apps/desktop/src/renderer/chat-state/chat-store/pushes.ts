@@ -1,5 +1,6 @@
 import type { CommandIssue, ConversationRef } from "../../../shared/conversations.ts";
 import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
+import { forgetDrafts } from "../../hq-state/drafts.ts";
 import { withoutKey } from "../../lib/without.ts";
 import { conversationKey } from "../conversation-keys.ts";
 import type { ChatContext } from "./context.ts";
@@ -118,6 +119,7 @@ export function pushes({ chat, get, set, followers, inner }: ChatContext): Actio
         for (const follower of followers()) follower.refreshForConversation(ref.id);
       }
       if (type === "deleted") {
+        forgetDrafts((owner) => owner === `conversation:${conversationKey(ref)}`);
         inner.purgeConversation(ref);
         return;
       }
