@@ -2,11 +2,8 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { AgentRecord } from "../../shared/agents.ts";
 import type { BridgeApi } from "../../shared/bridge-api.ts";
-import {
-  resetCreationDraft,
-  updateCreationDraft,
-  useCreationDraft,
-} from "../agent-parts/creation/creation-draft.ts";
+import { updateCreationDraft, useCreationDraft } from "../agent-parts/creation/creation-draft.ts";
+import { resetHqStores } from "../hq-state/hq-store.ts";
 import { installFakeBridge } from "../testing/fake-bridge.ts";
 import { createAgentCreation } from "./agent-creation.ts";
 
@@ -53,7 +50,7 @@ async function showNamedDraft() {
 }
 
 beforeEach(() => {
-  resetCreationDraft();
+  resetHqStores();
   localStorage.clear();
 });
 

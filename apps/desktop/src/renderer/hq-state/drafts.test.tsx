@@ -80,10 +80,17 @@ test("a text goes with what it belongs to", async () => {
   expect([gone.result.current.value, kept.result.current.value]).toEqual(["", "typed"]);
 });
 
-test("what an older version kept in another shape is no draft", async () => {
-  await openHq("older");
-  const old = renderHook(() => useDraft<unknown>("hq", "routine", { title: "", days: [1] }));
-  act(() => old.result.current.write({ title: "Brief", days: "Monday" }));
-  const { result } = renderHook(() => useDraft("hq", "routine", { title: "", days: [1] }));
-  expect(result.current.value).toEqual({ title: "", days: [1] });
+test("of a form only what was changed is kept, and nothing in an older version's shape", async () => {
+  await openHq("form");
+  const routine = (saved: object) =>
+    renderHook(() => useDraft<object>("hq", "routine", saved)).result.current;
+  const saved = { title: "Brief", days: [1], at: "08:00" };
+  const { write } = routine(saved);
+  act(() => write({ ...saved, at: "09:00" }));
+  expect(routine({ ...saved, title: "News" }).value).toEqual({
+    title: "News",
+    days: [1],
+    at: "09:00",
+  });
+  expect(routine({ ...saved, at: 8 })).toMatchObject({ value: { at: 8 }, isEdited: false });
 });

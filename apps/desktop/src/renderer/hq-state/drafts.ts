@@ -38,17 +38,17 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 export function useDraft<Value>(owner: DraftOwner, field: string, saved: Value): Draft<Value> {
   const key = draftKey(owner, field);
   const stored = useDrafts((drafts) => drafts[key]);
-  const draft = isLike(saved, stored) ? stored : undefined;
-  const isEdited = draft !== undefined && reuse(saved, draft) !== saved;
+  const value = reuse(saved, withDraft(saved, stored));
+  const isEdited = value !== saved;
   useEffect(() => {
     if (stored !== undefined && !isEdited) keepDraft(key, undefined);
   }, [key, stored, isEdited]);
   return {
-    value: isEdited ? draft : saved,
+    value,
     isEdited,
-    write: (value) => keepDraft(key, value),
+    write: (value) => keepDraft(key, changesOf(saved, value)),
     letGo() {
-      const now = readDraft(key);
+      const now = useDrafts.getState()[key];
       if (now !== undefined && now !== stored) return false;
       keepDraft(key, undefined);
       return true;
@@ -60,7 +60,8 @@ export function useDraft<Value>(owner: DraftOwner, field: string, saved: Value):
 export const draftKey = (owner: DraftOwner, field: string): string =>
   JSON.stringify([hq, owner, field]);
 
-export const readDraft = (key: string): unknown => useDrafts.getState()[key];
+export const readDraft = <Value>(key: string, saved: Value): Value =>
+  withDraft(saved, useDrafts.getState()[key]);
 
 /** `undefined` lets it go. */
 export function keepDraft(key: string, draft: unknown): void {
@@ -115,6 +116,20 @@ function saveDrafts(): void {
 
 // A page that is being unloaded already sends nothing any more.
 globalThis.addEventListener?.("beforeunload", saveDrafts);
+
+/** Of a record only what the user has changed is kept; the rest follows what is saved. */
+function changesOf(saved: unknown, value: unknown): unknown {
+  if (!isRecord(saved) || !isRecord(value)) return value;
+  const isChanged = ([field, now]: [string, unknown]) => reuse(saved[field], now) !== saved[field];
+  return Object.fromEntries(Object.entries(value).filter(isChanged));
+}
+
+function withDraft<Value>(saved: Value, draft: unknown): Value {
+  if (!isRecord(saved)) return isLike(saved, draft) ? draft : saved;
+  const changes = isRecord(draft) ? Object.entries(draft) : [];
+  const known = changes.filter(([field, value]) => isLike(saved[field], value));
+  return { ...saved, ...Object.fromEntries(known) };
+}
 
 /** An older version may have kept something else under the same key. */
 function isLike<Value>(saved: Value, draft: unknown): draft is Value {

@@ -1,5 +1,6 @@
 import { type FormEvent, type ReactNode, useState } from "react";
 import type { RoutineRecord } from "../../../shared/work.ts";
+import { useDraft } from "../../hq-state/drafts.ts";
 import { useIsShown } from "../../lib/use-is-shown.ts";
 import { useRefusal } from "../../lib/use-refusal.ts";
 import { Button } from "../../ui/button.tsx";
@@ -28,6 +29,7 @@ const NOTIFICATIONS = [
 ] as const;
 
 interface RoutineFormProps {
+  agentId: string;
   /** Null for a new one. */
   routine: RoutineRecord | null;
   timeZone: string;
@@ -40,16 +42,17 @@ interface RoutineFormProps {
 }
 
 export function RoutineForm(props: RoutineFormProps) {
-  const { routine, timeZone, pending, onSubmit, onSaved, onCancel } = props;
+  const { agentId, routine, timeZone, pending, onSubmit, onSaved, onCancel } = props;
   // The tab reads its routines again and again; none of that reaches an open form.
   const [{ initial, schedule }] = useState(() => ({
     initial: initialState(routine),
     schedule: routine?.schedule,
   }));
-  const [state, setState] = useState(initial);
+  const draft = useDraft(`agent:${agentId}`, `routine ${routine?.id ?? "new"}`, initial);
+  const state = draft.value;
   const [error, setError] = useRefusal();
   const isShown = useIsShown();
-  const change = (fields: Partial<RoutineFormState>) => setState({ ...state, ...fields });
+  const change = (fields: Partial<RoutineFormState>) => draft.write({ ...state, ...fields });
   const zone = schedule && "timezone" in schedule ? schedule.timezone : timeZone;
 
   async function submit(event: FormEvent) {
@@ -59,9 +62,14 @@ export function RoutineForm(props: RoutineFormProps) {
     setError(null);
     const changes = changesOf(edit, initial);
     const refusal = Object.keys(changes).length > 0 ? await onSubmit(edit, changes) : null;
-    if (refusal !== null) setError(refusal);
-    else if (isShown()) onSaved();
+    if (refusal !== null) return setError(refusal);
+    draft.letGo();
+    if (isShown()) onSaved();
   }
+  const cancel = () => {
+    draft.letGo();
+    onCancel();
+  };
 
   return (
     <form
@@ -117,7 +125,7 @@ export function RoutineForm(props: RoutineFormProps) {
         <Button type="submit" look="primary" busy={pending}>
           {pending ? "Saving…" : routine ? "Save routine" : "Create routine"}
         </Button>
-        <Button look="quiet" onClick={onCancel}>
+        <Button look="quiet" onClick={cancel}>
           Cancel
         </Button>
       </div>

@@ -1,4 +1,4 @@
-import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
+import { type ConversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
 import { onRemoval } from "../on-removal.ts";
 import { createDraft, type DraftStore } from "./draft.ts";
@@ -14,14 +14,12 @@ export function draftFor(conversation: ConversationKey): DraftStore {
   const key = messageKey(conversation);
   const known = drafts.get(key);
   if (known) return known;
-  const text = readDraft(key);
-  const draft = createDraft(typeof text === "string" ? text : "");
+  const draft = createDraft(readDraft(key, ""));
   draft.subscribe(({ text }) => keepDraft(key, text || undefined));
   drafts.set(key, draft);
   return draft;
 }
 
-const messageKey = (conversation: ConversationKey) =>
-  draftKey(`conversation:${conversation}`, "message");
+const messageKey = (conversation: ConversationKey) => draftKey(draftOwner(conversation), "message");
 
 onRemoval((conversation) => drafts.delete(messageKey(conversation)));
