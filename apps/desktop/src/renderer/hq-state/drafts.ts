@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { create } from "zustand";
+import { parseJson } from "../../shared/json.ts";
 import { isRecord } from "../../shared/records.ts";
 import type { Drafts } from "../../shared/settings.ts";
 import { api } from "../lib/bridge.ts";
@@ -60,6 +61,8 @@ export function useDraft<Value>(owner: DraftOwner, field: string, saved: Value):
 export const draftKey = (owner: DraftOwner, field: string): string =>
   JSON.stringify([hq, owner, field]);
 
+const OF_NO_HQ = "[null,";
+
 export const readDraft = <Value>(key: string, saved: Value): Value =>
   withDraft(saved, useDrafts.getState()[key]);
 
@@ -69,7 +72,7 @@ export function keepDraft(key: string, draft: unknown): void {
   if (drafts[key] === draft) return;
   const isOver = draft === undefined;
   useDrafts.setState(isOver ? withoutKey(drafts, key) : { ...drafts, [key]: draft }, true);
-  if (hq === undefined) return;
+  if (key.startsWith(OF_NO_HQ)) return;
   unsaved = { ...unsaved, [key]: draft ?? null };
   // What was sent must not stand in its box again after a crash.
   if (isOver) saveDrafts();
@@ -79,8 +82,9 @@ export function keepDraft(key: string, draft: unknown): void {
 /** For owners that are gone for good. */
 export function forgetDrafts(isGone: (owner: string) => boolean): void {
   for (const key of Object.keys(useDrafts.getState())) {
-    const [ofHq, owner] = JSON.parse(key);
-    if (ofHq === (hq ?? null) && isGone(owner)) keepDraft(key, undefined);
+    const [ofHq, owner] = [parseJson(key)].flat();
+    const isOurs = ofHq === (hq ?? null) && typeof owner === "string";
+    if (isOurs && isGone(owner)) keepDraft(key, undefined);
   }
 }
 
@@ -125,6 +129,7 @@ function changesOf(saved: unknown, value: unknown): unknown {
 }
 
 function withDraft<Value>(saved: Value, draft: unknown): Value {
+  if (draft === undefined) return saved;
   if (!isRecord(saved)) return isLike(saved, draft) ? draft : saved;
   const changes = isRecord(draft) ? Object.entries(draft) : [];
   const known = changes.filter(([field, value]) => isLike(saved[field], value));
