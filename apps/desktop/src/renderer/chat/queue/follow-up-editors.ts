@@ -1,10 +1,10 @@
 import { create } from "zustand";
 import type { PendingInput } from "../../../shared/chat-frames.ts";
 import { type ConversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
-import { draftKey } from "../../hq-state/drafts.ts";
+import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
 import { withoutKey } from "../../lib/without.ts";
 import { draftFor } from "../composer/conversation-drafts.ts";
-import { addDraft, createDraft, type DraftStore } from "../composer/draft.ts";
+import { addDraft, createDraft, type DraftStore, writeText } from "../composer/draft.ts";
 import { attachmentFromMobileImage } from "../composer/images.ts";
 import { onRemoval } from "../on-removal.ts";
 
@@ -21,12 +21,18 @@ export const editorKey = (conversation: ConversationKey, inputId: string): strin
 
 export function openEditor(conversation: ConversationKey, item: PendingInput): void {
   const { inputId, text, images } = item;
+  const key = editorKey(conversation, inputId);
   const draft = createDraft(text, images?.map(attachmentFromMobileImage));
-  useFollowUpEditors.setState({ [editorKey(conversation, inputId)]: { inputId, draft } });
+  const kept = readDraft(key, text);
+  if (kept !== text) writeText(draft, kept);
+  draft.subscribe((state) => keepDraft(key, state.text));
+  useFollowUpEditors.setState({ [key]: { inputId, draft } });
 }
 
-export const closeEditor = (key: string): void =>
+export function closeEditor(key: string): void {
+  keepDraft(key, undefined);
   useFollowUpEditors.setState((editors) => withoutKey(editors, key), true);
+}
 
 /**
  * Where a follow-up has gone out or away, what was changed in it moves to the message box. Answers
