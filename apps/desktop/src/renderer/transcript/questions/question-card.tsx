@@ -8,6 +8,7 @@ import {
   type QuestionCardQuestion,
   type QuestionCardState,
 } from "../../chat-state/question-card.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
 import { Button } from "../../ui/button.tsx";
 import { inputClass } from "../../ui/field.tsx";
@@ -53,8 +54,10 @@ export function QuestionCard({
     `questions ${toolCallId}`,
     questions.map(() => EMPTY_DRAFT),
   );
+  // Until the HQ has taken the answers they only look as if they were sent.
+  const isSending = useChatStore(({ sending }) => sending[conversation] ?? false);
   useEffect(() => {
-    if (state.kind !== "pending") letGo();
+    if (state.kind !== "pending" && !isSending) letGo();
   });
   const [current, setCurrent] = useState(0);
   const questionId = useId();
