@@ -68,7 +68,10 @@ export function SkillCard({ agentId, skill }: { agentId: string; skill: SkillRec
           label={`Instructions of ${name}`}
           rows={10}
           value={text}
-          onChange={(event) => draft.write(event.target.value)}
+          onChange={(event) => {
+            setEditing({});
+            draft.write(event.target.value);
+          }}
         />
       </SkillForm>
     );

@@ -66,7 +66,10 @@ export function GoalControls({
           className="w-full"
           value={draft.value}
           readOnly={isBusy}
-          onChange={({ target }) => draft.write(target.value)}
+          onChange={({ target }) => {
+            setMode({ kind: "editing" });
+            draft.write(target.value);
+          }}
         />
         <p className="flex-1 text-ink-faint text-small">
           Saving pauses the goal so you can resume it.
