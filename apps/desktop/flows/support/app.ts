@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { mkdir, mkdtemp, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { delimiter, dirname, join } from "node:path";
+import { delimiter, dirname, join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { type Control, connectControl } from "@orvanta/chromium-shell/client";
 import { chromium, type Page } from "playwright-core";
@@ -135,7 +135,7 @@ export async function startAppProcess(options: AppOptions = {}): Promise<AppProc
     env: {
       ...process.env,
       // The HQ runs on the "node" that it finds there.
-      PATH: `${join(repository, "node_modules/.bin")}${delimiter}${process.env.PATH}`,
+      PATH: `${dirname(process.execPath)}${delimiter}${process.env.PATH}`,
       HOME: home.folder,
       KM_DATA_DIR: home.data,
       KM_KEYCHAIN_SERVICE: home.keychainService,
@@ -184,13 +184,13 @@ async function packagedResources({ folder }: AppHome, { updateFeed }: AppOptions
   const resources = await mkdtemp(join(folder, "resources-"));
   const shipped = {
     "apps/hq": "apps/hq",
-    "runtime/bin/node": "node_modules/.bin/node",
+    "runtime/bin/node": process.execPath,
     tray: "apps/desktop/build/tray",
   };
   for (const [name, source] of Object.entries(shipped)) {
     const path = join(resources, name);
     await mkdir(dirname(path), { recursive: true });
-    await symlink(join(repository, source), path);
+    await symlink(resolve(repository, source), path);
   }
   if (updateFeed) {
     const feed = { provider: "generic", url: updateFeed, updaterCacheDirName: "orvanta-updater" };
