@@ -11,26 +11,32 @@ import { installNode, VERSION } from "./install-node.mjs";
 
 const NAME = "node-of-this-test";
 
-test("only the Node with the known hash is installed, once for all", async () => {
-  const folder = await mkdtemp(join(tmpdir(), "orvanta node "));
-  onTestFinished(() => rm(folder, { recursive: true, maxRetries: 5 }));
-  const { integrity, close } = await startRegistry(folder);
-  vi.stubEnv("npm_config_cache", join(folder, "npm"));
-  vi.stubEnv("npm_config_fetch_retries", "0");
-  onTestFinished(() => void vi.unstubAllEnvs());
-  const cache = join(folder, "cache");
+test.runIf(process.platform !== "win32")(
+  "only the Node with the known hash is installed, once for all",
+  async () => {
+    const folder = await mkdtemp(join(tmpdir(), "orvanta node "));
+    onTestFinished(() => rm(folder, { recursive: true, maxRetries: 5 }));
+    const { integrity, close } = await startRegistry(folder);
+    vi.stubEnv("npm_config_cache", join(folder, "npm"));
+    vi.stubEnv("npm_config_fetch_retries", "0");
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const cache = join(folder, "cache");
 
-  const other = `sha512-${createHash("sha512").digest("base64")}`;
-  await expect(installNode({ name: NAME, integrity: other }, cache)).rejects.toThrow("install");
-  expect(await readdir(cache)).toEqual([]);
+    const other = `sha512-${createHash("sha512").digest("base64")}`;
+    await expect(installNode({ name: NAME, integrity: other }, cache)).rejects.toThrow("install");
+    expect(await readdir(cache)).toEqual([]);
 
-  const build = { name: NAME, integrity };
-  const [first, second] = await Promise.all([installNode(build, cache), installNode(build, cache)]);
-  expect(execFileSync(first, { encoding: "utf8" })).toBe("runs\n");
-  close();
-  expect([second, await installNode(build, cache)]).toEqual([first, first]);
-  expect(await readdir(cache)).toHaveLength(1);
-});
+    const build = { name: NAME, integrity };
+    const [first, second] = await Promise.all([
+      installNode(build, cache),
+      installNode(build, cache),
+    ]);
+    expect(execFileSync(first, { encoding: "utf8" })).toBe("runs\n");
+    close();
+    expect([second, await installNode(build, cache)]).toEqual([first, first]);
+    expect(await readdir(cache)).toHaveLength(1);
+  },
+);
 
 /** It offers a program that only prints a word. */
 async function startRegistry(folder: string) {

@@ -53,14 +53,18 @@ export function openApplication(launch: Launch): Application {
 }
 
 /** While the application runs, another start only brings its window to the front, and ends. */
-export const startApplication = ({ args, env }: Launch) =>
+export function startApplication({ args, env }: Launch) {
   // In a session of its own: by that one knows what belongs to it, also after it started anew.
-  spawn(process.execPath, [packageScript("electron"), ...args], {
+  const application = spawn(process.execPath, [packageScript("electron"), ...args], {
     cwd: root,
     env,
     detached: process.platform !== "win32",
     stdio: ["ignore", "pipe", "pipe"],
   });
+  // It would stand still once nobody takes what it prints.
+  for (const stream of [application.stdout, application.stderr]) stream.resume();
+  return application;
+}
 
 /** Only Linux tells which processes belong together. */
 function endOfEverything(): Promise<never> {

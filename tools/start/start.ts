@@ -38,17 +38,16 @@ async function start(atEnd: AsyncDisposableStack): Promise<number> {
   let answerLater = () => STARTING;
   atEnd.defer(answerLaterStarts(() => answerLater()));
 
-  const hasScreen = process.platform !== "linux" || Boolean(process.env.DISPLAY);
-  const shell = await chooseShell(hasScreen);
-  console.log(`orvanta opens in ${shell.name}.`);
+  const shell = await chooseShell();
+  console.log(shell.notice);
   await ensureSystemPrograms([
     ...(shell.onChromium ? [chromium] : []),
-    ...(hasScreen ? [] : [virtualDisplay, sessionBus, keyring]),
+    ...(shell.onVirtualScreen ? [virtualDisplay, sessionBus, keyring] : []),
   ]);
   const services = await hostedServices(atEnd);
   await build(services.env);
   const pages = isDev ? await servePages(atEnd) : {};
-  if (!hasScreen) await replaceDesktop(atEnd);
+  if (shell.onVirtualScreen) await replaceDesktop(atEnd);
 
   const launch: Launch = {
     args: [...shell.args, "."],
@@ -66,15 +65,23 @@ async function start(atEnd: AsyncDisposableStack): Promise<number> {
     startApplication(launch);
     return RUNNING;
   };
-  console.log(`\n${directions({ hasScreen, mail: services.mail }).join("\n")}`);
+  console.log(`\n${directions({ ...shell, mail: services.mail }).join("\n")}`);
 
   const code = await application.ended;
   if (code !== 0) throw new Error(`orvanta ended with code ${code}.\n${application.output()}`);
   return code;
 }
 
-const directions = ({ hasScreen, mail }: { hasScreen: boolean; mail: string | undefined }) => [
-  ...(hasScreen ? [] : ["Look at it    npm run picture, which saves the window as orvanta.png"]),
+const directions = ({
+  onVirtualScreen,
+  mail,
+}: {
+  onVirtualScreen: boolean;
+  mail: string | undefined;
+}) => [
+  ...(onVirtualScreen
+    ? ["Look at it    npm run picture, which saves the window as orvanta.png"]
+    : []),
   ...(mail ? [`Mailed codes  ${mail}, where one also approves a new HQ`] : []),
   ...(isDev
     ? ["Change it     The page follows as you type. The main process needs a new start."]
