@@ -6,6 +6,7 @@ import { openControl } from "./control/server.ts";
 import { findDesktop } from "./desktop.ts";
 import { dialog } from "./dialog.ts";
 import { waitForPredecessor } from "./relaunch.ts";
+import { session } from "./session.ts";
 import { settings } from "./settings.ts";
 
 const electronUrl = new URL("./electron.ts", import.meta.url).href;
@@ -42,4 +43,5 @@ await findDesktop().catch((error: Error) => {
 });
 const { control } = settings;
 if (control) app.once("ready", () => openControl(control));
+app.emit("session-created", session.defaultSession);
 announceReady();

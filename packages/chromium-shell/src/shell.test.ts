@@ -371,10 +371,13 @@ describe("leaving the page", () => {
         new KeyboardEvent("keydown", { ...options, key: "p", ctrlKey: true }),
         new KeyboardEvent("keydown", { ...options, key: "c", ctrlKey: true }),
         new KeyboardEvent("keydown", { ...options, key: "p" }),
+        // Without an item of the menu that has the role.
+        new KeyboardEvent("keydown", { ...options, key: "R", ctrlKey: true, shiftKey: true }),
+        new KeyboardEvent("keydown", { ...options, key: "F11" }),
       ];
       return events.map((event) => !document.body.dispatchEvent(event));
     });
-    expect(prevented).toEqual([true, true, false, false]);
+    expect(prevented).toEqual([true, true, false, false, true, true]);
   });
 
   it("recovers from a lost page process and from one that hangs", async () => {
