@@ -18,6 +18,7 @@ import {
   virtualDisplay,
 } from "../system/packages.ts";
 import { type Launch, openApplication, startApplication } from "./application.ts";
+import { writeDesktopEntry } from "./desktop-entry.ts";
 import { answerLaterStarts, askEarlierStart } from "./one-start.ts";
 import { chooseShell } from "./shell.ts";
 import { controlSocket } from "./sockets.ts";
@@ -59,6 +60,7 @@ async function start(atEnd: AsyncDisposableStack): Promise<number> {
       CHROMIUM_SHELL_CONTROL: controlSocket,
     },
   };
+  if (process.platform === "linux" && !shell.onVirtualScreen) await writeDesktopEntry(launch);
   const application = openApplication(launch);
   atEnd.defer(application.end);
   answerLater = () => {

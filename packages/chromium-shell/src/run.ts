@@ -26,7 +26,12 @@ Object.defineProperties(process, {
   defaultApp: { value: application.isPackaged ? undefined : true },
 });
 
-for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => app.quit());
+for (const signal of ["SIGINT", "SIGTERM"] as const) {
+  process.on(signal, () => {
+    // An application that listens itself decides.
+    if (process.listenerCount(signal) === 1) app.quit();
+  });
+}
 
 await import(pathToFileURL(application.main).href);
 

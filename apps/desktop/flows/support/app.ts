@@ -8,6 +8,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { type Control, connectControl } from "@orvanta/chromium-shell/client";
 import { chromium, type Page } from "playwright-core";
 import { onTestFinished } from "vitest";
+import { ownBusName } from "../../../../tools/system/bus-name.ts";
 import { startKeyring } from "../../../../tools/system/keyring-session.ts";
 import { hasInEnvironment, runningProcesses } from "../../../../tools/system/processes.ts";
 import type { DesktopSettings } from "../../src/shared/settings.ts";
@@ -43,6 +44,8 @@ export interface AppHome {
   readonly keychainService: string;
   /** Its session bus, with a keychain that no other test can bring down. */
   readonly sessionBus: string;
+  /** As on a desktop that shows no tray icons. */
+  removeStatusArea(): void;
 }
 
 export interface RunningApp {
@@ -176,7 +179,9 @@ export async function newHome(): Promise<AppHome> {
   const keyring = await startKeyring();
   onTestFinished(keyring.stop);
   const keychainService = `orvanta-flow-${randomUUID()}`;
-  return { folder, data, keychainService, sessionBus: keyring.address };
+  const removeStatusArea = await ownBusName(keyring.address, "org.kde.StatusNotifierWatcher");
+  onTestFinished(removeStatusArea);
+  return { folder, data, keychainService, sessionBus: keyring.address, removeStatusArea };
 }
 
 /** What a package ships beside the application: the HQ, its runtime and the tray's icons. */

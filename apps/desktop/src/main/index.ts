@@ -74,6 +74,11 @@ app.on("will-quit", () => {
     console.error("[km] Clerk bridge cleanup failed:", error);
   }
 });
+// A mere quit would leave the application in the tray.
+process.on("SIGINT", () => {
+  services.allowSystemEnd();
+  app.quit();
+});
 // The application lives on in the tray.
 app.on("window-all-closed", () => undefined);
 
