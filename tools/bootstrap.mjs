@@ -7,6 +7,7 @@ import { fileURLToPath } from "node:url";
 import { installNode } from "./lib/install-node.mjs";
 import { installPackages, run } from "./lib/run.mjs";
 
+const onWindows = process.platform === "win32";
 const root = join(dirname(fileURLToPath(import.meta.url)), "..");
 const isNewEnough = Number.parseInt(process.versions.node, 10) >= 24;
 const node = isNewEnough ? process.execPath : await installNode().catch(giveUp);
@@ -20,9 +21,12 @@ const wanted = createHash("sha256")
 if (!existsSync(stamp) || readFileSync(stamp, "utf8") !== wanted) {
   console.log("Installing the packages (a minute or two)…");
   const code = await installPackages(root);
-  if (code !== 0) process.exit(code);
+  if (code !== 0) {
+    if (onWindows) console.error("If orvanta is running, quit it first: Windows holds its files.");
+    process.exit(code);
+  }
   // For commands typed by hand: npm and npx look for programs there first.
-  if (process.platform !== "win32") symlinkSync(node, join(root, "node_modules", ".bin", "node"));
+  if (!onWindows) symlinkSync(node, join(root, "node_modules", ".bin", "node"));
   writeFileSync(stamp, wanted);
 }
 

@@ -54,7 +54,7 @@ test("where Electron can't be had or started, its own words say why", async () =
     undefined,
     'console.error("Error: 407 Proxy Authentication Required\\n    at place"); process.exit(1)',
   );
-  const unavailable = "Electron can't be downloaded:\n\n  Error: 407 Proxy Authentication Required";
+  const unavailable = "it needs HTTPS_PROXY.\n\n  Error: 407 Proxy Authentication Required";
 
   vi.spyOn(process, "getuid").mockReturnValue(1000);
   vi.stubEnv("PATH", refused);
@@ -64,7 +64,9 @@ test("where Electron can't be had or started, its own words say why", async () =
     notice: expect.stringMatching(COMMANDS),
     onChromium: true,
   });
-  expect((await chooseShell(offline)).notice).toBe(`${unavailable}\n\norvanta opens in Chromium.`);
+  expect((await chooseShell(offline)).notice).toContain(
+    `${unavailable}\n\norvanta opens in Chromium.`,
+  );
   playPlatform("darwin");
   await expect(chooseShell(offline)).rejects.toThrow(unavailable);
 });

@@ -59,7 +59,9 @@ export async function chooseShell(
 async function electronObstacle(folder: string, args: readonly string[]) {
   if (!electronProgram(folder)) {
     const { output } = await downloadElectron(folder);
-    if (!electronProgram(folder)) return `Electron can't be downloaded:\n\n${lastLines(output)}`;
+    if (!electronProgram(folder)) {
+      return `Electron can't be downloaded. Behind a proxy it needs HTTPS_PROXY.\n\n${lastLines(output)}`;
+    }
   }
   const program = electronProgram(folder) ?? "";
   const { code, output } = await capture(program, [...args, "--version"], {

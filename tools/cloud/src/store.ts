@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { replaceFile } from "../../../apps/hq/src/store/replace-file.ts";
 import type { Usage } from "./usage-data.ts";
 
 export interface User {
@@ -135,8 +136,7 @@ export function openStore(folder: string): Store {
     save: () => {
       const text = JSON.stringify(state, null, 2);
       if (text === written) return;
-      writeFileSync(`${file}.new`, text, { mode: 0o600 });
-      renameSync(`${file}.new`, file);
+      replaceFile(file, text, 0o600);
       written = text;
     },
   };
