@@ -9,8 +9,10 @@ import { installPackages, run } from "./lib/run.mjs";
 
 const onWindows = process.platform === "win32";
 const root = join(dirname(fileURLToPath(import.meta.url)), "..");
+// One among the packages came with an older checkout, and is about to be replaced with them.
+const isLasting = !process.execPath.startsWith(join(root, "node_modules"));
 const isNewEnough = Number.parseInt(process.versions.node, 10) >= 24;
-const node = isNewEnough ? process.execPath : await installNode().catch(giveUp);
+const node = isNewEnough && isLasting ? process.execPath : await installNode().catch(giveUp);
 // What the tools start, they start with the same Node.
 process.env.PATH = [dirname(node), process.env.PATH].join(delimiter);
 

@@ -52,7 +52,7 @@ export async function installNode(
   const program = join(home, process.platform === "win32" ? "node.exe" : "node");
   if (existsSync(program)) return program;
 
-  console.log(`Installing Node ${VERSION}, since ${process.version} is too old…`);
+  console.log(`Installing Node ${VERSION}…`);
   mkdirSync(folder, { recursive: true });
   const download = mkdtempSync(join(folder, "download-"));
   try {
