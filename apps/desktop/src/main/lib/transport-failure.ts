@@ -1,6 +1,10 @@
 /** Nothing reached an HQ, so nothing can have changed there. */
 export class HqUnreachableError extends Error {
   override readonly name = "HqUnreachableError";
+
+  constructor(message = "The HQ isn't running.") {
+    super(message);
+  }
 }
 
 /** An HQ may have heard the request, and done what it asks. */

@@ -57,6 +57,7 @@ describe("the local HQ", () => {
       chatToken: "chat",
       headers: { "X-Orvanta-Capabilities": "chat-archive-v1,images-10-v1" },
       capabilities: ["chat-archive-v1", "images-10-v1"],
+      assertHqThere: expect.any(Function),
     });
     await (await hq.client()).listAgents();
     await (await hq.directClient("Skills API")).skills("ada");

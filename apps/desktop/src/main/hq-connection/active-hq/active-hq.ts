@@ -1,6 +1,7 @@
 import type { GatewayConnectionProfile, GatewayConnectionStatus } from "../../../shared/hq.ts";
 import type { DesktopSettings, SettingsPatch } from "../../../shared/settings.ts";
 import { createChangeGuard } from "../../lib/change-guard.ts";
+import { HqUnreachableError } from "../../lib/transport-failure.ts";
 import { ManagementClient } from "../management/direct-client.ts";
 import type { ManagementAccess } from "../management/hq-headers.ts";
 import { GatewayManagementClient } from "../management/management-client.ts";
@@ -20,7 +21,7 @@ import {
 
 /** The HQ of this computer, as its supervisor offers it. */
 export interface LocalHq {
-  /** Where it last listened; none before its first start. */
+  /** Where it listens; none unless its own process is there. */
   ports(): Promise<LocalHqPorts | null>;
   managementToken(): Promise<string | undefined>;
   chatToken(): Promise<string | undefined>;
@@ -122,7 +123,13 @@ export function createActiveHq(deps: {
       const management = await local.managementToken();
       const chat = await local.chatToken();
       if (!management || !chat) return null;
-      return localEndpointFromState(ports, { management, chat }, (await profile()).capabilities);
+      const { capabilities } = await profile();
+      return localEndpointFromState(ports, { management, chat }, capabilities, async () => {
+        const now = await local.ports();
+        if (now?.port !== ports.port || now.channelPort !== ports.channelPort) {
+          throw new HqUnreachableError();
+        }
+      });
     },
 
     async client() {
@@ -163,6 +170,7 @@ export const clientFor = (endpoint: GatewayEndpoint): GatewayManagementClient =>
     endpoint.managementBaseUrl,
     endpoint.managementToken,
     endpoint.headers,
+    endpoint.assertHqThere,
   );
 
 /** Tries a remote HQ that isn't the active one yet. */

@@ -128,6 +128,31 @@ test("a stranger on the recorded port is never signalled", async ({ install }) =
   stranger.close();
 });
 
+test("whoever takes the ports of an ended HQ gets no key and names no process to end", async ({
+  install,
+}) => {
+  const app = install();
+  const supervisor = app.launch();
+  const client = await supervisor.ensureRunning();
+  const { pid, startedAt, managementPort } = await app.running();
+  process.kill(pid, "SIGKILL");
+  await vi.waitUntil(() => !defaultProcessKiller.isAlive(pid));
+
+  const keys: string[] = [];
+  const stranger = createServer(({ headers }, response) => {
+    if (headers.authorization) keys.push(headers.authorization);
+    response.end(JSON.stringify({ startedAt, pid: process.pid }));
+  });
+  // The port may be free a little later than the process id.
+  await vi.waitFor(() => once(stranger.listen(managementPort, "127.0.0.1"), "listening"), 10_000);
+  await expect(client.listAgents()).rejects.toThrow("The HQ isn't running.");
+  expect(await supervisor.getClient()).toBeNull();
+  await supervisor.restart();
+  expect((await app.running()).managementPort).not.toBe(managementPort);
+  expect([keys, app.signals]).toEqual([[], []]);
+  stranger.close();
+});
+
 test("an HQ older than the shipped one is replaced and keeps its bearers", async ({ install }) => {
   const app = install();
   app.play({ http: [{ route: "GET /health", change: { version: "0.0.9" } }] });
