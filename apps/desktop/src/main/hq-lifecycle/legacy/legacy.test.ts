@@ -153,6 +153,7 @@ test.each([
   { from: "the oldest layout", files: OLDEST },
   { from: "the oldest layout on another disk", files: OLDEST, otherDisk: /\/old\// },
   { from: "the legacy home", files: LEGACY },
+  { from: "the legacy home on another disk", files: LEGACY, otherDisk: /\.zelk/ },
   {
     from: "the legacy home, into folders that are there",
     files: {
@@ -222,13 +223,31 @@ test("an old folder that can't move stays in use, and holds up nothing else", as
   expect(await home.settings.get()).toMatchObject({ accountEmail: "old@example.test" });
 });
 
-test("a legacy home on another disk stays whole, and the sentence says why", async () => {
+test.each(["old/hq", "old/app/settings.json"])(
+  "the oldest layout holds up the start while %s can't move, and a later try takes all",
+  async (stuck) => {
+    const home = homeWith(OLDEST);
+    disk.stuck = home.at(stuck);
+    expect(await home.start()).toBe(
+      `orvanta could not move your data from ${home.at("old/hq")} to ~/.zelk: mount point. Fix the folder, then click Try again.`,
+    );
+    expect(await home.settings.get()).toEqual({});
+    disk.stuck = "";
+    expect(await home.start()).toBeNull();
+    expect(home.files()).toEqual({ ...MOVED, [SETTINGS]: expect.any(String) });
+  },
+);
+
+test("once an HQ is chosen, nothing that an older version writes takes its place", async () => {
   const home = homeWith(LEGACY);
-  disk.otherDisk = /\.zelk/;
-  expect(await home.start()).toBe(
-    "orvanta could not move your data from ~/.zelk to ~/.orvanta: ~/.zelk and ~/.orvanta are on different disks. Fix the folder, then click Try again.",
-  );
-  expect(home.files()).toMatchObject(LEGACY);
+  await home.start();
+  await home.settings.set({ activeHqId: OTHER_ID });
+  const later = home.at(".zelk/gateway/new.json");
+  fs.mkdirSync(dirname(later));
+  fs.writeFileSync(later, "new");
+  expect(await home.start({ isRunning: true })).toBeNull();
+  expect(home.files()).toMatchObject({ ...MOVED, ".zelk/gateway/new.json": "new" });
+  expect(await home.settings.get()).toMatchObject({ activeHqId: OTHER_ID });
 });
 
 test("a later start leaves the user's choice of HQ alone, and asks the keychain until it answers", async () => {
