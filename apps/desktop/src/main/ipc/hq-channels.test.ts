@@ -30,7 +30,7 @@ beforeEach(async () => {
       ports: async () => null,
       managementToken: async () => "bearer",
       chatToken: async () => "chat",
-      start: client,
+      client,
       running: client,
     },
     settings: {

@@ -25,8 +25,11 @@ export interface LocalHq {
   ports(): Promise<LocalHqPorts | null>;
   managementToken(): Promise<string | undefined>;
   chatToken(): Promise<string | undefined>;
-  /** Starts or adopts it; fails with the reason when it may not start, none before set-up. */
-  start(): Promise<GatewayManagementClient | null>;
+  /**
+   * Starts or adopts it, unless a start has just failed; fails with the reason when it may not
+   * start, none before set-up.
+   */
+  client(): Promise<GatewayManagementClient | null>;
   /** Starts nothing. */
   running(): Promise<GatewayManagementClient | null>;
 }
@@ -87,7 +90,7 @@ export function createActiveHq(deps: {
     });
 
   async function startLocal(): Promise<GatewayManagementClient> {
-    const client = await local.start();
+    const client = await local.client();
     if (!client) throw new Error("HQ not running");
     return client;
   }

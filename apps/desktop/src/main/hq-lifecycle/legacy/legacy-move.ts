@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { errorMessage } from "../../lib/error-message.ts";
 import { errorCode } from "../../lib/file-errors.ts";
 import { readHqMeta, writeHqMeta } from "../data-home/hq-meta.ts";
+import { isKeychainTimeout } from "../keychain/keychain-timeout.ts";
 import { type HomeMigrationDeps, migrateToOrvantaHome } from "./home-migration.ts";
 import { writeMarker } from "./move-marker.ts";
 
@@ -18,8 +19,6 @@ export type LegacyMoveOutcome =
 
 export interface LegacyMoveDeps extends HomeMigrationDeps {
   readonly hqLabel: () => Promise<string>;
-  /** Hands the older version's relay identity to this HQ; true when there was one. */
-  readonly migrateKeychain: (hqId: string) => Promise<boolean>;
 }
 
 /** Makes the HQ of the legacy home the active HQ of the data home. Never fails. */
@@ -36,7 +35,6 @@ export async function runLegacyMove(deps: LegacyMoveDeps): Promise<LegacyMoveOut
     const { hqId, moved } = migration;
     const dir = join(deps.home, hqId);
     await finishHqFolder(deps, dir, hqId);
-    await moveRelayIdentity(deps, hqId);
     return { kind: moved ? "moved" : "already-moved", hqId };
   } catch (error) {
     console.error(`[migrate] could not move ~/.zelk: ${errorMessage(error)}`);
@@ -55,17 +53,26 @@ async function finishHqFolder(deps: LegacyMoveDeps, dir: string, hqId: string): 
   console.info(`[migrate] moved ~/.zelk to ${dir}`);
 }
 
-/** Once for each HQ that moved. It works without, and the next start tries again. */
-export async function moveRelayIdentity(deps: LegacyMoveDeps, hqId: string): Promise<void> {
-  const dir = join(deps.home, hqId);
+/**
+ * Hands the older version's relay identity to the HQ that moved, once. It waits for the keychain, so
+ * it is asked for when somebody needs the identity. The HQ works without it, and the next one to ask
+ * tries again.
+ */
+export async function moveRelayIdentity(
+  dir: string,
+  /** True when there was one. */
+  migrateKeychain: (hqId: string) => Promise<boolean>,
+): Promise<void> {
   const meta = await readHqMeta(dir);
   if (!meta || meta.legacyIssuedChecked) return;
+  const { hqId } = meta;
   try {
-    if (await deps.migrateKeychain(hqId)) {
+    if (await migrateKeychain(hqId)) {
       console.info(`[migrate] moved the relay identity to HQ ${hqId}`);
     }
     await writeHqMeta(dir, { ...meta, legacyIssuedChecked: true });
   } catch (error) {
+    if (isKeychainTimeout(error)) throw error;
     console.warn(`[migrate] could not move the relay identity: ${errorMessage(error)}`);
   }
 }

@@ -3,7 +3,6 @@ import {
   LEGACY_HQ_RUNNING_TEXT,
   type LegacyMoveDeps,
   legacyMoveErrorText,
-  moveRelayIdentity,
   runLegacyMove,
 } from "./legacy-move.ts";
 import type { OldestLayout } from "./legacy-paths.ts";
@@ -21,13 +20,10 @@ export async function carryOlderDataForward(
   env: NodeJS.ProcessEnv,
 ): Promise<string | null> {
   if (env.KM_DATA_DIR || env.ZELK_HOME) return null;
-  const movedHqId = await readMoveMarkerHqId(deps.legacyHome);
-  if (await hasChosenHq(deps)) {
-    if (movedHqId && !env.ORVANTA_HOME) await moveRelayIdentity(deps, movedHqId);
-    return null;
-  }
+  if (await hasChosenHq(deps)) return null;
   // Once the legacy home has moved on, what still lies in the oldest folders is out of date.
-  const obstacle = movedHqId ? null : await gatherOldestLayout(deps);
+  const hasMovedOn = (await readMoveMarkerHqId(deps.legacyHome)) !== null;
+  const obstacle = hasMovedOn ? null : await gatherOldestLayout(deps);
   if (env.ORVANTA_HOME) return null;
   if (obstacle) return obstacle;
   const outcome = await runLegacyMove(deps);

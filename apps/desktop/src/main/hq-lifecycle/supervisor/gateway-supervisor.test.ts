@@ -10,11 +10,14 @@ import type { KeychainStore } from "../keychain/keychain-store.ts";
 import { KeychainTimeoutError } from "../keychain/keychain-timeout.ts";
 import { defaultProcessKiller } from "../process/signals.ts";
 import { defaultProcessSpawner, type Spawner } from "../process/spawner.ts";
+import { createSecretStoreLock } from "../secrets/secret-store-lock.ts";
+import { createStartGate } from "../start-gate.ts";
 import {
   createTestInstallation,
   HQ_VERSION,
   type TestInstallation,
 } from "../testing/test-installation.ts";
+import { createLocalHq } from "./local-hq.ts";
 import { HqOperationStoppedError } from "./operation.ts";
 import { describeHqStartError } from "./start-error.ts";
 
@@ -343,6 +346,25 @@ describe("a start that can't succeed says why", () => {
       );
     }
   });
+});
+
+test("a broken HQ is started again for who asks for that, not for every read", async ({
+  install,
+}) => {
+  const app = install();
+  app.play({ process: { exitCode: 7 } });
+  const lock = createSecretStoreLock();
+  const hq = createLocalHq(app.launch(), createStartGate(lock));
+  const starts = () => app.read("logs/hq.log").match(/--- HQ starting/g)?.length;
+  for (let reads = 0; reads < 3; reads += 1) {
+    await expect(hq.client()).rejects.toThrow("HQ process exited with code 7");
+  }
+  expect(starts()).toBe(1);
+  await expect(hq.start()).rejects.toThrow("HQ process exited with code 7");
+  expect(starts()).toBe(2);
+  app.play({});
+  await hq.start();
+  await (await hq.client())?.listAgents();
 });
 
 test("a keychain that doesn't answer holds the start and is reported", async ({ install }) => {
