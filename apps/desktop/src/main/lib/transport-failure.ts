@@ -2,8 +2,11 @@
 export class HqUnreachableError extends Error {
   override readonly name = "HqUnreachableError";
 
-  constructor(message = "The HQ isn't running.") {
-    super(message);
+  constructor(
+    message = "HQ is not reachable. Check that HQ runs, then try again.",
+    options?: ErrorOptions,
+  ) {
+    super(message, options);
   }
 }
 

@@ -148,7 +148,7 @@ test("whoever takes the ports of an ended HQ gets no key and names no process to
   });
   // The port may be free a little later than the process id.
   await vi.waitFor(() => once(stranger.listen(managementPort, "127.0.0.1"), "listening"), 10_000);
-  await expect(client.listAgents()).rejects.toThrow("The HQ isn't running.");
+  await expect(client.listAgents()).rejects.toThrow("HQ is not reachable.");
   expect(await supervisor.getClient()).toBeNull();
   await supervisor.restart();
   expect((await app.running()).managementPort).not.toBe(managementPort);
