@@ -34,7 +34,7 @@ export const NAMED: Rule = {
 };
 
 /** A runtime quotes the program itself where something "is not a function". */
-export const HOST: Rule = {
+export const HOST_CANDIDATE: Rule = {
   find: /(?<![\p{L}\p{N}_@/-])(?:[\p{L}\d](?:[\p{L}\d-]{0,61}[\p{L}\d])?\.){1,8}\p{L}[\p{L}\d-]{1,23}(?::\d{1,5})?(?![\w-]|\.\w| is not (?:a (?:function|constructor)|iterable))/gu,
   replace: (candidate) => (isForeignHost(candidate) ? "<host>" : undefined),
 };
@@ -63,7 +63,7 @@ function isIpv6(candidate: string): boolean {
 
 function isForeignHost(candidate: string): boolean {
   const host = candidate.replace(PORT, "").toLowerCase();
-  return !isOwnHost(host) && !(host.length === candidate.length && PROGRAM_FILE.test(host));
+  return !isOwnHost(host) && !PROGRAM_FILE.test(host);
 }
 
 const isOwnHost = (host: string) => host === OWN_DOMAIN || host.endsWith(`.${OWN_DOMAIN}`);

@@ -34,7 +34,7 @@ export const OWN_FILE: Rule = {
 
 export const RELATIVE_PATH: Rule = { find: /[^\s<>]*[\\/][^\s<>]*/g, replace: () => "<path>" };
 
-export const DOCUMENT: Rule = {
+export const BARE_FILE: Rule = {
   find: new RegExp(String.raw`[\p{L}\p{M}\p{N}_.-]+\.(?:${DOCUMENTS})(?!\w|\.\w)`, "giu"),
   replace: () => "<file>",
 };

@@ -3,7 +3,7 @@ import { normalizeModule } from "./modules.ts";
 import { ERROR_CODE } from "./paths.ts";
 import type { Rule, Span } from "./pieces.ts";
 
-const MAX_FILE_NAME = 40;
+const MAX_KEPT_QUOTE = 40;
 const FILE_EXTENSION = /\.[A-Za-z0-9]{1,8}$/;
 const IS_CODE = new RegExp(`^${ERROR_CODE}$`);
 const PACKAGE = /^(?:@[\w-]+\/)?[\w-]+(?:\/[\w.-]+)*$/;
@@ -17,21 +17,20 @@ const CLOSING: Readonly<Record<string, string>> = {
 };
 
 /** Errors quote what somebody wrote and the names of their files. Only a module or a code stays. */
-export const QUOTED: Rule = {
-  find: quotations,
-  replace(quotation) {
-    const [, asked = "", quoted = ""] = /^(\w+ )?(.*)$/su.exec(quotation) ?? [];
-    const inner = quoted.slice(1, -1);
-    const isHarmless =
-      isBuiltin(inner) ||
-      IS_CODE.test(inner) ||
-      normalizeModule(inner) === inner ||
-      (asked && PACKAGE.test(inner));
-    if (isHarmless) return quotation;
-    const isFile = FILE_EXTENSION.test(inner) && inner.length <= MAX_FILE_NAME;
-    return asked + (isFile ? "<file>" : "<text>");
-  },
-};
+export const QUOTED: Rule = { find: quotations, replace: scrubQuoted };
+
+function scrubQuoted(span: string): string {
+  const [, asked = "", quoted = ""] = /^(\w+ )?(.*)$/su.exec(span) ?? [];
+  const inner = quoted.slice(1, -1);
+  const isHarmless =
+    isBuiltin(inner) ||
+    IS_CODE.test(inner) ||
+    normalizeModule(inner) === inner ||
+    (asked && PACKAGE.test(inner));
+  if (isHarmless) return span;
+  const isFile = FILE_EXTENSION.test(inner) && inner.length <= MAX_KEPT_QUOTE;
+  return asked + (isFile ? "<file>" : "<text>");
+}
 
 /** One that is never closed reaches to the end of the text. */
 function quotations(text: string): Span[] {

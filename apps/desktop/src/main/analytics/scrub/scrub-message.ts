@@ -1,7 +1,7 @@
 import { homedir, hostname } from "node:os";
 import { basename } from "node:path";
-import { EMAIL, HOST, IPV4, IPV6_CANDIDATE, NAMED, URL_PATTERN } from "./addresses.ts";
-import { ABSOLUTE_PATH, DOCUMENT, OWN_FILE, RELATIVE_PATH } from "./paths.ts";
+import { EMAIL, HOST_CANDIDATE, IPV4, IPV6_CANDIDATE, NAMED, URL_PATTERN } from "./addresses.ts";
+import { ABSOLUTE_PATH, BARE_FILE, OWN_FILE, RELATIVE_PATH } from "./paths.ts";
 import { applyRule, type Piece, type Rule } from "./pieces.ts";
 import { QUOTED } from "./quotes.ts";
 import { isMixedRun, JWT_START, KEY_PREFIXES } from "./secret-text.ts";
@@ -15,7 +15,7 @@ export function scrubMessage(raw: string, names: readonly string[] = ownNames())
   const text = cutAtWord(raw)
     .replace(/\p{Cc}/gu, " ")
     .replace(/\p{Cf}/gu, "")
-    .replace(AFTER_SECRET_NAME, "$1<secret>");
+    .replace(KEY_VALUE, "$1<secret>");
   const scrubbed = RULES.reduce<Piece[]>(applyRule, [{ text, isOpen: true }])
     .map((piece) => piece.text)
     .join("")
@@ -37,7 +37,7 @@ function cutAtWord(raw: string): string {
  * that follows its name goes. A command's arguments are no safer. Inside a path or an address the
  * whole word goes anyway.
  */
-const AFTER_SECRET_NAME = new RegExp(
+const KEY_VALUE = new RegExp(
   "(?<!/\\S*)((?:token|secret(?!>)|passw|passphrase|pwd|credential|cookie|session|auth|bearer|signature|" +
     "\\bsig\\b|key\\b|command failed)[\\w-]*[\"'`\\\\\\]]*\\s*[=:]?\\s*(?:Bearer\\s+)?)(?=.*[\\p{L}\\p{N}]).+",
   "iu",
@@ -50,8 +50,9 @@ function ownNames(): string[] {
   return names.filter(Boolean);
 }
 
+/** With what hangs on it, such as "jane:password". */
 const wordsLike = (name: string) =>
-  new RegExp(`(?<![\\p{L}\\p{N}])${RegExp.escape(name)}(?![\\p{L}\\p{N}])`, "giu");
+  new RegExp(`(?<![\\p{L}\\p{N}])${RegExp.escape(name)}(?![\\p{L}\\p{N}])[^\\s<]*`, "giu");
 
 const SECRET: Rule = {
   find: new RegExp(`\\b(?:${[JWT_START, ...KEY_PREFIXES].join("|")})[\\w.-]{8,}`, "g"),
@@ -80,11 +81,11 @@ const RULES: readonly Rule[] = [
   OWN_FILE,
   EMAIL,
   RELATIVE_PATH,
-  DOCUMENT,
+  BARE_FILE,
   SECRET,
   IPV4,
   IPV6_CANDIDATE,
-  HOST,
+  HOST_CANDIDATE,
   NAMED,
   TOKEN_RUN,
   DIGIT_GROUP,

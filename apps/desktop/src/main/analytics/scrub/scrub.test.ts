@@ -75,10 +75,11 @@ describe("a message", () => {
     ],
     ["Unexpected token 'd', \"dear Ann, m\"... is not valid JSON", "Unexpected token <secret>"],
     ["deps.settings.get is not a function", "deps.settings.get is not a function"],
+    ["fetch -u jane:hunter2 failed in index.js:1:23", "fetch -u <name> failed in index.js:1:23"],
     ["Command failed: mount -o pass=hunter2 //nas/jane", "Command failed: <secret>"],
     // The database
     ['near "dear": syntax error', "near <text>: syntax error"],
-    ["no such table: jane_diary", "no such table: <name>_diary"],
+    ["no such table: jane_diary", "no such table: <name>"],
     // The account service's library
     ["The publishableKey is invalid. (key=pk_test_abc)", "The publishableKey <secret>"],
     ["Identifier jane.doe@acme.com not found", "Identifier <email> not found"],

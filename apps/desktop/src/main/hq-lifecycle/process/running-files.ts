@@ -66,9 +66,23 @@ export async function provenHqPid(dir: string, checks?: LockChecks): Promise<num
  * The HQ of a folder while its own process lives: nobody else can answer at its ports as long as it
  * does. No key goes to an HQ of this computer that isn't named here.
  */
-export async function servingHq(dir: string, checks?: LockChecks): Promise<PortsFile | null> {
-  const locked = await lockedHq(dir, checks);
+export async function servingHq(dir: string): Promise<PortsFile | null> {
+  const locked = await lockedHq(dir, { identity: recentIdentity });
   return locked && locked.identity !== "other" && processAlive(locked.pid) ? locked : null;
+}
+
+const LOOK_COUNTS_MS = 5000;
+let lastLook = { pid: 0, identity: Promise.resolve<string | null>(null), until: 0 };
+
+/**
+ * Some systems start a program to tell it, and this is asked before every request. Whether the
+ * process still lives must be asked anew each time: its port is free the moment it ends.
+ */
+function recentIdentity(pid: number): Promise<string | null> {
+  if (lastLook.pid !== pid || Date.now() >= lastLook.until) {
+    lastLook = { pid, identity: getProcessIdentity(pid), until: Date.now() + LOOK_COUNTS_MS };
+  }
+  return lastLook.identity;
 }
 
 /** Whether no live HQ holds the folder, waiting for it a little; in doubt the HQ still runs. */
