@@ -109,6 +109,7 @@ export function createActiveHq(deps: {
     const { baseUrl } = await startLocal();
     const managementToken = await local.managementToken();
     if (!managementToken) throw new Error(keyMissing);
+    if (!(await local.ports())) throw new HqUnreachableError();
     return { managementBaseUrl: baseUrl, managementToken, headers: await localHeaders() };
   }
 
