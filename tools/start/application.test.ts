@@ -31,7 +31,7 @@ test("an application that starts itself anew is followed, and ended with all its
     args: [folder],
     env: {
       ...process.env,
-      DISPLAY: display.name,
+      ...display.env,
       ELECTRON_OVERRIDE_DIST_PATH: join(root, "packages/chromium-shell/bin"),
       CHROMIUM_SHELL_CONTROL: control,
     },

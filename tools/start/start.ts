@@ -110,7 +110,7 @@ async function replaceDesktop(atEnd: AsyncDisposableStack): Promise<void> {
   atEnd.defer(await startKeyringSession({ folder, detached: true }));
   const display = await startVirtualDisplay(undefined, { detached: true });
   atEnd.defer(display.stop);
-  process.env.DISPLAY = display.name;
+  Object.assign(process.env, display.env);
 }
 
 interface HostedServices {

@@ -37,7 +37,7 @@ beforeAll(async () => {
   display = await startVirtualDisplay(`${SCREEN_WIDTH}x900`);
   fixture = await startFixture(folder, {
     CHROMIUM_SHELL_HANG_MS: "1500",
-    DISPLAY: display.name,
+    ...display.env,
   });
 }, 60_000);
 

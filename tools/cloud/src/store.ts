@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { mkdirSync, readFileSync } from "node:fs";
+import { chmodSync, mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { replaceFile } from "../../../apps/hq/src/store/replace-file.ts";
 import type { Usage } from "./usage-data.ts";
@@ -127,7 +127,8 @@ export interface Store {
 }
 
 export function openStore(folder: string): Store {
-  mkdirSync(folder, { recursive: true });
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  chmodSync(folder, 0o700);
   const file = join(folder, "cloud.json");
   const state = read(file) ?? emptyState();
   let written = "";
