@@ -28,6 +28,7 @@ const withGoal = (status: GoalSummary["status"]) => ({
 const needs = (kind: NeedsYouItem["kind"], agentId = "a1") => ({
   needsYou: {
     items: [{ id: "n", kind, agentId, agentName: "", title: "Which one?", createdAt: "", ref: {} }],
+    isRead: true,
   },
 });
 const ended = (outcome: RunOutcome["outcome"]) => ({
@@ -43,7 +44,7 @@ const office = (changes: Partial<OfficeInput>, bubbleCap = 12) =>
       conversationAuthority: "gateway",
       gatewayOnline: true,
       gatewayStatus: "healthy",
-      needsYou: { items: [] },
+      needsYou: { items: [], isRead: true },
       work: {},
       outcomes: {},
       live: {},
@@ -55,13 +56,17 @@ const office = (changes: Partial<OfficeInput>, bubbleCap = 12) =>
   );
 
 test.each<[said: string, line: string | undefined, input: Partial<OfficeInput>]>([
-  ["HQ offline", undefined, { ...running, conversationAuthority: "unresolved" }],
+  ["HQ offline", undefined, { ...running, gatewayOnline: false }],
   ["HQ offline", undefined, { ...needs("question"), gatewayStatus: "unhealthy" }],
   ["Disabled", undefined, { ...needs("question"), agents: [agent("a1", "disabled")] }],
   ["Needs you: question, also working", "Which one?", { ...running, ...needs("question") }],
   ["Needs you: confirm action", undefined, needs("confirm_action")],
   ["Asking you, also working", undefined, { ...running, live: { c1: { phase: "asking" } } }],
-  ["Running ls", "ls", { ...running, live: { c1: { phase: "tool", toolName: "ls" } } }],
+  [
+    "Running ls",
+    "docs",
+    { ...running, live: { c1: { phase: "tool", toolName: "ls", subject: "docs" } } },
+  ],
   ["Working", undefined, { ...running, ...ended("failed"), gatewayStatus: "starting" }],
   [
     "Interrupted",
@@ -73,6 +78,7 @@ test.each<[said: string, line: string | undefined, input: Partial<OfficeInput>]>
   ["Limit reached", undefined, { ...ended("completed"), ...withGoal("limit_reached") }],
   ["Finished", undefined, ended("completed")],
   ["Unknown", undefined, { conversations: [], conversationsComplete: false }],
+  ["Unknown", undefined, { needsYou: { items: [], isRead: false } }],
   ["Idle", undefined, { conversations: [] }],
 ])("the first rule that fits gives %s", (said, line, input) => {
   const told = office(input).characters.map((one) => [glyphText(one), one.bubble?.line]);
@@ -85,7 +91,12 @@ test("a finished character leads to the chat that finished, not to a newer one",
   expect(characters[0]?.state).toMatchObject({ kind: "done", conversationId: "c1" });
 });
 
-const start = (id: string, name: string) => ({ type: "tool_use_start", id, name });
+const start = (id: string, name: string, input = {}) => ({
+  type: "tool_use_start",
+  id,
+  name,
+  input,
+});
 const result = (id: string) => ({ type: "tool_result", id });
 const thought = { type: "thinking_delta", text: "Hm" };
 
@@ -93,6 +104,10 @@ test.each<[events: MobileAgentEvent[], detail: LiveDetail | undefined]>([
   [[], undefined],
   [[thought], { phase: "thinking" }],
   [[start("1", "ls"), start("2", "grep"), result("2")], { phase: "tool", toolName: "ls" }],
+  [
+    [start("1", "read_file", { path: "a/notes.md", offset: 2 })],
+    { phase: "tool", toolName: "read_file", subject: "a/notes.md" },
+  ],
   [[word("So."), start("1", "ask_user_question")], { phase: "asking" }],
   [[word("So."), { type: "question", id: "q" }], { phase: "asking" }],
   [[{ type: "subagent_started", subagentId: "s" }, word("So.")], { phase: "child" }],
