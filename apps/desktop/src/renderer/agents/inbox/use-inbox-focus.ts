@@ -41,13 +41,13 @@ export function useInboxFocus(items: readonly NeedsYouItem[]) {
     cards[(focused + 1) % cards.length]?.focus();
   }, [request, items.length]);
 
-  // A link can name a card.
+  // A link can name a card, which a click alone would not ring.
   const linked = useLocation({ select: ({ hash }) => hash });
   const linkedIndex = items.findIndex(({ id }) => id === linked);
   const isListed = linkedIndex >= 0;
   // biome-ignore lint/correctness/useExhaustiveDependencies: a card that moves isn't linked to anew
   useEffect(() => {
-    if (isListed) cardsOf(list.current)[linkedIndex]?.focus();
+    if (isListed) cardsOf(list.current)[linkedIndex]?.focus({ focusVisible: true });
   }, [linked, isListed]);
 
   const found = items.findIndex(({ id }) => id === current.id);

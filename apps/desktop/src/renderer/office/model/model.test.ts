@@ -6,7 +6,7 @@ import { projectionFromBootstrap } from "../../chat-state/projection/bootstrap.t
 import { applyFrames } from "../../chat-state/projection/frames.ts";
 import { accepted, bootstrap, event, summary, word } from "../../chat-state/testing/fixtures.ts";
 import { computeLayout } from "../room/layout.ts";
-import { pickBubbles, placeBubble } from "../scene/bubbles.ts";
+import { pickBubbles, placeBadge, placeBubble } from "../scene/bubbles.ts";
 import { deriveOffice, shareCharacters } from "./derive.ts";
 import { stickyKinds } from "./kinds.ts";
 import { deriveLiveDetail } from "./live-detail.ts";
@@ -141,10 +141,37 @@ test("bubbles go to needs first, then to the latest work, and never overlap or l
   const layout = computeLayout({ w: 928, h: 588 }, 4);
   expect(pickBubbles(office(input).characters, layout)).toEqual(new Set(["a2", "a4"]));
   const bubble = { tone: "thought", label: "", line: "Hm", mono: false } as const;
-  expect(placeBubble(bubble, { x: 70, y: 146 }, 102, layout)).toMatchObject({
+  expect(placeBubble(bubble, { x: 70, y: 146 }, 102, layout, true)).toMatchObject({
     left: 8 - 70,
     top: 2 - 146,
   });
+});
+
+test.each([
+  [476, 410, 20],
+  [932, 585, 20],
+  [932, 585, 50],
+  [1570, 860, 12],
+])("in %d x %d, a bubble of %d agents hides no name and no neighbour's badge", (w, h, n) => {
+  const layout = computeLayout({ w, h }, n);
+  const { desks, cell, art, px } = layout;
+  const bubble = { tone: "speech", label: "Replying", line: "Hm", mono: false } as const;
+  const { side, left } = placeBadge(0, layout);
+  for (const { anchor, row } of desks) {
+    const place = placeBubble(bubble, anchor, 41 * px, layout, false);
+    const start = anchor.x + place.left;
+    const hidden = desks.filter((other) => {
+      const badge = other.anchor.x + left;
+      const isNeighbour = other.row === row && other.anchor !== anchor;
+      return isNeighbour && badge + side > start && badge < start + place.width;
+    });
+    expect(hidden).toEqual([]);
+    const above = desks.find((desk) => desk.row === row - 1);
+    if (above) {
+      const namesEnd = above.anchor.y - art.figure * px + cell.h;
+      expect(anchor.y + place.top).toBeGreaterThanOrEqual(namesEnd);
+    }
+  }
 });
 
 test("what hasn't changed stays the same object", () => {

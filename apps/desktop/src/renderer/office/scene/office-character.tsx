@@ -64,7 +64,7 @@ export const OfficeCharacter = memo(function OfficeCharacter(props: OfficeCharac
   const box = { left: -sprite / 2, top: -sprite, width: sprite, height: sprite };
 
   return (
-    <>
+    <div className="contents">
       <div ref={figure} className="absolute" style={{ ...feet, zIndex: depth }}>
         <button
           id={id}
@@ -116,7 +116,7 @@ export const OfficeCharacter = memo(function OfficeCharacter(props: OfficeCharac
           />
         )}
       </div>
-    </>
+    </div>
   );
 });
 

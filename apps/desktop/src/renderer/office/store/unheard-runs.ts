@@ -18,7 +18,7 @@ type Chats = readonly ConversationSummary[];
 export function createUnheardRuns(remember: (ended: RunOutcome) => void, lookAgain: () => void) {
   /** By chat: its latest change that has been accounted for. */
   const known = new Map<string, string>();
-  /** The same for chats that are yet to come; null until a list has told what is old. */
+  /** The same for all others; null until a list has told what is old. */
   let start: string | null = null;
 
   async function ask(id: string, since: string): Promise<void> {
@@ -42,9 +42,10 @@ export function createUnheardRuns(remember: (ended: RunOutcome) => void, lookAga
     /** All until now is old, but for the runs that ended while the user was elsewhere. */
     begin(chats: Chats): void {
       const { unreadConversations } = useChatStore.getState();
-      start = chats.reduce((latest, { updatedAt }) => (updatedAt > latest ? updatedAt : latest), "");
+      const changes = chats.map(({ updatedAt }) => updatedAt);
+      start = changes.sort().at(-1) ?? "";
       for (const chat of chats) {
-        known.set(chat.id, unreadConversations.has(conversationKey(chat)) ? "" : chat.updatedAt);
+        if (unreadConversations.has(conversationKey(chat))) known.set(chat.id, "");
       }
     },
 
