@@ -6,8 +6,9 @@ const BUBBLE_MIN_W = { compact: 160, roomy: 240 };
 const BUBBLE_LINE_H = { compact: 14, roomy: 15 };
 const BUBBLE_EDGE_INSET = 8;
 const BUBBLE_TOP_INSET = 2;
-/** Border and padding, above and below. */
-const BUBBLE_CHROME_H = 6;
+/** The border above and below, and the padding, which a single line does without. */
+const BUBBLE_BORDER_H = 2;
+const BUBBLE_PADDING_H = 4;
 const BUBBLE_TAIL_H = { speech: 6, thought: 14 };
 
 /** In art pixels, from the character's middle. */
@@ -41,7 +42,8 @@ export function placeBubble(
   isAskedFor: boolean,
 ): BubblePlace {
   const lineHeight = BUBBLE_LINE_H[layout.dense ? "compact" : "roomy"];
-  const boxH = (lines: number) => lines * lineHeight + BUBBLE_CHROME_H;
+  const boxH = (lines: number) =>
+    lines * lineHeight + BUBBLE_BORDER_H + (lines === 2 ? BUBBLE_PADDING_H : 0);
   const highest = isAskedFor ? BUBBLE_TOP_INSET - feet.y : endOfNames(feet, layout);
   const lines = line && (isAskedFor || highest + boxH(2) <= -height) ? 2 : 1;
   // Its own badge stays in sight too.

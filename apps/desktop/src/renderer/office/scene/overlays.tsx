@@ -111,7 +111,8 @@ export function OfficeBubble({
     <div data-bubble={bubble.tone} className="absolute w-0 animate-appear" style={{ top }}>
       <div
         className={cx(
-          "rounded-control px-2 py-0.5 text-room-outline",
+          "rounded-control px-2 text-room-outline",
+          lines === 2 && "py-0.5",
           dense ? "text-micro" : "text-small",
           paper,
         )}
