@@ -159,13 +159,13 @@ test("a chat that has changed unseen is asked how it ended, until it answers", a
     summary({ lastSeq: 1, revision: day, updatedAt: `2026-01-0${day}T00:00:00Z` });
   let row = onDay(1);
   const answers = [() => Promise.reject(new Error("Busy."))];
-  await openOffice(1, {
+  const { goTo } = await openOffice(1, {
     chatListConversations: async () => page([row]),
     chatGetConversation: async () => row,
     chatGetInitialState: async () => answers.pop()?.() ?? bootstrap({ messages }, row),
   });
-  const change = async (day: number) => {
-    row = onDay(day);
+  const change = async (day: number, status: ConversationSummary["status"] = "idle") => {
+    row = { ...onDay(day), status };
     await act(() =>
       useChatStore.getState().invalidateConversation({ type: "changed", conversation: c1 }),
     );
@@ -180,6 +180,12 @@ test("a chat that has changed unseen is asked how it ended, until it answers", a
   // A new name is a change too.
   await change(7);
   expect([names(), answers]).toEqual([["Agent 1, Idle"], []]);
+
+  await goTo("/agents");
+  await change(8, "running");
+  await change(9);
+  await goTo("/office");
+  expect(names()).toEqual(["Agent 1, Failed"]);
 });
 
 test("another HQ's office knows nothing of the last one's runs", async () => {

@@ -41,6 +41,7 @@ export function createUnheardRuns(remember: (ended: RunOutcome) => void, lookAga
   return {
     /** All until now is old, but for the runs that ended while the user was elsewhere. */
     begin(chats: Chats): void {
+      if (start !== null) return;
       const { unreadConversations } = useChatStore.getState();
       const changes = chats.map(({ updatedAt }) => updatedAt);
       start = changes.sort().at(-1) ?? "";

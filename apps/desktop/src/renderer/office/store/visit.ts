@@ -121,10 +121,11 @@ export function beginVisit(
   }
 
   function noticeFirstPage(): void {
-    const { conversationListGeneration } = useChatStore.getState();
+    const { conversationListGeneration, conversations } = useChatStore.getState();
     if (conversationListGeneration === pagesGeneration) return;
     pagesGeneration = conversationListGeneration;
     pagesLoaded = 0;
+    unheardRuns.begin(conversations);
     if (get().error !== null) set({ error: null });
   }
 
@@ -189,7 +190,6 @@ export function beginVisit(
     const error = await loadConversations().then(() => null, chatFailureSentence);
     if (isOver) return;
     set({ error });
-    unheardRuns.begin(useChatStore.getState().conversations);
     scheduleCommit();
   }
 
