@@ -64,7 +64,11 @@ export const OfficeCharacter = memo(function OfficeCharacter(props: OfficeCharac
   const box = { left: -sprite / 2, top: -sprite, width: sprite, height: sprite };
 
   return (
-    <div className="contents">
+    <div
+      className="contents"
+      onPointerEnter={() => setHovered(true)}
+      onPointerLeave={() => setHovered(false)}
+    >
       <div ref={figure} className="absolute" style={{ ...feet, zIndex: depth }}>
         <button
           id={id}
@@ -81,8 +85,6 @@ export const OfficeCharacter = memo(function OfficeCharacter(props: OfficeCharac
             props.onFocusAgent(agentId);
           }}
           onBlur={() => setFocus(null)}
-          onPointerEnter={() => setHovered(true)}
-          onPointerLeave={() => setHovered(false)}
         >
           <span className="absolute top-full left-1/2">
             <Shadow feet={{ x: 0, y: 0 }} w={MASCOT_SHADOW_W * px} px={px} />
