@@ -91,6 +91,18 @@ test("a finished character leads to the chat that finished, not to a newer one",
   expect(characters[0]?.state).toMatchObject({ kind: "done", conversationId: "c1" });
 });
 
+test.each([
+  ["question", undefined],
+  ["limit", "n"],
+  ["routine", "n"],
+] as const)("a need of kind %s leads to where it can be dealt with", (kind, inboxItemId) => {
+  const { items, isRead } = needs(kind).needsYou;
+  const inChat = { items: items.map((item) => ({ ...item, conversationId: "c1" })), isRead };
+  const { characters } = office({ needsYou: inChat });
+  expect(characters[0]?.state.inboxItemId).toBe(inboxItemId);
+  expect(office(needs(kind)).characters[0]?.state.inboxItemId).toBe("n");
+});
+
 const start = (id: string, name: string, input = {}) => ({
   type: "tool_use_start",
   id,
