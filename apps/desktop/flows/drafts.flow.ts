@@ -44,7 +44,8 @@ test("what was typed outlives a reload, a lost page and a killed application", a
   await again.end();
 
   const last = await startApp({ home: app.home });
-  expect((await last.api.draftsRead()).drafts).toEqual({});
+  const { drafts } = await last.api.draftsRead();
+  expect(JSON.stringify(drafts)).not.toMatch(/verse|thought/);
 });
 
 test("each HQ has its own, and gives it back", async () => {

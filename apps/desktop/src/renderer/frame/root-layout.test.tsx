@@ -153,7 +153,8 @@ test("a screen that fails leaves the rest of the window alone", async () => {
 
 test("a part of the sidebar that fails leaves its other parts, and comes back", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
-  const agentsList = vi.fn(async () => [] as AgentRecord[]).mockResolvedValueOnce([null as never]);
+  const undrawable = { id: "a1", name: {} } as AgentRecord;
+  const agentsList = vi.fn(async () => [] as AgentRecord[]).mockResolvedValueOnce([undrawable]);
   const { emit } = await openWindow({ agentsList });
   shows("This part stopped working.");
   shows("The chat");

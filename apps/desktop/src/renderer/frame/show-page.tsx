@@ -2,6 +2,7 @@ import { RouterProvider } from "@tanstack/react-router";
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import type { KeptDrafts } from "../../shared/settings.ts";
+import { bringBackChats } from "../chat-state/last-chats.ts";
 import { openDrafts } from "../hq-state/drafts.ts";
 import { TooltipProvider } from "../ui/tooltip.tsx";
 import type { AppProviders } from "./app-providers.tsx";
@@ -14,6 +15,7 @@ export async function showPage(
 ): Promise<void> {
   // No field may be drawn without what was typed into it.
   await openDrafts(drafts);
+  bringBackChats();
   const root = document.getElementById("root");
   if (!root) throw new Error("Root element not found");
   const router = createAppRouter();

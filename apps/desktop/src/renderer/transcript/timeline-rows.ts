@@ -2,6 +2,7 @@ import type { MobileAgentEvent, PendingInput } from "../../shared/chat-frames.ts
 import type { ConversationMessage } from "../../shared/conversations.ts";
 import { isPendingSteer } from "../chat-state/delivery.ts";
 import type { ConversationProjection, LiveSegment } from "../chat-state/projection/model.ts";
+import { isQuietReply } from "../chat-state/quiet-reply.ts";
 import { mergeSubagentEventLists } from "../chat-state/subagent-groups.ts";
 import { currentStep, type ToolStep } from "../chat-state/tool-step.ts";
 import { agentOriginDetail } from "./messages/origin-detail.ts";
@@ -50,7 +51,11 @@ export function timelineRows(projection: ConversationProjection, start = 0): Tim
       return false;
     }
     const reply = replies[index + 1];
-    return reply !== undefined && reply.status !== "streaming" && isQuietReply(reply.events);
+    return (
+      reply !== undefined &&
+      reply.status !== "streaming" &&
+      isQuietReply(extractTextFromEvents(reply.events))
+    );
   };
 
   const rows = timeline.slice(start).flatMap((entry, offset): TimelineRow[] => {
@@ -90,9 +95,6 @@ const threadOf = (row: TimelineRow): string | undefined =>
   row.kind === "message" && row.message.origin === "agent"
     ? agentOriginDetail(row.message.originDetail)?.threadId
     : undefined;
-
-const isQuietReply = (events: readonly MobileAgentEvent[]): boolean =>
-  /^no update\.?$/i.test(extractTextFromEvents(events).trim());
 
 const runningStep = (replies: readonly (LiveSegment | undefined)[]): ToolStep | null =>
   currentStep(replies.flatMap((reply) => (reply?.status === "streaming" ? reply.events : [])));

@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
-import { accepted, bootstrap, c1, done, summary } from "../testing/fixtures.ts";
+import { accepted, bootstrap, c1, done, storedRun, summary } from "../testing/fixtures.ts";
 import { mergeConversations, reconcileFirstPage } from "./summaries.ts";
 import { apiError, chatHarness, settle } from "./testing/harness.ts";
 
@@ -77,6 +77,46 @@ describe("the list", () => {
     expect([...chat.get().unreadConversations]).toEqual(["gateway:c2"]);
     await chat.get().selectConversation(c2);
     expect([...chat.get().unreadConversations]).toEqual([]);
+  });
+
+  it("marks what ended while the page slept or was closed, but no routine without news", async () => {
+    const chat = chatHarness();
+    const at = (hour: number) => `2026-01-05T${hour + 10}:00:00.000Z`;
+    chat.store.setState({ heardUntil: at(1), openTabKeys: ["gateway:gone", "gateway:c2"] });
+    const quiet = { lastSeq: 9, lastMessagePreview: "No update." };
+    chat.hq.conversations = [
+      row("old", { lastSeq: 9, updatedAt: at(1) }),
+      row("renamed", { updatedAt: at(2) }),
+      row("ended", { lastSeq: 9, updatedAt: at(2) }),
+      row("quiet", { ...quiet, updatedAt: at(2) }),
+    ];
+    const said = (text: string, hour: number) => ({
+      ...storedRun("r1", 1)[1],
+      updatedAt: at(hour),
+      content: { type: "assistant", events: [{ type: "text_delta", text }] },
+    });
+    const reads = (...messages: object[]) => {
+      chat.hq.bootstrap = bootstrap({ messages: messages as never });
+    };
+    reads(said("Old news", 1), said("No update.", 2));
+    await chat.get().loadConversations();
+    await settle();
+    expect([...chat.get().unreadConversations]).toEqual(["gateway:ended"]);
+    expect(chat.get().openTabKeys).toEqual([]);
+
+    chat.hq.conversations = [
+      row("old", { lastSeq: 12, revision: 2, updatedAt: at(3) }),
+      row("renamed", { revision: 2, updatedAt: at(3) }),
+      row("quiet", { ...quiet, lastSeq: 20, revision: 2, updatedAt: at(5) }),
+    ];
+    reads(said("News", 3), said("No update.", 5));
+    await chat.get().loadConversations();
+    await settle();
+    expect([...chat.get().unreadConversations].sort()).toEqual([
+      "gateway:ended",
+      "gateway:old",
+      "gateway:quiet",
+    ]);
   });
 
   it("tells nobody of a frame that changes nothing they see", async () => {

@@ -1,12 +1,7 @@
 import type { EventFrame, MobileSequencedFrame } from "../../../shared/chat-frames.ts";
 import type { ConversationRef } from "../../../shared/conversations.ts";
 import type { TurnTracker } from "../../lib/turn-tracker.ts";
-import {
-  conversationKey,
-  hqConversation,
-  keyOrNull,
-  sameConversation,
-} from "../conversation-keys.ts";
+import { conversationKey, hqConversation, keyOrNull } from "../conversation-keys.ts";
 import { reconcileAccepted } from "../projection/accepted.ts";
 import { applyFrames } from "../projection/frames.ts";
 import type { ConversationProjection } from "../projection/model.ts";
@@ -14,7 +9,7 @@ import { applySubagentProgress } from "../projection/subagent-progress.ts";
 import type { ChatContext, Provides } from "./context.ts";
 import { withCommandsEnded } from "./pending-commands.ts";
 import type { ChatActions, ChatState, ChatStore } from "./state.ts";
-import { mirrorProjectionSummary, settled, withRunsEndedUnread } from "./summaries.ts";
+import { mirrorProjectionSummary, settled } from "./summaries.ts";
 
 type Actions = Pick<
   ChatActions,
@@ -154,17 +149,20 @@ function advance(
 function runState(
   current: ChatStore,
   ref: ConversationRef,
-  { conversation }: ConversationProjection,
+  { conversation, lastAppliedSeq }: ConversationProjection,
   frame: MobileSequencedFrame | undefined,
 ): Partial<ChatState> {
   const { status, activeTurnId, revision } = conversation;
+  const key = conversationKey(ref);
+  const isSeen = keyOrNull(current.selectedConversationRef) === key;
   const conversations = mirrorProjectionSummary(current.conversations, {
     ...ref,
     status,
     activeTurnId,
     revision,
+    // A row that falls behind has an end that nobody saw.
+    ...(isSeen && { lastSeq: lastAppliedSeq }),
   });
-  const key = conversationKey(ref);
   switch (frame?.type) {
     case "accepted":
       return {
@@ -172,15 +170,12 @@ function runState(
         ...withCommandsEnded(current, key, (runId) => runId !== frame.runId),
       };
     case "done":
-    case "error": {
-      const row = conversations.find((summary) => sameConversation(summary, ref));
+    case "error":
       return {
         conversations,
         ...withCommandsEnded(current, key, (runId) => runId === frame.runId),
-        ...(row && { unreadConversations: withRunsEndedUnread(current, [row]) }),
         ...(current.localTurnIds[key] === frame.runId && settled(current, key)),
       };
-    }
     default:
       return { conversations };
   }

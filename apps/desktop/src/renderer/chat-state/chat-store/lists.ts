@@ -1,20 +1,32 @@
 import {
   type ConversationListResult,
+  type ConversationMessage,
   type ConversationSummary,
   EVERY_CONVERSATION,
 } from "../../../shared/conversations.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { mobileError } from "../chat-errors.ts";
-import { conversationKey, refFor, sameConversation } from "../conversation-keys.ts";
+import {
+  conversationKey,
+  conversationRefFromKey,
+  keyOrNull,
+  refFor,
+  sameConversation,
+} from "../conversation-keys.ts";
+import { isQuietReply } from "../quiet-reply.ts";
 import type { ChatContext, Provides } from "./context.ts";
 import { createOfflineMode, isOffline } from "./offline.ts";
 import type { ChatActions, ChatStore } from "./state.ts";
 import {
+  endedOutOfSight,
+  endsQuietly,
   mergeConversations,
+  newestChange,
   reconcileConversationSummary,
   reconcileFirstPage,
   withRunsEndedUnread,
   withRunsSettled,
+  withUnread,
 } from "./summaries.ts";
 
 type Actions = Pick<
@@ -45,9 +57,11 @@ export function lists(context: ChatContext): { actions: Actions; inner: Inner } 
       if (request !== firstPage) return;
       const open = openBeyond(get(), page);
       const isBack = isOffline(get()) && page.gatewayOnline;
+      lookBehindQuietRuns(page.items);
       set((state) => ({
         conversations: reconcileFirstPage(state.conversations, [...page.items, ...open]),
         unreadConversations: withRunsEndedUnread(state, page.items),
+        heardUntil: newestChange(page.items, state.heardUntil),
         conversationListGeneration: state.conversationListGeneration + 1,
         ...withRunsSettled(state, page.items),
         ...listingOf(page),
@@ -56,12 +70,40 @@ export function lists(context: ChatContext): { actions: Actions; inner: Inner } 
       offline.afterPage();
       if (isBack) void inner.resumeOpenConversations();
       for (const row of open) void inner.refreshSummary(refFor(row));
+      if (page.gatewayOnline) findTabsWithoutRow();
     } catch (error) {
       if (request !== firstPage) return;
       offline.afterFailedFirstPage(error);
       throw error;
     } finally {
       if (request === firstPage) reading = null;
+    }
+  }
+
+  /** A tab from an earlier start may lie beyond the first page, or its chat may be gone. */
+  function findTabsWithoutRow(): void {
+    const { openTabKeys, conversations, ensureConversation } = get();
+    const listed = new Set(conversations.map(conversationKey));
+    for (const key of openTabKeys.filter((tab) => !listed.has(tab))) {
+      ensureConversation(conversationRefFromKey(key)).catch(() => {});
+    }
+  }
+
+  /** A chat's row tells of its last run alone, and one without news may follow one with some. */
+  function lookBehindQuietRuns(incoming: readonly ConversationSummary[]): void {
+    const state = get();
+    for (const summary of endedOutOfSight(state, incoming).filter(endsQuietly)) {
+      const key = conversationKey(summary);
+      const row = state.conversations.find((known) => sameConversation(known, summary));
+      const since = row?.updatedAt ?? state.heardUntil ?? "";
+      chat
+        .chatGetInitialState(refFor(summary))
+        .then(({ messages }) => {
+          if (keyOrNull(get().selectedConversationRef) === key) return;
+          const hasNews = messages.some((message) => message.updatedAt > since && isNews(message));
+          if (hasNews) set((now) => ({ unreadConversations: withUnread(now, [key]) }));
+        })
+        .catch(() => {});
     }
   }
 
@@ -138,6 +180,7 @@ export function lists(context: ChatContext): { actions: Actions; inner: Inner } 
       },
 
       reconcile(summary) {
+        lookBehindQuietRuns([summary]);
         set((state) => ({
           conversations: mergeConversations(state.conversations, [summary]),
           unreadConversations: withRunsEndedUnread(state, [summary]),
@@ -194,6 +237,13 @@ function openBeyond(
     );
   });
 }
+
+/** A reply with something in it. */
+const isNews = ({ content }: ConversationMessage): boolean =>
+  content.type === "assistant" &&
+  !isQuietReply(
+    content.events.map(({ type, text }) => (type === "text_delta" ? text : "")).join(""),
+  );
 
 /** A list neither brings back a chat's lost link, nor the HQ when it came from the cache. */
 function hasLastingIssue(state: ChatStore, page: ConversationListResult): boolean {

@@ -36,6 +36,8 @@ export interface ChatState {
   /** "Working": from a local send until its run settles. */
   readonly sending: PerConversation<boolean>;
   readonly unreadConversations: ReadonlySet<ConversationKey>;
+  /** The newest change that a list has told of; null until one has told what is old. */
+  readonly heardUntil: string | null;
   /** Grows with every first page of the list. */
   readonly conversationListGeneration: number;
   readonly browserSessions: PerConversation<BrowserSessionState>;
@@ -236,6 +238,7 @@ export const initialChatState: ChatState = {
   localTurnIds: {},
   sending: {},
   unreadConversations: new Set(),
+  heardUntil: null,
   conversationListGeneration: 0,
   browserSessions: {},
   conversationError: null,

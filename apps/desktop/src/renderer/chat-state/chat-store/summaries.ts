@@ -9,6 +9,7 @@ import {
   sameConversation,
 } from "../conversation-keys.ts";
 import type { ConversationProjection, ProjectedConversation } from "../projection/model.ts";
+import { isQuietReply } from "../quiet-reply.ts";
 import type { ChatState, SendIntent } from "./state.ts";
 
 type Summaries = readonly ConversationSummary[];
@@ -55,22 +56,49 @@ export const isIdle = ({ status, activeTurnId }: RunState): boolean =>
 export type RunState = ConversationRef &
   Pick<ConversationSummary, "status" | "activeTurnId" | "revision">;
 
-/** The unread set with the conversations whose run has just ended out of sight. */
-export function withRunsEndedUnread(
-  state: Pick<ChatState, "conversations" | "selectedConversationRef" | "unreadConversations">,
-  incoming: readonly RunState[],
-): ReadonlySet<ConversationKey> {
-  const { conversations, selectedConversationRef, unreadConversations } = state;
-  const selected = keyOrNull(selectedConversationRef);
-  const ended = incoming
-    .filter((summary) => {
-      const row = conversations.find((known) => sameConversation(known, summary));
-      return row && !isIdle(row) && isIdle(summary) && summary.revision >= row.revision;
-    })
-    .map(conversationKey)
-    .filter((key) => key !== selected && !unreadConversations.has(key));
-  return ended.length > 0 ? new Set([...unreadConversations, ...ended]) : unreadConversations;
+type Heard = Pick<ChatState, "conversations" | "selectedConversationRef" | "heardUntil">;
+
+/** The chats in which a run has ended since the page last heard of them, while another was selected. */
+export function endedOutOfSight(state: Heard, incoming: Summaries): Summaries {
+  const { conversations, heardUntil } = state;
+  const selected = keyOrNull(state.selectedConversationRef);
+  return incoming.filter((summary) => {
+    const isUsers = (summary.kind ?? "user") === "user" && summary.status !== "deleted";
+    if (!isUsers || !isIdle(summary) || conversationKey(summary) === selected) return false;
+    const row = conversations.find((known) => sameConversation(known, summary));
+    if (row) {
+      return summary.revision >= row.revision && (!isIdle(row) || summary.lastSeq > row.lastSeq);
+    }
+    return heardUntil !== null && summary.updatedAt > heardUntil && summary.lastSeq > 0;
+  });
 }
+
+/** The unread set with the conversations in which a run has told something out of sight. */
+export function withRunsEndedUnread(
+  state: Heard & Pick<ChatState, "unreadConversations">,
+  incoming: Summaries,
+): ReadonlySet<ConversationKey> {
+  const told = endedOutOfSight(state, incoming).filter((summary) => !endsQuietly(summary));
+  return withUnread(state, told.map(conversationKey));
+}
+
+export const withUnread = (
+  { unreadConversations }: Pick<ChatState, "unreadConversations">,
+  keys: readonly ConversationKey[],
+): ReadonlySet<ConversationKey> =>
+  keys.every((key) => unreadConversations.has(key))
+    ? unreadConversations
+    : new Set([...unreadConversations, ...keys]);
+
+export const endsQuietly = ({ lastMessagePreview }: ConversationSummary): boolean =>
+  isQuietReply(lastMessagePreview ?? "");
+
+/** The newest change among these and one that is known; the texts of times are in their order. */
+export const newestChange = (summaries: Summaries, known: string | null): string =>
+  summaries.reduce(
+    (last, { updatedAt }) => (compareText(updatedAt, last) > 0 ? updatedAt : last),
+    known ?? "",
+  );
 
 type Working = Pick<ChatState, "sending" | "localTurnIds">;
 
@@ -144,7 +172,10 @@ export function reconcileConversationSummary(
 }
 
 /** A row follows what the frames tell of the run; the very same list when it does already. */
-export function mirrorProjectionSummary(conversations: Summaries, run: RunState): Summaries {
+export function mirrorProjectionSummary(
+  conversations: Summaries,
+  run: RunState & Partial<Pick<ConversationSummary, "lastSeq">>,
+): Summaries {
   const { status, activeTurnId, revision } = run;
   const place = conversations.findIndex((summary) => sameConversation(summary, run));
   const row = conversations[place];
@@ -156,7 +187,7 @@ export function mirrorProjectionSummary(conversations: Summaries, run: RunState)
   }
   // Frames that are still catching up don't bring back a run that the row has seen end.
   if (isIdle(row) && row.revision > revision) return conversations;
-  const mirrored = { ...row, status, activeTurnId, revision: Math.max(row.revision, revision) };
+  const mirrored = { ...row, ...run, revision: Math.max(row.revision, revision) };
   return sortConversations(conversations.with(place, mirrored));
 }
 

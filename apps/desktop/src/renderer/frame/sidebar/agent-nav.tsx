@@ -11,7 +11,7 @@ import { AgentInitial } from "./agent-initial.tsx";
 import { AgentItem } from "./agent-item.tsx";
 import { AgentListState } from "./agent-list-state.tsx";
 import { AgentNavHeader } from "./agent-nav-header.tsx";
-import { openSelectedAgent, resetAgentViews } from "./agent-views.ts";
+import { openSelectedAgent } from "./agent-views.ts";
 import { resetChatRows } from "./chat-rows.ts";
 import { UndoToast } from "./undo-toast.tsx";
 import { useAgentWork } from "./use-agent-work.ts";
@@ -42,10 +42,7 @@ export function AgentNav({ collapsed }: { collapsed: boolean }) {
       .getState()
       .loadConversations()
       .catch(() => {});
-    return () => {
-      resetAgentViews();
-      resetChatRows();
-    };
+    return resetChatRows;
   }, []);
 
   return (

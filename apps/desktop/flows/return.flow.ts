@@ -1,0 +1,64 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import { expect, test, vi } from "vitest";
+import type { RoutineRequest } from "../src/shared/work.ts";
+import { type RunningApp, startApp } from "./support/app.ts";
+import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
+import { button } from "./support/controls.ts";
+import { playTrial } from "./support/hq-trial.ts";
+
+vi.setConfig({ testTimeout: 240_000 });
+
+const HOUR_MS = 3_600_000;
+
+const tabs = ({ page }: RunningApp) => page.getByRole("tab");
+const chats = ({ page }: RunningApp, agent: string) =>
+  page.getByRole("list", { name: `Chats with ${agent}` });
+
+test("after a night everything stands where it was, and what ended meanwhile is marked", async () => {
+  const app = await startChat();
+  const { page, api, home } = app;
+  await send(app, "Plans");
+  await endOfReply(app);
+  const [robin] = await api.agentsList();
+  if (!robin) throw new Error("There is no agent");
+  const hourly: Omit<RoutineRequest, "title" | "destination" | "notify"> = {
+    instructions: "Look around.",
+    schedule: { kind: "interval", everyMinutes: 60 },
+  };
+  const watch = await api.routineCreate(robin.id, {
+    ...hourly,
+    title: "Watch",
+    destination: "main_chat",
+    notify: "with_updates",
+  });
+  await api.routineCreate(robin.id, {
+    ...hourly,
+    title: "Brief",
+    destination: "new_chat_each_run",
+    notify: "always",
+  });
+  // To its first run everything is news.
+  await api.routineRun(watch.id);
+  await conversation(app).getByText("I took care of it").waitFor();
+  await button(page, "New chat with Robin").press("Enter");
+  await tabs(app).nth(1).waitFor();
+  await send(app, "Notes");
+  await endOfReply(app);
+  await api.agentsCreate({ name: "Wren", model: "", systemPrompt: "", tools: [] });
+  await button(page, "Wren").click();
+  await chats(app, "Wren").waitFor({ state: "attached" });
+  await sleep(1000);
+  await app.end();
+
+  playTrial(home.data, { speed: 50, clockAheadMs: HOUR_MS + 60_000 });
+  await sleep(5000);
+  const again = await startApp({ home });
+  await chats(again, "Robin")
+    .getByRole("button", { name: /^Brief.* Unread$/ })
+    .waitFor();
+  expect(await tabs(again).allTextContents()).toEqual(["Plans", "Notes"]);
+  expect(await tabs(again).nth(1).getAttribute("aria-selected")).toBe("true");
+  await conversation(again).getByText("You wrote: “Notes”.").waitFor();
+  await chats(again, "Wren").waitFor({ state: "attached" });
+  expect(await again.page.getByText("Unread").count()).toBe(1);
+});
