@@ -1,3 +1,4 @@
+import { holdsText } from "../lib/search-text.ts";
 import { SearchField } from "../ui/search-field.tsx";
 
 const MOST_WITHOUT_FILTER = 5;
@@ -8,7 +9,7 @@ export function matching<Entry extends { readonly name: string; readonly descrip
   query: string,
 ): readonly Entry[] {
   if (query.trim() === "") return entries;
-  const holds = (text: string) => text.toLowerCase().includes(query.toLowerCase());
+  const holds = (text: string) => holdsText(text, query);
   return entries.filter(({ name, description }) => holds(name) || holds(description));
 }
 

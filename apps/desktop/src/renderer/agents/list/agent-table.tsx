@@ -4,6 +4,7 @@ import { memo, useId } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { relativeTime } from "../../lib/relative-time.ts";
+import { holdsText } from "../../lib/search-text.ts";
 import { modelLabel } from "../../providers/model-chain.ts";
 import { useKnownModels } from "../../providers/use-available-models.ts";
 import { Badge } from "../../ui/badge.tsx";
@@ -23,7 +24,7 @@ export const AgentTable = memo(function AgentTable({ search, onRemove }: AgentTa
   const connectors = useConnectors();
   const models = useKnownModels();
   const headingId = useId();
-  const matching = agents.filter(({ name }) => name.toLowerCase().includes(search.toLowerCase()));
+  const matching = agents.filter(({ name }) => holdsText(name, search));
 
   return (
     <section className="flex flex-col gap-2">

@@ -51,9 +51,10 @@ describe("the list", () => {
 
   it("keeps a chat that is open though the first page doesn't reach it", async () => {
     const [first, old] = [row("c1"), row("c2", { updatedAt: "2025-01-01" })];
+    let reads = 0;
     const chat = chatHarness({
       chatListConversations: async (cursor) => ({
-        items: cursor ? [old, row("c3")] : [first],
+        items: cursor ? [old, row("c3")] : [{ ...first, updatedAt: `2026-02-0${++reads}` }],
         nextCursor: cursor ? null : "more",
         authority: "gateway",
         gatewayOnline: true,
@@ -66,6 +67,27 @@ describe("the list", () => {
     await chat.get().loadConversations();
     await settle();
     expect(chat.get().conversations.map(({ title }) => title)).toEqual([first.title, "Renamed"]);
+  });
+
+  it("keeps the later pages while the first one still leads to them", async () => {
+    const chat = chatHarness();
+    const dated = (id: string, day: number) => row(id, { updatedAt: `2026-01-0${day}` });
+    const pages = { first: [dated("e", 5), dated("d", 4)], later: [dated("c", 3)] };
+    chat.bridge.chatListConversations = async (cursor) => ({
+      items: cursor ? pages.later : pages.first,
+      nextCursor: cursor ? "oldest" : "later",
+      authority: "gateway",
+      gatewayOnline: true,
+    });
+    const list = () => [ids(chat.get().conversations).join(""), chat.get().nextConversationCursor];
+    await chat.get().loadConversations();
+    await chat.get().loadMoreConversations();
+    pages.first = [dated("f", 6), dated("e", 5)];
+    await chat.get().loadConversations();
+    expect(list()).toEqual(["fedc", "oldest"]);
+    pages.first = [dated("i", 9), dated("h", 8)];
+    await chat.get().loadConversations();
+    expect(list()).toEqual(["ih", "later"]);
   });
 
   it("marks a run that ended out of sight as unread, until its chat is selected", async () => {

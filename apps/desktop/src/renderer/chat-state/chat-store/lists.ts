@@ -56,15 +56,17 @@ export function lists(context: ChatContext): { actions: Actions; inner: Inner } 
       const page = await chat.chatListConversations();
       if (request !== firstPage) return;
       const open = openBeyond(get(), page);
+      const older = olderOnes(get(), page);
       const isBack = isOffline(get()) && page.gatewayOnline;
       lookBehindQuietRuns(page.items);
       set((state) => ({
-        conversations: reconcileFirstPage(state.conversations, [...page.items, ...open]),
+        conversations: reconcileFirstPage(state.conversations, [...page.items, ...(older ?? open)]),
         unreadConversations: withRunsEndedUnread(state, page.items),
         heardUntil: newestChange(page.items, state.heardUntil),
         conversationListGeneration: state.conversationListGeneration + 1,
         ...withRunsSettled(state, page.items),
         ...listingOf(page),
+        ...(older && { nextConversationCursor: state.nextConversationCursor }),
         ...(!hasLastingIssue(state, page) && { conversationError: null, connectionIssue: null }),
       }));
       offline.afterPage();
@@ -244,6 +246,24 @@ const isNews = ({ content }: ConversationMessage): boolean =>
   !isQuietReply(
     content.events.map(({ type, text }) => (type === "text_delta" ? text : "")).join(""),
   );
+
+/**
+ * What the later pages have brought stays, where this one still leads to it: its last chat is as it
+ * was. Otherwise more has changed than a page holds, and the chats between are missing.
+ */
+function olderOnes(
+  { conversations, conversationListGeneration, gatewayOnline }: ChatStore,
+  page: ConversationListResult,
+): readonly ConversationSummary[] | null {
+  const last = page.items.at(-1);
+  const known = last && conversations.find((row) => sameConversation(row, last));
+  const isOnline = gatewayOnline && page.gatewayOnline && conversationListGeneration > 0;
+  if (!isOnline || page.nextCursor === null || known?.updatedAt !== last?.updatedAt) return null;
+  const listed = new Set(page.items.map(conversationKey));
+  return conversations.filter(
+    (row) => !listed.has(conversationKey(row)) && row.updatedAt <= (last?.updatedAt ?? ""),
+  );
+}
 
 /** A list neither brings back a chat's lost link, nor the HQ when it came from the cache. */
 function hasLastingIssue(state: ChatStore, page: ConversationListResult): boolean {

@@ -1,5 +1,5 @@
 import { Pencil, Trash2 } from "lucide-react";
-import { type ReactNode, type RefObject, useState } from "react";
+import { type ReactNode, type RefObject, useEffect, useState } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { deleteFailure, olderChatsFailure } from "../../chat-state/chat-errors.ts";
 import { isUnusedConversation } from "../../chat-state/chat-store/summaries.ts";
@@ -23,13 +23,16 @@ interface ConversationBrowserProps {
   messageBox: RefObject<HTMLElement | null>;
 }
 
-/** Finds, opens, renames and deletes any conversation of the pages loaded so far. */
+/** Finds, opens, renames and deletes any conversation; a search goes on through the older ones. */
 export function ConversationBrowser({ onClose, messageBox }: ConversationBrowserProps) {
   const chats = useChatList();
   const openTabKeys = useChatStore((state) => state.openTabKeys);
   const isOnline = useChatStore((state) => state.gatewayOnline);
   const isListed = useChatStore((state) => state.conversationAuthority !== "unresolved");
-  const hasMore = useChatStore((state) => state.nextConversationCursor !== null);
+  const cursor = useChatStore((state) => state.nextConversationCursor);
+  const hasMore = cursor !== null;
+  const generation = useChatStore((state) => state.conversationListGeneration);
+  const [isSearching, setSearching] = useState(false);
   const [renaming, setRenaming] = useState<ConversationKey | null>(null);
   const [deleting, setDeleting] = useState<ConversationKey | null>(null);
   const [failure, setFailure] = useState<string | null>(null);
@@ -51,6 +54,11 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
       .loadMoreConversations()
       .catch((error) => setFailure(olderChatsFailure(error)));
   };
+  // A first page that comes meanwhile drops the answer, so the page is asked for again.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: one page after the other
+  useEffect(() => {
+    if (isSearching && hasMore) loadMore();
+  }, [isSearching, cursor, generation]);
   const entryFor = (chat: ConversationSummary): SearchEntry => {
     const key = conversationKey(chat);
     const locked = isLocked(chat, isOnline);
@@ -108,6 +116,7 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
       emptyText={isListed ? emptyText(hasMore, listed.length) : "Chats have not loaded yet."}
       entries={listed.map(entryFor)}
       isEditing={renaming !== null}
+      onSearch={(text) => setSearching(text.trim() !== "")}
       onChoose={open}
       onClose={onClose}
       focusAfterChoice={messageBox}
@@ -118,7 +127,12 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
         </p>
       )}
       {hasMore && (
-        <Button look="quiet" className="mt-1 w-full" onClick={loadMore}>
+        <Button
+          look="quiet"
+          className="mt-1 w-full"
+          busy={isSearching && !failure}
+          onClick={loadMore}
+        >
           Load more conversations
         </Button>
       )}

@@ -2,6 +2,7 @@ import { Search } from "lucide-react";
 import { Dialog } from "radix-ui";
 import { type KeyboardEvent, type ReactNode, type RefObject, useId, useRef, useState } from "react";
 import { isComposing } from "../../lib/is-composing.ts";
+import { holdsText } from "../../lib/search-text.ts";
 import { cx } from "../../ui/cx.ts";
 
 export interface SearchEntry {
@@ -26,6 +27,7 @@ interface SearchDialogProps {
   children?: ReactNode;
   /** A field inside a row takes the Escape key. */
   isEditing?: boolean;
+  onSearch?: (text: string) => void;
   onChoose: (key: string) => void;
   onClose: () => void;
   /** Gets the focus after a choice; otherwise it goes back where it was. */
@@ -42,6 +44,7 @@ export function SearchDialog({
   emptyText,
   children,
   isEditing = false,
+  onSearch,
   onChoose,
   onClose,
   focusAfterChoice,
@@ -116,6 +119,7 @@ export function SearchDialog({
                 value={search}
                 onChange={({ currentTarget }) => {
                   setSearch(currentTarget.value);
+                  onSearch?.(currentTarget.value);
                   setSelected(0);
                 }}
                 onKeyDown={onKeyDown}
@@ -191,6 +195,5 @@ function Row({ id, entry, isSelected, onSelect, onChoose }: RowProps) {
 
 function matching(entries: readonly SearchEntry[], search: string): readonly SearchEntry[] {
   if (search.trim() === "") return entries;
-  const wanted = search.toLowerCase();
-  return entries.filter(({ texts }) => texts.some((text) => text.toLowerCase().includes(wanted)));
+  return entries.filter(({ texts }) => texts.some((text) => holdsText(text, search)));
 }

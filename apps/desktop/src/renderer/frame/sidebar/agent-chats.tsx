@@ -74,7 +74,7 @@ export function AgentChats({
       </ul>
       {hasMoreThanRecent(active) && (
         <QuietRow onClick={() => toggleAgentView(agent.id, "showsAll")}>
-          {showsAll ? "Show fewer" : `Show all (${active.length})`}
+          {showsAll ? "Show fewer" : `Show all (${active.length}${hasOlder ? "+" : ""})`}
         </QuietRow>
       )}
       {hasOlder && !shortened && <QuietRow onClick={loadOlderChats}>Load older chats</QuietRow>}
