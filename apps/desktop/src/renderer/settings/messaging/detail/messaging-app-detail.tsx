@@ -2,6 +2,7 @@ import { Link, useNavigate, useParams } from "@tanstack/react-router";
 import { ArrowLeft, Trash2 } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { ChannelRecord } from "../../../../shared/integrations.ts";
+import { visibleText } from "../../../../shared/visible-text.ts";
 import { useAgentsStore } from "../../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
 import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
@@ -109,7 +110,7 @@ function ChannelPage({ name }: { name: string }) {
       {doomed && (
         <ConfirmDialog
           what={`${name} could not be deleted`}
-          title={`Delete ${name}?`}
+          title={`Delete ${visibleText(name)}?`}
           description={`This will permanently delete this ${channel.adapter} connection.`}
           confirmLabel="Delete"
           busyLabel="Deleting…"
