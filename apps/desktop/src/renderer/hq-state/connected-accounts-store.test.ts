@@ -46,22 +46,23 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-test("a late answer of the HQ that was left doesn't hide the new one's accounts", async () => {
-  const late = Promise.withResolvers<ConnectedAccountsSnapshot>();
-  const read = vi.fn().mockReturnValueOnce(late.promise).mockResolvedValue(snapshot(2));
-  let mode = "local";
+test("a failed read is repeated until it succeeds, and an event that tells no news costs none", async () => {
+  const refused = new Error("HQ is busy.");
+  const read = vi
+    .fn()
+    .mockRejectedValueOnce(refused)
+    .mockRejectedValueOnce(refused)
+    .mockResolvedValue(snapshot(2));
   const bridge = installFakeBridge({
     connectedAccountsGet: read,
-    gatewayConnectionGet: async () => ({ profile: { mode } }) as GatewayConnectionStatus,
+    gatewayConnectionGet: async () => ({ profile: { mode: "relay" } }) as GatewayConnectionStatus,
   });
   const stop = watchConnectedAccounts();
-  await vi.advanceTimersByTimeAsync(0);
-  mode = "relay";
-  bridge.emit("gatewayOnStatus", "healthy");
-  await vi.advanceTimersByTimeAsync(0);
-  late.resolve(snapshot(90));
-  await vi.advanceTimersByTimeAsync(0);
-  expect(store()).toMatchObject({ snapshot: { cursor: 2 }, signsInHere: false });
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(store()).toMatchObject({ snapshot: null, readError: "HQ is busy." });
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  expect(store()).toMatchObject({ snapshot: { cursor: 2 }, readError: null, signsInHere: false });
+  expect(read).toHaveBeenCalledTimes(3);
 
   read.mockClear();
   for (const data of ['{"cursor":2}', '{"cursor":3}', "?"]) {
@@ -104,7 +105,7 @@ test.each([
     connectedAccountsGet: read,
   });
   const yes = { type: "confirm_action", actionId: "a", digest: "d" } as const;
-  expect(await store().answer(yes)).toEqual(outcome);
+  expect(await store().answer(yes, vi.fn())).toEqual(outcome);
   expect(read).toHaveBeenCalledTimes(reads);
 });
 

@@ -40,7 +40,6 @@ const KIND_ICON: Readonly<Record<NeedsYouKind, LucideIcon>> = {
 
 /** Long enough to read what became of a held action. */
 const OUTCOME_SHOWN_MS = 3000;
-const READ_AGAIN_MS = 5000;
 
 /** An action that failed, or of which nobody knows, stays for as long as the page does. */
 const PLAIN_OUTCOMES = ["sent", "denied", "cancelled"];
@@ -127,15 +126,6 @@ function useHeldAction({ kind, ref }: NeedsYouItem, onOutcomeShown: () => void) 
   const action = useConnectedAccountsStore(({ snapshot }) =>
     kind === "confirm_action" ? snapshot?.actions.find(({ id }) => id === ref.actionId) : undefined,
   );
-  // Without them the card has no yes or no, and nothing tells when a failed read would succeed.
-  const isUnread = useConnectedAccountsStore(
-    ({ snapshot }) => kind === "confirm_action" && !snapshot,
-  );
-  useEffect(() => {
-    if (!isUnread) return;
-    const timer = setInterval(() => useConnectedAccountsStore.getState().load(), READ_AGAIN_MS);
-    return () => clearInterval(timer);
-  }, [isUnread]);
 
   const status = action?.status ?? "pending";
   const tellShown = useEffectEvent(onOutcomeShown);
