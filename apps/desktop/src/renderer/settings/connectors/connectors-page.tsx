@@ -53,11 +53,7 @@ export function ConnectorsPage() {
     >
       {hasAccounts && <ConnectedAccountsSection />}
       {/* The accounts above would push it down just as somebody presses a button. */}
-      <div
-        ref={keepFocus}
-        hidden={hasAccounts && !areAccountsRead}
-        className="flex flex-col gap-3"
-      >
+      <div ref={keepFocus} hidden={hasAccounts && !areAccountsRead} className="flex flex-col gap-3">
         {hasAccounts && (
           <SectionHeading as="h3" className="mt-2">
             MCP servers

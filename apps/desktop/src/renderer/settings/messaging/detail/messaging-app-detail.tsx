@@ -18,7 +18,7 @@ import { linkClass } from "../../../ui/link-button.tsx";
 import { Page } from "../../../ui/page.tsx";
 import { ReadFailure } from "../../../ui/read-state.tsx";
 import { Fact, Facts } from "../../card-parts.tsx";
-import { PlatformIcon } from "../platform-icon.tsx";
+import { appName, PlatformIcon } from "../messaging-app.tsx";
 import { BlockList } from "./block-list.tsx";
 import { Rules } from "./rules.tsx";
 import { useAttempts } from "./use-attempts.ts";
@@ -64,7 +64,7 @@ function ChannelPage({ name }: { name: string }) {
     );
   }
 
-  const app = channel.adapter.charAt(0).toUpperCase() + channel.adapter.slice(1);
+  const app = appName(channel.adapter);
   return (
     <Page
       level={2}
