@@ -23,5 +23,8 @@ const NEEDED_OR_HIDDEN = new RegExp(
 export const visibleText = (text: string): string =>
   text.replace(NEEDED_OR_HIDDEN, (found: string, needed?: string) => needed ?? mark([...found]));
 
+/** Parts such a text: every second piece is a mark. */
+export const HIDDEN_MARK = /(\[(?:\d+ )?hidden characters?\])/;
+
 const mark = ({ length }: readonly string[]) =>
   length === 1 ? "[hidden character]" : `[${length} hidden characters]`;
