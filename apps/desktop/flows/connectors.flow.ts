@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { RunningApp } from "./support/app.ts";
 import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
-import { button, card } from "./support/controls.ts";
+import { button, card, focusReaches } from "./support/controls.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { openSettings } from "./support/settings.ts";
@@ -106,8 +106,13 @@ test("an account is connected, sends only what the user has read, expires and is
   await chat.getByText("Needs sign-in again").last().waitFor();
   await openSettings(page, "Connectors (MCP)");
   const postbox = card(page, "Postbox");
-  await button(postbox, "Sign in again: Work (work@postbox.example)").click();
-  await allowInBrowser(app, 2);
+  const signInAgain = button(postbox, "Sign in again: Work (work@postbox.example)");
+  await signInAgain.click();
+  await button(postbox, "Cancel sign-in: Work (work@postbox.example)").press("Enter");
+  await signInAgain.waitFor();
+  await focusReaches(postbox.locator(":focus"));
+  await signInAgain.click();
+  await allowInBrowser(app, 3);
   await postbox.getByText("Connected", { exact: true }).waitFor();
 
   await button(postbox, "Connect another account").click();
