@@ -151,7 +151,7 @@ test("an unread allow-list can't be overwritten, and a plugin's code waits for t
   await page.getByText("The URL Allowlist could not be saved: The HQ was told to").waitFor();
   playTrial(home.data, {});
   await page.getByRole("link", { name: "Connectors (MCP)" }).click();
-  await page.getByText("4 patterns").waitFor();
+  await page.getByText("4 patterns allowed").waitFor();
   const dialog = page.getByRole("dialog");
   await button(page, "Add Connector").click();
   await dialog.getByLabel("Name", { exact: true }).fill("foreign");

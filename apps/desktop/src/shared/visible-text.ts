@@ -1,10 +1,10 @@
 /** What holds emoji together, and what scripts need that join their letters or run leftwards. */
 const NEEDED = [
   /\p{RGI_Emoji}/v,
-  /(?<=\p{Extended_Pictographic})[\u{FE0E}\u{FE0F}]/v,
-  /(?<=[\p{Extended_Pictographic}\p{Emoji_Modifier}]\u{FE0F}?)\u{200D}(?=\p{Extended_Pictographic})/v,
-  /(?<=[\p{sc=Arab}\p{sc=Syrc}\p{sc=Deva}\p{sc=Beng}\p{sc=Guru}\p{sc=Gujr}\p{sc=Orya}\p{sc=Taml}\p{sc=Telu}\p{sc=Knda}\p{sc=Mlym}\p{sc=Sinh}\p{sc=Khmr}\p{sc=Mymr}])[\u{200C}\u{200D}]/v,
-  /(?<=[\p{sc=Arab}\p{sc=Syrc}\p{sc=Hebr}\p{sc=Thaa}]\p{P}*)[\u{200E}\u{200F}\u{61C}]/v,
+  /[\u{FE0E}\u{FE0F}](?<=\p{Extended_Pictographic}.)/v,
+  /\u{200D}(?<=[\p{Extended_Pictographic}\p{Emoji_Modifier}]\u{FE0F}?.)(?=\p{Extended_Pictographic})/v,
+  /[\u{200C}\u{200D}](?<=[\p{sc=Arab}\p{sc=Syrc}\p{sc=Deva}\p{sc=Beng}\p{sc=Guru}\p{sc=Gujr}\p{sc=Orya}\p{sc=Taml}\p{sc=Telu}\p{sc=Knda}\p{sc=Mlym}\p{sc=Sinh}\p{sc=Khmr}\p{sc=Mymr}].)/v,
+  /[\u{200E}\u{200F}\u{61C}](?<=[\p{sc=Arab}\p{sc=Syrc}\p{sc=Hebr}\p{sc=Thaa}]\p{P}*.)/v,
 ];
 
 /** All that is drawn as nothing or as a blank, and the marks that turn the order around. */

@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { ACCOUNTS_CHANGED_EVENT } from "../../shared/connected-accounts.ts";
+import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import { createLatest } from "../../shared/latest.ts";
 import { api } from "../lib/bridge.ts";
 import { useConnectedAccountsStore } from "./connected-accounts-store.ts";
@@ -27,9 +28,9 @@ export function watchConnectedAccounts(): () => void {
     const status = await api()
       .gatewayConnectionGet()
       .catch(() => null);
-    if (!reading.isLast()) return;
+    if (!reading.isNews()) return;
     if (status) {
-      useConnectedAccountsStore.setState({ signsInHere: status.profile.mode === "local" });
+      useConnectedAccountsStore.setState({ signsInHere: hqSignsInHere(status.profile) });
     }
     await store().load();
   }
@@ -53,7 +54,10 @@ export function watchConnectedAccounts(): () => void {
   window.addEventListener("focus", onFocus);
   return () => {
     for (const stop of stops) stop();
+    latest.outdate();
     clearTimeout(retry);
     window.removeEventListener("focus", onFocus);
   };
 }
+
+const hqSignsInHere = ({ mode }: GatewayConnectionProfile): boolean => mode === "local";

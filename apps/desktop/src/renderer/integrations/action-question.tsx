@@ -29,7 +29,7 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
   const { id: actionId, title, effect } = action;
   const [detail, reload] = useActionDetail(actionId);
   const [sending, setSending] = useState<ActionAnswer["type"] | null>(null);
-  const [problem, setProblem] = useRefusal(`Your answer to “${title}” did not count`);
+  const [problem, setProblem] = useRefusal(`Your answer to “${title}”`);
   const problemLine = useRef<HTMLDivElement>(null);
   const digest = typeof detail === "string" ? null : detail.digest;
   const { yes, no } = ANSWER_TEXT[effect];

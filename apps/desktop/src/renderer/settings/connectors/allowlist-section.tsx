@@ -97,7 +97,7 @@ export function AllowlistSection() {
 /** Says also while the card is folded what holds. */
 function extent({ length }: readonly string[]): string {
   if (length === 0) return "All URLs allowed";
-  return length === 1 ? "1 pattern" : `${length} patterns`;
+  return length === 1 ? "1 pattern allowed" : `${length} patterns allowed`;
 }
 
 /** A pattern may be listed twice. */

@@ -12,7 +12,7 @@ interface MessagingApp {
   readonly mark: ReactNode;
 }
 
-export const MESSAGING_APPS: Readonly<Record<MessagingAdapter, MessagingApp>> = {
+export const APP_CHOICES: Readonly<Record<MessagingAdapter, MessagingApp>> = {
   telegram: {
     name: "Telegram",
     hint: "Connect a Telegram bot.",
@@ -45,14 +45,14 @@ export const MESSAGING_APPS: Readonly<Record<MessagingAdapter, MessagingApp>> = 
 
 /** A newer HQ may have channels of apps that this version doesn't know. */
 const isKnown = (adapter: string): adapter is MessagingAdapter =>
-  Object.hasOwn(MESSAGING_APPS, adapter);
+  Object.hasOwn(APP_CHOICES, adapter);
 
 export const appName = (adapter: string): string =>
-  isKnown(adapter) ? MESSAGING_APPS[adapter].name : adapter;
+  isKnown(adapter) ? APP_CHOICES[adapter].name : adapter;
 
 export function PlatformIcon({ type }: { type: string }) {
   if (!isKnown(type)) return <MessageSquare role="img" aria-label={type} className="shrink-0" />;
-  const { name, mark } = MESSAGING_APPS[type];
+  const { name, mark } = APP_CHOICES[type];
   return (
     <svg
       role="img"

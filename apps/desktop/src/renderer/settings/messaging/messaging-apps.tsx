@@ -9,7 +9,7 @@ import { EmptyState } from "../../ui/empty-state.tsx";
 import { Page } from "../../ui/page.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { SectionHeading } from "../../ui/section-heading.tsx";
-import { MESSAGING_APPS, PlatformIcon } from "./messaging-app.tsx";
+import { APP_CHOICES, PlatformIcon } from "./messaging-app.tsx";
 
 const gridClass = "grid @lg:grid-cols-2 grid-cols-1 gap-3";
 const tileClass =
@@ -56,7 +56,7 @@ function AppChooser() {
       <SectionHeading as="h3">Choose an app</SectionHeading>
       <div className={gridClass}>
         {MESSAGING_ADAPTERS.map((type) => {
-          const { route, name, hint } = MESSAGING_APPS[type];
+          const { route, name, hint } = APP_CHOICES[type];
           return (
             <Link key={type} to={route} className={tileClass}>
               <PlatformIcon type={type} />
