@@ -64,67 +64,64 @@ export function ServiceCard({ service, accounts, chat }: ServiceCardProps) {
 
   return (
     // A chat may hold it many times, and landmarks of one name can't be told apart.
-    <Card {...(!chat && { labelledBy: titleId })} className="text-ui">
-      <div ref={keepFocus} className="flex flex-col gap-3">
-        <header className="flex flex-wrap items-center gap-3">
-          {chat && <CardIcon icon={CAPABILITY_ICON.get(capabilityId) ?? Cable} />}
-          <div className="min-w-0 grow">
-            <Heading
-              ref={heading}
-              id={titleId}
-              tabIndex={-1}
-              className={`${SECTION_HEADING_CLASS} outline-none`}
-            >
-              {title}
-            </Heading>
-            {capability && <p className="text-ink-faint text-small">{capability}</p>}
-          </div>
-          {offer === "here" && !isFormOpen && chat?.connect !== false && (
-            <Button
-              ref={connectButton}
-              look={chat && !hasOne ? "primary" : "secondary"}
-              disabled={isSignInBusy}
-              onClick={() => setFormOpen(true)}
-            >
-              {hasOne ? "Connect another account" : "Connect account"}
-            </Button>
-          )}
-        </header>
-        {isFormOpen && (
-          <ConnectForm
-            service={service}
-            place={place}
-            usedLabels={accounts.map(({ label }) => label.toLowerCase())}
-            onDone={closeForm}
-          />
+    <Card
+      ref={keepFocus}
+      {...(!chat && { labelledBy: titleId })}
+      className="flex flex-col gap-3 text-ui"
+    >
+      <header className="flex flex-wrap items-center gap-3">
+        {chat && <CardIcon icon={CAPABILITY_ICON.get(capabilityId) ?? Cable} />}
+        <div className="min-w-0 grow">
+          <Heading
+            ref={heading}
+            id={titleId}
+            tabIndex={-1}
+            className={`${SECTION_HEADING_CLASS} outline-none`}
+          >
+            {title}
+          </Heading>
+          {capability && <p className="text-ink-faint text-small">{capability}</p>}
+        </div>
+        {offer === "here" && !isFormOpen && chat?.connect !== false && (
+          <Button
+            ref={connectButton}
+            look={chat && !hasOne ? "primary" : "secondary"}
+            disabled={isSignInBusy}
+            onClick={() => setFormOpen(true)}
+          >
+            {hasOne ? "Connect another account" : "Connect account"}
+          </Button>
         )}
-        {signIn && (
-          <SignInNotice
-            signIn={signIn}
-            ref={notice}
-            takesFocus={!isFormOpen}
-            onGone={focusHeading}
-          />
-        )}
-        {accounts.length > 0 ? (
-          <ul aria-label={`${title} accounts`} className={LIST}>
-            {accounts.map((account) => (
-              <AccountRow
-                key={account.id}
-                account={account}
-                actions={rowActions(account, offer, chat !== undefined)}
-                place={place}
-                primary={chat?.connect === false}
-                onGone={focusHeading}
-              />
-            ))}
-          </ul>
-        ) : (
-          !line && <p className="text-ink-muted">No {title} accounts yet.</p>
-        )}
-        {!chat && <HeldActions title={title} accounts={accounts} />}
-        {line && <p className="text-ink-muted">{line}</p>}
-      </div>
+      </header>
+      {isFormOpen && (
+        <ConnectForm
+          service={service}
+          place={place}
+          usedLabels={accounts.map(({ label }) => label.toLowerCase())}
+          onDone={closeForm}
+        />
+      )}
+      {signIn && (
+        <SignInNotice signIn={signIn} ref={notice} takesFocus={!isFormOpen} onGone={focusHeading} />
+      )}
+      {accounts.length > 0 ? (
+        <ul aria-label={`${title} accounts`} className={LIST}>
+          {accounts.map((account) => (
+            <AccountRow
+              key={account.id}
+              account={account}
+              actions={rowActions(account, offer, chat !== undefined)}
+              place={place}
+              primary={chat?.connect === false}
+              onGone={focusHeading}
+            />
+          ))}
+        </ul>
+      ) : (
+        !line && <p className="text-ink-muted">No {title} accounts yet.</p>
+      )}
+      {!chat && <HeldActions title={title} accounts={accounts} />}
+      {line && <p className="text-ink-muted">{line}</p>}
     </Card>
   );
 }

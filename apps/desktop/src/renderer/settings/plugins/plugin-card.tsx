@@ -21,7 +21,8 @@ const STATUSES = new Map<string, { text: string; tone: Tone }>([
 export function PluginCard({ plugin }: { plugin: PluginRecord }) {
   const { name, version, description, enabled, trusted } = plugin;
   const [dialog, setDialog] = useState<"trust" | "remove" | null>(null);
-  const [patch, setPatch] = useState<object>({});
+  /** Its button shows that it runs. */
+  const [asked, setAsked] = useState<object>({});
   const { busy, failure, run } = useWrite(`${pluginTitle(plugin)} could not be changed`);
   const titleId = useId();
   const controls = pluginControls(plugin);
@@ -29,7 +30,7 @@ export function PluginCard({ plugin }: { plugin: PluginRecord }) {
   const closeDialog = () => setDialog(null);
 
   function change(next: PluginPatch) {
-    setPatch(next);
+    setAsked(next);
     const { setState } = usePluginsStore.getState();
     run(
       () => setState(name, next),
@@ -65,7 +66,7 @@ export function PluginCard({ plugin }: { plugin: PluginRecord }) {
           {controls.toggle && (
             <Button
               size="small"
-              busy={busy && "enabled" in patch}
+              busy={busy && "enabled" in asked}
               disabled={busy}
               onClick={onFirstClick(() => change({ enabled: !enabled }))}
             >
@@ -75,7 +76,7 @@ export function PluginCard({ plugin }: { plugin: PluginRecord }) {
           {controls.trust && (
             <Button
               size="small"
-              busy={busy && "trusted" in patch}
+              busy={busy && "trusted" in asked}
               disabled={busy}
               onClick={() => (trusted ? change({ trusted: false }) : setDialog("trust"))}
             >

@@ -91,7 +91,7 @@ export function NewWhatsAppWizard() {
           action={agentId && agentId === openedId && connect}
         >
           <p>Which AI assistant should handle WhatsApp messages?</p>
-          <AgentChoice chosen={agentId} onChoose={setAgentId} />
+          <AgentChoice chosen={agentId} onChoose={(id) => busy || setAgentId(id)} />
           {agentId && agentId !== openedId && (
             <EveryoneWarning
               onCancel={() => setAgentId(null)}
