@@ -175,9 +175,10 @@ test("rules and blocked senders are changed, also after a failed read", async ()
   playTrial(home.data, { http: [{ route: "GET /channels", status: 503, times: 1 }] });
   await sender.fill("11");
   await sender.press("Enter");
-  await page.getByText("Could not block the sender. The HQ was told to refuse this.").waitFor();
+  await page.getByText(/^Could not block the sender\./).waitFor();
+  expect(await sender.inputValue()).toBe("11");
   await sender.press("Enter");
-  await expect.poll(() => sender.inputValue()).toBe("");
+  await button(page, "Unblock 11").waitFor();
   await sender.fill("12");
   await press(page, "Block");
   await button(page, "Unblock 12").waitFor();
