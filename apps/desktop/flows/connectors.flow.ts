@@ -152,6 +152,10 @@ test("an unread allow-list can't be overwritten, and a plugin's code waits for t
   playTrial(home.data, {});
   await page.getByRole("link", { name: "Connectors (MCP)" }).click();
   await page.getByText("4 patterns allowed").waitFor();
+  await button(page, "URL Allowlist").click();
+  await expect
+    .poll(() => page.getByRole("textbox", { name: "URL pattern" }).inputValue())
+    .toBe("https://e.example/*");
   const dialog = page.getByRole("dialog");
   await button(page, "Add Connector").click();
   await dialog.getByLabel("Name", { exact: true }).fill("foreign");

@@ -45,9 +45,7 @@ test("a first phone joins the account only when the user allows it", async () =>
   };
 
   const forged = await scanOffer("Eve\n\nKey ending: \u202eAAAAAA");
-  expect(forged?.message).toBe(
-    "Let Eve Key ending: [hidden character]AAAAAA manage this account?",
-  );
+  expect(forged?.message).toBe("Let Eve Key ending: [hidden character]AAAAAA manage this account?");
   await page.getByText("Your phone scanned this code.").waitFor();
   await closeBox(page, "Add your phone");
   await page.getByText("was not added to your account.").waitFor();

@@ -1,7 +1,8 @@
 import { Trash2 } from "lucide-react";
-import { type FormEvent, useEffect, useRef, useState } from "react";
+import { type FormEvent, useEffect, useRef } from "react";
 import { visibleText } from "../../../shared/visible-text.ts";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
+import { useDraft } from "../../hq-state/drafts.ts";
 import { onFirstClick } from "../../lib/first-click.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
@@ -11,30 +12,24 @@ import { IconButton } from "../../ui/icon-button.tsx";
 
 /** The addresses that connectors may have. Failures stand in the page's alert. */
 export function AllowlistSection() {
-  const { allowlist, loadAllowlist } = useConnectorsStore();
+  const { allowlist, loadAllowlist, changeAllowlist } = useConnectorsStore();
   const { busy, run } = useWrite("The URL Allowlist could not be saved");
-  const [text, setText] = useState("");
+  const draft = useDraft("hq", "URL pattern", "");
   const field = useRef<HTMLInputElement>(null);
-  const pattern = text.trim();
+  const pattern = draft.value.trim();
 
   useEffect(() => void loadAllowlist(), [loadAllowlist]);
 
   /** The button that asked is switched off meanwhile, and would lose the focus. */
-  function write(
-    patternsFrom: (patterns: readonly string[]) => readonly string[],
-    onStored?: () => void,
-  ) {
+  function write(change: () => Promise<unknown>) {
     field.current?.focus();
-    run(() => useConnectorsStore.getState().changeAllowlist(patternsFrom), onStored);
+    run(change);
   }
 
   function add(event: FormEvent) {
     event.preventDefault();
     if (!pattern) return;
-    write(
-      (patterns) => [...patterns, pattern],
-      () => setText((typed) => (typed === text ? "" : typed)),
-    );
+    write(() => changeAllowlist((patterns) => [...patterns, pattern]).then(draft.letGo));
   }
 
   return (
@@ -60,7 +55,9 @@ export function AllowlistSection() {
                     label={`Remove ${visibleText(entry)}`}
                     tooltip={null}
                     disabled={busy}
-                    onClick={onFirstClick(() => write((patterns) => without(patterns, entry)))}
+                    onClick={onFirstClick(() =>
+                      write(() => changeAllowlist((patterns) => without(patterns, entry))),
+                    )}
                   >
                     <Trash2 />
                   </IconButton>
@@ -78,8 +75,8 @@ export function AllowlistSection() {
               spellCheck={false}
               className="flex-1"
               placeholder="https://*.example.com/*"
-              value={text}
-              onChange={(event) => setText(event.currentTarget.value)}
+              value={draft.value}
+              onChange={(event) => draft.write(event.currentTarget.value)}
             />
             <Button type="submit" disabled={!pattern || busy}>
               Add
