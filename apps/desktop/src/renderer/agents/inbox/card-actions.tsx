@@ -5,7 +5,7 @@ import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { settle } from "../../hq-state/settle.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { api } from "../../lib/bridge.ts";
-import { formatClock } from "../../lib/clock.ts";
+import { localClock } from "../../lib/clock.ts";
 import { onFirstClick } from "../../lib/first-click.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
@@ -124,6 +124,6 @@ function ownActions(
   const { resetsAt } = limit;
   return [
     primary(label, () => api().autonomyPatch(agentId, patch)),
-    { label: `Wait until ${formatClock(resetsAt)}`, run: () => snooze(Date.parse(resetsAt)) },
+    { label: `Wait until ${localClock(resetsAt)}`, run: () => snooze(Date.parse(resetsAt)) },
   ];
 }

@@ -1,5 +1,6 @@
 import type { AutonomyStatus } from "../../../shared/work.ts";
 import { clockInWords } from "../../lib/clock.ts";
+import { typedNumber } from "../../lib/typed-number.ts";
 
 /** The limit that was reached is the one shown; before that, the one that is being used. */
 export function limitUnit(status: AutonomyStatus): "usd" | "tokens" {
@@ -40,7 +41,8 @@ export const limitDraft = (status: AutonomyStatus): string =>
   );
 
 export function limitDraftError(draft: string, byTokens: boolean): string | null {
-  if ((byTokens ? /^\d+$/ : /^\d+(\.\d{1,2})?$/).test(draft.trim())) return null;
+  const amount = typedNumber(draft);
+  if (byTokens ? Number.isInteger(amount) : !Number.isNaN(amount)) return null;
   return byTokens
     ? "Enter a whole number of tokens, for example 500000"
     : "Enter an amount in USD, for example 2.50";

@@ -1,4 +1,5 @@
 import type { RoutineRecord, RoutineRequest, RoutineSchedule } from "../../../shared/work.ts";
+import { instantIn, readingIn } from "../../lib/time-zones.ts";
 
 export interface RoutineFormState extends Omit<RoutineRequest, "schedule"> {
   readonly kind: Exclude<RoutineSchedule["kind"], "cron">;
@@ -6,18 +7,29 @@ export interface RoutineFormState extends Omit<RoutineRequest, "schedule"> {
   readonly days: readonly number[];
   readonly everyValue: number;
   readonly everyUnit: "hours" | "minutes";
-  /** On this computer's clock, as "2026-01-05T08:00". */
+  /** On the form's local clock, as "2026-01-05T08:00". */
   readonly onceAt: string;
 }
 
 /** The HQ sets the next run anew from every schedule that it gets, so an unchanged one stays here. */
 export type RoutineEdit = Omit<RoutineRequest, "schedule"> & Partial<RoutineRequest>;
 
-export const INTERVAL_BOUNDS = { hours: { min: 1, max: 168 }, minutes: { min: 15, max: 10_080 } };
+/** Both are named beside their fields. */
+export interface FormZones {
+  /** That of the routine's clock time. */
+  readonly zone: string;
+  /** A single date is read on this computer's clock, as it was when the form was opened. */
+  readonly localZone: string;
+}
+
+const INTERVAL_MINUTES = { min: 15, max: 10_080 };
 
 const SCHEDULE_FIELDS = ["kind", "at", "days", "everyValue", "everyUnit", "onceAt"] as const;
 
-export const initialState = (routine: RoutineRecord | null): RoutineFormState => ({
+export const initialState = (
+  routine: RoutineRecord | null,
+  localZone: string,
+): RoutineFormState => ({
   title: routine?.title ?? "",
   instructions: routine?.instructions ?? "",
   destination: routine?.destination === "new_chat_each_run" ? "new_chat_each_run" : "main_chat",
@@ -28,10 +40,10 @@ export const initialState = (routine: RoutineRecord | null): RoutineFormState =>
   everyValue: 4,
   everyUnit: "hours",
   onceAt: "",
-  ...(routine && scheduleFields(routine.schedule)),
+  ...(routine && scheduleFields(routine.schedule, localZone)),
 });
 
-function scheduleFields(schedule: RoutineSchedule): Partial<RoutineFormState> {
+function scheduleFields(schedule: RoutineSchedule, localZone: string): Partial<RoutineFormState> {
   switch (schedule.kind) {
     case "daily":
     case "weekdays":
@@ -45,33 +57,34 @@ function scheduleFields(schedule: RoutineSchedule): Partial<RoutineFormState> {
         : { kind, everyValue: everyMinutes, everyUnit: "minutes" };
     }
     case "once":
-      return { kind: "once", onceAt: localInputValue(schedule.at) };
+      return { kind: "once", onceAt: readingIn(localZone, Date.parse(schedule.at)) };
     default:
       return {};
   }
-}
-
-function localInputValue(instant: string): string {
-  const time = new Date(instant);
-  return new Date(time.getTime() - time.getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
 }
 
 /** What to send, or the sentence that says what is missing. `initial` is null for a new routine. */
 export function routineEdit(
   state: RoutineFormState,
   initial: RoutineFormState | null,
-  zone: string,
+  { zone, localZone }: FormZones,
   now: number,
 ): RoutineEdit | string {
   const { destination, notify } = state;
   const [title, instructions] = [state.title.trim(), state.instructions.trim()];
   if (!title) return "Enter a name.";
   if (!instructions) return "Enter the instructions.";
+  // A field that cuts what is pasted wouldn't say so.
+  if (title.length > 80) return tooLong("name", title, 80);
+  if (instructions.length > 8192) return tooLong("instructions", instructions, 8192);
   const edit = { title, instructions, destination, notify };
   if (initial && !scheduleFieldsChanged(state, initial)) return edit;
-  const schedule = formSchedule(state, zone, now);
+  const schedule = formSchedule(state, { zone, localZone }, now);
   return typeof schedule === "string" ? schedule : { ...edit, schedule };
 }
+
+const tooLong = (what: "name" | "instructions", { length }: string, most: number): string =>
+  `The ${what} ${what === "name" ? "has" : "have"} ${length} characters. ${most} are possible.`;
 
 /** What was left alone isn't sent: the agent may have changed it while the form was open. */
 export const changesOf = (edit: RoutineEdit, initial: RoutineFormState): Partial<RoutineEdit> =>
@@ -84,12 +97,12 @@ const scheduleFieldsChanged = (a: RoutineFormState, b: RoutineFormState): boolea
 
 function formSchedule(
   { kind, at, days, everyValue, everyUnit, onceAt }: RoutineFormState,
-  timezone: string,
+  { zone: timezone, localZone }: FormZones,
   now: number,
 ): RoutineSchedule | string {
   if (kind === "interval") {
     const everyMinutes = everyUnit === "hours" ? everyValue * 60 : everyValue;
-    const { min, max } = INTERVAL_BOUNDS.minutes;
+    const { min, max } = INTERVAL_MINUTES;
     if (Number.isInteger(everyMinutes) && everyMinutes >= min && everyMinutes <= max) {
       return { kind, everyMinutes };
     }
@@ -98,7 +111,7 @@ function formSchedule(
       : "Enter a number of minutes from 15 to 10080.";
   }
   if (kind === "once") {
-    const time = Date.parse(onceAt);
+    const time = instantIn(localZone, onceAt);
     if (Number.isNaN(time)) return "Enter a date and time.";
     return time > now ? { kind, at: new Date(time).toISOString() } : "Choose a time in the future.";
   }

@@ -14,7 +14,7 @@ import {
   routineEdit,
 } from "./routine-draft.ts";
 import { ScheduleFields } from "./schedule-fields.tsx";
-import { timeZoneInWords } from "./time-words.ts";
+import { timeZoneInWords } from "../../lib/time-zones.ts";
 
 const DESTINATIONS = [
   { value: "main_chat", label: "Main chat" },
@@ -70,14 +70,12 @@ export function RoutineForm(props: RoutineFormProps) {
         autoFocus
         compact
         label="Name"
-        maxLength={80}
         value={state.title}
         onChange={({ target }) => change({ title: target.value })}
       />
       <TextArea
         label="Instructions"
         rows={3}
-        maxLength={8192}
         value={state.instructions}
         onChange={({ target }) => change({ instructions: target.value })}
       />

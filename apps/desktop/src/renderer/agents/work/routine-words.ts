@@ -1,5 +1,6 @@
 import type { RoutineRecord, RoutineRun, RoutineSchedule } from "../../../shared/work.ts";
-import { dayMonth, timeZoneInWords, whenInWords } from "./time-words.ts";
+import { hasSameClock, timeZoneInWords } from "../../lib/time-zones.ts";
+import { dayMonth, whenInWords } from "./time-words.ts";
 
 const WEEKDAY_NAMES = [
   "Mondays",
@@ -28,7 +29,7 @@ export function scheduleInWords(
   now: number = Date.now(),
 ): string {
   const time = ({ at, timezone }: { at: string; timezone: string }) =>
-    timezone === localZone ? at : `${at} (${timeZoneInWords(timezone)})`;
+    hasSameClock(timezone, localZone, now) ? at : `${at} (${timeZoneInWords(timezone)})`;
   switch (schedule.kind) {
     case "daily":
       return `Every day at ${time(schedule)}`;

@@ -4,7 +4,7 @@ import { cx } from "../../ui/cx.ts";
 import { inputClass } from "../../ui/field.tsx";
 import { RadioGroup } from "../../ui/radio-group.tsx";
 import { INTERVAL_BOUNDS, type RoutineFormState } from "./routine-draft.ts";
-import { timeZoneInWords } from "./time-words.ts";
+import { timeZoneInWords } from "../../lib/time-zones.ts";
 
 const WHEN_LABELS = [
   { value: "daily", label: "Every day" },

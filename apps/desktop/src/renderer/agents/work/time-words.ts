@@ -5,19 +5,18 @@ type Instant = string | number;
 const MINUTE_MS = 60_000;
 const DAY_MS = 86_400_000;
 
-/** "New York time" */
-export function timeZoneInWords(zone: string): string {
-  if (zone === "UTC" || zone === "Etc/UTC") return "UTC";
-  return `${zone.slice(zone.lastIndexOf("/") + 1).replaceAll("_", " ")} time`;
-}
-
-/** "08:00", "tomorrow 08:00", "Wed 08:00" or "5 Jan 08:00", by the calendar of the zone. */
+/**
+ * "08:00", "tomorrow 08:00", "Wed 08:00", "5 Jan 08:00" or, a year away, "5 Jan 2028 08:00", by the
+ * calendar of the zone.
+ */
 export function whenInWords(instant: string, now: number, zone: string): string {
   const days = daysAhead(instant, now, zone);
   const time = clockInWords(instant, zone);
   if (days === 0) return time;
   if (days === 1) return `tomorrow ${time}`;
-  return `${days > 1 && days < 7 ? weekdayShort(instant, zone) : dayMonth(instant, zone)} ${time}`;
+  if (days > 1 && days < 7) return `${weekdayShort(instant, zone)} ${time}`;
+  const year = Math.abs(days) < 365 ? "" : ` ${dayKey(instant, zone).slice(0, 4)}`;
+  return `${dayMonth(instant, zone)}${year} ${time}`;
 }
 
 export function wakeInWords(instant: string, now: number, zone: string): string {

@@ -1,6 +1,7 @@
 import { type FormEvent, useEffect, useRef, useState } from "react";
 import type { AutonomyStatus } from "../../../shared/work.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
+import { typedNumber } from "../../lib/typed-number.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
@@ -75,7 +76,7 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
 
   function save(event: FormEvent) {
     event.preventDefault();
-    const limit = Number(draft);
+    const limit = typedNumber(draft);
     const patch = byTokens ? { dailyLimitTokens: limit } : { dailyLimitUsd: limit };
     run(() => useWorkStore.getState().setLimit(agentId, patch), onClose);
   }
@@ -91,12 +92,11 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
             <input
               {...control}
               ref={field}
-              type="number"
-              min={0}
-              step={byTokens ? 1 : 0.01}
+              inputMode="decimal"
+              autoComplete="off"
               value={draft}
               onChange={({ target }) => setDraft(target.value)}
-              className={cx(inputClass, "scheme-dark h-8 max-w-36 text-ui")}
+              className={cx(inputClass, "h-8 max-w-36 text-ui tabular-nums")}
             />
             <Button type="submit" look="primary" busy={isSaving} disabled={draftError !== null}>
               {isSaving ? "Saving…" : "Save"}
