@@ -2,11 +2,9 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { AgentRecord } from "../../shared/agents.ts";
 import type { BridgeApi } from "../../shared/bridge-api.ts";
-import {
-  resetCreationDraft,
-  updateCreationDraft,
-  useCreationDraft,
-} from "../agent-parts/creation/creation-draft.ts";
+import { updateCreationDraft, useCreationDraft } from "../agent-parts/creation/creation-draft.ts";
+import { openDrafts } from "../hq-state/drafts.ts";
+import { resetHqStores } from "../hq-state/hq-store.ts";
 import { answerLost, installFakeBridge } from "../testing/fake-bridge.ts";
 import { createAgentCreation } from "./agent-creation.ts";
 
@@ -32,6 +30,7 @@ function startHq(answers: Record<string, unknown> = {}) {
     agentsCreate: async () => ({ id: "new" }),
     chatListConversations: async () => ({ authority: "gateway", gatewayOnline: true }),
     chatCreateConversation: async () => ({ id: "chat" }),
+    draftsWrite: async () => {},
     ...answers,
   } as unknown as Partial<BridgeApi>);
   const count = (method: string) => calls.filter(([name]) => name === method).length;
@@ -53,7 +52,7 @@ async function showNamedDraft() {
 }
 
 beforeEach(() => {
-  resetCreationDraft();
+  resetHqStores();
   localStorage.clear();
 });
 
@@ -132,6 +131,32 @@ describe("a creation", () => {
       await finish();
       expect(stored()).toMatchObject({ phase: "draft", createdId: null, draft: { name: "" } });
     });
+  });
+});
+
+it("a draft comes back with its HQ, and one that may have been sent is only shown", async () => {
+  const { hq } = startHq({ agentsCreate: () => Promise.reject(answerLost()) });
+  const switchTo = async (gatewayId: string) => {
+    hq.gatewayId = gatewayId;
+    resetHqStores();
+    await openDrafts(Promise.resolve({ hq: gatewayId, drafts: {} }));
+    return showPage();
+  };
+  await switchTo("attic");
+  updateCreationDraft({ name: "Scout" });
+  await switchTo("cellar");
+  expect(stored().draft.name).toBe("");
+  const page = await switchTo("attic");
+  expect(stored().draft.name).toBe("Scout");
+
+  await page.submit();
+  expect(stored().phase).toBe("uncertain");
+  await switchTo("cellar");
+  await switchTo("attic");
+  expect(stored()).toMatchObject({
+    phase: "draft",
+    draft: { name: "" },
+    previousUncertainDraft: { name: "Scout" },
   });
 });
 

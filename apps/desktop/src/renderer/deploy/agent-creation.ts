@@ -1,6 +1,7 @@
 import type { UseNavigateResult } from "@tanstack/react-router";
 import { createStore } from "zustand";
 import {
+  keptCreationDraft,
   resetCreationDraft,
   updateCreationDraft,
   useCreationDraft,
@@ -89,7 +90,7 @@ export function createAgentCreation(account: string, navigate: UseNavigateResult
   function adopt(setup: CreationSetup) {
     const { scope, models, status } = setup;
     if (stored().scope === null) {
-      useCreationDraft.setState({ scope });
+      useCreationDraft.setState({ scope, ...keptCreationDraft(scope) });
     } else if (stored().scope !== scope) {
       resetCreationDraft(scope);
       view.setState({ fallbackText: null, showBrowserConsent: false });
