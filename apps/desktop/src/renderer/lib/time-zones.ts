@@ -45,7 +45,9 @@ export function hasSameClock(zone: string, other: string, now: number): boolean 
 
 /** The instant at which a zone's calendar and clock read "2026-01-05T08:00"; NaN for no such text. */
 export function instantIn(zone: string, reading: string): number {
-  const asUtc = /^\d{4}-\d\d-\d\dT\d\d:\d\d$/.test(reading) ? Date.parse(`${reading}Z`) : Number.NaN;
+  const asUtc = /^\d{4}-\d\d-\d\dT\d\d:\d\d$/.test(reading)
+    ? Date.parse(`${reading}Z`)
+    : Number.NaN;
   if (Number.isNaN(asUtc)) return asUtc;
   // The offset is that of the instant itself, which a change of the clock may lie before.
   const nearby = asUtc - offsetMs(asUtc, zone);

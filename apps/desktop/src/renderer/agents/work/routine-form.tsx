@@ -1,6 +1,7 @@
 import { type FormEvent, type ReactNode, useState } from "react";
 import type { RoutineRecord } from "../../../shared/work.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
+import { timeZoneInWords } from "../../lib/time-zones.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -15,7 +16,6 @@ import {
   routineEdit,
 } from "./routine-draft.ts";
 import { ScheduleFields } from "./schedule-fields.tsx";
-import { timeZoneInWords } from "../../lib/time-zones.ts";
 
 const DESTINATIONS = [
   { value: "main_chat", label: "Main chat" },
@@ -43,20 +43,23 @@ interface RoutineFormProps {
 export function RoutineForm(props: RoutineFormProps) {
   const { agentId, routine, timeZone, pending, onSubmit, onSaved, onCancel } = props;
   // The tab reads its routines again and again; none of that reaches an open form.
-  const [{ initial, schedule }] = useState(() => ({
-    initial: initialState(routine),
+  const [{ initial, schedule, zones }] = useState(() => ({
+    initial: initialState(routine, timeZone),
     schedule: routine?.schedule,
+    zones: {
+      zone: routine && "timezone" in routine.schedule ? routine.schedule.timezone : timeZone,
+      localZone: timeZone,
+    },
   }));
   const draft = useDraft(`agent:${agentId}`, `routine ${routine?.id ?? "new"}`, initial);
   const state = draft.value;
   const { failure: error, run } = useWrite(`${state.title || "The routine"} could not be saved`);
   const change = (fields: Partial<RoutineFormState>) => draft.write({ ...state, ...fields });
-  const zone = schedule && "timezone" in schedule ? schedule.timezone : timeZone;
 
   function submit(event: FormEvent) {
     event.preventDefault();
     run(async () => {
-      const edit = routineEdit(state, routine && initial, zone, Date.now());
+      const edit = routineEdit(state, routine && initial, zones, Date.now());
       if (typeof edit === "string") throw new Error(edit);
       const changes = changesOf(edit, initial);
       if (Object.keys(changes).length > 0) await onSubmit(edit, changes);
@@ -91,10 +94,10 @@ export function RoutineForm(props: RoutineFormProps) {
         {schedule?.kind === "cron" ? (
           <p>
             Custom schedule: <code className="font-mono">{schedule.cron}</code> (
-            {timeZoneInWords(zone)}). The agent set it; it cannot be changed here.
+            {timeZoneInWords(zones.zone)}). The agent set it; it cannot be changed here.
           </p>
         ) : (
-          <ScheduleFields state={state} zone={zone} localZone={timeZone} onChange={change} />
+          <ScheduleFields state={state} {...zones} onChange={change} />
         )}
       </Choice>
       <Choice label="Results go to">
