@@ -5,6 +5,7 @@ export const localTimeZone = (): string => Intl.DateTimeFormat().resolvedOptions
 const CITIES_TODAY: Readonly<Record<string, string>> = {
   Asmera: "Asmara",
   Calcutta: "Kolkata",
+  Coral_Harbour: "Atikokan",
   Dacca: "Dhaka",
   Enderbury: "Kanton",
   Faeroe: "Faroe",
@@ -34,9 +35,9 @@ export function timeZoneInWords(zone: string): string {
  */
 export function hasSameClock(zone: string, other: string, now: number): boolean {
   if (zone === other) return true;
-  const months = Array.from({ length: 12 }, (_, month) => now + month * 30 * 86_400_000);
+  const weeks = Array.from({ length: 53 }, (_, week) => now + week * 7 * 86_400_000);
   try {
-    return months.every((instant) => offsetMs(instant, zone) === offsetMs(instant, other));
+    return weeks.every((instant) => offsetMs(instant, zone) === offsetMs(instant, other));
   } catch {
     // This computer doesn't know the HQ's zone.
     return false;
@@ -58,9 +59,13 @@ export function instantIn(zone: string, reading: string): number {
 export const readingIn = (zone: string, instant: number): string =>
   new Date(instant + offsetMs(instant, zone)).toISOString().slice(0, 16);
 
-function offsetMs(instant: number, timeZone: string): number {
-  const minute = Math.floor(instant / 60_000) * 60_000;
-  const parts = new Intl.DateTimeFormat("en-GB", {
+/** To build one takes longer than to use it a hundred times. */
+const calendars = new Map<string, Intl.DateTimeFormat>();
+
+function calendarOf(timeZone: string): Intl.DateTimeFormat {
+  const known = calendars.get(timeZone);
+  if (known) return known;
+  const calendar = new Intl.DateTimeFormat("en-GB", {
     timeZone,
     year: "numeric",
     month: "2-digit",
@@ -68,7 +73,14 @@ function offsetMs(instant: number, timeZone: string): number {
     hour: "2-digit",
     minute: "2-digit",
     hourCycle: "h23",
-  }).formatToParts(minute);
+  });
+  calendars.set(timeZone, calendar);
+  return calendar;
+}
+
+function offsetMs(instant: number, zone: string): number {
+  const minute = Math.floor(instant / 60_000) * 60_000;
+  const parts = calendarOf(zone).formatToParts(minute);
   const part = (type: string) => Number(parts.find((one) => one.type === type)?.value);
   return (
     Date.UTC(part("year"), part("month") - 1, part("day"), part("hour"), part("minute")) - minute

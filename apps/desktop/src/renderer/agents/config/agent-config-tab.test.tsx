@@ -122,14 +122,15 @@ it("the swarm is sent with its valid caps only, and with the HQ's own keys of su
   const { patches } = await openTab({ swarm: { enabled: false, maxRunSeconds: 60 }, subagents });
   press(/^Swarm/);
   fireEvent.click(screen.getByLabelText(/^Enable swarm/));
-  type("Max concurrent workers", "1e3");
-  type("Max workers per run", "2.5");
-  type("Max steers per worker", "0");
+  type("Max concurrent workers", " 12 ");
+  type("Max workers per run", "1,5");
+  type("Max steers per worker", "1.000");
+  expect(screen.getAllByText("Not a whole number above 0. The HQ default applies.")).toHaveLength(2);
   type("Allowed models (comma-separated, optional)", "a, b, a ,,c");
   press("Save");
   expect(patches).toEqual([
     {
-      swarm: { maxConcurrentWorkers: 1000, maxRunSeconds: 60, allowedModels: ["a", "b", "c"] },
+      swarm: { maxConcurrentWorkers: 12, maxRunSeconds: 60, allowedModels: ["a", "b", "c"] },
       subagents: { depth: 2, enabled: true },
     },
   ]);

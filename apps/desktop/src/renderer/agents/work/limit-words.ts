@@ -1,6 +1,6 @@
 import type { AutonomyStatus } from "../../../shared/work.ts";
 import { clockInWords } from "../../lib/clock.ts";
-import { typedNumber } from "../../lib/typed-number.ts";
+import { typedNumber } from "../../lib/typed.ts";
 
 /** The limit that was reached is the one shown; before that, the one that is being used. */
 export function limitUnit(status: AutonomyStatus): "usd" | "tokens" {
@@ -42,7 +42,7 @@ export const limitDraft = (status: AutonomyStatus): string =>
 
 export function limitDraftError(draft: string, byTokens: boolean): string | null {
   const amount = typedNumber(draft);
-  if (byTokens ? Number.isInteger(amount) : !Number.isNaN(amount)) return null;
+  if (byTokens ? Number.isInteger(amount) : Number.isFinite(amount)) return null;
   return byTokens
     ? "Enter a whole number of tokens, for example 500000"
     : "Enter an amount in USD, for example 2.50";

@@ -1,13 +1,15 @@
 import type { RoutineRecord, RoutineRequest, RoutineSchedule } from "../../../shared/work.ts";
 import { instantIn, readingIn } from "../../lib/time-zones.ts";
+import { typedTime } from "../../lib/typed.ts";
 
 export interface RoutineFormState extends Omit<RoutineRequest, "schedule"> {
   readonly kind: Exclude<RoutineSchedule["kind"], "cron">;
+  /** As it is typed. */
   readonly at: string;
   readonly days: readonly number[];
   readonly everyValue: number;
   readonly everyUnit: "hours" | "minutes";
-  /** On the form's local clock, as "2026-01-05T08:00". */
+  /** On the form's local clock, as "2026-01-05T08:00", with the time as it is typed. */
   readonly onceAt: string;
 }
 
@@ -111,12 +113,16 @@ function formSchedule(
       : "Enter a number of minutes from 15 to 10080.";
   }
   if (kind === "once") {
-    const time = instantIn(localZone, onceAt);
-    if (Number.isNaN(time)) return "Enter a date and time.";
-    return time > now ? { kind, at: new Date(time).toISOString() } : "Choose a time in the future.";
+    const [date, time = ""] = onceAt.split("T");
+    const instant = instantIn(localZone, `${date}T${typedTime(time)}`);
+    if (Number.isNaN(instant)) return "Enter a date and time.";
+    return instant > now
+      ? { kind, at: new Date(instant).toISOString() }
+      : "Choose a time in the future.";
   }
-  if (!/^([01]\d|2[0-3]):[0-5]\d$/.test(at)) return "Enter a time.";
-  if (kind !== "weekly") return { kind, at, timezone };
+  const clock = { at: typedTime(at), timezone };
+  if (!clock.at) return "Enter a time.";
+  if (kind !== "weekly") return { kind, ...clock };
   if (days.length === 0) return "Choose at least one day.";
-  return { kind, at, days: days.toSorted((a, b) => a - b), timezone };
+  return { kind, days: days.toSorted((a, b) => a - b), ...clock };
 }

@@ -33,6 +33,8 @@ interface RoutineFormProps {
   routine: RoutineRecord | null;
   timeZone: string;
   pending: boolean;
+  /** Deleted elsewhere while the form was open, which now only keeps what was typed. */
+  isGone?: boolean;
   /** `changes` is the part that the user has touched. */
   onSubmit: (edit: RoutineEdit, changes: Partial<RoutineEdit>) => Promise<void>;
   /** Not for a form that was left meanwhile: another may stand in its place by now. */
@@ -41,7 +43,7 @@ interface RoutineFormProps {
 }
 
 export function RoutineForm(props: RoutineFormProps) {
-  const { agentId, routine, timeZone, pending, onSubmit, onSaved, onCancel } = props;
+  const { agentId, routine, timeZone, pending, isGone, onSubmit, onSaved, onCancel } = props;
   // The tab reads its routines again and again; none of that reaches an open form.
   const [{ initial, schedule, zones }] = useState(() => ({
     initial: initialState(routine, timeZone),
@@ -118,12 +120,16 @@ export function RoutineForm(props: RoutineFormProps) {
           onChange={(notify) => change({ notify })}
         />
       </Choice>
-      <FailureLine>{error}</FailureLine>
+      <FailureLine>
+        {isGone ? "This routine was deleted elsewhere. Copy what you still need." : error}
+      </FailureLine>
       <div className="flex gap-2">
-        <Button type="submit" look="primary" busy={pending}>
-          {pending ? "Saving…" : routine ? "Save routine" : "Create routine"}
-        </Button>
-        <Button look="quiet" onClick={cancel}>
+        {!isGone && (
+          <Button type="submit" look="primary" busy={pending}>
+            {pending ? "Saving…" : routine ? "Save routine" : "Create routine"}
+          </Button>
+        )}
+        <Button look="quiet" disabled={pending} onClick={cancel}>
           Cancel
         </Button>
       </div>

@@ -24,14 +24,18 @@ import type { WorkView } from "./work-view.ts";
 interface RoutineRowProps {
   view: WorkView;
   routine: RoutineRecord;
+  isEditing: boolean;
+  /** The HQ has it no more. */
+  isGone: boolean;
+  onEdit: (isEditing: boolean) => void;
 }
 
-export function RoutineRow({ view, routine }: RoutineRowProps) {
+export function RoutineRow({ view, routine, isEditing, isGone, onEdit }: RoutineRowProps) {
   const { agentId } = view;
   const { id, title, state } = routine;
   const { updateRoutine, runRoutine, deleteRoutine } = useWorkStore.getState();
   const pending = useWorkStore((store) => store.pending[id]);
-  const [mode, setMode] = useState<"showing" | "editing" | "deleting">("showing");
+  const [isDeleting, setDeleting] = useState(false);
   const { failure, run } = useWrite(`${title} could not be changed`);
   const isBusy = pending !== undefined;
   const isLive = state === "active" || state === "paused";
@@ -39,42 +43,43 @@ export function RoutineRow({ view, routine }: RoutineRowProps) {
   const toggle = useRef<HTMLButtonElement>(null);
   const more = useRef<HTMLButtonElement>(null);
   useFocusReturn(pending === "pause" || pending === "resume", toggle);
-  useFocusReturn(mode !== "showing" || isBusy, more);
+  useFocusReturn(isEditing || isDeleting || isBusy, more);
 
   const turn = (on: boolean) =>
     run(() =>
       updateRoutine(agentId, id, { state: on ? "active" : "paused" }, on ? "resume" : "pause"),
     );
   const remove = () => {
-    setMode("showing");
+    setDeleting(false);
     run(() => deleteRoutine(agentId, id));
   };
 
-  if (mode === "editing") {
+  if (isEditing) {
     return (
       <RoutineForm
         agentId={agentId}
         routine={routine}
         timeZone={view.timeZone}
         pending={pending === "save"}
+        isGone={isGone}
         onSubmit={(_, changes) => updateRoutine(agentId, id, changes, "save")}
-        onSaved={() => setMode("showing")}
-        onCancel={() => setMode("showing")}
+        onSaved={() => onEdit(false)}
+        onCancel={() => onEdit(false)}
       />
     );
   }
 
   const whileLive: MenuEntry[] = [
     { label: "Run now", icon: <Play />, onSelect: () => run(() => runRoutine(agentId, id)) },
-    { label: "Edit", icon: <Pencil />, onSelect: () => setMode("editing") },
+    { label: "Edit", icon: <Pencil />, onSelect: () => onEdit(true) },
   ];
   const entries: MenuEntry[] = [
     ...(isLive ? whileLive : []),
-    { label: "Delete", icon: <Trash2 />, danger: true, onSelect: () => setMode("deleting") },
+    { label: "Delete", icon: <Trash2 />, danger: true, onSelect: () => setDeleting(true) },
   ];
   const answers = (
     <>
-      <Button size="small" onClick={() => setMode("showing")}>
+      <Button size="small" onClick={() => setDeleting(false)}>
         Keep
       </Button>
       <Button size="small" look="danger" disabled={isBusy} onClick={remove}>
@@ -109,7 +114,7 @@ export function RoutineRow({ view, routine }: RoutineRowProps) {
           Starting a run…
         </p>
       )}
-      {mode === "deleting" && (
+      {isDeleting && (
         <Notice role="status" action={answers} className="wrap-anywhere">
           Delete {title}? Its past runs stay in the chats.
         </Notice>
@@ -119,7 +124,9 @@ export function RoutineRow({ view, routine }: RoutineRowProps) {
   );
 }
 
-function RoutineSummary({ view: { agentName, now, timeZone }, routine }: RoutineRowProps) {
+function RoutineSummary(props: Pick<RoutineRowProps, "view" | "routine">) {
+  const { routine } = props;
+  const { agentName, now, timeZone } = props.view;
   const { title, schedule, state, nextRunAt } = routine;
   const lastRun = lastRunInWords(routine.lastRun, now, timeZone);
   return (
@@ -128,7 +135,7 @@ function RoutineSummary({ view: { agentName, now, timeZone }, routine }: Routine
         <p className="flex flex-wrap items-baseline gap-x-2">
           <span className="font-medium text-ui">{title}</span>
           <span className="text-ink-faint">
-            {dotted(...routineNotes(routine, agentName, timeZone))}
+            {dotted(...routineNotes(routine, agentName, now, timeZone))}
           </span>
         </p>
         <p className="text-ink-muted">

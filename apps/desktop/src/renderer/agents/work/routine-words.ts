@@ -1,6 +1,6 @@
 import type { RoutineRecord, RoutineRun, RoutineSchedule } from "../../../shared/work.ts";
 import { hasSameClock, timeZoneInWords } from "../../lib/time-zones.ts";
-import { dayMonth, whenInWords } from "./time-words.ts";
+import { dateInWords, whenInWords } from "./time-words.ts";
 
 const WEEKDAY_NAMES = [
   "Mondays",
@@ -83,12 +83,17 @@ export function lastRunInWords(run: RoutineRun | null, now: number, zone: string
   }
 }
 
-export function routineNotes(routine: RoutineRecord, agentName: string, zone: string): string[] {
+export function routineNotes(
+  routine: RoutineRecord,
+  agentName: string,
+  now: number,
+  zone: string,
+): string[] {
   const { createdBy, state, expiresAt, missedCount } = routine;
   return [
     createdBy === "agent" && `by ${agentName}`,
     state === "ended" && "ended",
-    state === "expired" ? "expired" : expiresAt && `expires ${dayMonth(expiresAt, zone)}`,
+    state === "expired" ? "expired" : expiresAt && `expires ${dateInWords(expiresAt, now, zone)}`,
     missedCount > 0 &&
       `missed ${missedCount} ${missedCount === 1 ? "run" : "runs"} while HQ was off`,
   ].flatMap((note) => note || []);

@@ -15,6 +15,12 @@ export function RoutinesCard(props: { view: WorkView; routines: readonly Routine
   const { view, routines } = props;
   const [isAdding, setAdding] = useState(false);
   const isSaving = useWorkStore(({ pending }) => pending[`create:${view.agentId}`] !== undefined);
+  // With their places: a deletion elsewhere takes away neither a form nor what is typed in it.
+  const [edited, setEdited] = useState<readonly { routine: RoutineRecord; at: number }[]>([]);
+  const rows = edited.reduce(
+    (rows, { routine, at }) => (isIn(rows, routine) ? rows : rows.toSpliced(at, 0, routine)),
+    routines,
+  );
   const newButton = useRef<HTMLButtonElement>(null);
   useFocusReturn(isAdding, newButton);
 
@@ -52,18 +58,32 @@ export function RoutinesCard(props: { view: WorkView; routines: readonly Routine
           onCancel={() => setAdding(false)}
         />
       )}
-      {!isAdding && routines.length === 0 && (
+      {!isAdding && rows.length === 0 && (
         <p className="text-ink-muted">
           No routines. A routine runs the agent on a schedule, for example a morning brief.
         </p>
       )}
       <ul className="divide-y divide-line empty:hidden">
-        {routines.map((routine) => (
+        {rows.map((routine, at) => (
           <li key={routine.id} className="flex flex-col gap-2 py-3 first:pt-0 last:pb-0">
-            <RoutineRow view={view} routine={routine} />
+            <RoutineRow
+              view={view}
+              routine={routine}
+              isEditing={edited.some((one) => one.routine.id === routine.id)}
+              isGone={!isIn(routines, routine)}
+              onEdit={(isEditing) =>
+                setEdited((before) => {
+                  const others = before.filter((one) => one.routine.id !== routine.id);
+                  return isEditing ? [...others, { routine, at }] : others;
+                })
+              }
+            />
           </li>
         ))}
       </ul>
     </TitledCard>
   );
 }
+
+const isIn = (routines: readonly RoutineRecord[], { id }: RoutineRecord): boolean =>
+  routines.some((routine) => routine.id === id);

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { timeZoneInWords } from "../../lib/time-zones.ts";
-import { typedNumber } from "../../lib/typed-number.ts";
+import { typedNumber } from "../../lib/typed.ts";
 import { Checkbox } from "../../ui/checkbox.tsx";
 import { cx } from "../../ui/cx.ts";
 import { inputClass } from "../../ui/field.tsx";
@@ -54,10 +54,9 @@ export function ScheduleFields({ state, zone, localZone, onChange }: ScheduleFie
       {kind === "interval" && (
         <InSentence before="Every" after={everyUnit}>
           <input
-            inputMode="decimal"
             autoComplete="off"
-            // Left to itself, so that it can be emptied without a 0 appearing.
-            defaultValue={state.everyValue}
+            // Left to itself: what was typed so far needn't be a number yet.
+            defaultValue={state.everyValue || ""}
             onChange={({ target }) => onChange({ everyValue: typedNumber(target.value) || 0 })}
             className={cx(inputClass, "h-8 w-20 text-ui tabular-nums")}
           />

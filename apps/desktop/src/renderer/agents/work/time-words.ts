@@ -15,8 +15,18 @@ export function whenInWords(instant: string, now: number, zone: string): string 
   if (days === 0) return time;
   if (days === 1) return `tomorrow ${time}`;
   if (days > 1 && days < 7) return `${weekdayShort(instant, zone)} ${time}`;
-  const year = Math.abs(days) < 365 ? "" : ` ${dayKey(instant, zone).slice(0, 4)}`;
-  return `${dayMonth(instant, zone)}${year} ${time}`;
+  return `${dateInWords(instant, now, zone)} ${time}`;
+}
+
+/** "5 Jan" or, a year away, "5 Jan 2028" */
+export function dateInWords(instant: string, now: number, timeZone: string): string {
+  const isFar = Math.abs(daysAhead(instant, now, timeZone)) >= 365;
+  return new Date(instant).toLocaleDateString("en-GB", {
+    day: "numeric",
+    month: "short",
+    ...(isFar && { year: "numeric" }),
+    timeZone,
+  });
 }
 
 export function wakeInWords(instant: string, now: number, zone: string): string {
@@ -26,9 +36,6 @@ export function wakeInWords(instant: string, now: number, zone: string): string 
   if (minutes < 60) return `in ${minutes} min · ${time}`;
   return minutes < 1440 ? `in ${Math.round(minutes / 60)} h · ${time}` : time;
 }
-
-export const dayMonth = (instant: Instant, timeZone: string): string =>
-  new Date(instant).toLocaleDateString("en-GB", { day: "numeric", month: "short", timeZone });
 
 const weekdayShort = (instant: Instant, timeZone: string): string =>
   new Date(instant).toLocaleDateString("en-GB", { weekday: "short", timeZone });

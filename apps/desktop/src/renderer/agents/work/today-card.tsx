@@ -1,7 +1,8 @@
+import { useNavigate } from "@tanstack/react-router";
 import { type FormEvent, useEffect, useRef, useState } from "react";
 import type { AutonomyStatus } from "../../../shared/work.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
-import { typedNumber } from "../../lib/typed-number.ts";
+import { typedNumber } from "../../lib/typed.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
@@ -15,11 +16,19 @@ import type { WorkView } from "./work-view.ts";
 interface TodayCardProps {
   view: WorkView;
   status: AutonomyStatus;
+  /** A link has asked for the editor. */
   startEditing: boolean;
 }
 
 export function TodayCard({ view, status, startEditing }: TodayCardProps) {
-  const [isEditing, setEditing] = useState(startEditing);
+  const [isEditing, setEditing] = useState(false);
+  const navigate = useNavigate({ from: "/agents/$id" });
+  useEffect(() => {
+    if (!startEditing) return;
+    setEditing(true);
+    // Left in the address, the wish would open the editor again at each return.
+    navigate({ search: ({ edit: _, ...search }) => search, replace: true });
+  }, [startEditing, navigate]);
   const editButton = useRef<HTMLButtonElement>(null);
   useFocusReturn(isEditing, editButton);
   const { amount, detail, fraction } = todayInWords(status, view.timeZone);
@@ -101,7 +110,7 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
             <Button type="submit" look="primary" busy={isSaving} disabled={draftError !== null}>
               {isSaving ? "Saving…" : "Save"}
             </Button>
-            <Button look="quiet" onClick={onClose}>
+            <Button look="quiet" disabled={isSaving} onClick={onClose}>
               Cancel
             </Button>
           </div>
