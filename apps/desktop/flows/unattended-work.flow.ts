@@ -76,8 +76,8 @@ test("a single run shows in its row and in the main chat, also after a restart o
     await routines.getByLabel("Name").fill(title);
     await routines.getByLabel("Instructions").fill(`${title} errand`);
     await routines.getByRole("radio", { name: "Once" }).click();
-    await routines.getByLabel("Date").fill(when.slice(0, 10));
-    await routines.getByLabel("Time").fill(when.slice(11, 16));
+    await routines.getByLabel("Date", { exact: true }).fill(when.slice(0, 10));
+    await routines.getByLabel("Time", { exact: true }).fill(when.slice(11, 16));
     await button(routines, "Create routine").click();
     await row(title)
       .getByText(/^Next /)

@@ -53,24 +53,28 @@ export function ScheduleFields({ state, zone, localZone, onChange }: ScheduleFie
       )}
       {kind === "interval" && (
         <InSentence before="Every" after={everyUnit}>
-          <input
-            autoComplete="off"
-            // Left to itself: what was typed so far needn't be a number yet.
-            defaultValue={state.everyValue || ""}
-            onChange={({ target }) => onChange({ everyValue: typedNumber(target.value) || 0 })}
-            className={cx(inputClass, "h-8 w-20 text-ui tabular-nums")}
-          />
+          <span className="w-16">
+            <input
+              autoComplete="off"
+              // Left to itself: what was typed so far needn't be a number yet.
+              defaultValue={state.everyValue || ""}
+              onChange={({ target }) => onChange({ everyValue: typedNumber(target.value) || 0 })}
+              className={cx(inputClass, "h-8 text-ui tabular-nums")}
+            />
+          </span>
         </InSentence>
       )}
       {kind === "once" && (
         <InSentence before="At" after={timeZoneInWords(localZone)}>
-          <input
-            type="date"
-            aria-label="Date"
-            value={day}
-            onChange={({ target }) => onChange({ onceAt: `${target.value}T${time}` })}
-            className={cx(inputClass, "scheme-dark h-8 text-ui")}
-          />
+          <span className="w-36">
+            <input
+              type="date"
+              aria-label="Date"
+              value={day}
+              onChange={({ target }) => onChange({ onceAt: `${target.value}T${time}` })}
+              className={cx(inputClass, "scheme-dark h-8 text-ui")}
+            />
+          </span>
           <TimeField
             aria-label="Time"
             value={time}
@@ -90,7 +94,7 @@ export function ScheduleFields({ state, zone, localZone, onChange }: ScheduleFie
 /** A field between two words, which together name it. */
 const InSentence = (props: { before: string; after: string; children: ReactNode }) => (
   // biome-ignore lint/a11y/noLabelWithoutControl: the field is a child
-  <label className="flex flex-wrap items-center gap-2 self-start text-ink-muted">
+  <label className="flex items-center gap-2 self-start text-ink-muted">
     {props.before}
     {props.children}
     {props.after}

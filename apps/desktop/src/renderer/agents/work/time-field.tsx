@@ -14,13 +14,15 @@ interface TimeFieldProps extends Omit<ComponentProps<"input">, "value" | "onChan
  * follows the system's language, and reads 20:30 as something else where that has twelve hours.
  */
 export const TimeField = ({ value, onChange, ...input }: TimeFieldProps) => (
-  <input
-    {...input}
-    autoComplete="off"
-    placeholder="08:00"
-    value={value}
-    onChange={({ target }) => onChange(target.value)}
-    onBlur={() => onChange(typedTime(value) || value)}
-    className={cx(inputClass, "h-8 w-20 text-ui tabular-nums")}
-  />
+  <span className="w-20">
+    <input
+      {...input}
+      autoComplete="off"
+      placeholder="08:00"
+      value={value}
+      onChange={({ target }) => onChange(target.value)}
+      onBlur={() => onChange(typedTime(value) || value)}
+      className={cx(inputClass, "h-8 text-ui tabular-nums")}
+    />
+  </span>
 );
