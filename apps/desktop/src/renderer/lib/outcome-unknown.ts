@@ -9,3 +9,17 @@ export class OutcomeUnknownError extends Error {
     this.outcome = outcome;
   }
 }
+
+/** Ends when it is known what became of a change. `onWait` hears when that takes longer. */
+export async function whenKnown(
+  change: Promise<unknown>,
+  onWait?: (text: string) => void,
+): Promise<void> {
+  try {
+    await change;
+  } catch (failure) {
+    if (!(failure instanceof OutcomeUnknownError)) throw failure;
+    onWait?.(failure.message);
+    await whenKnown(failure.outcome, onWait);
+  }
+}

@@ -111,11 +111,13 @@ test("a limit that was raised higher elsewhere isn't lowered by the card's butto
 test("a question in an old chat can be answered, as soon as nothing runs there", async () => {
   const [user, reply] = storedRun("r1", 0);
   const options = ["A table", "A text"].map((label) => ({ label, description: "" }));
-  const input = { questions: [{ question: "Which?", header: "Form", options, multiSelect: false }] };
+  const input = {
+    questions: [{ question: "Which?", header: "Form", options, multiSelect: false }],
+  };
   const call = { type: "tool_use_start", id: "q1", name: "ask_user_question", input };
   const messages = [user, { ...reply, content: { type: "assistant" as const, events: [call] } }];
   const busy = { status: "running", activeTurnId: "r2" } as const;
-  const { calls, emit } = await openInbox({
+  const { calls } = await openInbox({
     needsYouList: async () => ({
       items: [{ ...item("Which?", "question"), conversationId: "c1", ref: { toolCallId: "q1" } }],
     }),

@@ -27,7 +27,7 @@ export function TodayCard({ view, status, startEditing }: TodayCardProps) {
     if (!startEditing) return;
     setEditing(true);
     // Left in the address, the wish would open the editor again at each return.
-    navigate({ search: ({ edit: _, ...search }) => search, replace: true });
+    navigate({ search: { tab: "work" }, replace: true });
   }, [startEditing, navigate]);
   const editButton = useRef<HTMLButtonElement>(null);
   useFocusReturn(isEditing, editButton);
