@@ -3,7 +3,7 @@
  * than the draft's, so the target is read before every such step; a creation that may have happened
  * is never sent again; and an outcome that arrives after the page was left still lands in the store.
  */
-import type { AgentCreateRequest } from "../../shared/agents.ts";
+import type { AgentCreateRequest, AgentRecord } from "../../shared/agents.ts";
 import {
   type CreationDraft,
   type CreationState,
@@ -14,7 +14,7 @@ import { readCreationTarget } from "../agent-parts/creation/creation-target.ts";
 import { chatApi } from "../chat-state/chat-api.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
-import { OutcomeUnknownError } from "../lib/outcome-unknown.ts";
+import { OutcomeUnknownError, whenKnown } from "../lib/outcome-unknown.ts";
 import { track } from "../lib/usage.ts";
 import { creationRefusalMessage } from "./creation-refusal.ts";
 import {
@@ -39,7 +39,9 @@ export const MODEL_UNAVAILABLE =
   "Selected model is unavailable. Change the model or restore its provider.";
 const UNCERTAIN =
   "We could not confirm agent creation. The previous request may have created an agent. Check the crewlet before you start a new draft.";
-const CHAT_NOT_OPENED = "Agent created. Open chat to continue.";
+export const CHAT_NOT_OPENED = "Agent created. Open chat to continue.";
+/** After it the user may look at the crewlet, while the answer is still awaited. */
+const PATIENCE_MS = 15_000;
 const TELLS_WHAT_TO_DO =
   /account or HQ changed|HQ is offline|Reconnect this HQ|Chat status is Unknown/i;
 
@@ -54,7 +56,7 @@ export async function submitDraft(page: CreationPage, scope: string): Promise<vo
     page.showSetup(setup);
     const agent = agentToCreate(getState().draft, setup);
 
-    const { id } = await useAgentsStore.getState().createAgent(agent);
+    const { id } = await patiently(useAgentsStore.getState().createAgent(agent));
     operation.write({ createdId: id, phase: "chat-pending", error: null });
     await openFirstChat(page, operation, id);
   } catch (failure) {
@@ -62,10 +64,32 @@ export async function submitDraft(page: CreationPage, scope: string): Promise<vo
       operation.end({ phase: "draft", error: null });
     } else if (failure instanceof OutcomeUnknownError) {
       operation.end({ phase: "uncertain", error: UNCERTAIN });
+      goOnOnceKnown(page, failure.outcome);
     } else {
       if (operation.owns() && /409|name/i.test(ipcErrorMessage(failure))) page.blameName();
       operation.end({ phase: "draft", error: creationRefusalMessage(failure) });
     }
+  }
+}
+
+function patiently<Answer>(change: Promise<Answer>): Promise<Answer> {
+  const patience = new Promise<never>((_, giveUp) =>
+    setTimeout(() => giveUp(new OutcomeUnknownError(change)), PATIENCE_MS),
+  );
+  return Promise.race([change, patience]);
+}
+
+/** The outcome is awaited until the user begins a new draft. */
+async function goOnOnceKnown(page: CreationPage, outcome: Promise<unknown>): Promise<void> {
+  const { draft } = getState();
+  const isAwaited = () => getState().phase === "uncertain" && getState().draft === draft;
+  try {
+    const { id } = (await whenKnown(outcome)) as AgentRecord;
+    if (!isAwaited()) return;
+    setState({ createdId: id, phase: "chat-error", error: CHAT_NOT_OPENED });
+    if (page.isShown()) await retryChat(page);
+  } catch (failure) {
+    if (isAwaited()) setState({ phase: "draft", error: creationRefusalMessage(failure) });
   }
 }
 

@@ -10,16 +10,16 @@ export class OutcomeUnknownError extends Error {
   }
 }
 
-/** Ends when it is known what became of a change. `onWait` hears when that takes longer. */
+/** Settles when it is known what became of a change. `onWait` hears when that takes longer. */
 export async function whenKnown(
   change: Promise<unknown>,
   onWait?: (text: string) => void,
-): Promise<void> {
+): Promise<unknown> {
   try {
-    await change;
+    return await change;
   } catch (failure) {
     if (!(failure instanceof OutcomeUnknownError)) throw failure;
     onWait?.(failure.message);
-    await whenKnown(failure.outcome, onWait);
+    return whenKnown(failure.outcome, onWait);
   }
 }
