@@ -8,6 +8,7 @@ import { FailureLine } from "../../ui/failure-line.tsx";
 import { TextArea, TextField } from "../../ui/field.tsx";
 import { RadioGroup } from "../../ui/radio-group.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
+import { goneText } from "../use-open-forms.ts";
 import {
   changesOf,
   initialState,
@@ -120,9 +121,7 @@ export function RoutineForm(props: RoutineFormProps) {
           onChange={(notify) => change({ notify })}
         />
       </Choice>
-      <FailureLine>
-        {isGone ? "This routine was deleted elsewhere. Copy what you still need." : error}
-      </FailureLine>
+      <FailureLine>{isGone ? goneText("routine") : error}</FailureLine>
       <div className="flex gap-2">
         {!isGone && (
           <Button type="submit" look="primary" busy={pending}>

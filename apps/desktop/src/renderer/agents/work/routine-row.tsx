@@ -10,6 +10,7 @@ import { DropdownMenu, type MenuEntry } from "../../ui/menu.tsx";
 import { Notice } from "../../ui/notice.tsx";
 import { Switch } from "../../ui/switch.tsx";
 import { useFocusReturn } from "../use-focus-return.ts";
+import type { OpenForm } from "../use-open-forms.ts";
 import { RoutineForm } from "./routine-form.tsx";
 import {
   deliveryInWords,
@@ -24,13 +25,10 @@ import type { WorkView } from "./work-view.ts";
 interface RoutineRowProps {
   view: WorkView;
   routine: RoutineRecord;
-  isEditing: boolean;
-  /** The HQ has it no more. */
-  isGone: boolean;
-  onEdit: (isEditing: boolean) => void;
+  form: OpenForm;
 }
 
-export function RoutineRow({ view, routine, isEditing, isGone, onEdit }: RoutineRowProps) {
+export function RoutineRow({ view, routine, form }: RoutineRowProps) {
   const { agentId } = view;
   const { id, title, state } = routine;
   const { updateRoutine, runRoutine, deleteRoutine } = useWorkStore.getState();
@@ -43,7 +41,7 @@ export function RoutineRow({ view, routine, isEditing, isGone, onEdit }: Routine
   const toggle = useRef<HTMLButtonElement>(null);
   const more = useRef<HTMLButtonElement>(null);
   useFocusReturn(pending === "pause" || pending === "resume", toggle);
-  useFocusReturn(isEditing || isDeleting || isBusy, more);
+  useFocusReturn(form.isOpen || isDeleting || isBusy, more);
 
   const turn = (on: boolean) =>
     run(() =>
@@ -54,24 +52,24 @@ export function RoutineRow({ view, routine, isEditing, isGone, onEdit }: Routine
     run(() => deleteRoutine(agentId, id));
   };
 
-  if (isEditing) {
+  if (form.isOpen) {
     return (
       <RoutineForm
         agentId={agentId}
         routine={routine}
         timeZone={view.timeZone}
         pending={pending === "save"}
-        isGone={isGone}
+        isGone={form.isGone}
         onSubmit={(_, changes) => updateRoutine(agentId, id, changes, "save")}
-        onSaved={() => onEdit(false)}
-        onCancel={() => onEdit(false)}
+        onSaved={() => form.setOpen(false)}
+        onCancel={() => form.setOpen(false)}
       />
     );
   }
 
   const whileLive: MenuEntry[] = [
     { label: "Run now", icon: <Play />, onSelect: () => run(() => runRoutine(agentId, id)) },
-    { label: "Edit", icon: <Pencil />, onSelect: () => onEdit(true) },
+    { label: "Edit", icon: <Pencil />, onSelect: () => form.setOpen(true) },
   ];
   const entries: MenuEntry[] = [
     ...(isLive ? whileLive : []),

@@ -5,6 +5,7 @@ import { useWorkStore } from "../../hq-state/work-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { useFocusReturn } from "../use-focus-return.ts";
+import { useOpenForms } from "../use-open-forms.ts";
 import type { RoutineEdit } from "./routine-draft.ts";
 import { RoutineForm } from "./routine-form.tsx";
 import { RoutineRow } from "./routine-row.tsx";
@@ -15,12 +16,7 @@ export function RoutinesCard(props: { view: WorkView; routines: readonly Routine
   const { view, routines } = props;
   const [isAdding, setAdding] = useState(false);
   const isSaving = useWorkStore(({ pending }) => pending[`create:${view.agentId}`] !== undefined);
-  // With their places: a deletion elsewhere takes away neither a form nor what is typed in it.
-  const [edited, setEdited] = useState<readonly { routine: RoutineRecord; at: number }[]>([]);
-  const rows = edited.reduce(
-    (rows, { routine, at }) => (isIn(rows, routine) ? rows : rows.toSpliced(at, 0, routine)),
-    routines,
-  );
+  const rows = useOpenForms(routines, ({ id }) => id);
   const newButton = useRef<HTMLButtonElement>(null);
   useFocusReturn(isAdding, newButton);
 
@@ -64,26 +60,12 @@ export function RoutinesCard(props: { view: WorkView; routines: readonly Routine
         </p>
       )}
       <ul className="divide-y divide-line empty:hidden">
-        {rows.map((routine, at) => (
+        {rows.map(([routine, form]) => (
           <li key={routine.id} className="flex flex-col gap-2 py-3 first:pt-0 last:pb-0">
-            <RoutineRow
-              view={view}
-              routine={routine}
-              isEditing={edited.some((one) => one.routine.id === routine.id)}
-              isGone={!isIn(routines, routine)}
-              onEdit={(isEditing) =>
-                setEdited((before) => {
-                  const others = before.filter((one) => one.routine.id !== routine.id);
-                  return isEditing ? [...others, { routine, at }] : others;
-                })
-              }
-            />
+            <RoutineRow view={view} routine={routine} form={form} />
           </li>
         ))}
       </ul>
     </TitledCard>
   );
 }
-
-const isIn = (routines: readonly RoutineRecord[], { id }: RoutineRecord): boolean =>
-  routines.some((routine) => routine.id === id);
