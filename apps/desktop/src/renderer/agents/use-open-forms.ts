@@ -36,5 +36,5 @@ export function useOpenForms<Entry>(
   });
 }
 
-export const goneText = (what: "routine" | "skill"): string =>
+export const goneText = (what: "agent" | "routine" | "skill"): string =>
   `This ${what} was deleted elsewhere. Copy what you still need.`;

@@ -6,7 +6,7 @@ import {
   RouterProvider,
 } from "@tanstack/react-router";
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { AutonomyStatus, NeedsYouItem, RoutineRecord } from "../../../shared/work.ts";
 import { accepted, bootstrap, done, storedRun } from "../../chat-state/testing/fixtures.ts";
@@ -142,6 +142,19 @@ test("a question in an old chat can be answered, as soon as nothing runs there",
   fireEvent.click(submit);
   await expect.poll(() => calls.filter(([method]) => method === "chatSend")).toHaveLength(1);
   expect(screen.queryByRole("alert")).toBeNull();
+});
+
+test("an item without a title is shown, and its age grows while nothing else changes", async () => {
+  vi.useFakeTimers({ toFake: ["Date", "setInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const createdAt = new Date().toISOString();
+  await openInbox({
+    needsYouList: async () => ({ items: [{ ...item("One"), title: "", createdAt }] }),
+  });
+  await load();
+  expect(card("Needs you").textContent).toContain("Mira · just now");
+  act(() => vi.advanceTimersByTime(300_000));
+  expect(card("Needs you").textContent).toContain("Mira · 5 min ago");
 });
 
 test("the shortcut goes round the cards, and an old request doesn't count at the next visit", async () => {
