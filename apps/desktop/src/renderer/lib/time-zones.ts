@@ -56,7 +56,7 @@ export function instantIn(zone: string, reading: string): number {
 }
 
 /** What a zone's calendar and clock read at an instant: "2026-01-05T08:00". */
-export const readingIn = (zone: string, instant: number): string =>
+export const localInputValue = (zone: string, instant: number): string =>
   new Date(instant + offsetMs(instant, zone)).toISOString().slice(0, 16);
 
 /** To build one takes longer than to use it a hundred times. */

@@ -26,16 +26,16 @@ export function swarmDraft(config: AgentConfig): SwarmDraft {
   };
 }
 
-export function isCap(text: string): boolean {
+export function parsePositiveInt(text: string): number | null {
   const value = typedNumber(text);
-  return Number.isInteger(value) && value > 0;
+  return Number.isInteger(value) && value > 0 ? value : null;
 }
 
-/** What is no cap is left out, and so left to the HQ. */
+/** A cap that is no whole number above 0 is left out, and so left to the HQ. */
 export function swarmPatch(draft: SwarmDraft, { subagents }: AgentConfig): AgentConfig {
   const caps = Object.entries(draft.caps)
-    .filter(([, text]) => isCap(text))
-    .map(([cap, text]) => [cap, typedNumber(text)]);
+    .map(([cap, text]) => [cap, parsePositiveInt(text)] as const)
+    .filter(([, value]) => value !== null);
   const allowedModels = commaList(draft.allowedModels);
   return {
     swarm: { ...Object.fromEntries(caps), ...(allowedModels.length > 0 && { allowedModels }) },

@@ -2,7 +2,13 @@ import { Checkbox } from "../../ui/checkbox.tsx";
 import { TextField } from "../../ui/field.tsx";
 import type { CardPlace } from "./card-place.ts";
 import { CardNote, DraftCard } from "./config-card.tsx";
-import { isCap, SWARM_CAPS, type SwarmDraft, swarmDraft, swarmPatch } from "./config-rules.ts";
+import {
+  parsePositiveInt,
+  SWARM_CAPS,
+  type SwarmDraft,
+  swarmDraft,
+  swarmPatch,
+} from "./config-rules.ts";
 import { useCardDraft } from "./use-card-draft.ts";
 
 export function SwarmCard({ place }: { place: CardPlace }) {
@@ -34,7 +40,7 @@ export function SwarmCard({ place }: { place: CardPlace }) {
             placeholder="default"
             error={
               caps[cap]?.trim() &&
-              !isCap(caps[cap]) &&
+              parsePositiveInt(caps[cap]) === null &&
               "Not a whole number above 0. The HQ default applies."
             }
             value={caps[cap]}

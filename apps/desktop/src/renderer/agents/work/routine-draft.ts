@@ -1,5 +1,5 @@
 import type { RoutineRecord, RoutineRequest, RoutineSchedule } from "../../../shared/work.ts";
-import { instantIn, readingIn } from "../../lib/time-zones.ts";
+import { instantIn, localInputValue } from "../../lib/time-zones.ts";
 import { typedTime } from "../../lib/typed.ts";
 
 export interface RoutineFormState extends Omit<RoutineRequest, "schedule"> {
@@ -59,7 +59,7 @@ function scheduleFields(schedule: RoutineSchedule, localZone: string): Partial<R
         : { kind, everyValue: everyMinutes, everyUnit: "minutes" };
     }
     case "once":
-      return { kind: "once", onceAt: readingIn(localZone, Date.parse(schedule.at)) };
+      return { kind: "once", onceAt: localInputValue(localZone, Date.parse(schedule.at)) };
     default:
       return {};
   }

@@ -1,6 +1,6 @@
 import type { RoutineRecord, RoutineRun, RoutineSchedule } from "../../../shared/work.ts";
 import { hasSameClock, timeZoneInWords } from "../../lib/time-zones.ts";
-import { dateInWords, whenInWords } from "./time-words.ts";
+import { dayMonth, whenInWords } from "./time-words.ts";
 
 const WEEKDAY_NAMES = [
   "Mondays",
@@ -93,7 +93,7 @@ export function routineNotes(
   return [
     createdBy === "agent" && `by ${agentName}`,
     state === "ended" && "ended",
-    state === "expired" ? "expired" : expiresAt && `expires ${dateInWords(expiresAt, now, zone)}`,
+    state === "expired" ? "expired" : expiresAt && `expires ${dayMonth(expiresAt, now, zone)}`,
     missedCount > 0 &&
       `missed ${missedCount} ${missedCount === 1 ? "run" : "runs"} while HQ was off`,
   ].flatMap((note) => note || []);

@@ -15,11 +15,11 @@ export function whenInWords(instant: string, now: number, zone: string): string 
   if (days === 0) return time;
   if (days === 1) return `tomorrow ${time}`;
   if (days > 1 && days < 7) return `${weekdayShort(instant, zone)} ${time}`;
-  return `${dateInWords(instant, now, zone)} ${time}`;
+  return `${dayMonth(instant, now, zone)} ${time}`;
 }
 
 /** "5 Jan" or, a year away, "5 Jan 2028" */
-export function dateInWords(instant: string, now: number, timeZone: string): string {
+export function dayMonth(instant: string, now: number, timeZone: string): string {
   const isFar = Math.abs(daysAhead(instant, now, timeZone)) >= 365;
   return new Date(instant).toLocaleDateString("en-GB", {
     day: "numeric",
