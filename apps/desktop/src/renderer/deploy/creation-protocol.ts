@@ -40,7 +40,7 @@ export const MODEL_UNAVAILABLE =
 const UNCERTAIN =
   "We could not confirm agent creation. The previous request may have created an agent. Check the crewlet before you start a new draft.";
 export const CHAT_NOT_OPENED = "Agent created. Open chat to continue.";
-/** After it the user may look at the crewlet, while the answer is still awaited. */
+/** After it the user can go on, whether or not an answer still comes. */
 const PATIENCE_MS = 15_000;
 const TELLS_WHAT_TO_DO =
   /account or HQ changed|HQ is offline|Reconnect this HQ|Chat status is Unknown/i;
@@ -56,7 +56,8 @@ export async function submitDraft(page: CreationPage, scope: string): Promise<vo
     page.showSetup(setup);
     const agent = agentToCreate(getState().draft, setup);
 
-    const { id } = await patiently(useAgentsStore.getState().createAgent(agent));
+    const created = useAgentsStore.getState().createAgent(agent);
+    const { id } = await patiently(created, new OutcomeUnknownError(created));
     operation.write({ createdId: id, phase: "chat-pending", error: null });
     await openFirstChat(page, operation, id);
   } catch (failure) {
@@ -72,12 +73,11 @@ export async function submitDraft(page: CreationPage, scope: string): Promise<vo
   }
 }
 
-function patiently<Answer>(change: Promise<Answer>): Promise<Answer> {
-  const patience = new Promise<never>((_, giveUp) =>
-    setTimeout(() => giveUp(new OutcomeUnknownError(change)), PATIENCE_MS),
-  );
-  return Promise.race([change, patience]);
-}
+const patiently = <Answer>(answer: Promise<Answer>, orElse: Error): Promise<Answer> =>
+  Promise.race([
+    answer,
+    new Promise<never>((_, giveUp) => setTimeout(giveUp, PATIENCE_MS, orElse)),
+  ]);
 
 /** The outcome is awaited until the user begins a new draft. */
 async function goOnOnceKnown(page: CreationPage, outcome: Promise<unknown>): Promise<void> {
@@ -114,7 +114,9 @@ export function noteLeaving(): void {
 async function openFirstChat(page: CreationPage, operation: Operation, agentId: string) {
   try {
     await operation.fence();
-    const conversationId = getState().conversationId ?? (await createChat(operation, agentId));
+    const conversationId =
+      getState().conversationId ??
+      (await patiently(createChat(operation, agentId), new Error("HQ did not answer.")));
     await page.showChat(agentId, conversationId);
     if (operation.owns()) resetCreationDraft();
   } catch (failure) {

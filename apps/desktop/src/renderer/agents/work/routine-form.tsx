@@ -6,6 +6,7 @@ import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { TextArea, TextField } from "../../ui/field.tsx";
+import { Notice } from "../../ui/notice.tsx";
 import { RadioGroup } from "../../ui/radio-group.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 import { goneText } from "../use-open-forms.ts";
@@ -80,6 +81,11 @@ export function RoutineForm(props: RoutineFormProps) {
       onSubmit={submit}
       className="relative flex flex-col gap-4 rounded-control bg-raised p-4"
     >
+      {isGone && (
+        <Notice tone="bad" role="alert">
+          {goneText("routine")}
+        </Notice>
+      )}
       <TextField
         autoFocus
         compact
@@ -121,7 +127,7 @@ export function RoutineForm(props: RoutineFormProps) {
           onChange={(notify) => change({ notify })}
         />
       </Choice>
-      <FailureLine>{isGone ? goneText("routine") : error}</FailureLine>
+      <FailureLine>{error}</FailureLine>
       <div className="flex gap-2">
         {!isGone && (
           <Button type="submit" look="primary" busy={pending}>
