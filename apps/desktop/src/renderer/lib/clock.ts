@@ -1,5 +1,6 @@
-/** The clock time of an ISO instant in a zone, as "08:05". */
+/** The clock time of an ISO instant in a zone, as "08:05"; empty for what isn't an instant. */
 export function clockInWords(instant: string, timeZone: string): string {
+  if (Number.isNaN(Date.parse(instant))) return "";
   return new Intl.DateTimeFormat("en-GB", {
     hour: "2-digit",
     minute: "2-digit",

@@ -55,9 +55,11 @@ export function instantIn(zone: string, reading: string): number {
   return asUtc - offsetMs(nearby, zone);
 }
 
-/** What a zone's calendar and clock read at an instant: "2026-01-05T08:00". */
+/** What a zone's calendar and clock read at an instant: "2026-01-05T08:00"; empty for none. */
 export const localInputValue = (zone: string, instant: number): string =>
-  new Date(instant + offsetMs(instant, zone)).toISOString().slice(0, 16);
+  Number.isNaN(instant)
+    ? ""
+    : new Date(instant + offsetMs(instant, zone)).toISOString().slice(0, 16);
 
 /** To build one takes longer than to use it a hundred times. */
 const calendars = new Map<string, Intl.DateTimeFormat>();

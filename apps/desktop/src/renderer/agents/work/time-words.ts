@@ -10,8 +10,9 @@ const DAY_MS = 86_400_000;
  * calendar of the zone.
  */
 export function whenInWords(instant: string, now: number, zone: string): string {
-  const days = daysAhead(instant, now, zone);
   const time = clockInWords(instant, zone);
+  if (!time) return "";
+  const days = daysAhead(instant, now, zone);
   if (days === 0) return time;
   if (days === 1) return `tomorrow ${time}`;
   if (days > 1 && days < 7) return `${weekdayShort(instant, zone)} ${time}`;

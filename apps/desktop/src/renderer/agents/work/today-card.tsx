@@ -71,7 +71,8 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
   const { agentId, status, onClose } = props;
   // Usage that comes in meanwhile must not turn the typed dollars into tokens.
   const [byTokens] = useState(limitUnit(status) === "tokens");
-  const [draft, setDraft] = useState(limitDraft(status));
+  const [initial] = useState(limitDraft(status));
+  const [draft, setDraft] = useState(initial);
   const { failure, run } = useWrite("The daily limit could not be saved");
   const isSaving = useWorkStore(({ pending }) => pending[`limit:${agentId}`] !== undefined);
   const draftError = limitDraftError(draft, byTokens);
@@ -85,6 +86,8 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
 
   function save(event: FormEvent) {
     event.preventDefault();
+    // Untouched, it isn't to undo what was stored elsewhere since.
+    if (draft === initial) return onClose();
     const limit = typedNumber(draft);
     const patch = byTokens ? { dailyLimitTokens: limit } : { dailyLimitUsd: limit };
     run(() => useWorkStore.getState().setLimit(agentId, patch), onClose);
