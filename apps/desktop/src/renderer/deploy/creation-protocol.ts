@@ -3,7 +3,7 @@
  * than the draft's, so the target is read before every such step; a creation that may have happened
  * is never sent again; and an outcome that arrives after the page was left still lands in the store.
  */
-import type { AgentCreateRequest, AgentRecord } from "../../shared/agents.ts";
+import type { AgentCreateRequest } from "../../shared/agents.ts";
 import {
   type CreationDraft,
   type CreationState,
@@ -14,7 +14,7 @@ import { readCreationTarget } from "../agent-parts/creation/creation-target.ts";
 import { chatApi } from "../chat-state/chat-api.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
-import { OutcomeUnknownError, whenKnown } from "../lib/outcome-unknown.ts";
+import { OutcomeUnknownError, untilKnown } from "../lib/outcome-unknown.ts";
 import { track } from "../lib/usage.ts";
 import { creationRefusalMessage } from "./creation-refusal.ts";
 import {
@@ -56,8 +56,7 @@ export async function submitDraft(page: CreationPage, scope: string): Promise<vo
     page.showSetup(setup);
     const agent = agentToCreate(getState().draft, setup);
 
-    const created = useAgentsStore.getState().createAgent(agent);
-    const { id } = await patiently(created, new OutcomeUnknownError(created));
+    const { id } = await confirm(page, useAgentsStore.getState().createAgent(agent));
     operation.write({ createdId: id, phase: "chat-pending", error: null });
     await openFirstChat(page, operation, id);
   } catch (failure) {
@@ -65,7 +64,6 @@ export async function submitDraft(page: CreationPage, scope: string): Promise<vo
       operation.end({ phase: "draft", error: null });
     } else if (failure instanceof OutcomeUnknownError) {
       operation.end({ phase: "uncertain", error: UNCERTAIN });
-      goOnOnceKnown(page, failure.outcome);
     } else {
       if (operation.owns() && /409|name/i.test(ipcErrorMessage(failure))) page.blameName();
       operation.end({ phase: "draft", error: creationRefusalMessage(failure) });
@@ -79,12 +77,25 @@ const patiently = <Answer>(answer: Promise<Answer>, orElse: Error): Promise<Answ
     new Promise<never>((_, giveUp) => setTimeout(giveUp, PATIENCE_MS, orElse)),
   ]);
 
-/** The outcome is awaited until the user begins a new draft. */
-async function goOnOnceKnown(page: CreationPage, outcome: Promise<unknown>): Promise<void> {
+/** Where it isn't known in time whether there is a new agent, the page goes on as soon as it is. */
+async function confirm<Agent extends { id: string }>(
+  page: CreationPage,
+  created: Promise<Agent>,
+): Promise<Agent> {
+  try {
+    return await patiently(created, new OutcomeUnknownError(created));
+  } catch (failure) {
+    if (failure instanceof OutcomeUnknownError) goOnOnceKnown(page, created);
+    throw failure;
+  }
+}
+
+async function goOnOnceKnown(page: CreationPage, created: Promise<{ id: string }>): Promise<void> {
   const { draft } = getState();
+  // The user may have begun a new draft.
   const isAwaited = () => getState().phase === "uncertain" && getState().draft === draft;
   try {
-    const { id } = (await whenKnown(outcome)) as AgentRecord;
+    const { id } = await untilKnown(created, () => {});
     if (!isAwaited()) return;
     setState({ createdId: id, phase: "chat-error", error: CHAT_NOT_OPENED });
     if (page.isShown()) await retryChat(page);

@@ -10,16 +10,16 @@ export class OutcomeUnknownError extends Error {
   }
 }
 
-/** Settles when it is known what became of a change. `onWait` hears when that takes longer. */
-export async function whenKnown(
-  change: Promise<unknown>,
-  onWait?: (text: string) => void,
-): Promise<unknown> {
+/** Ends once it is known what became of a change. Until then `say` is told why it takes longer. */
+export async function untilKnown<Answer>(
+  change: Promise<Answer>,
+  say: (reason: string) => void,
+): Promise<Answer> {
   try {
     return await change;
   } catch (failure) {
     if (!(failure instanceof OutcomeUnknownError)) throw failure;
-    onWait?.(failure.message);
-    return whenKnown(failure.outcome, onWait);
+    say(failure.message);
+    return untilKnown(failure.outcome as Promise<Answer>, say);
   }
 }

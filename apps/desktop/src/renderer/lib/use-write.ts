@@ -1,6 +1,6 @@
 import { useRef, useState } from "react";
 import { ipcErrorMessage } from "./ipc-error.ts";
-import { whenKnown } from "./outcome-unknown.ts";
+import { untilKnown } from "./outcome-unknown.ts";
 import { useFocusAfterWork } from "./use-focus-after-work.ts";
 import { useIsShown } from "./use-is-shown.ts";
 import { useRefusal } from "./use-refusal.ts";
@@ -35,7 +35,7 @@ export function useWrite(
   /** Until it is known what became of the change, nobody can ask for it twice. */
   async function follow(change: Promise<unknown>): Promise<boolean> {
     try {
-      await whenKnown(change, setFailure);
+      await untilKnown(change, setFailure);
       setFailure(null);
       return true;
     } catch (error) {

@@ -2,7 +2,7 @@ import type { ConfiguredAgent } from "../../../shared/agents.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { createHqStore } from "../../hq-state/hq-store.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
-import { whenKnown } from "../../lib/outcome-unknown.ts";
+import { untilKnown } from "../../lib/outcome-unknown.ts";
 import { useRefusal } from "../../lib/use-refusal.ts";
 import { saveFailure } from "./card-place.ts";
 
@@ -49,7 +49,8 @@ export function useAssignments(agent: ConfiguredAgent, field: ScopeField): Assig
       const saved = useAgentsStore.getState().rewriteAgent(agent.id, ({ config }) => ({
         [field]: apply(config?.[field] ?? null, change),
       }));
-      await whenKnown(saved);
+      // Till then it shows as assigned.
+      await untilKnown(saved, () => {});
     } catch (failure) {
       setError(saveFailure(failure), ipcErrorMessage(failure));
     }

@@ -42,11 +42,12 @@ const KIND_ICON: Readonly<Record<NeedsYouKind, LucideIcon>> = {
 /** Long enough to read what became of a held action. */
 const OUTCOME_SHOWN_MS = 3000;
 const READ_AGAIN_MS = 5000;
-/** An age is told in minutes. */
-const AGE_MS = 30_000;
 
 /** An action that failed, or of which nobody knows, stays for as long as the page does. */
 const PLAIN_OUTCOMES = ["sent", "denied", "cancelled"];
+
+/** An age is told in minutes. */
+const AGE_MS = 30_000;
 
 interface NeedsYouCardProps {
   item: NeedsYouItem;
