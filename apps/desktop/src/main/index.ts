@@ -1,6 +1,6 @@
 /** The order of the start, from the first line of the script to the services in the background. */
 import { homedir } from "node:os";
-import { app, dialog } from "electron";
+import { app, dialog, session } from "electron";
 import { createDesktopClerkBridge } from "./account/auth-bridge.ts";
 import { startMainCrashReports } from "./analytics/errors/crash-reports.ts";
 import { answerFailedStart } from "./compose/failed-start.ts";
@@ -19,6 +19,7 @@ import { applyDevAppName, applyUserDataDir } from "./launch/user-data.ts";
 import { inBackground } from "./lib/in-background.ts";
 import { mirrorConsole, surviveClosedOutput } from "./log/km-log.ts";
 import { type DesktopServices, inertServices } from "./window/desktop-services.ts";
+import { limitPages } from "./window/page-rights.ts";
 
 const { env } = process;
 const scriptFolder = import.meta.dirname;
@@ -50,6 +51,7 @@ stopOnRefusedLaunchInput(
   process.exit,
 );
 trustSystemCertificates();
+app.on("session-created", limitPages);
 
 const windows = prepareWindows(scriptFolder, () => services);
 // First the lock: the account SDK warns without it.
@@ -72,6 +74,13 @@ app.on("will-quit", () => {
     console.error("[km] Clerk bridge cleanup failed:", error);
   }
 });
+// A mere quit would leave the application in the tray.
+process.on("SIGINT", () => {
+  services.allowSystemEnd();
+  app.quit();
+});
+// On Windows Ctrl+C ends everything at once; whoever presses it has left the window before.
+app.on("browser-window-blur", () => session.defaultSession.flushStorageData());
 // The application lives on in the tray.
 app.on("window-all-closed", () => undefined);
 

@@ -78,11 +78,15 @@ export async function registerIpcHandlers(deps: {
 
   // What the user asks for now and then.
   const quit = createQuitServices(running);
-  const update = offerUpdates({ ...running, quit });
+  const update = offerUpdates({
+    ...running,
+    quit,
+    callsRunning: () => channels.isAnswering(),
+  });
   const ownHq = createOwnHqServices({ ...running, quit });
   const remoteHq = createRemoteHqServices(running);
   const phones = createPhoneServices(running);
-  openChannels({ ...running, quit, update, ownHq, remoteHq, phones });
+  const channels = openChannels({ ...running, quit, update, ownHq, remoteHq, phones });
 
   return {
     startBackgroundServices: () => startInBackground(running),

@@ -18,9 +18,11 @@ export function offerUpdates(deps: {
   quit: QuitServices;
   mainWindow: MainWindow;
   push: PushToPage;
+  callsRunning: () => boolean;
 }): ReadyUpdate {
   const update = createReadyUpdate({
     idleSeconds: () => powerMonitor.getSystemIdleTime(),
+    callsRunning: deps.callsRunning,
     turnsRunning: () => localTurnsRunning(deps.localHq.hq.running),
     ask: deps.mainWindow.ask,
     allowQuit: deps.quit.allowSystemEnd,

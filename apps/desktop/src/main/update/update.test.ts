@@ -18,6 +18,7 @@ describe("a downloaded update", () => {
   function setUp() {
     const deps = {
       idleSeconds: vi.fn(() => 600),
+      callsRunning: vi.fn(() => false),
       turnsRunning: vi.fn(async () => false),
       ask: vi.fn(async () => 1),
       allowQuit: () => () => {},
@@ -29,8 +30,10 @@ describe("a downloaded update", () => {
     return { ...deps, install, update };
   }
 
-  test("is installed silently, once, when the user is away and no turn runs", async () => {
-    const { idleSeconds, turnsRunning, install } = setUp();
+  test("is installed silently, once, when the user is away and nothing is at work", async () => {
+    const { idleSeconds, callsRunning, turnsRunning, install } = setUp();
+    callsRunning.mockReturnValueOnce(true);
+    await minutes(1);
     idleSeconds.mockReturnValueOnce(599);
     await minutes(1);
     turnsRunning.mockResolvedValueOnce(true);

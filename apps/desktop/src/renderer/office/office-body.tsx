@@ -40,9 +40,6 @@ export function OfficeBody({ model }: { model: OfficeModel }) {
   );
 }
 
-/** A chat has no answer to these. */
-const SETTLED_IN_INBOX = ["limit", "routine", "account_needs_reauth"];
-
 /** Reads the model when it is called, so that it stays the same function for every character. */
 function useOpenCharacter(): (agentId: string) => void {
   const navigate = useNavigate();
@@ -51,9 +48,9 @@ function useOpenCharacter(): (agentId: string) => void {
       const { model, forgetOutcome } = useOfficeStore.getState();
       const character = model?.characters.find((one) => one.agentId === agentId);
       if (!model || !character) return;
-      const { conversationId, needsKind } = character.state;
-      if (needsKind && SETTLED_IN_INBOX.includes(needsKind)) {
-        void navigate({ to: "/needs-you" });
+      const { conversationId, inboxItemId } = character.state;
+      if (inboxItemId) {
+        void navigate({ to: "/needs-you", hash: inboxItemId });
       } else if (conversationId !== null) {
         forgetOutcome(conversationId);
         void navigate({ to: "/chat", search: { agentId, conversationId, origin: "gateway" } });

@@ -33,7 +33,7 @@ import {
   threadPage,
 } from "./answers/work.ts";
 import { hqFetch, hqJson } from "./hq-fetch.ts";
-import { hqHeaders, sendable } from "./hq-headers.ts";
+import { type AssertHqThere, hqHeaders, sendable } from "./hq-headers.ts";
 import { gatewayHttpError, goalCommandError } from "./management-errors.ts";
 
 /** How long a frozen HQ may hold up a start, a health check or a picker. */
@@ -61,18 +61,23 @@ export class GatewayManagementClient {
   readonly baseUrl: string;
   readonly #token: string;
   readonly #extraHeaders: Readonly<Record<string, string>>;
+  readonly #assertHqThere: AssertHqThere;
 
-  constructor(baseUrl: string, token: string, extraHeaders: Readonly<Record<string, string>> = {}) {
+  constructor(
+    baseUrl: string,
+    token: string,
+    extraHeaders: Readonly<Record<string, string>> = {},
+    assertHqThere: AssertHqThere = async () => undefined,
+  ) {
     this.baseUrl = baseUrl;
     this.#token = token;
     this.#extraHeaders = extraHeaders;
+    this.#assertHqThere = assertHqThere;
   }
 
   withHeaders(extra: Readonly<Record<string, string>>): GatewayManagementClient {
-    return new GatewayManagementClient(this.baseUrl, this.#token, {
-      ...this.#extraHeaders,
-      ...extra,
-    });
+    const headers = { ...this.#extraHeaders, ...extra };
+    return new GatewayManagementClient(this.baseUrl, this.#token, headers, this.#assertHqThere);
   }
 
   // Health, runtime and identity
@@ -359,7 +364,8 @@ export class GatewayManagementClient {
 
   // One request
 
-  #send(method: Method, path: string, options: RequestOptions = {}): Promise<Response> {
+  async #send(method: Method, path: string, options: RequestOptions = {}): Promise<Response> {
+    await this.#assertHqThere();
     return hqFetch(`${this.baseUrl}${path}`, {
       method,
       headers: {

@@ -56,7 +56,8 @@ describe("what the HQ's files prove", () => {
   ])("%s", async (_case, portsFile, lockFile, expected) => {
     write("ports.json", portsFile);
     write("hq.lock", lockFile);
-    expect(await lockedHq(dir, { identity })).toEqual(expected);
+    const locked = await lockedHq(dir, { identity });
+    expect(locked && { pid: locked.pid, identity: locked.identity }).toEqual(expected);
     expect(await provenHqPid(dir, { identity })).toBe(expected?.identity === "same" ? pid : null);
     const runs = expected !== null && expected.identity !== "other";
     expect(await hqStopped(dir, { identity, timeoutMs: 0 })).toBe(!runs);
@@ -67,6 +68,11 @@ describe("what the HQ's files prove", () => {
     write("hq.lock", lock);
     utimesSync(join(dir, "hq.lock"), 1, 1);
     expect(await lockedHq(dir, { identity })).toBeNull();
+    // Unless it names this boot: then only the clock has been set.
+    const named = "linux:this-boot:7";
+    write("hq.lock", { ...lock, processIdentity: named });
+    utimesSync(join(dir, "hq.lock"), 1, 1);
+    expect(await lockedHq(dir, { identity: async () => named })).toMatchObject({ pid });
   });
 });
 
