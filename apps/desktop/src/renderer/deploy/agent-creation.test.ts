@@ -187,3 +187,31 @@ it.each([
   const page = await showPage();
   expect([page.view.getState().setup?.status, stored().draft.model]).toEqual([status, ""]);
 });
+
+it.each([
+  ["is lost", () => Promise.reject(answerLost())],
+  ["doesn't come", () => new Promise(() => {})],
+])(
+  "a creation whose answer %s leaves a way out, and goes on by itself once it is known",
+  async (_, send) => {
+    vi.useFakeTimers();
+    const late = Promise.withResolvers<object>();
+    let agents = () => Promise.reject(new Error("HQ is not reachable."));
+    startHq({
+      agentsCreate: () => Promise.race([send(), late.promise]),
+      agentsList: () => agents(),
+    });
+    const page = await showNamedDraft();
+    page.submit();
+    await vi.advanceTimersByTimeAsync(16_000);
+    expect(stored()).toMatchObject({ phase: "uncertain", request: null });
+
+    const made = { id: "new", name: "Scout" };
+    agents = async () => [made] as never;
+    late.resolve(made);
+    await vi.advanceTimersByTimeAsync(16_000);
+    vi.useRealTimers();
+    expect(page.navigate).toHaveBeenCalledOnce();
+    expect(stored().draft.name).toBe("");
+  },
+);

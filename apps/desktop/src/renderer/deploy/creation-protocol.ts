@@ -14,7 +14,7 @@ import { readCreationTarget } from "../agent-parts/creation/creation-target.ts";
 import { chatApi } from "../chat-state/chat-api.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
-import { OutcomeUnknownError } from "../lib/outcome-unknown.ts";
+import { OutcomeUnknownError, untilKnown } from "../lib/outcome-unknown.ts";
 import { track } from "../lib/usage.ts";
 import { creationRefusalMessage } from "./creation-refusal.ts";
 import {
@@ -39,7 +39,9 @@ export const MODEL_UNAVAILABLE =
   "Selected model is unavailable. Change the model or restore its provider.";
 const UNCERTAIN =
   "We could not confirm agent creation. The previous request may have created an agent. Check the crewlet before you start a new draft.";
-const CHAT_NOT_OPENED = "Agent created. Open chat to continue.";
+export const CHAT_NOT_OPENED = "Agent created. Open chat to continue.";
+/** After it the user can go on, whether or not an answer still comes. */
+const PATIENCE_MS = 15_000;
 const TELLS_WHAT_TO_DO =
   /account or HQ changed|HQ is offline|Reconnect this HQ|Chat status is Unknown/i;
 
@@ -54,7 +56,7 @@ export async function submitDraft(page: CreationPage, scope: string): Promise<vo
     page.showSetup(setup);
     const agent = agentToCreate(getState().draft, setup);
 
-    const { id } = await useAgentsStore.getState().createAgent(agent);
+    const { id } = await confirm(page, useAgentsStore.getState().createAgent(agent));
     operation.write({ createdId: id, phase: "chat-pending", error: null });
     await openFirstChat(page, operation, id);
   } catch (failure) {
@@ -66,6 +68,39 @@ export async function submitDraft(page: CreationPage, scope: string): Promise<vo
       if (operation.owns() && /409|name/i.test(ipcErrorMessage(failure))) page.blameName();
       operation.end({ phase: "draft", error: creationRefusalMessage(failure) });
     }
+  }
+}
+
+const patiently = <Answer>(answer: Promise<Answer>, orElse: Error): Promise<Answer> =>
+  Promise.race([
+    answer,
+    new Promise<never>((_, giveUp) => setTimeout(giveUp, PATIENCE_MS, orElse)),
+  ]);
+
+/** Where it isn't known in time whether there is a new agent, the page goes on as soon as it is. */
+async function confirm<Agent extends { id: string }>(
+  page: CreationPage,
+  created: Promise<Agent>,
+): Promise<Agent> {
+  try {
+    return await patiently(created, new OutcomeUnknownError(created));
+  } catch (failure) {
+    if (failure instanceof OutcomeUnknownError) goOnOnceKnown(page, created);
+    throw failure;
+  }
+}
+
+async function goOnOnceKnown(page: CreationPage, created: Promise<{ id: string }>): Promise<void> {
+  const { draft } = getState();
+  // The user may have begun a new draft.
+  const isAwaited = () => getState().phase === "uncertain" && getState().draft === draft;
+  try {
+    const { id } = await untilKnown(created, () => {});
+    if (!isAwaited()) return;
+    setState({ createdId: id, phase: "chat-error", error: CHAT_NOT_OPENED });
+    if (page.isShown()) await retryChat(page);
+  } catch (failure) {
+    if (isAwaited()) setState({ phase: "draft", error: creationRefusalMessage(failure) });
   }
 }
 
@@ -90,7 +125,9 @@ export function noteLeaving(): void {
 async function openFirstChat(page: CreationPage, operation: Operation, agentId: string) {
   try {
     await operation.fence();
-    const conversationId = getState().conversationId ?? (await createChat(operation, agentId));
+    const conversationId =
+      getState().conversationId ??
+      (await patiently(createChat(operation, agentId), new Error("HQ did not answer.")));
     await page.showChat(agentId, conversationId);
     if (operation.owns()) resetCreationDraft();
   } catch (failure) {

@@ -18,6 +18,7 @@ import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { CardIcon } from "../../integrations/card-icon.tsx";
 import { ConfirmCard } from "../../integrations/confirm-card.tsx";
 import { api } from "../../lib/bridge.ts";
+import { useNow } from "../../lib/use-now.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { SectionHeading } from "../../ui/section-heading.tsx";
 import { useChatTitle } from "../use-chat-title.ts";
@@ -44,6 +45,9 @@ const OUTCOME_SHOWN_MS = 3000;
 /** An action that failed, or of which nobody knows, stays for as long as the page does. */
 const PLAIN_OUTCOMES = ["sent", "denied", "cancelled"];
 
+/** An age is told in minutes. */
+const AGE_MS = 30_000;
+
 interface NeedsYouCardProps {
   item: NeedsYouItem;
   focus: CardFocus;
@@ -57,6 +61,7 @@ export function NeedsYouCard({ item, focus, onRelease }: NeedsYouCardProps) {
   const card = useRef<HTMLLIElement>(null);
   const entry = useRef<HTMLDivElement>(null);
   const chatTitle = useChatTitle(conversationId);
+  const now = useNow(true, AGE_MS);
   const limit = useLimitStatus(item);
   const held = useHeldAction(item, () => {
     if (card.current?.contains(document.activeElement)) focus.onSettling();
@@ -78,7 +83,7 @@ export function NeedsYouCard({ item, focus, onRelease }: NeedsYouCardProps) {
         <div className="wrap-anywhere -mt-0.5">
           <SectionHeading id={titleId}>{cardTitle(item)}</SectionHeading>
           <p className="text-ink-faint text-small">
-            {dotted(agentName, chatTitle, ago(createdAt, Date.now()))}
+            {dotted(agentName, chatTitle, ago(createdAt, now))}
           </p>
         </div>
         {kind === "thread" && ref.threadId && <ResumeNote threadId={ref.threadId} />}

@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useMemo } from "react";
 import type { QuestionCardAnswers } from "../../../shared/chat-frames.ts";
+import { conversationSourceFor, isIdle } from "../../chat-state/chat-store/summaries.ts";
 import { conversationKey, hqConversation } from "../../chat-state/conversation-keys.ts";
 import { formatQuestionAnswersText, SKIP_QUESTIONS_TEXT } from "../../chat-state/question-card.ts";
 import { messagesInOrder } from "../../chat-state/selected-messages.ts";
@@ -30,6 +31,11 @@ export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
   const chat = useMemo(() => hqConversation(conversationId), [conversationId]);
   const projection = useChatStore(({ projections }) => projections[conversationKey(chat)]);
   const found = projection ? findQuestionCard(messagesInOrder(projection), toolCallId) : null;
+  // As in the chat, the answer waits until nothing runs there.
+  const isBusy = useChatStore((state) => {
+    const source = conversationSourceFor(state, chat);
+    return source !== null && !isIdle(source.summary);
+  });
   const {
     busy: isSending,
     failure: error,
@@ -61,7 +67,7 @@ export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
         {...found}
         conversation={conversationKey(chat)}
         toolCallId={toolCallId}
-        disabled={isSending}
+        disabled={isSending || isBusy}
         onSubmit={(answers) => send(formatQuestionAnswersText(answers), { toolCallId, answers })}
         onSkip={() => send(SKIP_QUESTIONS_TEXT)}
       />

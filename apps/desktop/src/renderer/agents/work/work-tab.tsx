@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { api } from "../../lib/bridge.ts";
-import { localTimeZone } from "../../lib/clock.ts";
+import { localTimeZone } from "../../lib/time-zones.ts";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { GoalsCard } from "./goals-card.tsx";
 import { RoutinesCard } from "./routines-card.tsx";
@@ -21,7 +21,6 @@ export function WorkTab({ agentId, agentName, editLimit }: WorkTabProps) {
   const work = useWorkStore(({ byAgent }) => byAgent[agentId]);
   const error = useWorkStore(({ errors }) => errors[agentId]);
   const load = useWorkStore((store) => store.load);
-  const [timeZone] = useState(localTimeZone);
   const [now, setNow] = useState(Date.now);
 
   useEffect(() => {
@@ -40,7 +39,8 @@ export function WorkTab({ agentId, agentName, editLimit }: WorkTabProps) {
   const failure = error && <ReadFailure onRetry={() => load(agentId)}>{error}</ReadFailure>;
   if (!work) return failure || <Reading>Loading…</Reading>;
 
-  const view = { agentId, agentName, now, timeZone };
+  // Asked each time: the computer may have travelled.
+  const view = { agentId, agentName, now, timeZone: localTimeZone() };
   const routines = work.routines.filter(({ purpose }) => purpose === "routine");
   const wakeUps = work.routines.filter(
     ({ purpose, state }) => purpose === "wake" && state === "active",

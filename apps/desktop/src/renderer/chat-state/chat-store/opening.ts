@@ -272,12 +272,13 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
     const state = get();
     const source = conversationSourceFor(state, ref);
     const row = state.conversations.find((summary) => sameConversation(summary, ref));
-    if (!source || !row) throw new Error("Conversation not found");
+    if (!source) throw new Error("Conversation not found");
     const { summary } = source;
     if (
       !state.gatewayOnline ||
-      row.offline ||
-      row.readOnly ||
+      // The list needn't hold an old conversation that is open.
+      row?.offline ||
+      row?.readOnly ||
       summary.status === "archived" ||
       summary.status === "deleted"
     ) {

@@ -9,7 +9,7 @@ import {
   threadSentence,
 } from "../../chat-state/thread-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { formatClock } from "../../lib/clock.ts";
+import { localClock } from "../../lib/clock.ts";
 import { Markdown } from "../../transcript/markdown/markdown.tsx";
 import { ThreadButtons } from "../../transcript/threads/thread-buttons.tsx";
 import { useThread } from "../../transcript/threads/use-thread.ts";
@@ -126,7 +126,7 @@ function ThreadMessage({
         <span className="font-medium text-ink-muted">
           {from} → {to}
         </span>{" "}
-        · {formatClock(createdAt)} · {chatTitle}
+        · {localClock(createdAt)} · {chatTitle}
       </p>
       <Markdown>{body}</Markdown>
       {status === "refused" && (
