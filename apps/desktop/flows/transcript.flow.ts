@@ -117,7 +117,7 @@ test("a chat at rest stays where the reader puts it, whatever its reply holds", 
         await new Promise(requestAnimationFrame);
         still = top === box.scrollTop ? still + 1 : 0;
       }
-      return Math.round(box.scrollHeight - box.clientHeight - box.scrollTop);
+      return Math.round(-box.scrollTop);
     });
   await expect.poll(distanceFromEnd).toBeLessThanOrEqual(1);
   await chat.hover();
