@@ -42,16 +42,16 @@ test("Words after 1,000 tool calls", async () => {
   const app = await startChat(1);
   const { page, home } = app;
   const words = { say: "Plain words that go on. ".repeat(200), wordsPerSecond: 100 };
-  const reply = (calls: number) => [...manyCalls(calls), { say: "Done.\n\n" }, words];
+  // All calls are on the page before the words begin.
+  const ask = { question: "Ready?", options: ["Go on"] };
+  const reply = (calls: number) => [...manyCalls(calls), { ask }, words];
   const scenarios = { none: reply(0), many: reply(1000) };
   playTrial(home.data, { scenarios });
 
   const busyAfter = async (message: keyof typeof scenarios) => {
-    const done = conversation(app).getByText("Done.");
     await newChat(app);
-    await done.waitFor({ state: "detached" });
     await send(app, message);
-    await done.waitFor({ timeout: 120_000 });
+    await page.getByRole("button", { name: "Go on" }).click({ timeout: 120_000 });
     await page.waitForTimeout(2000);
     const share = await busyShareOf(page, 6);
     await endOfReply(app);

@@ -65,7 +65,10 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
       <div className="relative -z-1 flex flex-col overflow-y-clip">
         {/* What glides is opaque and as wide as the chat: text that stood out of it, as the numbers
             of a long list do, would be kept apart by the browser line by line. */}
-        <div ref={content} className="flex flex-1 flex-col bg-canvas px-4 will-change-[translate]">
+        <div
+          ref={content}
+          className="wrap-anywhere flex flex-1 flex-col bg-canvas px-4 will-change-[translate]"
+        >
           <div className={`${CHAT_COLUMN_CLASS} flex flex-1 flex-col pb-6`}>
             {isUnwritten ? (
               <NewChat chat={chat} />

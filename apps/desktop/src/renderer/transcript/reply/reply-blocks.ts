@@ -6,6 +6,8 @@ import {
   groupSubagentEvents,
   isSubagentEvent,
 } from "../../chat-state/subagent-groups.ts";
+import { terminalText } from "../../chat-state/terminal-text.ts";
+import { normalizeTool } from "../../chat-state/tool-names.ts";
 import { memoByIdentity } from "../../lib/memo.ts";
 import { groupCrewletSends } from "../threads/crewlet-sends.ts";
 import type { ToolCall } from "../tools/tool-block.tsx";
@@ -72,6 +74,7 @@ export function replyBlocks(events: readonly MobileAgentEvent[], isLive: boolean
     const start = openCalls.get(toolCallId);
     const started = start && blocks[start.index];
     openCalls.delete(toolCallId);
+    prose = null;
     const isError = event.isError === true;
     // Its answers come with the user's next message.
     if (started?.kind === "questions" && !isError) return;
@@ -128,7 +131,9 @@ function finishedCall(event: MobileAgentEvent, name: string, input: string): Too
     toolCallId: textOf(event.id),
     name,
     input,
-    result: textOf(event.content),
+    // A file's text is no terminal's.
+    result:
+      normalizeTool(name) === "read" ? textOf(event.content) : terminalText(textOf(event.content)),
     isError: event.isError === true,
     details: event.details,
     images: Array.isArray(event.images) ? event.images.filter(isImage) : [],
