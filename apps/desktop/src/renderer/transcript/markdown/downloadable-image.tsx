@@ -23,7 +23,7 @@ export function DownloadableImage({ src, alt = "" }: { src?: string; alt?: strin
         type="button"
         title={src}
         onClick={show}
-        className="inline-flex max-w-full items-center gap-2 rounded-control bg-panel px-2.5 py-1 text-start text-ui ring-1 ring-line-strong ring-inset hover:bg-overlay"
+        className="inline-flex max-w-full items-center gap-2 rounded-control bg-panel align-middle px-2.5 py-1 text-start text-ui ring-1 ring-line-strong ring-inset hover:bg-overlay"
       >
         <Image className="size-4 shrink-0 text-ink-muted" aria-label="Show picture" />
         <span className="min-w-0">
