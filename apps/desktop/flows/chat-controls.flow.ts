@@ -69,8 +69,8 @@ test("the model and the folder are changed from the strip, and a refusal is told
   expect((await config())?.model).toBe("anthropic/claude-opus-4.5");
 
   // The last choice wins, also over one that takes longer to be saved.
-  const saves = () => hqRequests(home.data, /^PATCH .*agents/).length;
-  playTrial(home.data, { http: [{ route: "PATCH /agents/*", delayMs: 1500, times: 1 }] });
+  const saves = () => hqRequests(home.data, /^PUT .*agents/).length;
+  playTrial(home.data, { http: [{ route: "PUT /agents/*", delayMs: 1500, times: 1 }] });
   for (const name of ["Llama 3.3 70B", "Claude Opus 4.5"]) {
     await page.getByTitle(/^(Change model|Switching)/).click();
     await page.getByRole("option", { name, exact: true }).click();

@@ -53,16 +53,18 @@ export function Reply({ events, status, runId }: ReplyProps) {
 const keyOf = ({ key }: ReplyBlock) => key;
 
 /** What is out of sight is neither laid out nor painted, however many tools an agent has used. */
-const Blocks = ({ items, children }: BoxProps<ReplyBlock>) => (
-  <div
-    style={{
-      containIntrinsicHeight: `auto ${items.reduce((sum, item) => sum + heightOf(item), 0)}px`,
-    }}
-    className="[content-visibility:auto] [overflow-clip-margin:0.5rem] [&:has(>[data-tool]:last-child)+:has(>[data-tool]:first-child)]:mt-0.5 [&>*+*]:mt-3 [&>[data-tool]+[data-tool]]:mt-0.5"
-  >
-    {children}
-  </div>
-);
+function Blocks({ items, children }: BoxProps<ReplyBlock>) {
+  // Counts until it has been in sight. Changed later, it would cost the reader's place.
+  const [height] = useState(() => items.reduce((sum, item) => sum + heightOf(item), 0));
+  return (
+    <div
+      style={{ containIntrinsicHeight: `auto ${height}px` }}
+      className="[content-visibility:auto] [overflow-clip-margin:0.5rem] [&:has(>[data-tool]:last-child)+:has(>[data-tool]:first-child)]:mt-0.5 [&>*+*]:mt-3 [&>[data-tool]+[data-tool]]:mt-0.5"
+    >
+      {children}
+    </div>
+  );
+}
 
 /** Roughly: it makes the scroll bar right for what hasn't been in sight yet. */
 const heightOf = (block: ReplyBlock): number =>
