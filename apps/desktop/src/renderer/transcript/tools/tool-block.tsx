@@ -51,6 +51,7 @@ export function ToolBlock(call: ToolCall) {
   }, [isError]);
 
   const namespace = toolNamespace(name);
+  const summary = summaryOf(call);
   return (
     <section
       data-tool
@@ -73,7 +74,8 @@ export function ToolBlock(call: ToolCall) {
         <StatusMark isRunning={isRunning} isError={isError} />
         {namespace && <span className="shrink-0 text-ink-muted">{namespace} ·</span>}
         <span className="shrink-0 font-mono text-small">{toolLabel(name)}</span>
-        <ToolSummary name={name} summary={summaryOf(call)} wraps={isOpen} />
+        {/* One that was cut stands whole in the details. */}
+        <ToolSummary name={name} summary={summary} wraps={isOpen && !summary.includes("…")} />
         {!isOpen && (
           <span
             className={cx("max-w-1/3 shrink-0 truncate text-small", !isError && "text-ink-faint")}
