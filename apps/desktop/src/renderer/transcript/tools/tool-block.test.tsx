@@ -44,7 +44,7 @@ test.each<[string, Partial<ToolCall> & { fields?: object }, string]>([
   [
     "a connector's fields",
     { name: "files__read_text", fields: { file: "a", deep: { x: 1 } }, result: "text" },
-    'Deep:{"x":1}text',
+    'Deep:{"x":1}\ntext',
   ],
 ])("a finished call opens to %s", (_, changes, content) => {
   const { container } = render(<ToolBlock {...call(changes)} />);

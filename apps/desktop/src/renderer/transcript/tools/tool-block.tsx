@@ -18,6 +18,7 @@ import {
 import { resultSummary } from "../../chat-state/tool-result.ts";
 import { cx } from "../../ui/cx.ts";
 import { Spinner } from "../../ui/spinner.tsx";
+import { HighlightedCode } from "../code/code-text.tsx";
 import { forgetTool } from "./step-clock.ts";
 import { TodoListBlock } from "./todo-list.tsx";
 import { ToolImage } from "./tool-image.tsx";
@@ -144,7 +145,9 @@ function Details({ name, input, hasDiff }: { name: string; input: string; hasDif
       {details.map(({ key, value }) => (
         <div key={key} className="contents">
           <dt className="text-ink-faint">{key.slice(0, 1).toUpperCase() + key.slice(1)}:</dt>
-          <dd className="whitespace-pre-wrap font-mono text-ink-muted">{value}</dd>
+          <dd className="whitespace-pre-wrap font-mono text-ink-muted">
+            <HighlightedCode code={value} />
+          </dd>
         </div>
       ))}
     </dl>
