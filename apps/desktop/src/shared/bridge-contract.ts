@@ -433,6 +433,8 @@ export const bridge = {
 
   // The HQ's status and the connection to it
   gatewayGetStatus: request<[], GatewayStatus>("gateway:getStatus"),
+  /** The local HQ ended by itself, and didn't start again. */
+  gatewayHasGivenUp: request<[], boolean>("gateway:hasGivenUp"),
   gatewayGetHqVersion: request<[], HqVersionContext>("gateway:hqVersion"),
   gatewayRestart: request<[expectedHqId: string], void>("gateway:restart"),
   gatewayOnStatus: event<[status: GatewayStatus]>("gateway:status"),

@@ -10,6 +10,7 @@ export function registerLocalHqChannels(
   channels: ChannelRegistry,
   deps: {
     status: () => GatewayStatus;
+    hasGivenUp: () => boolean;
     label: () => Promise<string>;
     chatTokenNotice: ChatTokenNotice;
     activeHq: Pick<ActiveHq, "connectionStatus" | "change">;
@@ -21,6 +22,7 @@ export function registerLocalHqChannels(
   const { activeHq, chatTokenNotice } = deps;
 
   channels.handle(bridge.gatewayGetStatus, deps.status);
+  channels.handle(bridge.gatewayHasGivenUp, deps.hasGivenUp);
   channels.handle(bridge.gatewayConnectionGet, activeHq.connectionStatus);
   channels.handle(bridge.gatewayConnectionUseLocal, async () => {
     const updatedAt = new Date().toISOString();
