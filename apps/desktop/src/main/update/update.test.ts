@@ -19,6 +19,7 @@ describe("a downloaded update", () => {
     const deps = {
       idleSeconds: vi.fn(() => 600),
       turnsRunning: vi.fn(async () => false),
+      isDeploying: vi.fn(() => false),
       ask: vi.fn(async () => 1),
       allowQuit: () => () => {},
       onReady: () => {},
@@ -65,6 +66,17 @@ describe("a downloaded update", () => {
     await Promise.all([update.confirmRestartForUpdate(), update.confirmRestartForUpdate()]);
     expect(ask).toHaveBeenCalledOnce();
     expect(install.mock.calls).toEqual([[{ silent: false }]]);
+  });
+
+  test("waits for the end of a deployment, however it is asked for", async () => {
+    const { isDeploying, install, update } = setUp();
+    isDeploying.mockReturnValue(true);
+    await minutes(3);
+    expect(await update.confirmRestartForUpdate()).toBe(false);
+    expect(install).not.toHaveBeenCalled();
+    isDeploying.mockReturnValue(false);
+    await minutes(1);
+    expect(install).toHaveBeenCalledOnce();
   });
 });
 

@@ -30,6 +30,15 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
       .then(setConnection, () => {});
   }, []);
 
+  // An HQ that was away for a while needs no click. Whoever edits the connection isn't interrupted.
+  useEffect(
+    () =>
+      api().gatewayOnStatus((status) => {
+        if (status === "healthy" && editing !== "yes") onRecovered();
+      }),
+    [editing, onRecovered],
+  );
+
   /** The screen stays as it is until the application takes its place. */
   const recover = async (way: "retry" | "use-local", run: () => Promise<unknown>) => {
     setRunning(way);
@@ -56,7 +65,10 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
         <Card className="m-auto w-full max-w-xl">
           <GatewayConnectionWizard
             level={1}
-            onConnected={() => onRecovered().then(() => setEditing("no"))}
+            onConnected={(status) => {
+              setConnection(status);
+              onRecovered().then(() => setEditing("no"));
+            }}
             onCancel={() => setEditing("cancelled")}
           />
         </Card>
@@ -116,6 +128,17 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
           reason={error ?? startError ?? "Unknown reason."}
           retrying={running === "retry"}
           onRetry={retry}
+          // Without an answer there are no services behind the wizard either.
+          extraAction={
+            connection
+              ? {
+                  label: "Edit HQ connection",
+                  onClick: () => setEditing("yes"),
+                  busy: running !== null,
+                  error: null,
+                }
+              : undefined
+          }
         />
       )}
     </main>

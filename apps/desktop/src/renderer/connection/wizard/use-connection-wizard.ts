@@ -5,6 +5,7 @@ import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { useFocusAfterWork } from "../../lib/use-focus-after-work.ts";
 import { useIsShown } from "../../lib/use-is-shown.ts";
+import { deployHq } from "../deployment.ts";
 import {
   emptyRelayForm,
   emptyVpsForm,
@@ -44,8 +45,11 @@ export function useConnectionWizard(onConnected: (status: GatewayConnectionStatu
     setRunning(null);
   }
 
-  const connect = (action: Action, call: () => Promise<GatewayConnectionStatus>) =>
-    run(action, "HQ update failed", async () => onConnected(await call()));
+  const connect = (action: Action, call: () => Promise<GatewayConnectionStatus | null>) =>
+    run(action, "HQ update failed", async () => {
+      const status = await call();
+      if (status) onConnected(status);
+    });
 
   return {
     relay,
@@ -67,7 +71,15 @@ export function useConnectionWizard(onConnected: (status: GatewayConnectionStatu
       }),
     save: () => connect("save", () => api().gatewayConnectionSaveRelay(relayPayload(relay))),
     switchToLocal: () => connect("local", () => api().gatewayConnectionUseLocal()),
-    deploy: () => connect("vps", () => api().gatewayDeployVps(vpsPayload(vps))),
+    deploy: () => connect("vps", () => deployHq(vpsPayload(vps), isShown)),
+    /** The HQ in use stays. What a server has begun goes on, and asks at its end. */
+    cancel() {
+      if (running === "local" || running === "save") {
+        api()
+          .gatewayConnectionKeep()
+          .catch(() => {});
+      }
+    },
   };
 }
 

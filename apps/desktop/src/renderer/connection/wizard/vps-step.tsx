@@ -1,5 +1,6 @@
 import { DEFAULT_BRANCH, DEFAULT_REPO_URL } from "../../../shared/product-addresses.ts";
 import { Button } from "../../ui/button.tsx";
+import { useDeployment } from "../deployment.ts";
 import type { VpsForm } from "./forms.ts";
 import type { ConnectionWizard } from "./use-connection-wizard.ts";
 import { type FormField, WizardForm } from "./wizard-form.tsx";
@@ -18,7 +19,7 @@ const FIELDS: readonly FormField<VpsForm>[] = [
 ];
 
 export function VpsStep({ wizard, onBack }: { wizard: ConnectionWizard; onBack: () => void }) {
-  const isDeploying = wizard.running === "vps";
+  const isDeploying = useDeployment(({ deployment }) => deployment?.state === "running");
   return (
     <WizardForm
       label="Self-host on a VPS"
@@ -32,7 +33,7 @@ export function VpsStep({ wizard, onBack }: { wizard: ConnectionWizard; onBack: 
         type="submit"
         look="primary"
         className="mt-1 self-start"
-        disabled={wizard.running !== null}
+        disabled={isDeploying || wizard.running !== null}
         busy={isDeploying}
       >
         {isDeploying ? "Deploying..." : "Deploy and connect"}
