@@ -71,18 +71,24 @@ export class GatewayManagementClient {
   readonly baseUrl: string;
   readonly #token: string;
   readonly #extraHeaders: Readonly<Record<string, string>>;
+  readonly #leastPatienceMs: number;
 
-  constructor(baseUrl: string, token: string, extraHeaders: Readonly<Record<string, string>> = {}) {
+  /** `leastPatienceMs` is for a slow way to the HQ: no time limit is shorter. */
+  constructor(
+    baseUrl: string,
+    token: string,
+    extraHeaders: Readonly<Record<string, string>> = {},
+    leastPatienceMs = 0,
+  ) {
     this.baseUrl = baseUrl;
     this.#token = token;
     this.#extraHeaders = extraHeaders;
+    this.#leastPatienceMs = leastPatienceMs;
   }
 
   withHeaders(extra: Readonly<Record<string, string>>): GatewayManagementClient {
-    return new GatewayManagementClient(this.baseUrl, this.#token, {
-      ...this.#extraHeaders,
-      ...extra,
-    });
+    const headers = { ...this.#extraHeaders, ...extra };
+    return new GatewayManagementClient(this.baseUrl, this.#token, headers, this.#leastPatienceMs);
   }
 
   // Health, runtime and identity
@@ -91,7 +97,7 @@ export class GatewayManagementClient {
   async health(): Promise<HqHealth> {
     const answer = await hqFetch(`${this.baseUrl}/health`, {
       headers: sendable(this.#extraHeaders),
-      signal: AbortSignal.timeout(HOT_PATH_TIMEOUT_MS),
+      signal: this.#limit(HOT_PATH_TIMEOUT_MS),
     });
     return decoded(answer, "health");
   }
@@ -394,8 +400,12 @@ export class GatewayManagementClient {
         ...options.headers,
       },
       ...(options.body === undefined ? {} : { body: JSON.stringify(options.body) }),
-      ...(options.timeoutMs ? { signal: AbortSignal.timeout(options.timeoutMs) } : {}),
+      ...(options.timeoutMs ? { signal: this.#limit(options.timeoutMs) } : {}),
     });
+  }
+
+  #limit(timeoutMs: number): AbortSignal {
+    return AbortSignal.timeout(Math.max(timeoutMs, this.#leastPatienceMs));
   }
 
   async #json<T>(label: string, method: Method, path: string, options?: RequestOptions) {
