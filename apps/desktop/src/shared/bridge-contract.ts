@@ -386,6 +386,8 @@ export const bridge = {
   controlPlaneStatus: request<[], ControlPlaneStatus>("controlPlane:status"),
   controlPlaneSignIn: request<[], void>("controlPlane:signIn"),
   controlPlaneSignOut: request<[], void>("controlPlane:signOut"),
+  /** The id of this computer's HQ, which needs no account. */
+  hqId: request<[], string>("hq:id"),
   hqLabel: request<[], string>("hq:label"),
   hqRename: request<[displayName: string], void>("hq:rename"),
   hqReset: request<[], boolean>("hq:reset"),
