@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { ClaudeOAuthFlow, RuntimeProvider } from "../../shared/models.ts";
 import { KEY_NAME_ERROR, providerSecretKey } from "../../shared/provider-credentials.ts";
+import { settle } from "../hq-state/settle.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { oauthConfig } from "./provider-catalog.ts";
@@ -31,10 +32,14 @@ export interface ProviderConnect {
   backToChoice(): void;
 }
 
-/** Connects one provider, by key or by sign-in. What an abandoned sign-in brings changes nothing. */
+/**
+ * Connects one provider, by key or by sign-in. What an abandoned sign-in brings changes nothing. A
+ * key `isNew` that must not take the place of a stored one.
+ */
 export function useProviderConnect(
   provider: RuntimeProvider,
   keyName: string,
+  isNew: boolean,
   onConnected?: () => void,
 ): ProviderConnect {
   const [view, setView] = useState(CHOOSE);
@@ -58,25 +63,35 @@ export function useProviderConnect(
 
   const fail = (way: Way, text: string) => setFailure({ of: way, text });
 
-  /** Other clients allow more in a name, and a key of theirs must be replaceable here too. */
-  async function isStoredName(way: Way): Promise<boolean> {
+  const secretKey = providerSecretKey(provider.id, keyName);
+  const isStored = async () => (await api().credentialsList()).includes(secretKey);
+
+  async function mayUseName(way: Way): Promise<boolean> {
+    const isPlain = KEY_NAME_PATTERN.test(keyName);
+    if (isPlain && !isNew) return true;
     const isCurrent = beginFlow();
-    const isStored = await api()
-      .credentialsList()
-      .then(
-        (keys) => keys.includes(providerSecretKey(provider.id, keyName)),
-        () => false,
-      );
-    if (!isStored) fail(way, KEY_NAME_ERROR);
-    return isStored && isCurrent();
+    try {
+      // Other clients allow more in a name, and a key of theirs must be replaceable here too.
+      const mayReplace = !isNew && (await isStored().catch(() => false));
+      if (!isPlain && !mayReplace) throw new Error(KEY_NAME_ERROR);
+      if (isNew && (await isStored())) {
+        throw new Error(`${provider.label} has a key named ${keyName}. Choose another name.`);
+      }
+      return isCurrent();
+    } catch (thrown) {
+      if (isCurrent()) fail(way, plainError(thrown, "The keys could not be read. Try again."));
+      return false;
+    }
   }
 
   async function saveKey(key: string) {
-    if (!KEY_NAME_PATTERN.test(keyName) && !(await isStoredName("key"))) return;
+    if (!(await mayUseName("key"))) return;
     setBusy("key");
     setFailure(null);
+    const send = () => api().credentialsSet(secretKey, key);
     try {
-      await api().credentialsSet(providerSecretKey(provider.id, keyName), key);
+      // Of a key that was replaced nobody can tell which one is stored now.
+      await (isNew ? settle(send, isStored) : send());
       onConnected?.();
     } catch (thrown) {
       fail("key", plainError(thrown, "The key was not saved. Try again."));
@@ -85,7 +100,7 @@ export function useProviderConnect(
   }
 
   async function startSignIn() {
-    if (!KEY_NAME_PATTERN.test(keyName) && !(await isStoredName("sign-in"))) return;
+    if (!(await mayUseName("sign-in"))) return;
     setFailure(null);
     const browser = oauthConfig(provider.id)?.browser;
     if (browser) await signInInBrowser(browser);
