@@ -66,7 +66,7 @@ test("an HQ elsewhere stays in use until another is ready, and gives way to a ne
   playTrialIn(ada.dataDir, { speed: 20, http: [{ route: "*", drop: true }] });
   await control.power("suspend");
   await control.power("resume");
-  await expect.poll(api.gatewayGetStatus, patience).toBe("unhealthy");
+  await expect.poll(() => api.gatewayGetStatus(), patience).toBe("unhealthy");
   playTrialIn(ada.dataDir, { speed: 20 });
   await inUse(page, "Ada's place");
   await button(page, "Ada").hover();

@@ -5,6 +5,7 @@ import type { GatewayConnectionStatus, GatewayRelayTest } from "../../../shared/
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { DeploymentBanner } from "../deployment-banner.tsx";
+import { ReadableAddressNote } from "../readable-address-note.tsx";
 import { GatewayConnectionWizard } from "./gateway-connection-wizard.tsx";
 
 afterEach(cleanup);
@@ -50,6 +51,17 @@ test("only the details that passed the test can be used", async () => {
   expect(screen.getByLabelText<HTMLInputElement>("Chat token").value).toBe("second");
   await press("Use this HQ");
   expect(onConnected).toHaveBeenCalledExactlyOnceWith(status);
+});
+
+test.each([
+  ["http://hq.example", true],
+  ["ws://192.0.2.1:9300", true],
+  ["https://hq.example", false],
+  ["http://127.0.0.1:9300", false],
+  ["http://hq.relay.localhost:4712", false],
+])("%s is called readable: %s", (address, isReadable) => {
+  render(<ReadableAddressNote addresses={[undefined, address]} />);
+  expect(screen.queryByText(/cross the network readable/) !== null).toBe(isReadable);
 });
 
 test("a choice that is taken back or overtaken shows nothing", async () => {

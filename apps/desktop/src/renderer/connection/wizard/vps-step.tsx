@@ -1,6 +1,7 @@
 import { DEFAULT_BRANCH, DEFAULT_REPO_URL } from "../../../shared/product-addresses.ts";
 import { Button } from "../../ui/button.tsx";
 import { useDeployment } from "../deployment.ts";
+import { ReadableAddressNote } from "../readable-address-note.tsx";
 import type { VpsForm } from "./forms.ts";
 import type { ConnectionWizard } from "./use-connection-wizard.ts";
 import { type FormField, WizardForm } from "./wizard-form.tsx";
@@ -29,6 +30,7 @@ export function VpsStep({ wizard, onBack }: { wizard: ConnectionWizard; onBack: 
       onBack={onBack}
       onSubmit={wizard.deploy}
     >
+      <ReadableAddressNote addresses={[wizard.vps.relayUrl]} />
       <Button
         type="submit"
         look="primary"

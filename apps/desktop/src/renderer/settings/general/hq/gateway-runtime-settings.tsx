@@ -3,6 +3,7 @@ import { useEffect, useState } from "react";
 import type { GatewayConnectionStatus } from "../../../../shared/hq.ts";
 import { useDeployment } from "../../../connection/deployment.ts";
 import { DeploymentNote } from "../../../connection/deployment-note.tsx";
+import { ReadableAddressNote } from "../../../connection/readable-address-note.tsx";
 import { GatewayConnectionWizard } from "../../../connection/wizard/gateway-connection-wizard.tsx";
 import { api } from "../../../lib/bridge.ts";
 import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
@@ -81,6 +82,7 @@ export function GatewayRuntimeSettings({ onSwitched }: { onSwitched: () => void 
           Change HQ
         </Button>
       </div>
+      <ReadableAddressNote addresses={[remote?.managementBaseUrl, remote?.chatBaseUrl]} />
       {!showWizard && <DeploymentNote onConnected={connected} />}
       {showWizard && (
         <div className="-mx-4 mt-1 border-line border-t px-4 pt-3">
