@@ -75,6 +75,37 @@ test("what the HQ did is shown even when its answer was lost", async () => {
   await focusReaches(page.getByLabel("Search agents"));
 });
 
+test("a change is told as it ended: unanswered, too late, or after its page was left", async () => {
+  const { page, home } = await startChat();
+  const createRoutine = async (name: string) => {
+    await button(page, "New routine").click();
+    await page.getByLabel("Name", { exact: true }).fill(name);
+    await page.getByLabel("Instructions").fill("Sum up the news.");
+    await button(page, "Create routine").click();
+  };
+  await openAgent(page, "Robin", "Work");
+  await button(page, "New routine").waitFor();
+
+  // Made, but neither the answer nor the list arrives: nobody may ask for it again.
+  const unreadable = { route: "GET /agents/*/routines", status: 503 };
+  playTrial(home.data, { http: [{ route: "POST *", loseAnswer: true }, unreadable] });
+  await createRoutine("Morning brief");
+  await page.getByText("HQ did not answer. We are checking whether this was done.").waitFor();
+  expect(await button(page, "Saving…").isVisible()).toBe(true);
+  playTrial(home.data, { http: [] });
+  await button(page, "More for Morning brief").waitFor();
+  expect(await page.getByRole("form").count()).toBe(0);
+
+  // Refused after the page was left.
+  const refusal = { code: "unavailable", error: "The disk is full.", retryable: false };
+  const late = { route: "POST *", delayMs: 1500, status: 409, body: refusal };
+  playTrial(home.data, { http: [late] });
+  await createRoutine("Evening brief");
+  await page.getByRole("link", { name: "Settings" }).click();
+  await page.getByText("Evening brief could not be saved: The disk is full.").waitFor();
+  expect(hqRequests(home.data, /^POST .*routines/)).toHaveLength(2);
+});
+
 test("a list that could not be read again offers a retry, and needs none once the HQ is back", async () => {
   const { page, home } = await startChat();
   await openAgent(page, "Robin", "Overview");

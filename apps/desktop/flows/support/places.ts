@@ -178,6 +178,12 @@ export const SETTINGS: Places = {
     click("Show the companion", "checkbox"),
     windowWith("button", "Hide companion"),
   ],
+  "a screen that stopped": [
+    breakDates,
+    go("/settings/messaging-apps", "Messaging Apps"),
+    click(/Crew bot/, "link"),
+    read("This screen stopped working"),
+  ],
 };
 
 export const MESSAGING_WIZARDS: Places = {
@@ -235,5 +241,5 @@ export const FAILED_READS: Places = {
   "browser settings": [go("/settings/browser", "Browser"), alert],
   "messaging apps": [go("/settings/messaging-apps", "Messaging Apps"), alert],
   "under the hood": [go("/under-the-hood", "Under the Hood"), tab("Models"), alert],
-  "a screen that stopped": [breakDates, openAgent("Robin"), read("This screen stopped working")],
+  "a tab that stopped": [breakDates, openAgent("Robin"), read("This part stopped working.")],
 };

@@ -25,7 +25,16 @@ test("an HQ without accounts is told from one that fails or is gone", async () =
   await expect(ask("connectedAccounts:get")).rejects.toThrow("HQ is not reachable.");
 });
 
-const reasoned = { error: "No.", details: { reason: "label_taken", snapshot: { cursor: 1 } } };
+const accounts = {
+  cursor: 1,
+  serverTime: "2026-03-04T05:06:07Z",
+  services: [],
+  capabilities: [],
+  accounts: [],
+  attempts: [],
+  actions: [],
+};
+const reasoned = { error: "No.", details: { reason: "label_taken", snapshot: accounts } };
 
 test.each([
   ["<html>", null, "HQ answered 409"],
@@ -39,8 +48,8 @@ test.each([
 });
 
 test("only a web page is opened for a sign-in", async () => {
-  const signIn = { authorizeUrl: "file:///etc/passwd" };
-  const { ask, openBrowser } = await hqThatAnswers({ body: { signIn } });
+  const signIn = { attemptId: "t", authorizeUrl: "file:///etc/passwd" };
+  const { ask, openBrowser } = await hqThatAnswers({ body: { snapshot: accounts, signIn } });
   await expect(ask("connectedAccounts:command", {})).rejects.toThrow("not a web page");
   expect(openBrowser).not.toHaveBeenCalled();
 });

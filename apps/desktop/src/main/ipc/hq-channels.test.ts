@@ -75,8 +75,7 @@ describe("a call", () => {
     ["mcp:setAllowlist", [["https://*"]], "PUT /runtime/mcp/allowlist", ["https://*"]],
     ["skills:remove", ["ada", "a/b"], "DELETE /agents/ada/skills/a%2Fb"],
   ])("of %s %j asks %s", async (channel, args, line, body) => {
-    answer = { body: { config: { stt: {} } } };
-    await ask(channel, ...args);
+    await ask(channel, ...args).catch(() => "an answer that says nothing");
     expect(server.requests).toMatchObject([{ line, body }]);
   });
 

@@ -8,6 +8,11 @@ export class HqAnswerLostError extends Error {
   override readonly name = "HqAnswerLostError";
 }
 
+/** An HQ did what was asked, and told it in a way that can't be read here. */
+export class OddAnswerError extends Error {
+  override readonly name = "OddAnswerError";
+}
+
 /**
  * The connection failed, not the answer. `fetch` reports that as a TypeError, as the runtime does a
  * mistake in our own code, so the text has to tell them apart.

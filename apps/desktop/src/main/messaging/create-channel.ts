@@ -14,7 +14,7 @@ export async function createGatewayChannel(
     throw new Error(`"${name}" can't be the name of a connection. Choose another name.`);
   }
   // The HQ refuses a taken name too, but by then the working bot's token would be overwritten.
-  if ((await hq.listChannels()).some((channel) => channel.name === name)) {
+  if ((await hq.channelNames()).includes(name)) {
     throw new Error(`A connection named "${name}" already exists. Choose another name.`);
   }
   if (token) await hq.setCredential(`channel:${name}:token`, token);

@@ -1,5 +1,6 @@
 import type { GoalOperation, GoalSnapshot } from "../../shared/work.ts";
 import { createHqStore } from "../hq-state/hq-store.ts";
+import { settle } from "../hq-state/settle.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { createKeyedReads } from "../lib/keyed-reads.ts";
@@ -93,13 +94,16 @@ export const createGoalStore = () =>
         setError(id, null);
         const goal = operation.type === "create" ? null : snapshot.goal;
         try {
-          const answer = await api().goalCommand(id, {
+          const request = {
             agentId: snapshot.agentId,
             requestId: crypto.randomUUID(),
             goalId: goal?.id ?? null,
             expectedControlRevision: goal?.controlRevision ?? null,
             operation,
-          });
+          };
+          // The HQ does a request once, and answers as often as it is asked.
+          const send = () => api().goalCommand(id, request);
+          const answer = await settle(send, send);
           reads.supersede(id);
           if (answer.ok) {
             apply(id, answer.result.snapshot);

@@ -1,5 +1,6 @@
 import type { ThreadAction, ThreadDetail } from "../../shared/work.ts";
 import { createHqStore } from "../hq-state/hq-store.ts";
+import { settle } from "../hq-state/settle.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { createKeyedReads } from "../lib/keyed-reads.ts";
@@ -76,7 +77,13 @@ export const createThreadStore = () =>
         set(({ pending }) => ({ pending: { ...pending, [id]: action } }));
         setError(id, null);
         try {
-          const thread = await api().threadAction(id, action);
+          const thread = await settle(
+            () => api().threadAction(id, action),
+            async () => {
+              const now = (await api().threadGet(id))?.thread;
+              return now?.state === STATE_AFTER[action] && now;
+            },
+          );
           reads.supersede(id);
           set(({ details }) => {
             const detail = details[id];
@@ -107,3 +114,5 @@ export const createThreadStore = () =>
   });
 
 export const useThreadStore = createThreadStore();
+
+const STATE_AFTER = { pause: "paused", resume: "open", close: "closed" } as const;

@@ -4,6 +4,7 @@ import { isActiveAgent, useAgentsStore } from "../hq-state/agents-store.ts";
 import { useConnectedAccountsWatch } from "../hq-state/connected-accounts-watch.ts";
 import { ProviderRepairDialog } from "../providers/provider-repair-dialog.tsx";
 import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
+import { PartBoundary } from "../ui/part-boundary.tsx";
 import { Banners } from "./banners.tsx";
 import { BrowserToggle, useBrowserPanel } from "./browser-view/browser-toggle.tsx";
 import { BrowserViewPanel } from "./browser-view/browser-view-panel.tsx";
@@ -80,42 +81,46 @@ export function Chat() {
         onNewChat={agents.length > 0 ? pickAgent : null}
       />
       {/* The chat, and at its right the side panels. */}
-      <div className="relative flex min-h-0 flex-1">
-        <div ref={pane} className="relative flex min-h-0 min-w-0 flex-1 flex-col">
-          <Toasts />
-          <ChatStrip key={chat?.key}>
-            {chat && <BrowserToggle chatKey={chat.key} panel={browserPanel} />}
-          </ChatStrip>
-          <Banners messageBox={messageBox} />
-          {chat ? (
-            <Transcript chat={chat} recovery={recovery.controls} />
-          ) : (
-            <EmptyChatState agents={agents} onStart={start} />
-          )}
-          {/* The transcript has room for its scroll bar on both sides. */}
-          <div className="relative flex min-h-0 flex-col px-[calc(1rem+var(--spacing-scrollbar))] pb-4 before:pointer-events-none before:absolute before:right-3 before:bottom-full before:left-0 before:h-6 before:bg-linear-to-t before:from-canvas">
-            <div className={`${CHAT_COLUMN_CLASS} flex min-h-0 flex-col gap-2`}>
-              {chat && (
-                <PinnedWork
-                  key={`work ${chat.key}`}
-                  chat={chat}
-                  pane={pane}
-                  messageBox={messageBox}
-                />
-              )}
-              {chat && <ConnectorBanner agentId={chat.agentId} />}
-              {chat?.isOpen && <FollowUpQueue key={chat.key} chat={chat} messageBox={messageBox} />}
-              <MessageBox fieldRef={messageBox} />
+      <PartBoundary shows={chat?.key}>
+        <div className="relative flex min-h-0 flex-1">
+          <div ref={pane} className="relative flex min-h-0 min-w-0 flex-1 flex-col">
+            <Toasts />
+            <ChatStrip key={chat?.key}>
+              {chat && <BrowserToggle chatKey={chat.key} panel={browserPanel} />}
+            </ChatStrip>
+            <Banners messageBox={messageBox} />
+            {chat ? (
+              <Transcript chat={chat} recovery={recovery.controls} />
+            ) : (
+              <EmptyChatState agents={agents} onStart={start} />
+            )}
+            {/* The transcript has room for its scroll bar on both sides. */}
+            <div className="relative flex min-h-0 flex-col px-[calc(1rem+var(--spacing-scrollbar))] pb-4 before:pointer-events-none before:absolute before:right-3 before:bottom-full before:left-0 before:h-6 before:bg-linear-to-t before:from-canvas">
+              <div className={`${CHAT_COLUMN_CLASS} flex min-h-0 flex-col gap-2`}>
+                {chat && (
+                  <PinnedWork
+                    key={`work ${chat.key}`}
+                    chat={chat}
+                    pane={pane}
+                    messageBox={messageBox}
+                  />
+                )}
+                {chat && <ConnectorBanner agentId={chat.agentId} />}
+                {chat?.isOpen && (
+                  <FollowUpQueue key={chat.key} chat={chat} messageBox={messageBox} />
+                )}
+                <MessageBox fieldRef={messageBox} />
+              </div>
             </div>
           </div>
+          <div className={panelColumnClass(browserPanel.isOpen)}>
+            {chat && browserPanel.isOpen && (
+              <BrowserViewPanel conversationRef={chat.ref} onClose={browserPanel.close} />
+            )}
+            {chat && <WorkPanels chat={chat} />}
+          </div>
         </div>
-        <div className={panelColumnClass(browserPanel.isOpen)}>
-          {chat && browserPanel.isOpen && (
-            <BrowserViewPanel conversationRef={chat.ref} onClose={browserPanel.close} />
-          )}
-          {chat && <WorkPanels chat={chat} />}
-        </div>
-      </div>
+      </PartBoundary>
       {recovery.dialog && <ProviderRepairDialog {...recovery.dialog} />}
       {dialog === "agents" && (
         <AgentSelectionModal

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { act, cleanup, screen } from "@testing-library/react";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import type { AgentRecord } from "../../shared/agents.ts";
 import type { SetupFacts, SetupStatus } from "../../shared/setup.ts";
 import { after, openWindow } from "../testing/open-window.tsx";
 
@@ -148,4 +149,19 @@ test("a screen that fails leaves the rest of the window alone", async () => {
   act(() => screen.getByText("Try again").click());
   await after(10);
   shows("The chat");
+});
+
+test("a part of the sidebar that fails leaves its other parts, and comes back", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const agentsList = vi.fn(async () => [] as AgentRecord[]).mockResolvedValueOnce([null as never]);
+  const { emit } = await openWindow({ agentsList });
+  shows("This part stopped working.");
+  shows("The chat");
+  expect(screen.getByRole("link", { name: "Settings" })).toBeTruthy();
+
+  emit("onGatewayEvent", "agent:registered", "");
+  await after(10);
+  act(() => screen.getByText("Try again").click());
+  hides("This part stopped working.");
+  expect(screen.getByRole("list", { name: "Agents" })).toBeTruthy();
 });

@@ -1,6 +1,7 @@
 import { Outlet } from "@tanstack/react-router";
 import { useState } from "react";
 import type { Update } from "../lib/use-update.ts";
+import { PartBoundary } from "../ui/part-boundary.tsx";
 import { ChatTokenNotice } from "./banners/chat-token-notice.tsx";
 import { UpdateBanner } from "./banners/update-banner.tsx";
 import { ShortcutsSheet } from "./shortcuts/shortcuts-sheet.tsx";
@@ -16,10 +17,14 @@ export function Shell({ update }: { update: Update | null }) {
 
   return (
     <div className="flex h-full flex-col">
-      {update && <UpdateBanner {...update} />}
-      <ChatTokenNotice />
+      <PartBoundary>
+        {update && <UpdateBanner {...update} />}
+        <ChatTokenNotice />
+      </PartBoundary>
       <div className="flex min-h-0 flex-1">
-        <Sidebar />
+        <PartBoundary>
+          <Sidebar />
+        </PartBoundary>
         <main className="flex min-w-0 flex-1 flex-col">
           <Outlet />
         </main>

@@ -18,6 +18,7 @@ import {
   settled,
 } from "./account-sign-in.ts";
 import { createHqStore } from "./hq-store.ts";
+import { settle } from "./settle.ts";
 
 export type ActionAnswer = Extract<AccountOperation, { type: "confirm_action" | "deny_action" }>;
 
@@ -98,7 +99,9 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
   ): Promise<AccountCommandAnswer> {
     const { take } = writer();
     try {
-      const answer = await api().connectedAccountsCommand({ requestId, operation });
+      // The HQ does a request once, and answers as often as it is asked.
+      const request = () => api().connectedAccountsCommand({ requestId, operation });
+      const answer = await settle(request, request);
       take(answer.ok ? answer.result.snapshot : answer.error?.details.snapshot);
       return answer;
     } catch (failure) {

@@ -32,6 +32,14 @@ export async function settle<Answer, Value>(
   }
 }
 
+/** For a change that may be made twice without harm: it is sent until an answer arrives. */
+export async function settleBySending(send: () => Promise<void>): Promise<void> {
+  await settle(send, async () => {
+    await send();
+    return true;
+  });
+}
+
 async function findOut<Value>(
   look: () => Promise<Found<Value>>,
   isSameHq: () => boolean,

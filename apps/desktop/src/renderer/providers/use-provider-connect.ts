@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { ClaudeOAuthFlow, RuntimeProvider } from "../../shared/models.ts";
 import { KEY_NAME_ERROR, providerSecretKey } from "../../shared/provider-credentials.ts";
-import { settle } from "../hq-state/settle.ts";
+import { settleBySending } from "../hq-state/settle.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { oauthConfig } from "./provider-catalog.ts";
@@ -88,10 +88,8 @@ export function useProviderConnect(
     if (!(await mayUseName("key"))) return;
     setBusy("key");
     setFailure(null);
-    const send = () => api().credentialsSet(secretKey, key);
     try {
-      // Of a key that was replaced nobody can tell which one is stored now.
-      await (isNew ? settle(send, isStored) : send());
+      await settleBySending(() => api().credentialsSet(secretKey, key));
       onConnected?.();
     } catch (thrown) {
       fail("key", plainError(thrown, "The key was not saved. Try again."));

@@ -1,6 +1,7 @@
 import { Tabs as Radix } from "radix-ui";
 import type { ReactNode } from "react";
 import { cx } from "./cx.ts";
+import { PartBoundary } from "./part-boundary.tsx";
 
 interface TabsProps<Key extends string> {
   /** The accessible name of the row of tabs. */
@@ -52,7 +53,7 @@ export function Tabs<Key extends string>({
         tabIndex={-1}
         className="flex min-h-0 flex-1 flex-col gap-4 outline-none"
       >
-        {children}
+        <PartBoundary shows={active}>{children}</PartBoundary>
       </Radix.Content>
     </Radix.Root>
   );

@@ -13,9 +13,11 @@ let healthy: boolean;
 
 beforeEach(async () => {
   healthy = true;
-  server = await startAnsweringServer(({ line }) =>
-    line.endsWith("/health") ? { body: { contractVersion: 1 } } : { status: healthy ? 200 : 401 },
-  );
+  server = await startAnsweringServer(({ line }) => {
+    if (line.endsWith("/health")) return { body: { contractVersion: 1 } };
+    const body = line.endsWith("/identity") ? { gatewayId: "hq", publicKey: "key" } : [];
+    return { status: healthy ? 200 : 401, body };
+  });
 });
 
 afterEach(() => server.close());

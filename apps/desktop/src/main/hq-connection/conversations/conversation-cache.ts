@@ -6,7 +6,9 @@ import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { createTurns } from "../../../shared/turns.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
-import type { ConversationListParams, ConversationPage } from "../management/management-client.ts";
+import { readAs } from "../../lib/reader.ts";
+import { type ConversationPage, conversation } from "../management/answers/conversations.ts";
+import type { ConversationListParams } from "../management/management-client.ts";
 
 /**
  * What the application last read of one HQ's conversations, to show while the HQ is away. Writing
@@ -58,11 +60,11 @@ export function createConversationCaches(
         const { conversations, listPages } = await read();
         const page = listPages[pageKey(params)];
         return {
-          items: page?.ids.flatMap((id) => conversations[id] ?? []) ?? [],
+          items: page?.ids.flatMap((id) => rowOf(conversations[id]) ?? []) ?? [],
           nextCursor: page?.nextCursor ?? null,
         };
       },
-      getConversation: async (id) => (await read()).conversations[id] ?? null,
+      getConversation: async (id) => rowOf((await read()).conversations[id]),
       getConversationIds: async () => Object.keys((await read()).conversations).sort(),
       isDeleted: (id) => deleted.has(id),
       putConversationPage: (page, params) => change((document) => withPage(document, page, params)),
@@ -87,6 +89,10 @@ interface ConversationCacheDocument {
   readonly conversations: Readonly<Record<string, HqConversationSummary>>;
   readonly listPages: Readonly<Record<string, CachedListPage>>;
 }
+
+/** Older versions kept rows that nobody had checked. */
+const rowOf = (kept: HqConversationSummary | undefined): HqConversationSummary | null =>
+  (kept && readAs("cached conversation", kept, conversation)) ?? null;
 
 const DEFAULT_PAGE_SIZE = 50;
 

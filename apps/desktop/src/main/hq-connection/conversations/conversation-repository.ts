@@ -6,9 +6,9 @@ import type {
   MobileEffort,
 } from "../../../shared/conversations.ts";
 import { HqUnreachableError, isTransportFailure } from "../../lib/transport-failure.ts";
+import type { ConversationPage } from "../management/answers/conversations.ts";
 import type {
   ConversationListParams,
-  ConversationPage,
   GatewayManagementClient,
 } from "../management/management-client.ts";
 import { isGatewayHttpError } from "../management/management-errors.ts";

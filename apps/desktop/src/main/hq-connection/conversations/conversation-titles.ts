@@ -1,7 +1,7 @@
 import type { ConversationRef } from "../../../shared/conversations.ts";
-import { isRecord } from "../../../shared/records.ts";
 import { pathSegment } from "../../lib/path-segment.ts";
 import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
+import { conversationTitle } from "../management/answers/conversations.ts";
 import { hqFetch, hqJson } from "../management/hq-fetch.ts";
 import { hqHeaders } from "../management/hq-headers.ts";
 import { isGatewayHttpError } from "../management/management-errors.ts";
@@ -35,8 +35,9 @@ async function requestTitle(
     body: JSON.stringify({ text }),
     signal: AbortSignal.timeout(TITLE_TIMEOUT_MS),
   });
-  const body = answer.ok ? await hqJson(answer) : await answer.body?.cancel();
-  return isRecord(body) && typeof body.title === "string" ? body.title.trim() : undefined;
+  if (answer.ok) return (await hqJson(answer, "conversationTitle", conversationTitle)).title.trim();
+  await answer.body?.cancel();
+  return undefined;
 }
 
 /** A name that the user gave meanwhile stays. */

@@ -1,16 +1,20 @@
 import type {
   AccountCommand,
   AccountCommandAnswer,
-  AccountCommandResult,
   AccountRefusal,
   ConnectedAccountsSnapshot,
   HeldActionAnswer,
-  HeldActionDetail,
 } from "../../../shared/connected-accounts.ts";
 import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { pathSegment } from "../../lib/path-segment.ts";
-import { hqFetch, hqJson } from "./hq-fetch.ts";
+import {
+  accountCommandResult,
+  accountRefusal,
+  accountsSnapshot,
+  heldAction,
+} from "./answers/accounts.ts";
+import { fromHq, hqFetch, hqJson } from "./hq-fetch.ts";
 import { hqHeaders, type ManagementAccess } from "./hq-headers.ts";
 
 /** Null from an HQ that knows no accounts. */
@@ -18,7 +22,7 @@ export async function readConnectedAccounts(
   hq: ManagementAccess,
 ): Promise<ConnectedAccountsSnapshot | null> {
   const answer = await hqFetch(`${hq.managementBaseUrl}/accounts`, requestInit(hq));
-  if (answer.ok) return hqJson<ConnectedAccountsSnapshot>(answer);
+  if (answer.ok) return hqJson(answer, "accounts", accountsSnapshot);
   await answer.body?.cancel();
   if (answer.status === 404) return null;
   throw new Error(`The HQ could not read the accounts (HTTP ${answer.status}).`);
@@ -31,7 +35,7 @@ export async function readConnectedAccountAction(
   const address = `${hq.managementBaseUrl}/accounts/actions/${pathSegment(actionId)}`;
   const answer = await hqFetch(address, requestInit(hq));
   if (!answer.ok) return refusalOf(answer);
-  return { ok: true, detail: await hqJson<HeldActionDetail>(answer) };
+  return { ok: true, detail: await hqJson(answer, "heldAction", heldAction) };
 }
 
 /** A command that starts a sign-in also opens its page. */
@@ -46,7 +50,7 @@ export async function sendConnectedAccountCommand(
     body: JSON.stringify(command),
   });
   if (!answer.ok) return refusalOf(answer);
-  const result = await hqJson<AccountCommandResult>(answer);
+  const result = await hqJson(answer, "accountCommand", accountCommandResult);
   if (result.signIn) {
     const { authorizeUrl } = result.signIn;
     if (!["https:", "http:"].includes(new URL(authorizeUrl).protocol)) {
@@ -68,7 +72,7 @@ async function refusalOf(answer: Response): Promise<AccountRefusal> {
   return {
     ok: false,
     status: answer.status,
-    error: hasReason ? (body as AccountRefusal["error"]) : null,
+    error: hasReason ? fromHq(body, "accountRefusal", accountRefusal) : null,
     message: (typeof body.error === "string" && body.error) || `HQ answered ${answer.status}`,
   };
 }

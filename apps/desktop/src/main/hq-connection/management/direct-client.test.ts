@@ -25,7 +25,7 @@ it.each<[string, (hq: ManagementClient) => Promise<unknown>, unknown?]>([
   [`POST ${WORKER}/send`, (hq) => hq.sendSwarmWorker("a", "r", "w/1", "hi"), { message: "hi" }],
 ])("asks %s with the bearer", async (line, call, body) => {
   const { hq, requests } = await hqAnswering({});
-  await call(hq);
+  await call(hq).catch(() => "an answer that says nothing");
   expect(requests).toMatchObject([{ line, headers: { authorization: "Bearer bearer" } }]);
   expect(requests[0]?.body).toEqual(body);
 });

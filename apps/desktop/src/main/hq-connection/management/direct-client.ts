@@ -1,11 +1,7 @@
 import type {
   AgentPatch,
-  LessonBook,
   MemoryConfig,
-  MemoryEntry,
   MemoryInput,
-  SkillLesson,
-  SkillRecord,
   SkillsConfig,
 } from "../../../shared/agents.ts";
 import type {
@@ -13,25 +9,29 @@ import type {
   SubagentActionResult,
   SubagentEntry,
 } from "../../../shared/conversations.ts";
-import type {
-  BrowserInstall,
-  BrowserProfile,
-  BrowserStatus,
-  HqHealth,
-  MessageRoutingView,
-} from "../../../shared/hq.ts";
+import type { BrowserInstall, BrowserProfile } from "../../../shared/hq.ts";
 import type {
   ConnectorConfig,
-  ConnectorRecord,
-  PluginInstallAnswer,
   PluginInstallRequest,
   PluginPatch,
   PluginRecord,
 } from "../../../shared/integrations.ts";
 import { parseJson } from "../../../shared/json.ts";
-import type { ProviderKeyCheck, RuntimePlugins } from "../../../shared/models.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { pathSegment } from "../../lib/path-segment.ts";
+import { anything, list, type Reader, text, wholeList } from "../../lib/reader.ts";
+import { lessonBook, memory, memoryConfig, skill, skillsConfig } from "./answers/agents.ts";
+import { messagePage, subagentAction, subagents, swarmRuns } from "./answers/conversations.ts";
+import {
+  browserProfiles,
+  browserStatus,
+  health,
+  messageRouting,
+  speechConfig,
+  startedInstall,
+} from "./answers/hq.ts";
+import { connector, plugin, pluginInstallAnswer, plugins } from "./answers/integrations.ts";
+import { keyCheck, runtimePlugins } from "./answers/models.ts";
 import { hqFetch, hqJson } from "./hq-fetch.ts";
 import { hqHeaders } from "./hq-headers.ts";
 
@@ -57,10 +57,6 @@ export const nullIfMissing = <T>(read: Promise<T>): Promise<T | null> =>
 
 type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
 
-interface SpeechConfig {
-  readonly config: { readonly stt: { readonly language?: string | null } };
-}
-
 /**
  * The client of what agents work with: skills, memory, browser, connectors, plugins and sub-agents.
  * A call lasts as long as the HQ takes, and every answer is JSON.
@@ -76,171 +72,228 @@ export class ManagementClient {
 
   // The HQ itself
 
-  health = () => this.#json<HqHealth>("GET", "/health");
+  health = () => this.#json("health", "GET", "/health", health);
 
-  info = () => this.#json("GET", "/info");
+  info = () => this.#json("info", "GET", "/info", anything);
 
-  shutdown = () => this.#json("POST", "/lifecycle/shutdown");
+  shutdown = () => this.#json("shutdown", "POST", "/lifecycle/shutdown", anything);
 
-  getChannelHealth = () => this.#json("GET", "/channels/health");
+  getChannelHealth = () => this.#json("getChannelHealth", "GET", "/channels/health", anything);
 
   postChannelHealth = (entries: readonly object[]) =>
-    this.#json("POST", "/channels/health", entries);
+    this.#json("postChannelHealth", "POST", "/channels/health", anything, entries);
 
   updateAgentConfig = (agentId: string, patch: AgentPatch) =>
-    this.#json("PATCH", `${agentPath(agentId)}/config`, patch);
+    this.#json("updateAgentConfig", "PATCH", `${agentPath(agentId)}/config`, anything, patch);
 
   // Skills
 
-  skills = (agentId: string) => this.#json<SkillRecord[]>("GET", `${agentPath(agentId)}/skills`);
+  skills = (agentId: string) =>
+    this.#json("skills", "GET", `${agentPath(agentId)}/skills`, list(skill));
 
   skill = (agentId: string, name: string) =>
-    this.#json<SkillRecord>("GET", skillPath(agentId, name));
+    this.#json("skill", "GET", skillPath(agentId, name), skill);
 
   createSkill = (agentId: string, name: string, description: string, content: string) =>
-    this.#json<SkillRecord>("POST", `${agentPath(agentId)}/skills`, { name, description, content });
+    this.#json("createSkill", "POST", `${agentPath(agentId)}/skills`, skill, {
+      name,
+      description,
+      content,
+    });
 
   updateSkillContent = (agentId: string, name: string, content: string) =>
-    this.#json("PUT", skillPath(agentId, name), { content });
+    this.#json("updateSkillContent", "PUT", skillPath(agentId, name), anything, { content });
 
   installSkill = (agentId: string, source: string, name?: string) =>
-    this.#json("POST", `${agentPath(agentId)}/skills/install`, { source, name });
+    this.#json("installSkill", "POST", `${agentPath(agentId)}/skills/install`, anything, {
+      source,
+      name,
+    });
 
-  removeSkill = (agentId: string, name: string) => this.#json("DELETE", skillPath(agentId, name));
+  removeSkill = (agentId: string, name: string) =>
+    this.#json("removeSkill", "DELETE", skillPath(agentId, name), anything);
 
   skillsConfig = (agentId: string) =>
-    this.#json<SkillsConfig>("GET", `${agentPath(agentId)}/skills/config`);
+    this.#json("skillsConfig", "GET", `${agentPath(agentId)}/skills/config`, skillsConfig);
 
   updateSkillsConfig = (agentId: string, config: SkillsConfig) =>
-    this.#json<SkillsConfig>("PATCH", `${agentPath(agentId)}/skills/config`, config);
+    this.#json(
+      "updateSkillsConfig",
+      "PATCH",
+      `${agentPath(agentId)}/skills/config`,
+      skillsConfig,
+      config,
+    );
 
   lessons = (agentId: string, skillName: string) =>
-    this.#json<{ bullets: SkillLesson[] }>("GET", `${skillPath(agentId, skillName)}/lessons`);
+    this.#json("lessons", "GET", `${skillPath(agentId, skillName)}/lessons`, lessonBook);
 
   retireLesson = (agentId: string, skillName: string, lessonId: string) =>
-    this.#json<LessonBook>(
+    this.#json(
+      "retireLesson",
       "DELETE",
       `${skillPath(agentId, skillName)}/lessons/${pathSegment(lessonId)}`,
+      lessonBook,
     );
 
   // Memory
 
-  memories = (agentId: string) => this.#json<MemoryEntry[]>("GET", `${agentPath(agentId)}/memory`);
+  memories = (agentId: string) =>
+    this.#json("memories", "GET", `${agentPath(agentId)}/memory`, list(memory));
 
   memory = (agentId: string, name: string) =>
-    this.#json<MemoryEntry>("GET", memoryPath(agentId, name));
+    this.#json("memory", "GET", memoryPath(agentId, name), memory);
 
   putMemory = (agentId: string, name: string, input: MemoryInput) =>
-    this.#json("PUT", memoryPath(agentId, name), input);
+    this.#json("putMemory", "PUT", memoryPath(agentId, name), anything, input);
 
-  removeMemory = (agentId: string, name: string) => this.#json("DELETE", memoryPath(agentId, name));
+  removeMemory = (agentId: string, name: string) =>
+    this.#json("removeMemory", "DELETE", memoryPath(agentId, name), anything);
 
   memoryConfig = (agentId: string) =>
-    this.#json<MemoryConfig>("GET", `${agentPath(agentId)}/memory/config`);
+    this.#json("memoryConfig", "GET", `${agentPath(agentId)}/memory/config`, memoryConfig);
 
   updateMemoryConfig = (agentId: string, patch: Partial<MemoryConfig>) =>
-    this.#json<MemoryConfig>("PATCH", `${agentPath(agentId)}/memory/config`, patch);
+    this.#json(
+      "updateMemoryConfig",
+      "PATCH",
+      `${agentPath(agentId)}/memory/config`,
+      memoryConfig,
+      patch,
+    );
 
   // Voice input and message routing
 
   async sttLanguage(): Promise<string | null> {
-    const { config } = await this.#json<SpeechConfig>("GET", "/speech/config");
+    const { config } = await this.#json("sttLanguage", "GET", "/speech/config", speechConfig);
     return config.stt.language ?? null;
   }
 
   async setSttLanguage(language: string | null): Promise<string | null> {
     const patch = { stt: { language } };
-    const { config } = await this.#json<SpeechConfig>("PATCH", "/speech/config", patch);
+    const { config } = await this.#json(
+      "setSttLanguage",
+      "PATCH",
+      "/speech/config",
+      speechConfig,
+      patch,
+    );
     return config.stt.language ?? null;
   }
 
-  messageRoutingConfig = () => this.#json<MessageRoutingView>("GET", "/message-routing/config");
+  messageRoutingConfig = () =>
+    this.#json("messageRoutingConfig", "GET", "/message-routing/config", messageRouting);
 
   updateMessageRoutingConfig = (patch: { readonly mode: "auto" | "ask" }) =>
-    this.#json<MessageRoutingView>("PATCH", "/message-routing/config", patch);
+    this.#json(
+      "updateMessageRoutingConfig",
+      "PATCH",
+      "/message-routing/config",
+      messageRouting,
+      patch,
+    );
 
   // The browser that agents use
 
   /** A refresh starts a real browser to see whether it works. */
   browserStatus = (refresh: boolean) =>
-    this.#json<BrowserStatus>("GET", `/browser/status${refresh ? "?refresh=1" : ""}`);
+    this.#json(
+      "browserStatus",
+      "GET",
+      `/browser/status${refresh ? "?refresh=1" : ""}`,
+      browserStatus,
+    );
 
   async installBrowser(): Promise<BrowserInstall> {
-    return (await this.#json<{ install: BrowserInstall }>("POST", "/browser/install")).install;
+    return (await this.#json("installBrowser", "POST", "/browser/install", startedInstall)).install;
   }
 
   async browserProfiles(agentId: string): Promise<BrowserProfile[]> {
     const path = `${agentPath(agentId)}/browser/profiles`;
-    return (await this.#json<{ profiles: BrowserProfile[] }>("GET", path)).profiles;
+    return (await this.#json("browserProfiles", "GET", path, browserProfiles)).profiles;
   }
 
   removeBrowserProfile = (agentId: string, name: string) =>
-    this.#json("DELETE", `${agentPath(agentId)}/browser/profiles/${pathSegment(name)}`);
+    this.#json(
+      "removeBrowserProfile",
+      "DELETE",
+      `${agentPath(agentId)}/browser/profiles/${pathSegment(name)}`,
+      anything,
+    );
 
   // Keys of AI providers
 
   updateCredentials = (providerApiKeys: Readonly<Record<string, string>>) =>
-    this.#json("POST", "/credentials", providerApiKeys);
+    this.#json("updateCredentials", "POST", "/credentials", anything, providerApiKeys);
 
   /** What the last check found; asks nobody. */
   providerKeyCheck = (provider: string, name: string) =>
-    this.#json<ProviderKeyCheck>("GET", providerKeyCheckPath(provider, name));
+    this.#json("providerKeyCheck", "GET", providerKeyCheckPath(provider, name), keyCheck);
 
   /** Lets the HQ ask the provider. */
   checkProviderKey = (provider: string, name: string) =>
-    this.#json<ProviderKeyCheck>("POST", providerKeyCheckPath(provider, name));
+    this.#json("checkProviderKey", "POST", providerKeyCheckPath(provider, name), keyCheck);
 
   // Connectors
 
-  mcpListServers = () => this.#json<ConnectorRecord[]>("GET", CONNECTORS);
+  mcpListServers = () => this.#json("mcpListServers", "GET", CONNECTORS, list(connector));
 
-  mcpGetServer = (name: string) => this.#json<ConnectorRecord>("GET", connectorPath(name));
+  mcpGetServer = (name: string) =>
+    this.#json("mcpGetServer", "GET", connectorPath(name), connector);
 
   mcpAddServer = (config: ConnectorConfig) =>
-    this.#json<ConnectorRecord>("POST", CONNECTORS, config);
+    this.#json("mcpAddServer", "POST", CONNECTORS, connector, config);
 
-  mcpRemoveServer = (name: string) => this.#json("DELETE", connectorPath(name));
+  mcpRemoveServer = (name: string) =>
+    this.#json("mcpRemoveServer", "DELETE", connectorPath(name), anything);
 
   mcpReconnectServer = (name: string) =>
-    this.#json<ConnectorRecord>("POST", `${connectorPath(name)}/reconnect`);
+    this.#json("mcpReconnectServer", "POST", `${connectorPath(name)}/reconnect`, connector);
 
   mcpReauthorizeServer = (name: string) =>
-    this.#json<ConnectorRecord>("POST", `${connectorPath(name)}/reauthorize`);
+    this.#json("mcpReauthorizeServer", "POST", `${connectorPath(name)}/reauthorize`, connector);
 
   mcpCancelAuthorization = (name: string) =>
-    this.#json("POST", `${connectorPath(name)}/cancel-authorization`);
+    this.#json(
+      "mcpCancelAuthorization",
+      "POST",
+      `${connectorPath(name)}/cancel-authorization`,
+      anything,
+    );
 
-  mcpGetAllowlist = () => this.#json<string[]>("GET", "/runtime/mcp/allowlist");
+  mcpGetAllowlist = () =>
+    this.#json("mcpGetAllowlist", "GET", "/runtime/mcp/allowlist", wholeList(text));
 
   mcpSetAllowlist = (patterns: readonly string[]) =>
-    this.#json("PUT", "/runtime/mcp/allowlist", patterns);
+    this.#json("mcpSetAllowlist", "PUT", "/runtime/mcp/allowlist", anything, patterns);
 
   // Plugins
 
   async pluginsList(): Promise<PluginRecord[]> {
-    return (await this.#json<{ records: PluginRecord[] }>("GET", "/plugins")).records;
+    return (await this.#json("pluginsList", "GET", "/plugins", plugins)).records;
   }
 
   pluginSetState = (name: string, patch: PluginPatch) =>
-    this.#json<PluginRecord>("PUT", `/plugins/${pathSegment(name)}`, patch);
+    this.#json("pluginSetState", "PUT", `/plugins/${pathSegment(name)}`, plugin, patch);
 
   pluginInstall = ({ source, name }: PluginInstallRequest) =>
-    this.#json<PluginInstallAnswer>("POST", "/plugins/install", {
+    this.#json("pluginInstall", "POST", "/plugins/install", pluginInstallAnswer, {
       source,
       name: name || undefined,
     });
 
-  pluginRemove = (name: string) => this.#json("DELETE", `/plugins/${pathSegment(name)}`);
+  pluginRemove = (name: string) =>
+    this.#json("pluginRemove", "DELETE", `/plugins/${pathSegment(name)}`, anything);
 
-  pluginReload = () => this.#json("POST", "/plugins/reload");
+  pluginReload = () => this.#json("pluginReload", "POST", "/plugins/reload", anything);
 
-  runtimePlugins = () => this.#json<RuntimePlugins>("GET", "/runtime/plugins");
+  runtimePlugins = () => this.#json("runtimePlugins", "GET", "/runtime/plugins", runtimePlugins);
 
   // Sub-agents
 
   async listSubagents(conversationId: string): Promise<SubagentEntry[]> {
     const path = `/conversations/${pathSegment(conversationId)}/subagents`;
-    return (await this.#json<{ subagents: SubagentEntry[] }>("GET", path)).subagents;
+    return (await this.#json("listSubagents", "GET", path, subagents)).subagents;
   }
 
   stopSubagent = (id: string) =>
@@ -251,16 +304,23 @@ export class ManagementClient {
 
   conversationMessages(conversationId: string, before?: string): Promise<MessagePage> {
     const query = before ? `?${new URLSearchParams({ before })}` : "";
-    return this.#json("GET", `/conversations/${pathSegment(conversationId)}/messages${query}`);
+    return this.#json(
+      "conversationMessages",
+      "GET",
+      `/conversations/${pathSegment(conversationId)}/messages${query}`,
+      messagePage,
+    );
   }
 
   // Swarms
 
   async listSwarmRuns(agentId: string): Promise<unknown[]> {
-    return (await this.#json<{ runs: unknown[] }>("GET", `${agentPath(agentId)}/swarm/runs`)).runs;
+    return (await this.#json("listSwarmRuns", "GET", `${agentPath(agentId)}/swarm/runs`, swarmRuns))
+      .runs;
   }
 
-  getSwarmRun = (agentId: string, runId: string) => this.#json("GET", swarmRunPath(agentId, runId));
+  getSwarmRun = (agentId: string, runId: string) =>
+    this.#json("getSwarmRun", "GET", swarmRunPath(agentId, runId), anything);
 
   cancelSwarmWorker = (agentId: string, runId: string, workerId: string) =>
     this.#action(`${workerPath(agentId, runId, workerId)}/cancel`, workerRefusal, {});
@@ -277,14 +337,20 @@ export class ManagementClient {
     body?: unknown,
   ): Promise<SubagentActionResult> {
     try {
-      return await this.#json<SubagentActionResult>("POST", path, body);
+      return await this.#json("subagentAction", "POST", path, subagentAction, body);
     } catch (error) {
       if (!(error instanceof DirectClientError) || error.status !== 409) throw error;
       return refusal(error.body);
     }
   }
 
-  async #json<T = unknown>(method: Method, path: string, body?: unknown): Promise<T> {
+  async #json<T>(
+    label: string,
+    method: Method,
+    path: string,
+    reader: Reader<T>,
+    body?: unknown,
+  ): Promise<T> {
     const answer = await hqFetch(this.#baseUrl + path, {
       method,
       ...(body === undefined
@@ -295,7 +361,7 @@ export class ManagementClient {
           }),
     });
     if (!answer.ok) throw new DirectClientError(answer.status, await answer.text());
-    return hqJson<T>(answer);
+    return hqJson(answer, label, reader);
   }
 }
 

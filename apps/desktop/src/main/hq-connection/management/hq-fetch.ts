@@ -1,4 +1,10 @@
-import { HqAnswerLostError, HqUnreachableError } from "../../lib/transport-failure.ts";
+import { parseJson } from "../../../shared/json.ts";
+import { type Reader, readAs } from "../../lib/reader.ts";
+import {
+  HqAnswerLostError,
+  HqUnreachableError,
+  OddAnswerError,
+} from "../../lib/transport-failure.ts";
 
 /**
  * Every request to an HQ. A redirect counts as a failed connection: following it would carry the
@@ -7,14 +13,25 @@ import { HqAnswerLostError, HqUnreachableError } from "../../lib/transport-failu
 export const hqFetch = (address: string, init: RequestInit): Promise<Response> =>
   fetch(address, { ...init, redirect: "error" }).catch(outOfReach);
 
-/** An HQ answers in JSON. Anything else is the page of a relay or of a network's sign-in. */
-export async function hqJson<T = unknown>(answer: Response): Promise<T> {
-  const text = await answer.text().catch(outOfReach);
-  try {
-    return JSON.parse(text);
-  } catch {
+/**
+ * What the HQ answered, once `reader` has checked it; `route` names the request in the log.
+ * An HQ answers in JSON. Anything else is the page of a relay or of a network's sign-in.
+ */
+export async function hqJson<T>(answer: Response, route: string, reader: Reader<T>): Promise<T> {
+  const value = parseJson(await answer.text().catch(outOfReach));
+  if (value === undefined) {
     throw new HqUnreachableError("HQ is not reachable. Something else answered in its place.");
   }
+  return fromHq(value, route, reader);
+}
+
+/** Fails with a sentence for the page when the value as a whole is odd. */
+export function fromHq<T>(value: unknown, route: string, reader: Reader<T>): T {
+  const result = readAs(`HQ ${route}`, value, reader);
+  if (result === undefined) {
+    throw new OddAnswerError("HQ sent an answer that this version of orvanta can't read.");
+  }
+  return result;
 }
 
 /** No connection was made, or one to somebody else. */

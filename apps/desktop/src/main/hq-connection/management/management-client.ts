@@ -1,42 +1,37 @@
-import type { PhoneApprovalList, PhoneOffer } from "../../../shared/account.ts";
-import type { AgentCreateRequest, AgentPatch, AgentRecord } from "../../../shared/agents.ts";
-import type {
-  ConversationBootstrap,
-  HqConversationSummary,
-  MessagePage,
-  MobileEffort,
-} from "../../../shared/conversations.ts";
-import type { HqHealth, HqIdentity, RuntimeStatus } from "../../../shared/hq.ts";
-import type {
-  ChannelConfig,
-  ChannelPatch,
-  ChannelRecord,
-  ConnectorRecord,
-} from "../../../shared/integrations.ts";
-import type {
-  ModelCatalog,
-  ModelsDebugSnapshot,
-  ProviderOAuthCredential,
-  RuntimePlugins,
-} from "../../../shared/models.ts";
+import type { AgentCreateRequest, AgentPatch } from "../../../shared/agents.ts";
+import type { MobileEffort } from "../../../shared/conversations.ts";
+import type { HqHealth } from "../../../shared/hq.ts";
+import type { ChannelConfig, ChannelPatch } from "../../../shared/integrations.ts";
+import type { ProviderOAuthCredential } from "../../../shared/models.ts";
 import { parseProviderSecretKey } from "../../../shared/provider-credentials.ts";
 import type {
   AutonomyPatch,
-  AutonomyStatus,
   GoalCommand,
-  GoalRecord,
   GoalSnapshot,
-  NeedsYouItem,
   RoutinePatch,
-  RoutineRecord,
   RoutineRequest,
-  RoutineRun,
   ThreadAction,
-  ThreadDetail,
-  ThreadPage,
-  ThreadRecord,
 } from "../../../shared/work.ts";
 import { pathSegment } from "../../lib/path-segment.ts";
+import { anything, list, type Reader, text } from "../../lib/reader.ts";
+import { agent } from "./answers/agents.ts";
+import { bootstrap, conversation, conversationPage, messagePage } from "./answers/conversations.ts";
+import { health, identity, phoneApprovals, phoneOffer, runtimeStatus } from "./answers/hq.ts";
+import { channel, connector, named } from "./answers/integrations.ts";
+import { modelCatalog, modelsDebug, runtimePlugins } from "./answers/models.ts";
+import {
+  autonomy,
+  goalCommandResult,
+  goalSnapshot,
+  goals,
+  needsYou,
+  routine,
+  routineRun,
+  routines,
+  thread,
+  threadDetail,
+  threadPage,
+} from "./answers/work.ts";
 import { hqFetch, hqJson } from "./hq-fetch.ts";
 import { hqHeaders, sendable } from "./hq-headers.ts";
 import { gatewayHttpError, goalCommandError } from "./management-errors.ts";
@@ -46,11 +41,6 @@ const HOT_PATH_TIMEOUT_MS = 2000;
 
 /** After this the conversations of a frozen HQ are shown from the cache. */
 const CONVERSATION_READ_TIMEOUT_MS = 5000;
-
-export interface ConversationPage {
-  readonly items: readonly HqConversationSummary[];
-  readonly nextCursor: string | null;
-}
 
 export interface ConversationListParams {
   readonly agentId?: string;
@@ -99,21 +89,21 @@ export class GatewayManagementClient {
       headers: sendable(this.#extraHeaders),
       signal: this.#limit(HOT_PATH_TIMEOUT_MS),
     });
-    return decoded(answer, "health");
+    return decoded(answer, "health", health);
   }
 
-  info = () => this.#json<unknown>("info", "GET", "/info");
+  info = () => this.#json("info", "GET", "/info", anything);
 
   runtimeStatus = () =>
-    this.#json<RuntimeStatus>("runtimeStatus", "GET", "/runtime/status", {
+    this.#json("runtimeStatus", "GET", "/runtime/status", runtimeStatus, {
       timeoutMs: HOT_PATH_TIMEOUT_MS,
     });
 
   getIdentity = () =>
-    this.#json<HqIdentity>("getIdentity", "GET", "/identity", { timeoutMs: HOT_PATH_TIMEOUT_MS });
+    this.#json("getIdentity", "GET", "/identity", identity, { timeoutMs: HOT_PATH_TIMEOUT_MS });
 
   async getRelayIdentity(): Promise<{ publicKey: string }> {
-    const { publicKey } = await this.#json<HqIdentity>("getRelayIdentity", "GET", "/identity", {
+    const { publicKey } = await this.#json("getRelayIdentity", "GET", "/identity", identity, {
       timeoutMs: HOT_PATH_TIMEOUT_MS,
     });
     return { publicKey };
@@ -132,16 +122,19 @@ export class GatewayManagementClient {
   // Agents
 
   createAgent = (config: AgentCreateRequest) =>
-    this.#json<AgentRecord>("createAgent", "POST", "/agents", { body: config });
+    this.#json("createAgent", "POST", "/agents", agent, { body: config });
 
   listAgents = () =>
-    this.#json<AgentRecord[]>("listAgents", "GET", "/agents", { timeoutMs: HOT_PATH_TIMEOUT_MS });
+    this.#json("listAgents", "GET", "/agents", list(agent), { timeoutMs: HOT_PATH_TIMEOUT_MS });
 
-  getAgent = (id: string) =>
-    this.#json<AgentRecord>("getAgent", "GET", `/agents/${pathSegment(id)}`);
+  /** Fails unless the HQ takes the bearer, whatever its agents look like. */
+  proveBearer = () =>
+    this.#done("listAgents", "GET", "/agents", { timeoutMs: HOT_PATH_TIMEOUT_MS });
+
+  getAgent = (id: string) => this.#json("getAgent", "GET", `/agents/${pathSegment(id)}`, agent);
 
   updateAgent = (id: string, patch: AgentPatch) =>
-    this.#json<AgentRecord>("updateAgent", "PUT", `/agents/${pathSegment(id)}`, { body: patch });
+    this.#json("updateAgent", "PUT", `/agents/${pathSegment(id)}`, agent, { body: patch });
 
   removeAgent = (id: string) => this.#done("removeAgent", "DELETE", `/agents/${pathSegment(id)}`);
 
@@ -156,10 +149,14 @@ export class GatewayManagementClient {
   registerChannel = (config: Omit<ChannelConfig, "token">) =>
     this.#done("registerChannel", "POST", "/channels", { body: config });
 
-  listChannels = () => this.#json<ChannelRecord[]>("listChannels", "GET", "/channels");
+  listChannels = () => this.#json("listChannels", "GET", "/channels", list(channel));
+
+  /** Of all, also of those that can't be shown. */
+  channelNames = async (): Promise<string[]> =>
+    (await this.#json("channelNames", "GET", "/channels", named)).map(({ name }) => name);
 
   getChannel = (name: string) =>
-    this.#json<ChannelRecord>("getChannel", "GET", `/channels/${pathSegment(name)}`);
+    this.#json("getChannel", "GET", `/channels/${pathSegment(name)}`, channel);
 
   updateChannel = (name: string, patch: ChannelPatch) =>
     this.#done("updateChannel", "PUT", `/channels/${pathSegment(name)}`, { body: patch });
@@ -181,7 +178,7 @@ export class GatewayManagementClient {
       body: credential,
     });
 
-  listCredentials = () => this.#json<string[]>("listCredentials", "GET", "/credentials");
+  listCredentials = () => this.#json("listCredentials", "GET", "/credentials", list(text));
 
   removeCredential = (key: string) =>
     this.#done(
@@ -193,49 +190,51 @@ export class GatewayManagementClient {
   // The runtime's catalogue
 
   listMcpServers = () =>
-    this.#json<ConnectorRecord[]>("listMcpServers", "GET", "/runtime/mcp/servers", {
+    this.#json("listMcpServers", "GET", "/runtime/mcp/servers", list(connector), {
       timeoutMs: HOT_PATH_TIMEOUT_MS,
     });
 
-  runtimePlugins = () => this.#json<RuntimePlugins>("runtimePlugins", "GET", "/runtime/plugins");
+  runtimePlugins = () => this.#json("runtimePlugins", "GET", "/runtime/plugins", runtimePlugins);
 
   // Work that agents do on their own: null where this HQ doesn't have it
 
-  listNeedsYou = () =>
-    this.#jsonUnless<{ items: NeedsYouItem[] }>([404], "listNeedsYou", "GET", "/needs-you");
+  listNeedsYou = () => this.#jsonUnless([404], "listNeedsYou", "GET", "/needs-you", needsYou);
 
   getAutonomy = (agentId: string) =>
-    this.#jsonUnless<AutonomyStatus>([404], "getAutonomy", "GET", agentPath(agentId, "autonomy"));
+    this.#jsonUnless([404], "getAutonomy", "GET", agentPath(agentId, "autonomy"), autonomy);
 
   patchAutonomy = (agentId: string, patch: AutonomyPatch) =>
-    this.#json<AutonomyStatus>("patchAutonomy", "PATCH", agentPath(agentId, "autonomy"), {
+    this.#json("patchAutonomy", "PATCH", agentPath(agentId, "autonomy"), autonomy, {
       body: patch,
     });
 
   listThreads = (agentId: string, cursor?: string) =>
-    this.#jsonUnless<ThreadPage>(
+    this.#jsonUnless(
       [404],
       "listThreads",
       "GET",
       agentPath(agentId, "threads") + query({ cursor }),
+      threadPage,
     );
 
   getThread = (threadId: string) =>
-    this.#jsonUnless<ThreadDetail>([404], "getThread", "GET", `/threads/${pathSegment(threadId)}`);
+    this.#jsonUnless([404], "getThread", "GET", `/threads/${pathSegment(threadId)}`, threadDetail);
 
   threadAction = (threadId: string, action: ThreadAction) =>
-    this.#json<ThreadRecord>(
+    this.#json(
       `threadAction:${action}`,
       "POST",
       `/threads/${pathSegment(threadId)}/${action}`,
+      thread,
     );
 
   getGoal = (conversationId: string) =>
-    this.#jsonUnless<GoalSnapshot>(
+    this.#jsonUnless(
       [404],
       "getGoal",
       "GET",
       conversationPath(conversationId, "/goal"),
+      goalSnapshot,
     );
 
   async goalCommand(
@@ -245,32 +244,22 @@ export class GatewayManagementClient {
     const path = conversationPath(conversationId, "/goal/commands");
     const answer = await this.#send("POST", path, { body: command });
     if (!answer.ok) throw await goalCommandError(answer);
-    return hqJson<{ snapshot: GoalSnapshot }>(answer);
+    return hqJson(answer, "goalCommand", goalCommandResult);
   }
 
   listGoals = (agentId: string) =>
-    this.#jsonUnless<{ items: GoalRecord[] }>(
-      [404],
-      "listGoals",
-      "GET",
-      agentPath(agentId, "goals"),
-    );
+    this.#jsonUnless([404], "listGoals", "GET", agentPath(agentId, "goals"), goals);
 
   listRoutines = (agentId: string) =>
-    this.#jsonUnless<{ items: RoutineRecord[] }>(
-      [404],
-      "listRoutines",
-      "GET",
-      agentPath(agentId, "routines"),
-    );
+    this.#jsonUnless([404], "listRoutines", "GET", agentPath(agentId, "routines"), routines);
 
   createRoutine = (agentId: string, request: RoutineRequest) =>
-    this.#json<RoutineRecord>("createRoutine", "POST", agentPath(agentId, "routines"), {
+    this.#json("createRoutine", "POST", agentPath(agentId, "routines"), routine, {
       body: request,
     });
 
   patchRoutine = (routineId: string, patch: RoutinePatch) =>
-    this.#json<RoutineRecord>("patchRoutine", "PATCH", `/routines/${pathSegment(routineId)}`, {
+    this.#json("patchRoutine", "PATCH", `/routines/${pathSegment(routineId)}`, routine, {
       body: patch,
     });
 
@@ -278,23 +267,18 @@ export class GatewayManagementClient {
     this.#done("deleteRoutine", "DELETE", `/routines/${pathSegment(routineId)}`);
 
   runRoutine = (routineId: string) =>
-    this.#json<RoutineRun>("runRoutine", "POST", `/routines/${pathSegment(routineId)}/run`);
+    this.#json("runRoutine", "POST", `/routines/${pathSegment(routineId)}/run`, routineRun);
 
   // Phones: null where the HQ can't offer it
 
   createPhoneOffer = () =>
-    this.#jsonUnless<PhoneOffer>([503, 404], "createPhoneOffer", "POST", "/phone-offers");
+    this.#jsonUnless([503, 404], "createPhoneOffer", "POST", "/phone-offers", phoneOffer);
 
   cancelPhoneOffer = (offerId: string) =>
     this.#done("cancelPhoneOffer", "DELETE", `/phone-offers/${pathSegment(offerId)}`);
 
   listPhoneApprovals = () =>
-    this.#jsonUnless<PhoneApprovalList>(
-      [503, 404],
-      "listPhoneApprovals",
-      "GET",
-      "/phone-approvals",
-    );
+    this.#jsonUnless([503, 404], "listPhoneApprovals", "GET", "/phone-approvals", phoneApprovals);
 
   async decidePhoneApproval(
     approvalId: string,
@@ -313,7 +297,7 @@ export class GatewayManagementClient {
   // Conversations
 
   listConversations = (params: ConversationListParams = {}) =>
-    this.#json<ConversationPage>(
+    this.#json(
       "listConversations",
       "GET",
       `/conversations${query({
@@ -321,16 +305,17 @@ export class GatewayManagementClient {
         limit: params.limit,
         cursor: params.cursor,
       })}`,
+      conversationPage,
       { timeoutMs: CONVERSATION_READ_TIMEOUT_MS },
     );
 
   createConversation = (agentId: string, requestId: string, metadata: object = {}) =>
-    this.#json<HqConversationSummary>("createConversation", "POST", "/conversations", {
+    this.#json("createConversation", "POST", "/conversations", conversation, {
       body: { agentId, requestId, ...metadata },
     });
 
   getConversation = (id: string) =>
-    this.#json<HqConversationSummary>("getConversation", "GET", conversationPath(id), {
+    this.#json("getConversation", "GET", conversationPath(id), conversation, {
       timeoutMs: CONVERSATION_READ_TIMEOUT_MS,
     });
 
@@ -339,53 +324,42 @@ export class GatewayManagementClient {
     revision: number,
     patch: { title: string } | { effort: MobileEffort | null },
   ) =>
-    this.#json<HqConversationSummary>("patchConversation", "PATCH", conversationPath(id), {
+    this.#json("patchConversation", "PATCH", conversationPath(id), conversation, {
       headers: ifMatch(revision),
       body: patch,
     });
 
   deleteConversation = (id: string, revision: number) =>
-    this.#json<unknown>("deleteConversation", "DELETE", conversationPath(id), {
+    this.#json("deleteConversation", "DELETE", conversationPath(id), anything, {
       headers: ifMatch(revision),
     });
 
   archiveConversation = (id: string) =>
-    this.#json<HqConversationSummary>(
-      "archiveConversation",
-      "POST",
-      conversationPath(id, "/archive"),
-    );
+    this.#json("archiveConversation", "POST", conversationPath(id, "/archive"), conversation);
 
   restoreConversation = (id: string) =>
-    this.#json<HqConversationSummary>(
-      "restoreConversation",
-      "POST",
-      conversationPath(id, "/restore"),
-    );
+    this.#json("restoreConversation", "POST", conversationPath(id, "/restore"), conversation);
 
   getConversationBootstrap = (id: string) =>
-    this.#json<ConversationBootstrap<HqConversationSummary>>(
-      "getConversationBootstrap",
-      "GET",
-      conversationPath(id, "/bootstrap"),
-    );
+    this.#json("getConversationBootstrap", "GET", conversationPath(id, "/bootstrap"), bootstrap);
 
   getConversationMessages = (id: string, params: { limit?: number; before?: string } = {}) =>
-    this.#json<MessagePage>(
+    this.#json(
       "getConversationMessages",
       "GET",
       conversationPath(id, "/messages") + query({ limit: params.limit, before: params.before }),
+      messagePage,
     );
 
   // Models
 
   listModels = () =>
-    this.#json<ModelCatalog>("listModels", "GET", "/models", { timeoutMs: HOT_PATH_TIMEOUT_MS });
+    this.#json("listModels", "GET", "/models", modelCatalog, { timeoutMs: HOT_PATH_TIMEOUT_MS });
 
-  refreshModels = () => this.#json<ModelCatalog>("refreshModels", "POST", "/models/refresh");
+  refreshModels = () => this.#json("refreshModels", "POST", "/models/refresh", modelCatalog);
 
   debugModels = () =>
-    this.#json<ModelsDebugSnapshot>("debugModels", "GET", "/models?debug=true", {
+    this.#json("debugModels", "GET", "/models?debug=true", modelsDebug, {
       timeoutMs: HOT_PATH_TIMEOUT_MS,
     });
 
@@ -408,8 +382,14 @@ export class GatewayManagementClient {
     return AbortSignal.timeout(Math.max(timeoutMs, this.#leastPatienceMs));
   }
 
-  async #json<T>(label: string, method: Method, path: string, options?: RequestOptions) {
-    return decoded<T>(await this.#send(method, path, options), label);
+  async #json<T>(
+    label: string,
+    method: Method,
+    path: string,
+    reader: Reader<T>,
+    options?: RequestOptions,
+  ): Promise<T> {
+    return decoded(await this.#send(method, path, options), label, reader);
   }
 
   async #jsonUnless<T>(
@@ -417,9 +397,10 @@ export class GatewayManagementClient {
     label: string,
     method: Method,
     path: string,
+    reader: Reader<T>,
   ): Promise<T | null> {
     const answer = await this.#send(method, path);
-    if (!absent.includes(answer.status)) return decoded<T>(answer, label);
+    if (!absent.includes(answer.status)) return decoded(answer, label, reader);
     await discard(answer);
     return null;
   }
@@ -436,9 +417,9 @@ export class GatewayManagementClient {
   }
 }
 
-async function decoded<T>(answer: Response, label: string): Promise<T> {
+async function decoded<T>(answer: Response, label: string, reader: Reader<T>): Promise<T> {
   if (!answer.ok) throw await gatewayHttpError(answer, label);
-  return hqJson<T>(answer);
+  return hqJson(answer, label, reader);
 }
 
 /** A body that nobody reads keeps its connection busy. */

@@ -1,7 +1,10 @@
 import { isMobileApiError, type MobileApiError } from "../../../shared/hq-error.ts";
 import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
-import type { GoalRefusal, GoalSnapshot } from "../../../shared/work.ts";
+import type { GoalRefusal } from "../../../shared/work.ts";
+import { orElse } from "../../lib/reader.ts";
+import { goalSnapshot } from "./answers/work.ts";
+import { fromHq } from "./hq-fetch.ts";
 
 /** An answer of the HQ that isn't a success. */
 export class GatewayHttpError extends Error {
@@ -65,7 +68,7 @@ function goalRefusal(value: unknown): GoalRefusal | null {
     reason: typeof details.reason === "string" ? details.reason : value.code,
     message: value.error,
     retryable: value.retryable === true,
-    snapshot: isRecord(details.snapshot) ? (details.snapshot as unknown as GoalSnapshot) : null,
+    snapshot: fromHq(details.snapshot, "goalCommand", orElse(goalSnapshot, null)),
   };
 }
 

@@ -1,6 +1,6 @@
 import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
-import { HqAnswerLostError, isFetchFailure } from "../../lib/transport-failure.ts";
+import { HqAnswerLostError, isFetchFailure, OddAnswerError } from "../../lib/transport-failure.ts";
 
 const OFFLINE = "HQ is not reachable. Check that HQ runs, then try again.";
 
@@ -56,7 +56,8 @@ const isMistake = (error: Error): boolean =>
 const isAnswerLost = (error: unknown): boolean =>
   isHttpRefusal(error)
     ? error.status >= 500
-    : error instanceof Error && error.name === HqAnswerLostError.name;
+    : error instanceof OddAnswerError ||
+      (error instanceof Error && error.name === HqAnswerLostError.name);
 
 /** A source with several skills is the one refusal whose whole answer the page needs. */
 function wordsOfHq({ status, body }: HttpRefusal): string {

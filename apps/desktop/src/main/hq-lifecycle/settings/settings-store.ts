@@ -1,14 +1,41 @@
 import { readFile, rename } from "node:fs/promises";
 import { join } from "node:path";
+import type { GatewayConnectionProfile } from "../../../shared/hq.ts";
 import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import type { DesktopSettings, SettingsPatch } from "../../../shared/settings.ts";
 import { createTurns } from "../../../shared/turns.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
 import { unlessMissing } from "../../lib/file-errors.ts";
+import { flag, list, number, optional, orElse, readAs, record, text } from "../../lib/reader.ts";
+
+const desktopSettings = record<DesktopSettings>({
+  activeHqId: optional(text),
+  setupCompletedAt: optional(text),
+  gatewayConnection: optional(
+    record<GatewayConnectionProfile>({
+      mode: orElse(text, "local"),
+      name: optional(text),
+      managementBaseUrl: optional(text),
+      chatBaseUrl: optional(text),
+      updatedAt: optional(text),
+      gatewayId: optional(text),
+      apiVersion: optional(number),
+      capabilities: optional(list(text)),
+    }),
+  ),
+  accountEmail: optional(text),
+  closeSheetSeen: optional(flag),
+  companionWindowPos: optional(
+    record<NonNullable<DesktopSettings["companionWindowPos"]>>({ x: number, y: number }),
+  ),
+  defaultModel: optional(text),
+  defaultFallbackModels: optional(list(text)),
+  hqId: optional(text),
+});
 
 export interface SettingsStore {
-  /** Never fails: what can't be read reads as empty. */
+  /** Never fails: what can't be read reads as empty, and an odd value as not set. */
   get(): Promise<DesktopSettings>;
   /** The text of a file that is there but holds no settings, else null. Fails if it can't be read. */
   damagedText(): Promise<string | null>;
@@ -39,7 +66,7 @@ export function createSettingsStore(dataDir: string): SettingsStore {
   return {
     get: () =>
       read().then(
-        (settings) => settings ?? {},
+        (settings) => readAs("settings.json", settings ?? {}, desktopSettings) ?? {},
         () => ({}),
       ),
 

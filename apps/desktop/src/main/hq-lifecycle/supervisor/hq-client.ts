@@ -1,6 +1,5 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { HqHealth } from "../../../shared/hq.ts";
-import { isRecord } from "../../../shared/records.ts";
 import { GatewayManagementClient } from "../../hq-connection/management/management-client.ts";
 import { isGatewayHttpError } from "../../hq-connection/management/management-errors.ts";
 import { hqStopped } from "../process/running-files.ts";
@@ -13,12 +12,9 @@ export const localClient = (port: number, token: string): GatewayManagementClien
 
 /** What answers at the port may be no HQ at all. */
 export async function askHealth(client: GatewayManagementClient): Promise<HqHealth> {
-  const health: unknown = await client.health();
-  if (!isRecord(health) || typeof health.startedAt !== "string") {
-    throw new Error("The answer of /health is not an HQ's.");
-  }
-  const { pid, ...rest } = health as unknown as HqHealth;
-  return isProcessId(pid) ? { ...rest, pid } : rest;
+  const { pid, ...health } = await client.health();
+  if (!health.startedAt) throw new Error("The answer of /health is not an HQ's.");
+  return isProcessId(pid) ? { ...health, pid } : health;
 }
 
 export type LockedHqAnswer<T> =
@@ -69,7 +65,7 @@ export async function proveBearer(
   client: GatewayManagementClient,
 ): Promise<void> {
   const refusal = await answerOfLockedHq(hq, run, () =>
-    client.listAgents().then(
+    client.proveBearer().then(
       () => undefined,
       (error) => {
         if (isGatewayHttpError(error)) return error;

@@ -63,11 +63,11 @@ async function confirmOlderHq(
     const Failure = target === "unknown" ? UpdateCheckUnanswered : HqNotReadyError;
     throw new Failure("The running HQ identity changed; the update target could not be verified.");
   }
-  const [asked, agents] = await run.wait(
-    Promise.allSettled([askHealth(client), client.listAgents()]),
+  const [asked, bearer] = await run.wait(
+    Promise.allSettled([askHealth(client), client.proveBearer()]),
   );
-  if (agents.status === "rejected" && isUnauthorized(agents.reason)) throw agents.reason;
-  if (asked.status === "rejected" || agents.status === "rejected") {
+  if (bearer.status === "rejected" && isUnauthorized(bearer.reason)) throw bearer.reason;
+  if (asked.status === "rejected" || bearer.status === "rejected") {
     throw new UpdateCheckUnanswered("The older HQ did not answer before the update.");
   }
   const health = asked.value;

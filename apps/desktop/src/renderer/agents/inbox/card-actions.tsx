@@ -2,6 +2,7 @@ import { useNavigate } from "@tanstack/react-router";
 import type { RefObject } from "react";
 import type { AutonomyStatus, NeedsYouItem } from "../../../shared/work.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
+import { settle } from "../../hq-state/settle.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { api } from "../../lib/bridge.ts";
 import { formatClock } from "../../lib/clock.ts";
@@ -40,12 +41,15 @@ export function CardActions({ item, limit, asksItself, card, onSettling }: CardA
   } = useWrite(`“${item.title}” could not be settled`);
   useFocusReturn(isBusy, card);
 
+  const isSettled = async () =>
+    (await api().needsYouList())?.items.every((waiting) => waiting.id !== id);
+
   const own = ownActions(item, limit, {
-    settle: (command) =>
+    send: (command) =>
       write(async () => {
         onSettling();
-        await command().catch((failure) => {
-          // Only the answer may be lost, or the matter settled elsewhere.
+        await settle(command, isSettled).catch((failure) => {
+          // The matter may have been settled elsewhere.
           useNeedsYouStore.getState().load();
           throw failure;
         });
@@ -90,22 +94,22 @@ function ownActions(
   { kind, agentId, ref: { threadId, routineId } }: NeedsYouItem,
   limit: AutonomyStatus | null,
   ways: {
-    settle(command: () => Promise<unknown>): void;
+    send(command: () => Promise<unknown>): void;
     snooze(until: number): void;
     openConnectors(): void;
   },
 ): CardAction[] {
-  const { settle, snooze, openConnectors } = ways;
+  const { send, snooze, openConnectors } = ways;
   const primary = (label: string, command: () => Promise<unknown>): CardAction => ({
     label,
     isPrimary: true,
-    run: () => settle(command),
+    run: () => send(command),
   });
 
   if (kind === "thread" && threadId) {
     return [
       primary("Resume", () => api().threadAction(threadId, "resume")),
-      { label: "Close thread", run: () => settle(() => api().threadAction(threadId, "close")) },
+      { label: "Close thread", run: () => send(() => api().threadAction(threadId, "close")) },
     ];
   }
   if (kind === "routine" && routineId) {

@@ -7,6 +7,7 @@ import { OrvantaLogo, OrvantaMark } from "../../ui/brand-mark.tsx";
 import { cx } from "../../ui/cx.ts";
 import { HealthDot } from "../../ui/health-dot.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
+import { PartBoundary } from "../../ui/part-boundary.tsx";
 import { AgentNav } from "./agent-nav.tsx";
 import { NavLink } from "./nav-link.tsx";
 import { NeedsYouRow } from "./needs-you-row.tsx";
@@ -49,8 +50,12 @@ export function Sidebar() {
         aria-label="Main"
         className="flex min-h-0 flex-1 flex-col overflow-y-auto pb-2"
       >
-        <NeedsYouRow collapsed={collapsed} />
-        <AgentNav collapsed={collapsed} />
+        <PartBoundary>
+          <NeedsYouRow collapsed={collapsed} />
+        </PartBoundary>
+        <PartBoundary>
+          <AgentNav collapsed={collapsed} />
+        </PartBoundary>
         <div className="mx-3 my-2 h-px shrink-0 bg-line" />
         <NavLink to="/office" label="Office" icon={<Building2 />} collapsed={collapsed} beta />
       </nav>

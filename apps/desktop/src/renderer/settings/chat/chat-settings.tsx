@@ -1,4 +1,5 @@
 import { Link } from "@tanstack/react-router";
+import { settle } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { useWrite } from "../../lib/use-write.ts";
@@ -27,6 +28,15 @@ const HEADING = "While a response is running";
 
 const readRouting = () => api().messageRoutingGetConfig();
 
+const setMode = (mode: "auto" | "ask") =>
+  settle(
+    () => api().messageRoutingSetMode(mode),
+    async () => {
+      const now = await readRouting();
+      return now.config.mode === mode && now;
+    },
+  );
+
 export function ChatSettings() {
   const { value: view, failure, reload, put } = useRead(readRouting);
   const saving = useWrite("“Chat” could not be saved");
@@ -46,7 +56,7 @@ export function ChatSettings() {
             options={OPTIONS}
             value={view.config.mode}
             disabled={saving.busy}
-            onChange={(mode) => saving.run(() => api().messageRoutingSetMode(mode).then(put))}
+            onChange={(mode) => saving.run(() => setMode(mode).then(put))}
           />
           {view.reason === "no_openrouter_key" && (
             <Notice tone="warn">

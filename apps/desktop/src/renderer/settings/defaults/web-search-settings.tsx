@@ -1,5 +1,6 @@
 import { type FormEvent, useState } from "react";
 import { providerSecretKey } from "../../../shared/provider-credentials.ts";
+import { settle, settleBySending } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { SAVE_FAILED, useWrite } from "../../lib/use-write.ts";
@@ -29,7 +30,7 @@ export function WebSearchSettings() {
   const writing = useWrite("The key for web search could not be saved", SAVE_FAILED);
   const key = typed.trim();
 
-  const write = (change: () => Promise<void>, shown: string | null) =>
+  const write = (change: () => Promise<unknown>, shown: string | null) =>
     writing.run(async () => {
       await change();
       put(shown);
@@ -38,9 +39,17 @@ export function WebSearchSettings() {
     });
   const save = (event: FormEvent) => {
     event.preventDefault();
-    if (key) write(() => api().credentialsSet(CREDENTIAL, key), mask(key));
+    if (key) write(() => settleBySending(() => api().credentialsSet(CREDENTIAL, key)), mask(key));
   };
-  const remove = () => write(() => api().credentialsRemove(CREDENTIAL), null);
+  const remove = () =>
+    write(
+      () =>
+        settle(
+          () => api().credentialsRemove(CREDENTIAL),
+          async () => (await readMaskedKey()) === null,
+        ),
+      null,
+    );
 
   return (
     <TitledCard

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { settle } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { useWrite } from "../../lib/use-write.ts";
@@ -22,7 +23,13 @@ export function VoiceInputSettings() {
   const choose = (code: string) => {
     const next = code === AUTO_DETECT ? null : code;
     setChosen(next);
-    saving.run(() => api().speechSetLanguage(next).then(put));
+    saving.run(async () => {
+      await settle(
+        () => api().speechSetLanguage(next),
+        async () => (await readLanguage()) === next,
+      );
+      put(next);
+    });
   };
 
   return (

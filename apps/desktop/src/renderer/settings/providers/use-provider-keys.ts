@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import type { RuntimeProvider } from "../../../shared/models.ts";
 import { providerSecretKey } from "../../../shared/provider-credentials.ts";
+import { settle } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { type KeyCheck, providerKeyNames, useKeyChecks } from "../../providers/key-checks.ts";
@@ -60,7 +61,10 @@ export function useProviderKeys(providers: readonly RuntimeProvider[]): Provider
     },
     async remove(provider, name) {
       const removed = providerSecretKey(provider, name);
-      await api().credentialsRemove(removed);
+      await settle(
+        () => api().credentialsRemove(removed),
+        async () => !(await api().credentialsList()).includes(removed),
+      );
       // It is gone even if the list can't be read now.
       if (credentials) put(credentials.filter((credential) => credential !== removed));
       reload();

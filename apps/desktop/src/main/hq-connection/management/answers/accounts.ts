@@ -1,0 +1,86 @@
+import type {
+  AccountCommandResult,
+  AccountRefusal,
+  AccountService,
+  ConnectedAccount,
+  ConnectedAccountsSnapshot,
+  HeldAction,
+  HeldActionDetail,
+  SignInAttempt,
+} from "../../../../shared/connected-accounts.ts";
+import { list, number, optional, orElse, record, text, wholeList } from "../../../lib/reader.ts";
+
+type Refusal = NonNullable<AccountRefusal["error"]>;
+
+type Part<Key extends "capabilities"> = ConnectedAccountsSnapshot[Key][number];
+
+export const accountsSnapshot = record<ConnectedAccountsSnapshot>({
+  cursor: number,
+  serverTime: orElse(text, ""),
+  services: list(
+    record<AccountService>({
+      id: text,
+      title: text,
+      capabilityId: orElse(text, ""),
+      redirects: orElse(list(text), []),
+    }),
+  ),
+  capabilities: orElse(list(record<Part<"capabilities">>({ id: text, title: text })), []),
+  accounts: list(
+    record<ConnectedAccount>({
+      id: text,
+      serviceId: text,
+      label: orElse(text, ""),
+      address: optional(text),
+      status: text,
+      allowed: orElse(list(text), []),
+      attemptId: optional(text),
+    }),
+  ),
+  attempts: list(
+    record<SignInAttempt>({
+      id: text,
+      accountId: text,
+      existingAccountId: optional(text),
+      phase: text,
+      end: optional(text),
+    }),
+  ),
+  actions: list(
+    record<HeldAction>({
+      id: text,
+      accountId: text,
+      conversationId: orElse(text, ""),
+      toolCallId: orElse(text, ""),
+      title: text,
+      agentName: orElse(text, ""),
+      effect: text,
+      status: text,
+      expiresAt: text,
+      createdAt: orElse(text, ""),
+    }),
+  ),
+});
+
+/** The user says yes to exactly these fields, so none may be left out. */
+export const heldAction = record<HeldActionDetail>({
+  actionId: text,
+  digest: text,
+  fields: wholeList(record<HeldActionDetail["fields"][number]>({ label: text, value: text })),
+});
+
+export const accountCommandResult = record<AccountCommandResult>({
+  snapshot: accountsSnapshot,
+  signIn: optional(
+    record<NonNullable<AccountCommandResult["signIn"]>>({
+      attemptId: text,
+      expiresAt: orElse(text, ""),
+      authorizeUrl: text,
+    }),
+  ),
+});
+
+export const accountRefusal = record<Refusal>({
+  error: optional(text),
+  details: record<Refusal["details"]>({ reason: text, snapshot: optional(accountsSnapshot) }),
+});

@@ -1,0 +1,85 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { list, type Reader } from "../../../lib/reader.ts";
+import { summary } from "../../testing/conversation-fixtures.ts";
+import { fromHq } from "../hq-fetch.ts";
+import { agent } from "./agents.ts";
+import { bootstrap, conversation, conversationPage } from "./conversations.ts";
+import { channel } from "./integrations.ts";
+import { routines } from "./work.ts";
+
+const ada = { id: "a1", name: "Ada", status: "active", registeredAt: "", effortLevels: [] };
+const bot = { name: "bot", adapter: "telegram", registeredAt: "", globalDenyList: [], routing: [] };
+const open = {
+  conversation: summary(),
+  messages: [],
+  pendingInputs: [],
+  nextCursor: null,
+  throughSeq: 3,
+  queuePaused: false,
+  queueRevision: 0,
+};
+const said = (content: unknown) => ({ id: "m1", ordinal: 1, role: "user", content });
+
+let log: ReturnType<typeof vi.spyOn>;
+beforeEach(() => {
+  log = vi.spyOn(console, "warn").mockImplementation(() => {});
+});
+afterEach(() => log.mockRestore());
+
+test("an odd item is left out of its list, and the log names only its place, once", () => {
+  const answer = [ada, null, { id: "a2", name: { secret: "word" } }];
+  for (let poll = 0; poll < 3; poll += 1) {
+    expect(fromHq(answer, "someAgents", list(agent))).toEqual([ada]);
+  }
+  const lines = log.mock.calls.flat();
+  expect(lines).toEqual([
+    "[read] unexpected value: HQ someAgents",
+    "[read] unexpected value: HQ someAgents.name",
+  ]);
+});
+
+test.each<[string, unknown, Reader<unknown>]>([
+  ["a record for a list", {}, list(agent)],
+  ["a list in which nothing can be read", [null, 7], list(agent)],
+  ["an agent without a name", { ...ada, name: undefined }, agent],
+  ["a page without its list", { nextCursor: null }, conversationPage],
+  ["a chat that would pass for an untouched one", { ...summary(), lastSeq: null }, conversation],
+  ["a conversation that can't be followed", { ...open, throughSeq: "3" }, bootstrap],
+  ["a rule that saving would drop", { ...bot, routing: [{ agentId: "a1" }] }, channel],
+  ["a blocked sender that saving would let in", { ...bot, globalDenyList: [7, "+1"] }, channel],
+])("%s fails with one sentence", (_case, answer, reader) => {
+  expect(() => fromHq(answer, "odd", reader)).toThrow(
+    /^HQ sent an answer that this version of orvanta can't read\.$/,
+  );
+});
+
+test("an older and a newer HQ keep working", () => {
+  const newer = { ...ada, status: "resting", effortLevels: ["extreme"], mood: { calm: true } };
+  expect(fromHq(newer, "agent", agent)).toBe(newer);
+  expect(fromHq({ id: "a1", name: "Ada", config: null }, "agent", agent)).toMatchObject({
+    effortLevels: [],
+    config: undefined,
+  });
+  const schedule = { kind: "full moon" };
+  const routine = { id: "r", title: "t", instructions: "i", schedule, state: "active" };
+  const items = [{ ...routine, destination: "main_chat", notify: "always" }];
+  expect(fromHq({ items }, "routines", routines).items).toMatchObject(items);
+  expect(log).not.toHaveBeenCalled();
+});
+
+test("odd messages, events and pictures leave the rest of a conversation readable", () => {
+  const picture = { mediaType: "image/png", data: "AAAA" };
+  const messages = [
+    null,
+    said(null),
+    said({ type: "user", images: [null, picture] }),
+    said({ type: "assistant", events: [null, { type: "text_delta", text: "Tea?" }] }),
+  ];
+  const read = (given: unknown[]) =>
+    fromHq({ ...open, messages: given }, "bootstrap", bootstrap).messages;
+  expect(read(messages).map(({ content }) => content)).toEqual([
+    { type: "user", text: "", images: [picture] },
+    { type: "assistant", events: [{ type: "text_delta", text: "Tea?" }] },
+  ]);
+  expect(read([null])).toEqual([]);
+});

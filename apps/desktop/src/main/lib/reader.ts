@@ -1,0 +1,156 @@
+import { isRecord } from "../../shared/records.ts";
+
+/**
+ * Readers give what comes from outside its type. They are strict about what would crash or mislead,
+ * and let pass what a newer or older sender adds or leaves out.
+ */
+
+const ODD = Symbol("odd");
+
+/** Answers the value as it is to be used: the very same object unless something in it was odd. */
+export type Reader<T> = (value: unknown, place: Place) => T | typeof ODD;
+
+/** Where a reader stands. */
+class Place {
+  readonly #keys: string[];
+
+  constructor(...keys: string[]) {
+    this.#keys = keys;
+  }
+
+  /** The log names the place, never what it holds, and once: much is read every few seconds. */
+  odd(): typeof ODD {
+    const place = this.#keys.join(".");
+    if (this !== NOWHERE && !logged.has(place)) {
+      logged.add(place);
+      console.warn(`[read] unexpected value: ${place}`);
+    }
+    return ODD;
+  }
+
+  under<T>(key: string, reader: Reader<T>, value: unknown): T | typeof ODD {
+    this.#keys.push(key);
+    const result = reader(value, this);
+    this.#keys.pop();
+    return result;
+  }
+}
+
+const logged = new Set<string>();
+const NOWHERE = new Place();
+
+/** Undefined when nothing can be made of the value, which goes by `name` in the log. */
+export function readAs<T>(name: string, value: unknown, reader: Reader<T>): T | undefined {
+  const result = reader(value, new Place(name));
+  return result === ODD ? undefined : result;
+}
+
+export const reads =
+  <T>(isRight: (value: unknown) => value is T): Reader<T> =>
+  (value, place) =>
+    isRight(value) ? value : place.odd();
+
+/** Also for a status: pages show a word that they don't know. */
+export const text = reads((value) => typeof value === "string");
+export const number = reads((value) => typeof value === "number");
+export const flag = reads((value) => typeof value === "boolean");
+export const anyRecord = reads(isRecord);
+export const anything: Reader<unknown> = (value) => value;
+
+export const orNull =
+  <T>(reader: Reader<T>): Reader<T | null> =>
+  (value, place) =>
+    value === null ? null : reader(value, place);
+
+/** What the rest can do without: a missing or odd value gives way to `fallback`. */
+export const orElse =
+  <T, F>(reader: Reader<T>, fallback: F): Reader<T | F> =>
+  (value, place) => {
+    const result = isMissing(reader, value) ? fallback : reader(value, place);
+    return result === ODD ? fallback : result;
+  };
+
+export const optional = <T>(reader: Reader<T>): Reader<T | undefined> => orElse(reader, undefined);
+
+/** May be missing, but an odd value makes all of it odd: it would be lost when it is written back. */
+export const ifGiven =
+  <T>(reader: Reader<T>): Reader<T | undefined> =>
+  (value, place) =>
+    isMissing(reader, value) ? undefined : reader(value, place);
+
+/** Some write null where others leave the key out. */
+const isMissing = (reader: Reader<unknown>, value: unknown) =>
+  value === undefined || (value === null && reader(value, NOWHERE) === ODD);
+
+/** Odd items are left out. A list with nothing else is odd itself: unreadable isn't empty. */
+export const list = <T>(item: Reader<T>): Reader<T[]> => {
+  const readRest = restOf(item);
+  return (value, place) => {
+    const rest = readRest(value, place);
+    const isUnreadable = rest !== ODD && rest.length === 0 && rest !== value;
+    return isUnreadable ? ODD : rest;
+  };
+};
+
+/** Odd items are left out, even if nothing remains. */
+export const restOf =
+  <T>(item: Reader<T>): Reader<T[]> =>
+  (value, place) => {
+    const items = eachItem(item, value, place);
+    if (items === ODD || !items.includes(ODD)) return items as T[] | typeof ODD;
+    return items.filter((each): each is T => each !== ODD);
+  };
+
+/** For a list that is written back: without its odd items it would undo what they said. */
+export const wholeList =
+  <T>(item: Reader<T>): Reader<T[]> =>
+  (value, place) => {
+    const items = eachItem(item, value, place);
+    return items === ODD || items.includes(ODD) ? ODD : (items as T[]);
+  };
+
+function eachItem<T>(
+  item: Reader<T>,
+  value: unknown,
+  place: Place,
+): (T | typeof ODD)[] | typeof ODD {
+  if (!Array.isArray(value)) return place.odd();
+  const items = value.map((each) => item(each, place));
+  return items.every((each, index) => each === value[index]) ? value : items;
+}
+
+/** A type with a few known words is read as text. */
+type Wide<T> = T extends string
+  ? string
+  : T extends boolean
+    ? boolean
+    : T extends readonly (infer Item)[]
+      ? Wide<Item>[]
+      : T;
+
+type Fields<T> = { readonly [Key in keyof T]-?: Reader<Wide<T[Key]>> };
+
+/** Names every key of the type, so that a new one isn't forgotten. Keys beyond them pass as they are. */
+export function record<T extends object>(fields: Fields<T>): Reader<T> {
+  const readers = Object.entries<Reader<unknown>>(fields);
+  return (value, place) => {
+    if (!isRecord(value)) return place.odd();
+    let result = value;
+    for (const [key, reader] of readers) {
+      const given = value[key];
+      const field = place.under(key, reader, given);
+      if (field === ODD) return ODD;
+      if (field !== given) result = { ...result, [key]: field };
+    }
+    return result as T;
+  };
+}
+
+/** A record whose other keys depend on `key`. Pages show what they can of a kind that they don't know. */
+export const byKind =
+  <T>(key: string, kinds: Readonly<Record<string, Reader<T>>>): Reader<T> =>
+  (value, place) => {
+    const kind = isRecord(value) ? value[key] : undefined;
+    if (typeof kind !== "string") return place.odd();
+    return Object.hasOwn(kinds, kind) ? (kinds[kind] as Reader<T>)(value, place) : (value as T);
+  };
