@@ -37,10 +37,9 @@ test("agents are made while the account is silent, and a late sign-in takes noth
   await silence(true);
   const { page, api } = await startApp({ home: first.home, env });
   await startAgent(page, "Scout");
-  const begun = Date.now();
-  await mainButton(page, "Create and open chat").click(patience);
-  await page.waitForURL(/#\/chat\?.*conversationId/, patience);
-  console.info(`Made in ${Date.now() - begun} ms`);
+  // Waiting for the account before each step would take longer.
+  await mainButton(page, "Create and open chat").click({ timeout: 20_000 });
+  await page.waitForURL(/#\/chat\?.*conversationId/, { timeout: 20_000 });
 
   await startAgent(page, "Juno");
   await silence(false);

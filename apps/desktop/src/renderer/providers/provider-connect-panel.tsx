@@ -83,6 +83,7 @@ export function ProviderConnectPanel({
             )}
           </header>
           {extraFields}
+          <FailureLine>{connect.failure?.of === "name" ? connect.failure.text : null}</FailureLine>
           {signIn && <SignInCard {...props} isKeyTyped={typedKey.trim() !== ""} />}
           {signIn && takesKey && <OrDivider />}
           {takesKey && <KeyCard {...props} typed={typedKey} onType={setTypedKey} />}

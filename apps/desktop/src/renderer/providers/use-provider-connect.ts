@@ -24,7 +24,7 @@ export interface ProviderConnect {
   readonly view: ConnectView;
   /** What runs now. */
   readonly busy: Way | null;
-  readonly failure: { readonly of: Way; readonly text: string } | null;
+  readonly failure: { readonly of: Way | "name"; readonly text: string } | null;
   saveKey(key: string): Promise<void>;
   startSignIn(): Promise<void>;
   /** Ends the Claude sign-in with the code that the user brought back. */
@@ -61,12 +61,12 @@ export function useProviderConnect(
   }, []);
   useEffect(() => abandon, [abandon]);
 
-  const fail = (way: Way, text: string) => setFailure({ of: way, text });
+  const fail = (of: Way | "name", text: string) => setFailure({ of, text });
 
   const secretKey = providerSecretKey(provider.id, keyName);
   const isStored = async () => (await api().credentialsList()).includes(secretKey);
 
-  async function mayUseName(way: Way): Promise<boolean> {
+  async function mayUseName(): Promise<boolean> {
     const isPlain = KEY_NAME_PATTERN.test(keyName);
     if (isPlain && !isNew) return true;
     const isCurrent = beginFlow();
@@ -79,13 +79,13 @@ export function useProviderConnect(
       }
       return isCurrent();
     } catch (thrown) {
-      if (isCurrent()) fail(way, plainError(thrown, "The keys could not be read. Try again."));
+      if (isCurrent()) fail("name", plainError(thrown, "The keys could not be read. Try again."));
       return false;
     }
   }
 
   async function saveKey(key: string) {
-    if (!(await mayUseName("key"))) return;
+    if (!(await mayUseName())) return;
     setBusy("key");
     setFailure(null);
     try {
@@ -98,7 +98,7 @@ export function useProviderConnect(
   }
 
   async function startSignIn() {
-    if (!(await mayUseName("sign-in"))) return;
+    if (!(await mayUseName())) return;
     setFailure(null);
     const browser = oauthConfig(provider.id)?.browser;
     if (browser) await signInInBrowser(browser);

@@ -63,7 +63,6 @@ export function GatewayConnectionWizard(props: {
           </Button>
         )}
       </header>
-      <DeploymentNote onConnected={props.onConnected} />
       {step === "choose" && (
         <fieldset disabled={isBusy} className="flex min-w-0 flex-col gap-2">
           <Option
@@ -93,6 +92,7 @@ export function GatewayConnectionWizard(props: {
       )}
       {step === "existing" && <ExistingStep wizard={wizard} onBack={back} />}
       {step === "vps" && <VpsStep wizard={wizard} onBack={back} />}
+      <DeploymentNote onConnected={props.onConnected} />
       {wizard.error && <ErrorLine key={wizard.error} text={wizard.error} />}
     </section>
   );
