@@ -26,14 +26,15 @@ export async function resolveSetupStatus(deps: {
   if (secretStore.reason) return { state: "store-locked", reason: secretStore.reason };
   const isConfigured = await completion.isConfigured();
   // Nothing on this computer keeps anyone from an HQ elsewhere.
-  if (gate.blocked !== null && (!isConfigured || (await deps.isActive()))) {
+  const isLocal = await deps.isActive();
+  if (gate.blocked !== null && (!isConfigured || isLocal)) {
     return { state: "gateway-failed", error: gate.blocked };
   }
   if (!isConfigured) return { state: "needs-setup" };
   try {
     const hq = await deps.hq();
     // On a busy computer a healthy HQ may miss the short limit of this call once.
-    await hq.health().catch(() => hq.health());
+    await hq.health().catch((error: unknown) => (isLocal ? hq.health() : Promise.reject(error)));
     if (await completion.isCompleted()) return { state: "ready" };
     if (!(await readHasAiProviderCredential(hq))) return { state: "needs-setup" };
     await completion.mark();
