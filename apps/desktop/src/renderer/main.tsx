@@ -4,10 +4,13 @@ import { installErrorReports } from "./lib/error-reports.ts";
 import { ignoreStrayPresses } from "./lib/stray-presses.ts";
 import "./ui/tokens.css";
 
-const { accountKey, reportError } = api();
+const { accountKey, draftsRead, reportError } = api();
 installErrorReports(window, reportError);
 ignoreStrayPresses(window);
 askSetupStatusEarly();
+const drafts = draftsRead();
+// Whoever takes them hears of the failure.
+drafts.catch(() => {});
 // Otherwise the first screen is laid out twice, the first time in a font of the system.
 document.fonts.load('1em "Inter Variable"').catch(() => {});
 
@@ -20,4 +23,4 @@ for (const type of ["dragover", "drop"]) {
 void Promise.all([
   import("./frame/show-page.tsx"),
   accountKey ? import("./frame/app-providers.tsx") : undefined,
-]).then(([{ showPage }, account]) => showPage(account?.AppProviders));
+]).then(([{ showPage }, account]) => showPage(account?.AppProviders, drafts));

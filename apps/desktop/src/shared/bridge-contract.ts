@@ -91,7 +91,7 @@ import type {
   RuntimePlugins,
   SignInResult,
 } from "./models.ts";
-import type { DesktopSettings, SettingsPatch } from "./settings.ts";
+import type { DesktopSettings, Drafts, KeptDrafts, SettingsPatch } from "./settings.ts";
 import type {
   HqCreated,
   HqCreateProgress,
@@ -383,6 +383,9 @@ export const bridge = {
   // Settings, the hosted account and this HQ's place in it
   settingsGet: request<[], DesktopSettings>("settings:get"),
   settingsSet: request<[patch: SettingsPatch], void>("settings:set"),
+  draftsRead: request<[], KeptDrafts>("drafts:read"),
+  /** A draft that is null goes. */
+  draftsWrite: request<[changes: Drafts], void>("drafts:write"),
   controlPlaneStatus: request<[], ControlPlaneStatus>("controlPlane:status"),
   controlPlaneSignIn: request<[], void>("controlPlane:signIn"),
   controlPlaneSignOut: request<[], void>("controlPlane:signOut"),

@@ -14,6 +14,15 @@ export interface DesktopSettings {
   readonly hqId?: string;
 }
 
+/** What was typed and neither sent nor saved yet, by keys of the page's own. */
+export type Drafts = Readonly<Record<string, unknown>>;
+
+export interface KeptDrafts {
+  /** Names the active HQ in the keys of its drafts. */
+  readonly hq: string;
+  readonly drafts: Drafts;
+}
+
 /** A key with the value undefined is removed from the file. */
 export type SettingsPatch = {
   readonly [K in keyof DesktopSettings]?: DesktopSettings[K] | undefined;

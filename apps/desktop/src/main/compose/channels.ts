@@ -3,12 +3,14 @@ import { readProviderServices } from "../account/provider-sign-ins/provider-serv
 import { setCredentialAndRecordSetup } from "../account/provider-sign-ins/save-credential.ts";
 import type { HqConnection } from "../hq-connection/hq-connection.ts";
 import { localHqLabel, readHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
+import { createDraftStore } from "../hq-lifecycle/settings/draft-store.ts";
 import { registerAccountChannels } from "../ipc/account-channels.ts";
 import { createChannelRegistry } from "../ipc/channel-registry.ts";
 import { registerCompanionChannels } from "../ipc/companion-channels.ts";
 import { registerConnectedAccountChannels } from "../ipc/connected-account-channels.ts";
 import { registerDesktopChannels } from "../ipc/desktop-channels.ts";
 import { registerDeviceChannels } from "../ipc/device-channels.ts";
+import { registerDraftChannels } from "../ipc/draft-channels.ts";
 import { registerHqChannels } from "../ipc/hq-channels.ts";
 import { registerHqChoiceChannels } from "../ipc/hq-choice-channels.ts";
 import { registerLocalHqChannels } from "../ipc/local-hq-channels.ts";
@@ -77,6 +79,11 @@ export function openChannels(deps: {
     logsFolder,
   });
   registerSettingsChannels(channels, settings);
+  registerDraftChannels(channels, {
+    drafts: createDraftStore(home.dataDir),
+    localHqId: folder.hqId,
+    profile: connection.activeHq.profile,
+  });
   registerUsageDataChannels(channels, deps.usage);
   registerUpdateChannels(channels, deps.update);
   registerCompanionChannels(channels, deps.companion, settings);

@@ -1,5 +1,7 @@
 import type { ConversationRef, ConversationSummary } from "../../shared/conversations.ts";
 
+import type { DraftOwner } from "../hq-state/drafts.ts";
+
 /** Names a conversation in every record that the page keeps by conversation. */
 export type ConversationKey = string;
 
@@ -15,6 +17,9 @@ export const keyOrNull = (ref: ConversationRef | null): ConversationKey | null =
   ref && conversationKey(ref);
 
 export const refFor = ({ id, origin }: ConversationSummary): ConversationRef => ({ id, origin });
+
+/** What the user types for a conversation's own parts goes with it. */
+export const draftOwner = (key: ConversationKey | null): DraftOwner => `conversation:${key}`;
 
 export const sameConversation = (summary: ConversationSummary, ref: ConversationRef): boolean =>
   summary.id === ref.id && summary.origin === ref.origin;

@@ -1,5 +1,6 @@
+import type { ConversationRef } from "../../shared/conversations.ts";
 import type { ChatState, SubagentMessage } from "./chat-store/state.ts";
-import { conversationKey, hqConversation } from "./conversation-keys.ts";
+import { conversationKey, draftOwner, hqConversation, keyOrNull } from "./conversation-keys.ts";
 import type { LiveSegment } from "./projection/model.ts";
 
 type State = Pick<ChatState, "projections" | "subscribedConversations" | "subagentUi">;
@@ -17,6 +18,10 @@ export function liveReplyOf(
   if (row.status !== "streaming" || !(key in subscribedConversations)) return undefined;
   return projections[key]?.liveSegments.get(row.id);
 }
+
+/** Where the text to one of the selected conversation's sub-agents is kept. */
+export const subagentDraft = (selected: ConversationRef | null, subagentId: string) =>
+  [draftOwner(keyOrNull(selected)), `subagent ${subagentId}`] as const;
 
 /** The last thing that a sub-agent asked in its latest reply. */
 export function openQuestionOf(state: State, subagentId: string): string | undefined {

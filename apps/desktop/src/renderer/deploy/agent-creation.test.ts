@@ -7,6 +7,8 @@ import {
   updateCreationDraft,
   useCreationDraft,
 } from "../agent-parts/creation/creation-draft.ts";
+import { openDrafts } from "../hq-state/drafts.ts";
+import { resetHqStores } from "../hq-state/hq-store.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { answerLost, installFakeBridge } from "../testing/fake-bridge.ts";
 import { createAgentCreation } from "./agent-creation.ts";
@@ -33,6 +35,7 @@ function startHq(answers: Record<string, unknown> = {}) {
     agentsCreate: async () => ({ id: "new" }),
     chatListConversations: async () => ({ authority: "gateway", gatewayOnline: true }),
     chatCreateConversation: async () => ({ id: "chat" }),
+    draftsWrite: async () => {},
     ...answers,
   } as unknown as Partial<BridgeApi>);
   const count = (method: string) => calls.filter(([name]) => name === method).length;
@@ -55,7 +58,7 @@ async function showNamedDraft() {
 }
 
 beforeEach(() => {
-  resetCreationDraft();
+  resetHqStores();
   localStorage.clear();
 });
 
@@ -157,6 +160,32 @@ describe("a creation", () => {
       await finish();
       expect(stored()).toMatchObject({ phase: "draft", createdId: null, draft: { name: "" } });
     });
+  });
+});
+
+it("a draft comes back with its HQ, and one that may have been sent is only shown", async () => {
+  const { hq } = startHq({ agentsCreate: () => Promise.reject(answerLost()) });
+  const switchTo = async (gatewayId: string) => {
+    hq.gatewayId = gatewayId;
+    resetHqStores();
+    await openDrafts(Promise.resolve({ hq: gatewayId, drafts: {} }));
+    return showPage();
+  };
+  await switchTo("attic");
+  updateCreationDraft({ name: "Scout" });
+  await switchTo("cellar");
+  expect(stored().draft.name).toBe("");
+  const page = await switchTo("attic");
+  expect(stored().draft.name).toBe("Scout");
+
+  await page.submit();
+  expect(stored().phase).toBe("uncertain");
+  await switchTo("cellar");
+  await switchTo("attic");
+  expect(stored()).toMatchObject({
+    phase: "draft",
+    draft: { name: "" },
+    previousUncertainDraft: { name: "Scout" },
   });
 });
 

@@ -1,6 +1,7 @@
 import type { UseNavigateResult } from "@tanstack/react-router";
 import { createStore } from "zustand";
 import {
+  keptCreationDraft,
   resetCreationDraft,
   updateCreationDraft,
   useCreationDraft,
@@ -94,7 +95,9 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
 
   function adopt(setup: CreationSetup) {
     const { scope, models, status } = setup;
-    if (stored().scope === null || isSameHq(stored().scope, scope)) {
+    if (stored().scope === null) {
+      useCreationDraft.setState({ scope, ...keptCreationDraft(scope) });
+    } else if (isSameHq(stored().scope, scope)) {
       useCreationDraft.setState({ scope });
     } else {
       resetCreationDraft(scope);

@@ -1,12 +1,19 @@
 import { RouterProvider } from "@tanstack/react-router";
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
+import type { KeptDrafts } from "../../shared/settings.ts";
+import { openDrafts } from "../hq-state/drafts.ts";
 import { TooltipProvider } from "../ui/tooltip.tsx";
 import type { AppProviders } from "./app-providers.tsx";
 import { createAppRouter } from "./routes/router.tsx";
 
 /** Without an account service there are no providers. */
-export function showPage(Providers: typeof AppProviders | undefined): void {
+export async function showPage(
+  Providers: typeof AppProviders | undefined,
+  drafts: Promise<KeptDrafts>,
+): Promise<void> {
+  // No field may be drawn without what was typed into it.
+  await openDrafts(drafts);
   const root = document.getElementById("root");
   if (!root) throw new Error("Root element not found");
   const router = createAppRouter();

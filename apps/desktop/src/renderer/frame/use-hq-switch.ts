@@ -1,5 +1,6 @@
 import { useRouter } from "@tanstack/react-router";
 import { useEffect, useState } from "react";
+import { openDrafts } from "../hq-state/drafts.ts";
 import { resetHqStores } from "../hq-state/hq-store.ts";
 import { api } from "../lib/bridge.ts";
 import { useShortcutStore } from "../lib/shortcut-store.ts";
@@ -19,6 +20,7 @@ export function useHqSwitch(): number {
         resetHqStores();
         useUndoToastStore.getState().dismiss();
         useShortcutStore.getState().clear();
+        await openDrafts();
         // These addresses name a chat, an agent or a messaging app of the last HQ.
         const { pathname } = router.latestLocation;
         if (/^\/(chat$|agents\/)/.test(pathname)) {

@@ -3,6 +3,7 @@ import { useEffect } from "react";
 import { initChatListeners } from "../chat-state/chat-listeners.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
+import { forgetDrafts } from "../hq-state/drafts.ts";
 import { onHqChange } from "../hq-state/hq-events.ts";
 import { api } from "../lib/bridge.ts";
 import { screenForPath, track } from "../lib/usage.ts";
@@ -18,7 +19,7 @@ export function useReadyApp(ready: boolean, hqSwitches: number): void {
     if (!ready) return;
     const loadAgents = () => useAgentsStore.getState().loadAgents();
     initChatListeners();
-    loadAgents();
+    loadAgents().then(forgetDraftsOfRemovedAgents);
     // No chat can be started before the list is read, so it is asked for while the shell is built.
     useChatStore
       .getState()
@@ -39,4 +40,11 @@ export function useReadyApp(ready: boolean, hqSwitches: number): void {
     const screen = ready && screenForPath(path);
     if (screen) track("screen_viewed", { screen });
   }, [ready, path]);
+}
+
+/** An agent may have been removed while nobody listened. A failed read tells of none. */
+function forgetDraftsOfRemovedAgents(): void {
+  const listed = useAgentsStore.getState().agents.map(({ id }) => `agent:${id}`);
+  if (listed.length === 0) return;
+  forgetDrafts((owner) => owner.startsWith("agent:") && !listed.includes(owner));
 }

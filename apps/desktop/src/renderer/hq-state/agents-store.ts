@@ -7,6 +7,7 @@ import type {
 import { api } from "../lib/bridge.ts";
 import { includes, reuseList } from "../lib/reuse.ts";
 import { track } from "../lib/usage.ts";
+import { forgetDrafts } from "./drafts.ts";
 import { holdList } from "./hq-list.ts";
 import { createHqStore } from "./hq-store.ts";
 import { settle } from "./settle.ts";
@@ -85,6 +86,7 @@ export const createAgentsStore = () =>
           (agent) => agent.id === id,
         );
         track("agent_deleted");
+        forgetDrafts((owner) => owner === `agent:${id}`);
       },
       disableAgent: (id) => setStatus(id, "disabled", () => api().agentsDisable(id)),
       enableAgent: (id) => setStatus(id, "active", () => api().agentsEnable(id)),

@@ -4,6 +4,7 @@ import { vi } from "vitest";
 import type { BridgeApi } from "../../shared/bridge-api.ts";
 import { loadLateParts } from "../chat/late-parts.tsx";
 import { createAppRouter } from "../frame/routes/router.tsx";
+import { openDrafts } from "../hq-state/drafts.ts";
 import { resetHqStores } from "../hq-state/hq-store.ts";
 import { useUIStore } from "../lib/ui-store.ts";
 import { TooltipProvider } from "../ui/tooltip.tsx";
@@ -23,11 +24,16 @@ export interface OpenWindow extends FakeBridge {
 export async function openWindow(answers: Partial<BridgeApi> = {}): Promise<OpenWindow> {
   resetHqStores();
   useUIStore.setState(useUIStore.getInitialState());
+  // Nothing that another test typed belongs to it.
+  const hq = crypto.randomUUID();
   const bridge = installFakeBridge({
     setupStatus: async () => ({ state: "ready" }),
+    draftsRead: async () => ({ hq, drafts: {} }),
+    draftsWrite: async () => {},
     agentsList: async () => [],
     ...answers,
   });
+  await openDrafts();
   const history = createMemoryHistory();
   render(
     <TooltipProvider>

@@ -1,6 +1,8 @@
 import { create } from "zustand";
+import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
+import { onHqSwitch } from "../../hq-state/hq-store.ts";
 import { ALL_TOOL_IDS } from "../tools/tool-table.ts";
-import { accountOfScope } from "./creation-target.ts";
+import { accountOfScope, isAnotherPerson, isSameHq } from "./creation-target.ts";
 
 export interface CreationDraft {
   readonly name: string;
@@ -76,3 +78,35 @@ export function resetCreationDraft(
 ): void {
   useCreationDraft.setState({ ...useCreationDraft.getInitialState(), scope, account });
 }
+
+/** What was typed for this target before the HQ changed or the page began anew. */
+export function keptCreationDraft(scope: string): Partial<CreationState> {
+  const kept = readDraft(keptKey(), NOTHING_KEPT);
+  const isOurs =
+    isSameHq(kept.scope, scope) && !isAnotherPerson(kept.account, accountOfScope(scope));
+  if (!isOurs) return {};
+  // It may have become an agent, so it is only shown.
+  if (kept.wasSent) return { previousUncertainDraft: kept.draft };
+  const typedSince = Object.entries(textsOf(useCreationDraft.getState().draft));
+  return { draft: { ...kept.draft, ...Object.fromEntries(typedSince.filter(([, text]) => text)) } };
+}
+
+const NOTHING_KEPT = { scope: "", account: "", wasSent: false, draft: emptyDraft };
+
+const keptKey = () => draftKey("hq", "new agent");
+
+const textsOf = ({ name, systemPrompt, workspace }: CreationDraft) => ({
+  name,
+  systemPrompt,
+  workspace,
+});
+
+useCreationDraft.subscribe(({ scope, account, phase, createdId, draft }) => {
+  if (scope === null) return;
+  const isKept = createdId === null && Object.values(textsOf(draft)).some(Boolean);
+  keepDraft(
+    keptKey(),
+    isKept ? { scope, account: account ?? "", wasSent: phase !== "draft", draft } : undefined,
+  );
+});
+onHqSwitch(() => resetCreationDraft());

@@ -82,7 +82,7 @@ export function DraftCard<Draft>({
   const heading = (
     <>
       {title}
-      {summarisesDraft && card.isEdited && <Badge tone="warn">Not saved</Badge>}
+      {card.isEdited && (summarisesDraft || !card.open) && <Badge tone="warn">Not saved</Badge>}
     </>
   );
   return (
@@ -90,7 +90,7 @@ export function DraftCard<Draft>({
       {children}
       <SaveError error={card.error} />
       <div className="flex justify-end gap-2">
-        {cancel && <Button onClick={() => card.onOpenChange(false)}>Cancel</Button>}
+        {cancel && <Button onClick={card.cancel}>Cancel</Button>}
         <Button ref={saveButton} look="primary" busy={card.saving} onClick={onSave}>
           {card.saving ? "Saving..." : "Save"}
         </Button>

@@ -6,7 +6,7 @@ import { useCardDraft } from "./use-card-draft.ts";
 export function MessagesCard({ place }: { place: CardPlace }) {
   const { messaging } = place.agent.config;
   const saved = { send: messaging?.send ?? true, receive: messaging?.receive ?? true };
-  const card = useCardDraft(place, saved, { keep: true });
+  const card = useCardDraft(place, "messaging", saved, { keep: true });
   const { send, receive } = card.draft;
   return (
     <DraftCard

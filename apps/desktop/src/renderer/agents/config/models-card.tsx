@@ -14,7 +14,7 @@ interface ModelsCardProps {
 export function ModelsCard({ place, allowedProviders }: ModelsCardProps) {
   const { models, status, refreshing, refresh, load } = useAvailableModels();
   const { model = "", fallbackModels = [] } = place.agent.config;
-  const card = useCardDraft(place, { model, fallbackModels }, { keep: true });
+  const card = useCardDraft(place, "models", { model, fallbackModels }, { keep: true });
   const chain = [card.draft.model, ...card.draft.fallbackModels];
   return (
     <DraftCard

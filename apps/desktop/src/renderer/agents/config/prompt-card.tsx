@@ -7,7 +7,7 @@ const SUMMARY_LENGTH = 100;
 
 export function PromptCard({ place }: { place: CardPlace }) {
   const saved = place.agent.config.systemPrompt ?? "";
-  const card = useCardDraft(place, saved);
+  const card = useCardDraft(place, "systemPrompt", saved);
   const start = saved.length > SUMMARY_LENGTH ? `${saved.slice(0, SUMMARY_LENGTH)}...` : saved;
   return (
     <DraftCard

@@ -19,7 +19,7 @@ interface ToolsCardProps {
 
 export function ToolsCard({ place, onBrowserToolEnabled }: ToolsCardProps) {
   const saved = place.agent.config.tools ?? [];
-  const card = useCardDraft(place, saved);
+  const card = useCardDraft(place, "tools", saved);
   const [wasSaved, setWasSaved] = useState(false);
   const wholeGroups = TOOL_GROUPS.filter(({ tools }) => holdsTools(saved, tools) === true);
   const holdsAll = holdsTools(card.draft, ALL_TOOL_IDS);

@@ -1,7 +1,9 @@
-import { useRef, useState } from "react";
+import { useState } from "react";
 import type { AgentConfig } from "../../../shared/agents.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { useDraft } from "../../hq-state/drafts.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { reuse } from "../../lib/reuse.ts";
 import { useRefusal } from "../../lib/use-refusal.ts";
 import { type CardPlace, saveFailure } from "./card-place.ts";
 
@@ -12,56 +14,59 @@ export interface CardDraft<Draft> extends CardPlace {
   readonly saving: boolean;
   readonly error: string | null;
   edit(draft: Draft): void;
+  /** Closes the card without its draft. */
+  cancel(): void;
   /** Whether the HQ took it. */
   save(patch: AgentConfig): Promise<boolean>;
 }
 
 /**
- * A card's draft and its save. No reload of the agent touches the draft of an open card, and the
- * outcome of a save belongs to this card, whichever is open by then. An unsaved draft is dropped
- * when the card is opened again, or with `keep` when the agent changes while the card is closed.
+ * A card's draft and its save. The outcome of a save belongs to this card, whichever is open by
+ * then. With `keep` the card still shows what was cancelled until the agent changes.
  */
 export function useCardDraft<Draft>(
   place: CardPlace,
+  field: string,
   saved: Draft,
   { keep = false } = {},
 ): CardDraft<Draft> {
   const { agent, open } = place;
-  const [edited, setEdited] = useState<{ readonly draft: Draft } | null>(null);
+  const typed = useDraft(`agent:${agent.id}`, field, saved);
+  const [cancelled, setCancelled] = useState({ agent, draft: saved });
   const [saving, setSaving] = useState(false);
   const [error, setError] = useRefusal(`${agent.name} could not be changed`);
-  const edits = useRef(0);
+  const unsaved = keep && cancelled.agent === agent ? cancelled.draft : saved;
+  const draft = typed.isEdited ? typed.value : unsaved;
 
-  const [before, setBefore] = useState({ agent, open });
-  if (before.agent !== agent || before.open !== open) {
-    setBefore({ agent, open });
-    // A failure that came while the card was closed waits, with its draft, until it has been seen.
-    if (before.open && !open) setError(null);
-    const isOver = keep ? !open && before.agent !== agent : open && !before.open;
-    if (isOver && !saving && error === null) setEdited(null);
+  const [wasOpen, setWasOpen] = useState(open);
+  if (wasOpen !== open) {
+    setWasOpen(open);
+    // A failure that came while the card was closed waits until it has been seen.
+    if (!open) setError(null);
   }
 
   return {
     ...place,
-    draft: edited ? edited.draft : saved,
-    isEdited: edited !== null && JSON.stringify(edited.draft) !== JSON.stringify(saved),
+    draft,
+    isEdited: reuse(saved, draft) !== saved,
     saving,
     error,
     edit(draft) {
-      edits.current += 1;
-      setEdited({ draft });
+      setCancelled({ agent, draft: saved });
+      typed.write(draft);
+    },
+    cancel() {
+      setCancelled({ agent, draft });
+      typed.letGo();
+      place.onOpenChange(false);
     },
     async save(patch) {
-      const sentAfter = edits.current;
       setSaving(true);
       setError(null);
       try {
         await useAgentsStore.getState().updateAgent(agent.id, patch);
         // What was typed while the save ran isn't saved yet.
-        if (edits.current === sentAfter) {
-          setEdited(null);
-          place.onOpenChange(false);
-        }
+        if (typed.letGo()) place.onOpenChange(false);
         return true;
       } catch (failure) {
         setError(saveFailure(failure), ipcErrorMessage(failure));

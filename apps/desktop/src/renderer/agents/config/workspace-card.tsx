@@ -10,7 +10,7 @@ import { useCardDraft } from "./use-card-draft.ts";
 
 export function WorkspaceCard({ place }: { place: CardPlace }) {
   const chosen = customWorkspace(place.agent.config.workspace, place.agent.id) ?? "";
-  const card = useCardDraft(place, chosen);
+  const card = useCardDraft(place, "workspace", chosen);
   // Opening makes a folder that is missing, and a remote HQ's is none of this computer's.
   const canOpen = useIsLocalHq() && chosen !== "";
 

@@ -59,6 +59,8 @@ export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
     <>
       <QuestionCard
         {...found}
+        conversation={conversationKey(chat)}
+        toolCallId={toolCallId}
         disabled={isSending}
         onSubmit={(answers) => send(formatQuestionAnswersText(answers), { toolCallId, answers })}
         onSkip={() => send(SKIP_QUESTIONS_TEXT)}

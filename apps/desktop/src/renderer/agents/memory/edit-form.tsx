@@ -1,5 +1,6 @@
-import { useRef, useState } from "react";
+import { useRef } from "react";
 import type { MemoryEntry, MemoryInput } from "../../../shared/agents.ts";
+import { useDraft } from "../../hq-state/drafts.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { Dialog } from "../../ui/dialog.tsx";
@@ -10,25 +11,33 @@ import { TYPE_LABEL, TYPE_ORDER } from "./memory-types.ts";
 
 const TYPES = TYPE_ORDER.map((value) => ({ value, label: TYPE_LABEL[value] }));
 
+/** The field of an entry's draft. */
+export const memoryDraft = (name: string): string => `memory ${name}`;
+
 interface EditFormProps {
+  agentId: string;
   entry: MemoryEntry;
   error: string | null;
   onSave: (input: MemoryInput) => Promise<void>;
   onClose: () => void;
 }
 
-export function EditForm({ entry, error, onSave, onClose }: EditFormProps) {
-  const [description, setDescription] = useState(entry.description);
-  const [type, setType] = useState(entry.type);
-  const [content, setContent] = useState(entry.content ?? "");
-  const { busy: saving, run: attempt } = useWrite(`${entry.name} could not be saved`);
+export function EditForm({ agentId, entry, error, onSave, onClose }: EditFormProps) {
+  const { name, description, type, content = "" } = entry;
+  const draft = useDraft(`agent:${agentId}`, memoryDraft(name), { description, type, content });
+  const change = (fields: Partial<MemoryInput>) => draft.write({ ...draft.value, ...fields });
+  const { busy: saving, run: attempt } = useWrite(`${name} could not be saved`);
   const firstField = useRef<HTMLInputElement>(null);
-  const save = () => attempt(() => onSave({ description, type, content }), onClose);
+  const save = () => attempt(() => onSave(draft.value).then(draft.letGo), onClose);
+  const cancel = () => {
+    draft.letGo();
+    onClose();
+  };
 
   // Save stays on while it runs: switched off, it would drop the focus out of the dialog.
   const actions = (
     <>
-      <Button disabled={saving} onClick={onClose}>
+      <Button disabled={saving} onClick={cancel}>
         Cancel
       </Button>
       <Button look="primary" aria-busy={saving} className="aria-busy:opacity-60" onClick={save}>
@@ -41,7 +50,7 @@ export function EditForm({ entry, error, onSave, onClose }: EditFormProps) {
       open
       closeButton
       width="wide"
-      title={<span className="wrap-anywhere font-mono text-ui">{entry.name}</span>}
+      title={<span className="wrap-anywhere font-mono text-ui">{name}</span>}
       actions={actions}
       // Until the HQ has answered, the text is only here.
       onOpenChange={() => saving || onClose()}
@@ -56,18 +65,24 @@ export function EditForm({ entry, error, onSave, onClose }: EditFormProps) {
           label="Description"
           className="flex-1"
           readOnly={saving}
-          value={description}
-          onChange={(event) => setDescription(event.target.value)}
+          value={draft.value.description}
+          onChange={(event) => change({ description: event.target.value })}
         />
-        <Select label="Type" disabled={saving} value={type} options={TYPES} onChange={setType} />
+        <Select
+          label="Type"
+          disabled={saving}
+          value={draft.value.type}
+          options={TYPES}
+          onChange={(type) => change({ type })}
+        />
       </div>
       <TextArea
         mono
         label="Content"
         rows={10}
         readOnly={saving}
-        value={content}
-        onChange={(event) => setContent(event.target.value)}
+        value={draft.value.content}
+        onChange={(event) => change({ content: event.target.value })}
       />
       {error !== null && (
         <Notice tone="bad" role="alert" className="wrap-anywhere">

@@ -1,6 +1,7 @@
 import { useRef, useState } from "react";
 import type { MemoryConfig, MemoryEntry } from "../../../shared/agents.ts";
 import { useAgentMemoryStore } from "../../hq-state/agent-memory-store.ts";
+import { draftKey, keepDraft } from "../../hq-state/drafts.ts";
 import { useShownAgent } from "../../hq-state/shown-agent.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { useToastIfLeft } from "../../lib/use-refusal.ts";
@@ -9,7 +10,7 @@ import { Checkbox } from "../../ui/checkbox.tsx";
 import { Reading } from "../../ui/read-state.tsx";
 import { Select } from "../../ui/select.tsx";
 import { TabError, TabHeading } from "../tab-parts.tsx";
-import { EditForm } from "./edit-form.tsx";
+import { EditForm, memoryDraft } from "./edit-form.tsx";
 import { MemoryList } from "./memory-list.tsx";
 
 export function MemoryTab({ agentId }: { agentId: string }) {
@@ -28,6 +29,7 @@ export function MemoryTab({ agentId }: { agentId: string }) {
   const remove = async (name: string) => {
     await store.remove(agentId, name);
     setEditing((shown) => (shown?.name === name ? null : shown));
+    keepDraft(draftKey(`agent:${agentId}`, memoryDraft(name)), undefined);
   };
   const saveConfig = (patch: Partial<MemoryConfig>) =>
     store
@@ -53,6 +55,7 @@ export function MemoryTab({ agentId }: { agentId: string }) {
       )}
       {editing && (
         <EditForm
+          agentId={agentId}
           entry={editing}
           error={error}
           onSave={(input) => store.put(agentId, editing.name, input)}

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import type { SkillRecord } from "../../../shared/agents.ts";
 import { isEditable, useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
+import { useDraft } from "../../hq-state/drafts.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -21,12 +22,13 @@ const SOURCE_LABEL: Readonly<Record<string, string>> = {
 export function SkillCard({ agentId, skill }: { agentId: string; skill: SkillRecord }) {
   const { name, description, source } = skill;
   const [isOpen, setOpen] = useState(false);
-  /** Without a draft the editor shows the instructions, and waits for them. */
-  const [editing, setEditing] = useState<{ readonly draft?: string } | null>(null);
+  /** With what is being saved, since the instructions are read anew then. */
+  const [editing, setEditing] = useState<{ readonly sent?: string } | null>(null);
   const { content, error, forget } = useSkillContent(agentId, skill, isOpen);
   const [book, setBook] = useLessons(agentId, skill, isOpen);
   const { busy: isRemoving, run: attempt } = useWrite(`${name} could not be removed`);
-  const text = editing?.draft ?? content;
+  const draft = useDraft(`agent:${agentId}`, `skill ${source}/${name}`, content ?? "");
+  const text = editing && draft.isEdited ? draft.value : (editing?.sent ?? content);
 
   const openOrClose = (open: boolean) => {
     setOpen(open);
@@ -37,7 +39,8 @@ export function SkillCard({ agentId, skill }: { agentId: string; skill: SkillRec
     setOpen(true);
     setEditing(editing ?? {});
   };
-  const remove = () => attempt(() => useAgentSkillsStore.getState().remove(agentId, name));
+  const remove = () =>
+    attempt(() => useAgentSkillsStore.getState().remove(agentId, name).then(draft.letGo));
 
   function body() {
     if (!editing && book) return <Lessons {...{ agentId, name, book }} onChange={setBook} />;
@@ -47,8 +50,9 @@ export function SkillCard({ agentId, skill }: { agentId: string; skill: SkillRec
     return (
       <SkillForm
         submitLabel="Save"
+        draft={draft}
         onSubmit={() => {
-          setEditing({ draft: text });
+          setEditing({ sent: text });
           return useAgentSkillsStore.getState().edit(agentId, name, text);
         }}
         onClose={() => {
@@ -63,7 +67,10 @@ export function SkillCard({ agentId, skill }: { agentId: string; skill: SkillRec
           label={`Instructions of ${name}`}
           rows={10}
           value={text}
-          onChange={(event) => setEditing({ draft: event.target.value })}
+          onChange={(event) => {
+            setEditing({});
+            draft.write(event.target.value);
+          }}
         />
       </SkillForm>
     );

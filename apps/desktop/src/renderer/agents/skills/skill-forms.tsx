@@ -1,19 +1,27 @@
-import { type ChangeEvent, type ReactNode, useState } from "react";
+import type { ChangeEvent, ReactNode } from "react";
+import { type Draft, useDraft } from "../../hq-state/drafts.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { TextArea, TextField } from "../../ui/field.tsx";
 
 interface CreateFormProps {
+  agentId: string;
   onCreate: (skill: { name: string; description: string; content: string }) => Promise<void>;
   onClose: () => void;
 }
 
-export function CreateForm({ onCreate, onClose }: CreateFormProps) {
-  const [skill, field] = useTexts({ name: "", description: "", content: "" });
+export function CreateForm({ agentId, onCreate, onClose }: CreateFormProps) {
+  const draft = useDraft(`agent:${agentId}`, "new skill", NEW_SKILL);
+  const field = fieldsOf(draft);
   return (
     <Card>
-      <SkillForm submitLabel="Create" onSubmit={() => onCreate(skill)} onClose={onClose}>
+      <SkillForm
+        submitLabel="Create"
+        draft={draft}
+        onSubmit={() => onCreate(draft.value)}
+        onClose={onClose}
+      >
         <TextField
           compact
           autoFocus
@@ -35,16 +43,20 @@ export function CreateForm({ onCreate, onClose }: CreateFormProps) {
 }
 
 interface InstallFormProps {
+  agentId: string;
   onInstall: (source: string, name: string | undefined) => Promise<void>;
   onClose: () => void;
 }
 
-export function InstallForm({ onInstall, onClose }: InstallFormProps) {
-  const [{ source, name }, field] = useTexts({ source: "", name: "" });
+export function InstallForm({ agentId, onInstall, onClose }: InstallFormProps) {
+  const draft = useDraft(`agent:${agentId}`, "skill to install", { source: "", name: "" });
+  const field = fieldsOf(draft);
+  const { source, name } = draft.value;
   return (
     <Card>
       <SkillForm
         submitLabel="Install"
+        draft={draft}
         note="Installs are text-only and security-scanned; dangerous skills are refused."
         onSubmit={() => onInstall(source, name || undefined)}
         onClose={onClose}
@@ -70,6 +82,7 @@ export function InstallForm({ onInstall, onClose }: InstallFormProps) {
 }
 
 interface SkillFormProps {
+  draft: Pick<Draft<unknown>, "letGo">;
   submitLabel: string;
   note?: string;
   /** Its success closes the form; after a failure all stays as it was typed. */
@@ -78,13 +91,18 @@ interface SkillFormProps {
   children: ReactNode;
 }
 
-export function SkillForm({ submitLabel, note, onSubmit, onClose, children }: SkillFormProps) {
+export function SkillForm(props: SkillFormProps) {
+  const { submitLabel, draft, note, onSubmit, onClose, children } = props;
   const { busy, run: attempt } = useWrite("The skill could not be saved");
+  const cancel = () => {
+    draft.letGo();
+    onClose();
+  };
   return (
     <form
       onSubmit={(event) => {
         event.preventDefault();
-        attempt(onSubmit, onClose);
+        attempt(() => onSubmit().then(draft.letGo), onClose);
       }}
     >
       {/* What was typed after sending would go with the form. */}
@@ -92,7 +110,7 @@ export function SkillForm({ submitLabel, note, onSubmit, onClose, children }: Sk
         {children}
         <div className="flex items-center gap-2">
           <p className="flex-1 text-ink-faint text-small">{note}</p>
-          <Button onClick={onClose}>Cancel</Button>
+          <Button onClick={cancel}>Cancel</Button>
           <Button type="submit" look="primary" busy={busy}>
             {submitLabel}
           </Button>
@@ -102,12 +120,13 @@ export function SkillForm({ submitLabel, note, onSubmit, onClose, children }: Sk
   );
 }
 
-function useTexts<Key extends string>(empty: Record<Key, string>) {
-  const [texts, setTexts] = useState(empty);
-  const field = (key: Key) => ({
-    value: texts[key],
+const NEW_SKILL = { name: "", description: "", content: "" };
+
+/** What the field of one text needs. */
+const fieldsOf =
+  <Texts extends Readonly<Record<string, string>>>({ value, write }: Draft<Texts>) =>
+  (key: keyof Texts) => ({
+    value: value[key],
     onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
-      setTexts({ ...texts, [key]: target.value }),
+      write({ ...value, [key]: target.value }),
   });
-  return [texts, field] as const;
-}

@@ -1,27 +1,26 @@
 import { ChevronRight } from "lucide-react";
 import { useState } from "react";
+import { useDraft } from "../../hq-state/drafts.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { TextArea } from "../../ui/field.tsx";
 
 interface SkillsConfigStripProps {
+  agentId: string;
   paths: readonly string[];
   disabled: boolean;
   onSave: (paths: readonly string[]) => Promise<void>;
 }
 
-export function SkillsConfigStrip({ paths, disabled, onSave }: SkillsConfigStripProps) {
+export function SkillsConfigStrip({ agentId, paths, disabled, onSave }: SkillsConfigStripProps) {
   const [isOpen, setOpen] = useState(false);
-  // Only its own save drops a draft: the list is reloaded after every change of a skill.
-  const [draft, setDraft] = useState<string | null>(null);
+  const draft = useDraft(`agent:${agentId}`, "skill directories", paths.join("\n"));
   const { busy: saving, run: attempt } = useWrite("The skill directories could not be saved");
-  const text = draft ?? paths.join("\n");
-  const save = () =>
-    attempt(
-      () => onSave(text.split("\n").flatMap((line) => line.trim() || [])),
-      () => setDraft(null),
-    );
+  const save = () => {
+    const lines = draft.value.split("\n").flatMap((line) => line.trim() || []);
+    attempt(() => onSave(lines).then(draft.letGo));
+  };
   return (
     <div className="flex flex-col gap-2">
       <Button
@@ -43,8 +42,8 @@ export function SkillsConfigStrip({ paths, disabled, onSave }: SkillsConfigStrip
             label="Extra skill directories (one per line)"
             spellCheck={false}
             readOnly={saving}
-            value={text}
-            onChange={(event) => setDraft(event.target.value)}
+            value={draft.value}
+            onChange={(event) => draft.write(event.target.value)}
           />
           <Button className="self-end" busy={saving} onClick={save}>
             Save paths

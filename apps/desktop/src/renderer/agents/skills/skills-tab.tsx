@@ -53,6 +53,7 @@ export function SkillsTab({ agentId }: { agentId: string }) {
       <TabError error={error} canRetry={store.loadFailed} onRetry={() => store.load(agentId)} />
       {panel === "create" && (
         <CreateForm
+          agentId={agentId}
           onCreate={(skill) => store.create(agentId, skill)}
           onClose={closing("create")}
         />
@@ -61,6 +62,7 @@ export function SkillsTab({ agentId }: { agentId: string }) {
         // Only hidden: a form that is gone would tell of the refusal behind the picker in a toast.
         <div hidden={picker !== null}>
           <InstallForm
+            agentId={agentId}
             onInstall={(source, name) => store.install(agentId, source, name)}
             onClose={closing("install")}
           />
@@ -74,6 +76,7 @@ export function SkillsTab({ agentId }: { agentId: string }) {
         />
       )}
       <SkillsConfigStrip
+        agentId={agentId}
         paths={config.paths ?? []}
         disabled={!isRead}
         onSave={(paths) => store.saveConfig(agentId, { ...config, paths })}

@@ -1,5 +1,6 @@
 import { type FormEvent, type ReactNode, useState } from "react";
 import type { RoutineRecord } from "../../../shared/work.ts";
+import { useDraft } from "../../hq-state/drafts.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -27,6 +28,7 @@ const NOTIFICATIONS = [
 ] as const;
 
 interface RoutineFormProps {
+  agentId: string;
   /** Null for a new one. */
   routine: RoutineRecord | null;
   timeZone: string;
@@ -39,15 +41,16 @@ interface RoutineFormProps {
 }
 
 export function RoutineForm(props: RoutineFormProps) {
-  const { routine, timeZone, pending, onSubmit, onSaved, onCancel } = props;
+  const { agentId, routine, timeZone, pending, onSubmit, onSaved, onCancel } = props;
   // The tab reads its routines again and again; none of that reaches an open form.
   const [{ initial, schedule }] = useState(() => ({
     initial: initialState(routine),
     schedule: routine?.schedule,
   }));
-  const [state, setState] = useState(initial);
+  const draft = useDraft(`agent:${agentId}`, `routine ${routine?.id ?? "new"}`, initial);
+  const state = draft.value;
   const { failure: error, run } = useWrite(`${state.title || "The routine"} could not be saved`);
-  const change = (fields: Partial<RoutineFormState>) => setState({ ...state, ...fields });
+  const change = (fields: Partial<RoutineFormState>) => draft.write({ ...state, ...fields });
   const zone = schedule && "timezone" in schedule ? schedule.timezone : timeZone;
 
   function submit(event: FormEvent) {
@@ -57,8 +60,13 @@ export function RoutineForm(props: RoutineFormProps) {
       if (typeof edit === "string") throw new Error(edit);
       const changes = changesOf(edit, initial);
       if (Object.keys(changes).length > 0) await onSubmit(edit, changes);
+      draft.letGo();
     }, onSaved);
   }
+  const cancel = () => {
+    draft.letGo();
+    onCancel();
+  };
 
   return (
     <form
@@ -114,7 +122,7 @@ export function RoutineForm(props: RoutineFormProps) {
         <Button type="submit" look="primary" busy={pending}>
           {pending ? "Saving…" : routine ? "Save routine" : "Create routine"}
         </Button>
-        <Button look="quiet" onClick={onCancel}>
+        <Button look="quiet" onClick={cancel}>
           Cancel
         </Button>
       </div>

@@ -53,6 +53,7 @@ export function RoutineRow({ view, routine }: RoutineRowProps) {
   if (mode === "editing") {
     return (
       <RoutineForm
+        agentId={agentId}
         routine={routine}
         timeZone={view.timeZone}
         pending={pending === "save"}

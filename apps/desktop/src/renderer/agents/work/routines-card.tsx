@@ -43,6 +43,7 @@ export function RoutinesCard(props: { view: WorkView; routines: readonly Routine
     <TitledCard title={title} actions={!isAdding && add}>
       {isAdding && (
         <RoutineForm
+          agentId={view.agentId}
           routine={null}
           timeZone={view.timeZone}
           pending={isSaving}

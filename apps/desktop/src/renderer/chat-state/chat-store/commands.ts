@@ -4,9 +4,10 @@ import type {
   ConversationRef,
   ConversationSummary,
 } from "../../../shared/conversations.ts";
+import { forgetDrafts } from "../../hq-state/drafts.ts";
 import { archiveRefusalSentence, STOP_THE_REPLY_FIRST } from "../archive.ts";
 import { chatFailureSentence } from "../chat-errors.ts";
-import { conversationKey, keyOrNull, refFor } from "../conversation-keys.ts";
+import { conversationKey, draftOwner, keyOrNull, refFor } from "../conversation-keys.ts";
 import type { ChatContext } from "./context.ts";
 import { HQ_OFFLINE_MESSAGE } from "./offline.ts";
 import type { ChatActions, MainChatReservation } from "./state.ts";
@@ -135,6 +136,7 @@ export function commands({ chat, get, set, track, randomId, inner }: ChatContext
     async deleteConversation(ref) {
       const { revision } = assertDeletable(ref);
       await change(ref, () => chat.chatDeleteConversation(ref, revision));
+      forgetDrafts((owner) => owner === draftOwner(conversationKey(ref)));
       inner.purgeConversation(ref);
     },
 

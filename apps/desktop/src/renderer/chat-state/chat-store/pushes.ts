@@ -1,7 +1,8 @@
 import type { CommandIssue, ConversationRef } from "../../../shared/conversations.ts";
 import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
+import { forgetDrafts } from "../../hq-state/drafts.ts";
 import { withoutKey } from "../../lib/without.ts";
-import { conversationKey } from "../conversation-keys.ts";
+import { conversationKey, draftOwner } from "../conversation-keys.ts";
 import type { ChatContext } from "./context.ts";
 import { isOffline } from "./offline.ts";
 import { CONVERSATION_RECONNECT_GAVE_UP_MESSAGE } from "./reopening.ts";
@@ -118,6 +119,7 @@ export function pushes({ chat, get, set, followers, inner }: ChatContext): Actio
         for (const follower of followers()) follower.refreshForConversation(ref.id);
       }
       if (type === "deleted") {
+        forgetDrafts((owner) => owner === draftOwner(conversationKey(ref)));
         inner.purgeConversation(ref);
         return;
       }

@@ -110,7 +110,6 @@ export interface SubagentUiState {
   readonly expanded: boolean;
   readonly groupCollapsed: boolean;
   readonly transcriptLoaded: boolean;
-  readonly draft: string;
   readonly notice: string | null;
   readonly sending: boolean;
   readonly transcript?: readonly SubagentMessage[];
@@ -216,7 +215,6 @@ export interface ChatActions {
   ): Promise<boolean>;
   toggleSubagent(subagentId: string): void;
   toggleSubagentGroup(anchorSubagentId: string): void;
-  setSubagentDraft(subagentId: string, draft: string): void;
   dismissSubagentNotice(subagentId: string): void;
 }
 

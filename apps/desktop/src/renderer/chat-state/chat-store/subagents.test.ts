@@ -1,5 +1,7 @@
 import { expect, it } from "vitest";
 import type { ConversationMessage, SubagentEntry } from "../../../shared/conversations.ts";
+import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
+import { subagentDraft } from "../subagent-rows.ts";
 import { accepted, c1, done, event, storedRun, summary, word } from "../testing/fixtures.ts";
 import { chatHarness, settle } from "./testing/harness.ts";
 
@@ -93,7 +95,8 @@ it("shows a message at once and follows the turn that it starts", async () => {
     conversationMessages: async () => ({ items: stored, nextCursor: null }),
   });
   await chat.get().loadSubagentTranscript("s1");
-  chat.get().setSubagentDraft("s1", "Go on ");
+  const typed = draftKey(...subagentDraft(c1, "s1"));
+  keepDraft(typed, "Go on ");
   const resumed = chat.get().resumeSubagent("s1", "Go on");
   expect(rows(chat)).toEqual(["pending:id-1 completed"]);
 
@@ -107,7 +110,8 @@ it("shows a message at once and follows the turn that it starts", async () => {
 
   answer.resolve({ ok: true });
   await expect(resumed).resolves.toBe(true);
-  expect(chat.get().subagentUi.s1).toMatchObject({ draft: "", sending: false });
+  expect(chat.get().subagentUi.s1).toMatchObject({ sending: false });
+  expect(readDraft(typed, "")).toBe("");
   expect(rows(chat)).toEqual(["r1-user completed", "r1-reply streaming"]);
 
   stored.push(...storedRun("r1", 1));
@@ -131,11 +135,9 @@ it.each([
   expect(chat.get().subagentUi.s1).toMatchObject({ notice, sending: false });
 });
 
-it("keeps the sub-agents and what is typed to them when their chat is selected again", async () => {
+it("keeps the sub-agents when their chat is selected again", async () => {
   const chat = await watchingChat();
-  chat.get().setSubagentDraft("s1", "Go on");
   await chat.get().selectConversation(c1);
-  expect(chat.get().subagentUi.s1?.draft).toBe("Go on");
   expect(chat.get().isSubagentSubscribed("s1")).toBe(true);
 });
 

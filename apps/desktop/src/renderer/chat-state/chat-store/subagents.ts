@@ -1,4 +1,5 @@
 import type { AcceptedFrame, MobileSequencedFrame } from "../../../shared/chat-frames.ts";
+import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { reuse, reuseList } from "../../lib/reuse.ts";
 import {
@@ -8,6 +9,7 @@ import {
   sameConversation,
 } from "../conversation-keys.ts";
 import { isTerminalSubagentStatus, rowStatusOf } from "../subagent-groups.ts";
+import { subagentDraft } from "../subagent-rows.ts";
 import type { ChatContext, Provides } from "./context.ts";
 import {
   type ChatActions,
@@ -37,7 +39,6 @@ type Actions = Pick<
   | "resumeSubagent"
   | "toggleSubagent"
   | "toggleSubagentGroup"
-  | "setSubagentDraft"
   | "dismissSubagentNotice"
 >;
 type Inner = Provides<
@@ -55,7 +56,6 @@ const CLOSED_CARD: SubagentUiState = {
   expanded: false,
   groupCollapsed: false,
   transcriptLoaded: false,
-  draft: "",
   notice: null,
   sending: false,
 };
@@ -209,6 +209,7 @@ export function subagents(context: ChatContext): { actions: Actions; inner: Inne
     async resumeSubagent(id, message, { answering = false } = {}) {
       const requestId = randomId();
       const rowId = pendingRowId(requestId);
+      const typed = draftKey(...subagentDraft(get().selectedConversationRef, id));
       const entry = get().subagents.find((subagent) => subagent.id === id);
       // A sub-agent that waits for an answer takes it into its running turn.
       const isParked = answering || entry?.status === "waiting_input";
@@ -244,15 +245,14 @@ export function subagents(context: ChatContext): { actions: Actions; inner: Inne
         });
         return false;
       }
-      const { draft } = cardOf(id);
-      change(id, { sending: false, draft: draft.trim() === message ? "" : draft });
+      if (readDraft(typed, "").trim() === message) keepDraft(typed, undefined);
+      change(id, { sending: false });
       await reload(id);
       return true;
     },
 
     toggleSubagent: (id) => change(id, { expanded: !cardOf(id).expanded }),
     toggleSubagentGroup: (id) => change(id, { groupCollapsed: !cardOf(id).groupCollapsed }),
-    setSubagentDraft: (id, draft) => change(id, { draft }),
     dismissSubagentNotice: (id) => change(id, { notice: null }),
   };
 

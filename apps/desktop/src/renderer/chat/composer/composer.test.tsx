@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { cleanup, fireEvent, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import { accepted, bootstrap, storedRun } from "../../chat-state/testing/fixtures.ts";
@@ -74,11 +74,12 @@ test("each chat keeps what is written in it", async () => {
   expect(messageBox().value).toBe("for the plans");
 });
 
+const superseded = {
+  orvantaChatIpcFailure: true,
+  error: { kind: "superseded", message: "Superseded" },
+};
+
 test("a message whose answer was cut off by going elsewhere is found in the conversation", async () => {
-  const superseded = {
-    orvantaChatIpcFailure: true,
-    error: { kind: "superseded", message: "Superseded" },
-  };
   const chatSend = vi.fn(() => Promise.reject(superseded));
   const chat = await openChat({ chatSend });
   messageBox().focus();
@@ -91,6 +92,18 @@ test("a message whose answer was cut off by going elsewhere is found in the conv
   await show(plans);
   expect(messageBox().value).toBe("");
   expect(screen.queryByRole("alert")).toBeNull();
+});
+
+test("so is one that was cut off by a look at another HQ", async () => {
+  const chat = await openChat({ chatSend: () => Promise.reject(superseded) });
+  messageBox().focus();
+  write("Hello");
+  await press("Enter");
+  act(() => chat.emit("onHqSwitched"));
+  await after(20);
+  chat.hq.c1 = bootstrap({ messages: storedRun("run", 1, "Hello"), throughSeq: 3 }, plans);
+  await show(plans);
+  expect(messageBox().value).toBe("");
 });
 
 test("a message whose socket closed before the answer leaves the box when it turns out to be there", async () => {

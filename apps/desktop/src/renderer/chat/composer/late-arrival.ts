@@ -27,13 +27,18 @@ export function awaitLateArrival(
 ): Promise<void> {
   const decided = Promise.withResolvers<void>();
   const readsOf = (state: ChatState) => state.projectionEpochByConversation[key];
-  const firstRead = readsOf(useChatStore.getState());
+  let firstRead: number | null | undefined = readsOf(useChatStore.getState());
   let seen: readonly unknown[] = [];
 
   const look = (state: ChatState) => {
     const projection = state.projections[key];
     const read = readsOf(state);
-    if (!projection || draft.getState().revision !== revision) return end();
+    if (draft.getState().revision !== revision) return end();
+    if (!projection) {
+      // Another HQ is the active one. Once this one is back, its conversation is read anew.
+      firstRead = null;
+      return;
+    }
     if (projection.timeline === seen[0] && read === seen[1]) return;
     seen = [projection.timeline, read];
     const hasArrived = userTexts(projection)

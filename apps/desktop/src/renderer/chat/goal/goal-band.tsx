@@ -149,6 +149,7 @@ export function GoalBand(props: GoalBandProps) {
           <GoalDetails record={record} agentName={agentName} />
           {clearable && (
             <GoalControls
+              conversationId={id}
               objective={record.objective}
               editable={editable}
               pending={pending}

@@ -1,5 +1,7 @@
 import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
+import { conversationKey, draftOwner, hqConversation } from "../../chat-state/conversation-keys.ts";
+import { useDraft } from "../../hq-state/drafts.ts";
 import { onFirstClick } from "../../lib/first-click.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextArea } from "../../ui/field.tsx";
@@ -7,6 +9,7 @@ import { takeFocus } from "../take-focus.ts";
 import { commandWord } from "./goal-commands.ts";
 
 interface GoalControlsProps {
+  conversationId: string;
   objective: string;
   editable: boolean;
   pending: string | undefined;
@@ -15,14 +18,22 @@ interface GoalControlsProps {
 }
 
 type Mode =
-  | { readonly kind: "idle" | "clearing" }
-  | { readonly kind: "editing"; readonly draft: string; readonly saved?: string };
+  { readonly kind: "idle" | "clearing" } | { readonly kind: "editing"; readonly saved?: string };
 
 const ROW =
   "flex shrink-0 flex-wrap items-center justify-end gap-2 border-line border-t px-3.5 py-2";
 
 /** Edit and Clear, under a goal's details. */
-export function GoalControls({ objective, editable, pending, onEdit, onClear }: GoalControlsProps) {
+export function GoalControls({
+  conversationId,
+  objective,
+  editable,
+  pending,
+  onEdit,
+  onClear,
+}: GoalControlsProps) {
+  const owner = draftOwner(conversationKey(hqConversation(conversationId)));
+  const draft = useDraft(owner, "objective", objective);
   const [mode, setMode] = useState<Mode>({ kind: "idle" });
   const editButton = useRef<HTMLButtonElement>(null);
   const clearButton = useRef<HTMLButtonElement>(null);
@@ -35,8 +46,14 @@ export function GoalControls({ objective, editable, pending, onEdit, onClear }: 
   if (mode.kind === "editing" && mode.saved === objective) setMode({ kind: "idle" });
 
   if (mode.kind === "editing") {
-    const text = mode.draft.trim();
+    const text = draft.value.trim();
+    const cancel = () => {
+      draft.letGo();
+      leave();
+    };
     const save = () => {
+      // Exactly what is saved, so that it is over once the HQ has it.
+      draft.write(text);
       setMode({ ...mode, saved: text });
       onEdit(text);
     };
@@ -47,14 +64,17 @@ export function GoalControls({ objective, editable, pending, onEdit, onClear }: 
           rows={3}
           autoFocus
           className="w-full"
-          value={mode.draft}
+          value={draft.value}
           readOnly={isBusy}
-          onChange={({ target }) => setMode({ kind: "editing", draft: target.value })}
+          onChange={({ target }) => {
+            setMode({ kind: "editing" });
+            draft.write(target.value);
+          }}
         />
         <p className="flex-1 text-ink-faint text-small">
           Saving pauses the goal so you can resume it.
         </p>
-        <Button look="quiet" size="small" disabled={isBusy} onClick={leave}>
+        <Button look="quiet" size="small" disabled={isBusy} onClick={cancel}>
           Cancel
         </Button>
         <Button
@@ -88,7 +108,7 @@ export function GoalControls({ objective, editable, pending, onEdit, onClear }: 
           ref={editButton}
           size="small"
           disabled={isBusy}
-          onClick={() => setMode({ kind: "editing", draft: objective })}
+          onClick={() => setMode({ kind: "editing" })}
         >
           Edit
         </Button>

@@ -1,45 +1,58 @@
+import { create } from "zustand";
 import type { PendingInput } from "../../../shared/chat-frames.ts";
-import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
-import { createHqStore } from "../../hq-state/hq-store.ts";
+import { type ConversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
+import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
 import { withoutKey } from "../../lib/without.ts";
 import { draftFor } from "../composer/conversation-drafts.ts";
-import { addDraft, createDraft, type DraftStore } from "../composer/draft.ts";
+import { addDraft, createDraft, type DraftStore, writeText } from "../composer/draft.ts";
 import { attachmentFromMobileImage } from "../composer/images.ts";
 import { onRemoval } from "../on-removal.ts";
 
 interface Editor {
-  readonly conversation: ConversationKey;
+  readonly inputId: string;
   readonly draft: DraftStore;
 }
 
-/** The follow-ups that are being edited, by their id. Like any draft they outlive the screen. */
-export const useFollowUpEditors = createHqStore<Readonly<Record<string, Editor>>>(() => ({}));
+/** The follow-ups that are being edited. Like any draft they outlive the screen and their HQ's turn. */
+export const useFollowUpEditors = create<Readonly<Record<string, Editor>>>()(() => ({}));
+
+export const editorKey = (conversation: ConversationKey, inputId: string): string =>
+  draftKey(draftOwner(conversation), `follow-up ${inputId}`);
 
 export function openEditor(conversation: ConversationKey, item: PendingInput): void {
-  const draft = createDraft(item.text, item.images?.map(attachmentFromMobileImage));
-  useFollowUpEditors.setState({ [item.inputId]: { conversation, draft } });
+  const { inputId, text, images } = item;
+  const key = editorKey(conversation, inputId);
+  const draft = createDraft(text, images?.map(attachmentFromMobileImage));
+  const kept = readDraft(key, text);
+  if (kept !== text) writeText(draft, kept);
+  draft.subscribe((state) => keepDraft(key, state.text));
+  useFollowUpEditors.setState({ [key]: { inputId, draft } });
 }
 
-export const closeEditor = (inputId: string): void =>
-  useFollowUpEditors.setState((editors) => withoutKey(editors, inputId), true);
+export function closeEditor(key: string): void {
+  keepDraft(key, undefined);
+  useFollowUpEditors.setState((editors) => withoutKey(editors, key), true);
+}
 
 /**
  * Where a follow-up has gone out or away, what was changed in it moves to the message box. Answers
  * whether an editor was closed.
  */
 export function rescueEdits(conversation: ConversationKey, queuedIds: readonly string[]): boolean {
-  const orphans = Object.entries(useFollowUpEditors.getState()).filter(
-    ([inputId, editor]) => editor.conversation === conversation && !queuedIds.includes(inputId),
-  );
-  for (const [inputId, editor] of orphans) {
-    if (editor.draft.getState().revision > 0) addDraft(draftFor(conversation), editor.draft);
-    closeEditor(inputId);
+  const orphans = editorsIn(conversation).filter(([, { inputId }]) => !queuedIds.includes(inputId));
+  for (const [key, { draft }] of orphans) {
+    if (draft.getState().revision > 0) addDraft(draftFor(conversation), draft);
+    closeEditor(key);
   }
   return orphans.length > 0;
 }
 
-onRemoval((removed) => {
-  for (const [inputId, { conversation }] of Object.entries(useFollowUpEditors.getState())) {
-    if (conversation === removed) closeEditor(inputId);
-  }
+/** Another HQ's keys are others, whatever its conversations are called. */
+const editorsIn = (conversation: ConversationKey) =>
+  Object.entries(useFollowUpEditors.getState()).filter(
+    ([key, { inputId }]) => key === editorKey(conversation, inputId),
+  );
+
+onRemoval((conversation) => {
+  for (const [key] of editorsIn(conversation)) closeEditor(key);
 });

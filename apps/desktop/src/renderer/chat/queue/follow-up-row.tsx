@@ -13,7 +13,7 @@ import { attachmentFromMobileImage } from "../composer/images.ts";
 import { Thumbnails } from "../composer/thumbnails.tsx";
 import { takeFocus } from "../take-focus.ts";
 import { FollowUpEditor } from "./follow-up-editor.tsx";
-import { closeEditor, openEditor, useFollowUpEditors } from "./follow-up-editors.ts";
+import { closeEditor, editorKey, openEditor, useFollowUpEditors } from "./follow-up-editors.ts";
 
 interface FollowUpRowProps {
   item: PendingInput;
@@ -33,7 +33,8 @@ export function FollowUpRow({
   messageBox,
 }: FollowUpRowProps) {
   const { inputId, revision, state } = item;
-  const draft = useFollowUpEditors((editors) => editors[inputId]?.draft);
+  const editor = editorKey(conversationKey(conversation), inputId);
+  const draft = useFollowUpEditors((editors) => editors[editor]?.draft);
   const [isRemoving, setRemoving] = useState(false);
   const row = useRef<HTMLLIElement>(null);
 
@@ -50,7 +51,7 @@ export function FollowUpRow({
     }
   };
   const close = () => {
-    flushSync(() => closeEditor(inputId));
+    flushSync(() => closeEditor(editor));
     takeFocus(editButton(row.current) ?? messageBox.current);
   };
   const save = async () => {

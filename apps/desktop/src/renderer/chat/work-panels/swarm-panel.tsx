@@ -7,6 +7,7 @@ import {
   isTerminalSubagentStatus,
   rowStatusOf,
 } from "../../chat-state/subagent-groups.ts";
+import { subagentDraft } from "../../chat-state/subagent-rows.ts";
 import {
   formatTokens,
   SUBAGENT_STATUS_LABEL,
@@ -14,6 +15,7 @@ import {
   subagentTitle,
 } from "../../chat-state/subagent-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { draftKey, readDraft } from "../../hq-state/drafts.ts";
 import { SubagentComposer } from "../../transcript/subagents/subagent-composer.tsx";
 import { SubagentMeta } from "../../transcript/subagents/subagent-meta.tsx";
 import { SubagentNotice } from "../../transcript/subagents/subagent-notice.tsx";
@@ -85,8 +87,9 @@ function SubagentRow({ entry }: { entry: SubagentEntry }) {
   const store = useChatStore.getState;
 
   const send = async (text: string) => {
+    const typed = draftKey(...subagentDraft(store().selectedConversationRef, id));
     const isSent = await store().resumeSubagent(id, text);
-    if (isSent && !store().subagentUi[id]?.draft.trim()) setComposing(false);
+    if (isSent && readDraft(typed, "") === "") setComposing(false);
     takeFocus(head.current);
   };
   const stop = () => {

@@ -1,12 +1,16 @@
 import { MessageCircleQuestionMark } from "lucide-react";
-import { type FormEvent, useEffect, useState } from "react";
+import { type FormEvent, useEffect } from "react";
 import type { AnswerAttempt } from "../../chat-state/chat-store/state.ts";
+import { type ConversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
+import { useDraft } from "../../hq-state/drafts.ts";
 import { Button } from "../../ui/button.tsx";
 import { inputClass } from "../../ui/field.tsx";
 import { Notice } from "../../ui/notice.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 
 interface PlainQuestionProps {
+  conversation: ConversationKey;
+  id: string;
   question: string;
   options: readonly string[];
   attempt: AnswerAttempt | undefined;
@@ -15,12 +19,19 @@ interface PlainQuestionProps {
 }
 
 /** A question that an agent asks in the middle of its step; the answer goes straight back to it. */
-export function QuestionBlock({ question, options, attempt, onAnswer }: PlainQuestionProps) {
-  const [text, setText] = useState("");
+export function QuestionBlock({
+  conversation,
+  id,
+  question,
+  options,
+  attempt,
+  onAnswer,
+}: PlainQuestionProps) {
+  const { value: text, write, letGo } = useDraft(draftOwner(conversation), `question ${id}`, "");
   const rejected = attempt?.state === "rejected" ? attempt.answer : null;
   useEffect(() => {
-    if (rejected !== null) setText(rejected);
-  }, [rejected]);
+    if (attempt?.state === "ended") letGo();
+  });
 
   if (attempt && attempt.state !== "rejected") {
     return (
@@ -83,7 +94,7 @@ export function QuestionBlock({ question, options, attempt, onAnswer }: PlainQue
             placeholder="Type your answer…"
             value={text}
             disabled={!onAnswer}
-            onChange={({ target }) => setText(target.value)}
+            onChange={({ target }) => write(target.value)}
             className={`${inputClass} h-8`}
           />
           <Button type="submit" look="primary" disabled={!onAnswer || !text.trim()}>

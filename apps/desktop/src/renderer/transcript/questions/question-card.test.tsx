@@ -29,6 +29,8 @@ test("questions are answered one at a time and sent in the order of their option
   const onSubmit = vi.fn();
   render(
     <QuestionCard
+      conversation="gateway:c1"
+      toolCallId="a"
       questions={parseQuestionCardInput(input) ?? []}
       state={PENDING}
       disabled={false}

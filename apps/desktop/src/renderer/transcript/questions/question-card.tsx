@@ -1,12 +1,15 @@
 import { MessageCircleQuestionMark, X } from "lucide-react";
-import { useId, useState } from "react";
+import { useEffect, useId, useState } from "react";
 import type { QuestionAnswer } from "../../../shared/chat-frames.ts";
+import { type ConversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
 import {
   answerLine,
   QUESTION_OTHER_MAX,
   type QuestionCardQuestion,
   type QuestionCardState,
 } from "../../chat-state/question-card.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { useDraft } from "../../hq-state/drafts.ts";
 import { Button } from "../../ui/button.tsx";
 import { inputClass } from "../../ui/field.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
@@ -23,6 +26,8 @@ import {
 import { QuestionSteps } from "./question-steps.tsx";
 
 interface QuestionCardProps {
+  conversation: ConversationKey;
+  toolCallId: string;
   questions: readonly QuestionCardQuestion[];
   state: QuestionCardState;
   disabled: boolean;
@@ -31,10 +36,29 @@ interface QuestionCardProps {
 }
 
 /** Questions of an agent, one at a time; once the user has answered or moved on, what was said. */
-export function QuestionCard({ questions, state, disabled, onSubmit, onSkip }: QuestionCardProps) {
-  const [drafts, setDrafts] = useState<readonly QuestionDraft[]>(() =>
+export function QuestionCard({
+  conversation,
+  toolCallId,
+  questions,
+  state,
+  disabled,
+  onSubmit,
+  onSkip,
+}: QuestionCardProps) {
+  const {
+    value: drafts,
+    write: setDrafts,
+    letGo,
+  } = useDraft<readonly QuestionDraft[]>(
+    draftOwner(conversation),
+    `questions ${toolCallId}`,
     questions.map(() => EMPTY_DRAFT),
   );
+  // Until the HQ has taken the answers they only look as if they were sent.
+  const isSending = useChatStore(({ sending }) => sending[conversation] ?? false);
+  useEffect(() => {
+    if (state.kind !== "pending" && !isSending) letGo();
+  });
   const [current, setCurrent] = useState(0);
   const questionId = useId();
 

@@ -1,5 +1,5 @@
 import { Brain, RotateCw, Unplug } from "lucide-react";
-import { memo } from "react";
+import { memo, useContext } from "react";
 import { AccountCall } from "../../integrations/account-call.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { useTranscriptControls } from "../controls.ts";
@@ -12,6 +12,7 @@ import { PENDING } from "../questions/question-card-states.ts";
 import { FallbackRepair } from "../recovery/fallback-repair.tsx";
 import { ProviderRecoveryCard } from "../recovery/recovery-card.tsx";
 import { RowBoundary } from "../row-boundary.tsx";
+import { CardPlaceContext } from "../subagents/card-place.ts";
 import { SubagentCluster } from "../subagents/subagent-cluster.tsx";
 import { SendMessageGroup } from "../threads/send-message-group.tsx";
 import { RunningStep } from "../tools/running-step.tsx";
@@ -108,8 +109,11 @@ function Step({ part: { toolCallId, name, input, isLive } }: { part: Part<"step"
 
 function Questions({ part: { toolCallId, questions } }: { part: Part<"questions"> }) {
   const { questionCards } = useTranscriptControls();
+  const { conversationKey = "" } = useContext(CardPlaceContext);
   return (
     <QuestionCard
+      conversation={conversationKey}
+      toolCallId={toolCallId}
       questions={questions}
       state={questionCards?.stateFor(toolCallId) ?? PENDING}
       disabled={!questionCards?.interactive}
@@ -121,8 +125,11 @@ function Questions({ part: { toolCallId, questions } }: { part: Part<"questions"
 
 function Question({ part: { id, question, options } }: { part: Part<"question"> }) {
   const { answerAttempts, onAnswerQuestion } = useTranscriptControls();
+  const { conversationKey = "" } = useContext(CardPlaceContext);
   return (
     <QuestionBlock
+      conversation={conversationKey}
+      id={id}
       question={question}
       options={options}
       attempt={answerAttempts?.[id]}

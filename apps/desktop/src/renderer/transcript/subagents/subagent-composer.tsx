@@ -1,6 +1,8 @@
 import { Send } from "lucide-react";
 import { useRef } from "react";
+import { subagentDraft } from "../../chat-state/subagent-rows.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { useDraft } from "../../hq-state/drafts.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextArea } from "../../ui/field.tsx";
 
@@ -21,7 +23,8 @@ export function SubagentComposer({
   onSend,
 }: SubagentComposerProps) {
   const field = useRef<HTMLTextAreaElement>(null);
-  const draft = useChatStore(({ subagentUi }) => subagentUi[subagentId]?.draft ?? "");
+  const selected = useChatStore((state) => state.selectedConversationRef);
+  const { value: draft, write } = useDraft(...subagentDraft(selected, subagentId), "");
   const sending = useChatStore(({ subagentUi }) => subagentUi[subagentId]?.sending ?? false);
   const canSend = !disabled && !sending && draft.trim() !== "";
   const send = () => {
@@ -42,9 +45,7 @@ export function SubagentComposer({
         value={draft}
         disabled={disabled}
         autoFocus={autoFocus}
-        onChange={({ target }) =>
-          useChatStore.getState().setSubagentDraft(subagentId, target.value)
-        }
+        onChange={({ target }) => write(target.value)}
         onKeyDown={(event) => {
           if (event.key !== "Enter" || !(event.metaKey || event.ctrlKey)) return;
           event.preventDefault();

@@ -1,6 +1,7 @@
 import { type SyntheticEvent, useState } from "react";
 import type { AgentRecord } from "../../../../shared/agents.ts";
 import type { RoutingCondition, RoutingRule } from "../../../../shared/integrations.ts";
+import { useDraft } from "../../../hq-state/drafts.ts";
 import { commaList } from "../../../lib/comma-list.ts";
 import { Button } from "../../../ui/button.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
@@ -18,45 +19,61 @@ const TRIGGERS = [
 ] as const;
 
 interface AddRulePanelProps {
+  /** The messaging app's name. */
+  channel: string;
   availableAgents: readonly AgentRecord[];
   error: string | null;
   saving: boolean;
-  onAdd: (rule: RoutingRule) => void;
+  /** Whether the HQ took it. */
+  onAdd: (rule: RoutingRule) => Promise<boolean>;
   onCancel: () => void;
 }
 
+const EMPTY: {
+  readonly type: RoutingCondition["type"];
+  readonly ids: string;
+  readonly allowed: string;
+  readonly denied: string;
+} = { type: "sender", ids: "", allowed: "", denied: "" };
+
 export function AddRulePanel({
+  channel,
   availableAgents,
   error,
   saving,
   onAdd,
   onCancel,
 }: AddRulePanelProps) {
-  const [type, setType] = useState<RoutingCondition["type"]>("sender");
+  const draft = useDraft("hq", `rule for ${channel}`, EMPTY);
+  const { type, ids, allowed, denied } = draft.value;
+  const change = (fields: Partial<typeof EMPTY>) => draft.write({ ...draft.value, ...fields });
   const [isConfirmed, setConfirmed] = useState(false);
-  const [ids, setIds] = useState("");
   const [chosenId, setChosenId] = useState("");
-  const [allowed, setAllowed] = useState("");
-  const [denied, setDenied] = useState("");
 
   // Worked out, not kept: the agents may arrive after the panel has opened.
   const agent = availableAgents.find(({ id }) => id === chosenId) ?? availableAgents[0];
   const mustConfirm = type === "default" && !isConfirmed;
 
   function choose(next: RoutingCondition["type"]) {
-    setType(next);
+    change({ type: next });
     setConfirmed(false);
   }
 
-  function handleAdd(event: SyntheticEvent) {
+  async function handleAdd(event: SyntheticEvent) {
     event.preventDefault();
     if (!agent || mustConfirm) return;
-    onAdd({
+    const isAdded = await onAdd({
       condition: buildCondition(type, ids),
       agentId: agent.id,
       allowList: commaList(allowed),
       denyList: commaList(denied),
     });
+    if (isAdded) draft.letGo();
+  }
+
+  function cancel() {
+    draft.letGo();
+    onCancel();
   }
 
   return (
@@ -85,7 +102,7 @@ export function AddRulePanel({
           label={type === "sender" ? "Sender IDs (comma-separated)" : "Group IDs (comma-separated)"}
           placeholder={IDS_PLACEHOLDER}
           value={ids}
-          onChange={(event) => setIds(event.target.value)}
+          onChange={(event) => change({ ids: event.target.value })}
         />
       )}
       <Select
@@ -101,19 +118,19 @@ export function AddRulePanel({
           label="Only allow these senders (IDs, comma-separated)"
           placeholder="Leave empty to allow all"
           value={allowed}
-          onChange={(event) => setAllowed(event.target.value)}
+          onChange={(event) => change({ allowed: event.target.value })}
         />
         <TextField
           compact
           label="Always block these senders (IDs, comma-separated)"
           placeholder="Leave empty to block nobody"
           value={denied}
-          onChange={(event) => setDenied(event.target.value)}
+          onChange={(event) => change({ denied: event.target.value })}
         />
       </FoldingCard>
       <FailureLine>{error}</FailureLine>
       <div className="flex justify-end gap-2">
-        <Button disabled={saving} onClick={onCancel}>
+        <Button disabled={saving} onClick={cancel}>
           Cancel
         </Button>
         <Button type="submit" look="primary" disabled={saving || !agent || mustConfirm}>

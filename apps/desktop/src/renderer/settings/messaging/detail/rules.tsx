@@ -50,6 +50,7 @@ export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts:
       updateChannel(name, (now) => ({ routing: [...now.routing, rule] })),
     );
     if (isSaved) closePanel();
+    return isSaved;
   }
 
   function closePanel() {
@@ -94,6 +95,7 @@ export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts:
       </Button>
       {isAdding && (
         <AddRulePanel
+          channel={name}
           availableAgents={agents.filter(isActiveAgent)}
           error={attempts.failureOf("add-rule")}
           saving={attempts.isPending("add-rule")}

@@ -1,0 +1,67 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import { expect, test, vi } from "vitest";
+import { openAgent } from "./support/agent-page.ts";
+import { AFTER_SETUP, type RunningApp, startApp } from "./support/app.ts";
+import { conversation, messageBox, startChat } from "./support/chat.ts";
+import { mainButton } from "./support/controls.ts";
+import { relayEnv, startRemoteHq } from "./support/remote-hq.ts";
+
+vi.setConfig({ testTimeout: 240_000 });
+
+const prompt = ({ page }: RunningApp) => page.getByRole("textbox", { name: "System Prompt" });
+
+const holds = (app: RunningApp, text: string) =>
+  expect.poll(() => messageBox(app).inputValue()).toBe(text);
+
+test("what was typed outlives a reload, a lost page and a killed application", async () => {
+  const app = await startChat();
+  const { page, control } = app;
+  await openAgent(page, "Robin", "Configuration");
+  await mainButton(page, /^System Prompt/).click();
+  await prompt(app).fill("Answer in verse.");
+  await mainButton(page, "Chat").click();
+  await messageBox(app).fill("Half a thought");
+  await page.reload();
+  await holds(app, "Half a thought");
+
+  await messageBox(app).fill("A whole thought");
+  await sleep(1000);
+  await control.killPage();
+  await expect
+    .poll(() => control.evaluate("document.querySelector('[aria-label=Message]')?.value"))
+    .toBe("A whole thought");
+  await app.end();
+
+  const again = await startApp({ home: app.home });
+  await openAgent(again.page, "Robin", "Configuration");
+  await mainButton(again.page, /^System Prompt.*Not saved/).click();
+  expect(await prompt(again).inputValue()).toBe("Answer in verse.");
+  await mainButton(again.page, "Cancel").click();
+  await mainButton(again.page, "Chat").click();
+  await holds(again, "A whole thought");
+  await messageBox(again).press("Enter");
+  await conversation(again).getByText("You wrote: “A whole thought”.").waitFor();
+  await again.end();
+
+  const last = await startApp({ home: app.home });
+  expect((await last.api.draftsRead()).drafts).toEqual({});
+});
+
+test("each HQ has its own, and gives it back", async () => {
+  const ada = await startRemoteHq("Ada");
+  const app = await startApp({ settings: AFTER_SETUP, env: relayEnv });
+  await mainButton(app.page, /^Robin/).click();
+  await messageBox(app).fill("For this computer");
+  await app.api.gatewayConnectionSaveRelay({
+    managementBaseUrl: ada.fields["Management URL"],
+    managementToken: ada.fields["Management token"],
+    chatToken: ada.fields["Chat token"],
+    relayCredential: ada.fields["Relay credential"],
+  });
+  await mainButton(app.page, /^Ada/).click();
+  await holds(app, "");
+  await messageBox(app).fill("For Ada");
+  await app.api.gatewayConnectionUseLocal();
+  await mainButton(app.page, /^Robin/).click();
+  await holds(app, "For this computer");
+});

@@ -1,0 +1,148 @@
+import { useEffect } from "react";
+import { create } from "zustand";
+import { parseJson } from "../../shared/json.ts";
+import { isRecord } from "../../shared/records.ts";
+import type { Drafts } from "../../shared/settings.ts";
+import { api } from "../lib/bridge.ts";
+import { reuse } from "../lib/reuse.ts";
+import { withoutKey } from "../lib/without.ts";
+import { onHqSwitch } from "./hq-store.ts";
+
+/** What a text belongs to; it goes with it. */
+export type DraftOwner = `conversation:${string}` | `agent:${string}` | "hq";
+
+export interface Draft<Value> {
+  /** What is saved, until the user has changed it. */
+  readonly value: Value;
+  readonly isEdited: boolean;
+  readonly write: (value: Value) => void;
+  /** Once it is saved or discarded. False when something newer was written since, which stays. */
+  readonly letGo: () => boolean;
+}
+
+/** Nobody reads a key that is saved in this time, and nobody misses what is lost in it. */
+const SAVE_AFTER_MS = 500;
+
+/** Of all HQs: a late answer still finds the text that it is about. */
+const useDrafts = create<Drafts>()(() => ({}));
+/** The active one, as the main process names it. */
+let hq: string | undefined;
+let isRead = false;
+let unsaved: Drafts = {};
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+/**
+ * What is typed into a field, until it is saved or discarded: it outlives the field, a change of HQ
+ * and the application itself. While it is there, nothing that is saved elsewhere touches it. Not for
+ * secrets: drafts lie on the disk as they are.
+ */
+export function useDraft<Value>(owner: DraftOwner, field: string, saved: Value): Draft<Value> {
+  const key = draftKey(owner, field);
+  const stored = useDrafts((drafts) => drafts[key]);
+  const value = reuse(saved, withDraft(saved, stored));
+  const isEdited = value !== saved;
+  useEffect(() => {
+    if (stored !== undefined && !isEdited) keepDraft(key, undefined);
+  }, [key, stored, isEdited]);
+  return {
+    value,
+    isEdited,
+    write: (value) => keepDraft(key, changesOf(saved, value)),
+    letGo() {
+      const now = useDrafts.getState()[key];
+      if (now !== undefined && now !== stored) return false;
+      keepDraft(key, undefined);
+      return true;
+    },
+  };
+}
+
+/** For texts that live in a store of their own. The key keeps to the HQ that is active now. */
+export const draftKey = (owner: DraftOwner, field: string): string =>
+  JSON.stringify([hq, owner, field]);
+
+const OF_NO_HQ = "[null,";
+
+export const readDraft = <Value>(key: string, saved: Value): Value =>
+  withDraft(saved, useDrafts.getState()[key]);
+
+/** `undefined` lets it go. */
+export function keepDraft(key: string, draft: unknown): void {
+  const drafts = useDrafts.getState();
+  if (drafts[key] === draft) return;
+  const isOver = draft === undefined;
+  useDrafts.setState(isOver ? withoutKey(drafts, key) : { ...drafts, [key]: draft }, true);
+  if (key.startsWith(OF_NO_HQ)) return;
+  unsaved = { ...unsaved, [key]: draft ?? null };
+  // What was sent must not stand in its box again after a crash.
+  if (isOver) saveDrafts();
+  else timer ??= setTimeout(saveDrafts, SAVE_AFTER_MS);
+}
+
+/** For owners that are gone for good. */
+export function forgetDrafts(isGone: (owner: string) => boolean): void {
+  for (const key of Object.keys(useDrafts.getState())) {
+    const [ofHq, owner] = [parseJson(key)].flat();
+    const isOurs = ofHq === (hq ?? null) && typeof owner === "string";
+    if (isOurs && isGone(owner)) keepDraft(key, undefined);
+  }
+}
+
+/** Until the next one is known, what is typed belongs to none. */
+onHqSwitch(() => {
+  hq = undefined;
+  forgetDrafts(() => true);
+});
+
+/** Before the page is drawn, and again whenever another HQ has become the active one. */
+export async function openDrafts(reading = api().draftsRead()): Promise<void> {
+  const kept = await reading.catch((error) => console.error("[drafts] could not be read:", error));
+  // From then on the page knows better than the disk.
+  if (kept && !isRead) useDrafts.setState(kept.drafts);
+  isRead ||= kept !== undefined;
+  hq = kept?.hq;
+}
+
+function saveDrafts(): void {
+  clearTimeout(timer);
+  timer = undefined;
+  const changes = unsaved;
+  unsaved = {};
+  if (Object.keys(changes).length === 0) return;
+  api()
+    .draftsWrite(changes)
+    .catch((error: unknown) => {
+      console.error("[drafts] could not be written:", error);
+      // The next change takes them along.
+      unsaved = { ...changes, ...unsaved };
+    });
+}
+
+// A page that is being unloaded already sends nothing any more.
+globalThis.addEventListener?.("beforeunload", saveDrafts);
+
+/** Of a record only what the user has changed is kept; the rest follows what is saved. */
+function changesOf(saved: unknown, value: unknown): unknown {
+  if (!isRecord(saved) || !isRecord(value)) return value;
+  const isChanged = ([field, now]: [string, unknown]) => reuse(saved[field], now) !== saved[field];
+  return Object.fromEntries(Object.entries(value).filter(isChanged));
+}
+
+function withDraft<Value>(saved: Value, draft: unknown): Value {
+  if (draft === undefined) return saved;
+  if (!isRecord(saved)) return isLike(saved, draft) ? draft : saved;
+  const changes = isRecord(draft) ? Object.entries(draft) : [];
+  const known = changes.filter(([field, value]) => isLike(saved[field], value));
+  return { ...saved, ...Object.fromEntries(known) };
+}
+
+/** An older version may have kept something else under the same key. */
+function isLike<Value>(saved: Value, draft: unknown): draft is Value {
+  if (Array.isArray(saved)) {
+    return (
+      Array.isArray(draft) && (saved.length === 0 || draft.every((one) => isLike(saved[0], one)))
+    );
+  }
+  if (!isRecord(saved)) return typeof saved === typeof draft;
+  return isRecord(draft) && Object.keys(saved).every((key) => isLike(saved[key], draft[key]));
+}
