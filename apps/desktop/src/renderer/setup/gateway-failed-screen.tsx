@@ -1,6 +1,6 @@
 import { Pencil, RotateCw, Server } from "lucide-react";
 import { useEffect, useState } from "react";
-import type { GatewayConnectionStatus } from "../../shared/hq.ts";
+import type { GatewayConnectionStatus, GatewayStatus } from "../../shared/hq.ts";
 import { QuitButton } from "../connection/waiting.tsx";
 import { GatewayConnectionWizard } from "../connection/wizard/gateway-connection-wizard.tsx";
 import { api } from "../lib/bridge.ts";
@@ -31,13 +31,16 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
   }, []);
 
   // An HQ that was away for a while needs no click. Whoever edits the connection isn't interrupted.
-  useEffect(
-    () =>
-      api().gatewayOnStatus((status) => {
-        if (status === "healthy" && editing !== "yes") onRecovered();
-      }),
-    [editing, onRecovered],
-  );
+  useEffect(() => {
+    if (editing === "yes") return;
+    const look = (status: GatewayStatus) => {
+      if (status === "healthy") onRecovered();
+    };
+    api()
+      .gatewayGetStatus()
+      .then(look, () => {});
+    return api().gatewayOnStatus(look);
+  }, [editing, onRecovered]);
 
   /** The screen stays as it is until the application takes its place. */
   const recover = async (way: "retry" | "use-local", run: () => Promise<unknown>) => {

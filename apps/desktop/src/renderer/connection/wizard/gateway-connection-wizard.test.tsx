@@ -131,4 +131,7 @@ test("a deployment sends what was filled in, and its failure reaches a user who 
   expect(useUndoToastStore.getState().toast?.message).toBe(
     "SSH deployment failed: npm is required",
   );
+  render(<GatewayConnectionWizard onConnected={vi.fn()} />);
+  await press("Self-host on a VPS");
+  expect(screen.getByLabelText<HTMLInputElement>("Host").value).toBe("server.example");
 });
