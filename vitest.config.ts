@@ -1,5 +1,8 @@
 import { defineConfig } from "vitest/config";
 
+/** They start the programs of its desktop. */
+const forLinux = ["packages/chromium-shell/**", "tools/start/**"];
+
 export default defineConfig({
   test: {
     projects: [
@@ -7,7 +10,7 @@ export default defineConfig({
         test: {
           name: "unit",
           include: ["{apps,packages,tools}/**/src/**/*.test.{ts,tsx}", "tools/**/*.test.ts"],
-          exclude: ["**/node_modules/**"],
+          exclude: ["**/node_modules/**", ...(process.platform === "linux" ? [] : forLinux)],
           // Many tests start real processes, which takes its time on a busy machine.
           testTimeout: 30_000,
           hookTimeout: 30_000,

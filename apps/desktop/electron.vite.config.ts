@@ -4,6 +4,7 @@ import react from "@vitejs/plugin-react";
 import { defineConfig } from "electron-vite";
 import type { Plugin } from "vite";
 import manifest from "./package.json" with { type: "json" };
+import { pagePolicy } from "./page-policy.ts";
 import { preloadStartScripts, startScripts, withoutScrollStorage } from "./start-scripts.ts";
 
 const source = (path: string) => join(import.meta.dirname, "src", path);
@@ -79,6 +80,6 @@ export default defineConfig({
       "import.meta.env.ORVANTA_DESKTOP_CHANNEL": JSON.stringify(channel),
       "import.meta.env.ORVANTA_RENDERER_SCHEME": JSON.stringify(scheme),
     },
-    plugins: [react(), tailwindcss(), preloadStartScripts, withoutScrollStorage],
+    plugins: [react(), tailwindcss(), pagePolicy, preloadStartScripts, withoutScrollStorage],
   },
 });

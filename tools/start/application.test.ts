@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -6,7 +7,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { root } from "../lib/commands.ts";
 import { startVirtualDisplay } from "../system/display.ts";
 import { runningProcesses } from "../system/processes.ts";
-import { openApplication } from "./application.ts";
+import { openApplication, startApplication } from "./application.ts";
 
 const STARTS_ANEW = `
   import { app } from "electron";
@@ -30,7 +31,7 @@ test("an application that starts itself anew is followed, and ended with all its
     args: [folder],
     env: {
       ...process.env,
-      DISPLAY: display.name,
+      ...display.env,
       ELECTRON_OVERRIDE_DIST_PATH: join(root, "packages/chromium-shell/bin"),
       CHROMIUM_SHELL_CONTROL: control,
     },
@@ -67,4 +68,13 @@ test("an application that takes no signal and has no control socket is ended too
   await application.end();
   await application.ended;
   expect(runningProcesses().map(({ pid }) => `${pid}`)).not.toContain(application.output());
+});
+
+test("an application that prints much runs on, though nobody reads it", async () => {
+  const folder = await mkdtemp(join(tmpdir(), "orvanta-start-"));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const talkative = "#!/bin/sh\nhead -c 1000000 /dev/zero";
+  await writeFile(join(folder, "electron"), talkative, { mode: 0o755 });
+  const env = { ...process.env, ELECTRON_OVERRIDE_DIST_PATH: folder, CHROMIUM_SHELL_CONTROL: "" };
+  expect(await once(startApplication({ args: [], env }), "exit")).toEqual([0, null]);
 });

@@ -33,8 +33,10 @@ export function openApplication(launch: Launch): Application {
   }
 
   const remaining = () => runningProcesses().filter(({ session }) => session === first.pid);
+  const isGone = () => (first.exitCode ?? first.signalCode) !== null && remaining().length === 0;
+  let isEnding = false;
   const ended = once(first, "exit").then(async ([code]) => {
-    if (code === 0 && process.platform !== "linux") await endOfEverything();
+    if (code === 0 && !isEnding && process.platform !== "linux") await endOfEverything();
     while (remaining().length > 0) await sleep(PAUSE_MS);
     return (code as number | null) ?? 1;
   });
@@ -43,9 +45,12 @@ export function openApplication(launch: Launch): Application {
     ended,
     output: () => output.trim(),
     async end() {
-      const isLeaving = await askToExit(launch.env.CHROMIUM_SHELL_CONTROL);
-      if (isLeaving && (await Promise.race([ended.then(() => true), sleep(END_TIMEOUT_MS)])))
-        return;
+      isEnding = true;
+      // So the page can still store what it holds. On Windows this ends everything at once.
+      if (!(await askToExit(launch.env.CHROMIUM_SHELL_CONTROL))) first.kill("SIGINT");
+      for (let pause = 0; !isGone() && pause < END_TIMEOUT_MS; pause += PAUSE_MS) {
+        await sleep(PAUSE_MS);
+      }
       endGroup(first);
       for (const { pid } of remaining()) kill(pid);
     },
@@ -53,14 +58,18 @@ export function openApplication(launch: Launch): Application {
 }
 
 /** While the application runs, another start only brings its window to the front, and ends. */
-export const startApplication = ({ args, env }: Launch) =>
+export function startApplication({ args, env }: Launch) {
   // In a session of its own: by that one knows what belongs to it, also after it started anew.
-  spawn(process.execPath, [packageScript("electron"), ...args], {
+  const application = spawn(process.execPath, [packageScript("electron"), ...args], {
     cwd: root,
     env,
     detached: process.platform !== "win32",
     stdio: ["ignore", "pipe", "pipe"],
   });
+  // It would stand still once nobody takes what it prints.
+  for (const stream of [application.stdout, application.stderr]) stream.resume();
+  return application;
+}
 
 /** Only Linux tells which processes belong together. */
 function endOfEverything(): Promise<never> {
@@ -68,10 +77,7 @@ function endOfEverything(): Promise<never> {
   return new Promise(() => {});
 }
 
-/**
- * A mere signal counts as a quit, and the application stays in the tray while its HQ runs. Only the
- * Chromium layer can be asked.
- */
+/** Only the Chromium layer can be asked. It alone finds an application that started itself anew. */
 async function askToExit(controlSocket: string): Promise<boolean> {
   const control = await connectControl(controlSocket, 0).catch(() => undefined);
   if (!control) return false;

@@ -1,65 +1,102 @@
 import { existsSync, readFileSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { capture, root } from "../lib/commands.ts";
+import { canHave, chromium } from "../system/packages.ts";
 
-const electron = join(root, "node_modules", "electron");
 const PROBE_TIMEOUT_MS = 60_000;
+const SHOWN_LINES = 8;
 
 /** What shows the application's windows here. */
 export interface Shell {
-  /** Says it in a sentence: "orvanta opens in …". */
-  readonly name: string;
+  /** Says it in a sentence, and why it isn't Electron. */
+  readonly notice: string;
   readonly args: readonly string[];
   readonly env: Readonly<Record<string, string>>;
   readonly onChromium: boolean;
+  readonly onVirtualScreen: boolean;
 }
 
-const electronShell: Shell = {
-  name: "Electron",
-  // Its sandbox refuses to run as root.
-  args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
-  env: {},
-  onChromium: false,
-};
-
 /** Electron where it runs or can be downloaded, otherwise an installed Chromium. */
-export async function chooseShell(hasScreen: boolean): Promise<Shell> {
-  if (process.env.ELECTRON_OVERRIDE_DIST_PATH) {
-    return { ...electronShell, name: "what ELECTRON_OVERRIDE_DIST_PATH names" };
-  }
+export async function chooseShell(
+  electron = join(root, "node_modules", "electron"),
+): Promise<Shell> {
+  // An editor's terminal may hand it down, and Electron would run as a mere Node.
+  delete process.env.ELECTRON_RUN_AS_NODE;
+  const { DISPLAY, WAYLAND_DISPLAY, ELECTRON_OVERRIDE_DIST_PATH } = process.env;
+  const onLinux = process.platform === "linux";
+  const args = [
+    // Its sandbox refuses to run as root.
+    ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+    // Wayland lets no program place its windows or keep one above the others.
+    ...(onLinux && DISPLAY ? ["--ozone-platform=x11"] : []),
+  ];
+  const electronShell: Shell = {
+    notice: `orvanta opens in ${ELECTRON_OVERRIDE_DIST_PATH || "Electron"}.`,
+    args,
+    env: {},
+    onChromium: false,
+    onVirtualScreen: onLinux && !DISPLAY && !WAYLAND_DISPLAY,
+  };
+  if (ELECTRON_OVERRIDE_DIST_PATH) return electronShell;
+
   // Only the layer lets one look at a window without a screen.
-  if (hasScreen && (await hasElectron())) return electronShell;
-  if (process.platform !== "linux") {
-    throw new Error("Electron can't be downloaded. Is this computer connected to the internet?");
-  }
+  const obstacle = electronShell.onVirtualScreen
+    ? "This computer has no screen."
+    : await electronObstacle(electron, args);
+  if (!obstacle) return electronShell;
+  if (!onLinux) throw new Error(obstacle);
+  if (!canHave(chromium)) throw new Error(`${obstacle}\n\nAn installed Chromium would do as well.`);
   return {
-    name: hasScreen
-      ? "Chromium, since Electron can't be had or started here"
-      : "Chromium on a virtual screen, since this computer has no real one",
+    notice: `${obstacle}\n\norvanta opens in Chromium${DISPLAY ? "" : " on a virtual screen"}.`,
     args: [],
     env: { ELECTRON_OVERRIDE_DIST_PATH: join(root, "packages", "chromium-shell", "bin") },
     onChromium: true,
+    onVirtualScreen: !DISPLAY,
   };
 }
 
-/** A downloaded program may still lack libraries of the system, or the right to its sandbox. */
-async function hasElectron(): Promise<boolean> {
-  const program = electronProgram() ?? (await downloadElectron());
-  if (!program) return false;
-  const args = [...electronShell.args, "--version"];
-  return (await capture(program, args, { timeout: PROBE_TIMEOUT_MS })).code === 0;
+/** What keeps Electron from running here, in its own words; nothing where it runs. */
+async function electronObstacle(folder: string, args: readonly string[]) {
+  if (!electronProgram(folder)) {
+    const { output } = await downloadElectron(folder);
+    if (!electronProgram(folder)) {
+      return `Electron can't be downloaded. Behind a proxy it needs HTTPS_PROXY.\n\n${lastLines(output)}`;
+    }
+  }
+  const program = electronProgram(folder) ?? "";
+  const { code, output } = await capture(program, [...args, "--version"], {
+    timeout: PROBE_TIMEOUT_MS,
+  });
+  if (code === 0) return undefined;
+  const sandbox = join(dirname(program), "chrome-sandbox");
+  const remedy = output.includes("chrome-sandbox")
+    ? `\n\nThese two commands do that:\n\n  sudo chown root:root "${sandbox}"\n  sudo chmod 4755 "${sandbox}"`
+    : "";
+  return `Electron doesn't start here:\n\n${lastLines(output)}${remedy}`;
 }
 
-function electronProgram(): string | undefined {
-  const pointer = join(electron, "path.txt");
+function electronProgram(folder: string): string | undefined {
+  const pointer = join(folder, "path.txt");
   if (!existsSync(pointer)) return undefined;
-  const program = join(electron, "dist", readFileSync(pointer, "utf8"));
+  const program = join(folder, "dist", readFileSync(pointer, "utf8"));
   return existsSync(program) ? program : undefined;
 }
 
-async function downloadElectron(): Promise<string | undefined> {
+async function downloadElectron(folder: string) {
   const notice = setTimeout(() => console.log("Downloading Electron…"), 2000);
-  await capture(process.execPath, [join(electron, "install.js")]);
+  const download = await capture(process.execPath, [join(folder, "install.js")], {
+    // Through the proxy that the environment names, if any.
+    env: { ...process.env, ELECTRON_GET_USE_PROXY: "true" },
+  });
   clearTimeout(notice);
-  return electronProgram();
+  return download;
 }
+
+/** The end of what a program printed, without the places in its code. */
+const lastLines = (output: string) =>
+  output
+    .split("\n")
+    .filter((line) => line.trim() && !/^\s+at /.test(line))
+    .slice(-SHOWN_LINES)
+    .map((line) => `  ${line.trimEnd()}`)
+    .join("\n");

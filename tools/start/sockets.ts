@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
-import { homedir, tmpdir } from "node:os";
+import { chmodSync, mkdirSync } from "node:fs";
+import { homedir } from "node:os";
 import { join } from "node:path";
 
 /** One application runs for each of these folders, so it is named by them. */
@@ -8,7 +9,7 @@ const owner = createHash("sha256")
   .digest("hex")
   .slice(0, 12);
 
-const folder = process.platform === "win32" ? "\\\\.\\pipe" : tmpdir();
+const folder = process.platform === "win32" ? "\\\\.\\pipe" : ownFolder();
 
 /** Where the application is worked without hands, also by a command typed later. */
 export const controlSocket =
@@ -16,3 +17,11 @@ export const controlSocket =
 
 /** Where a later `npm start` finds the one that runs. */
 export const startSocket = join(folder, `orvanta-${owner}.start`);
+
+/** In a folder for all, another account could make them first and be taken for the application. */
+function ownFolder(): string {
+  const path = join(homedir(), ".orvanta-cloud", "sockets");
+  mkdirSync(path, { recursive: true, mode: 0o700 });
+  chmodSync(path, 0o700);
+  return path;
+}

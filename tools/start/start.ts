@@ -18,6 +18,7 @@ import {
   virtualDisplay,
 } from "../system/packages.ts";
 import { type Launch, openApplication, startApplication } from "./application.ts";
+import { writeDesktopEntry } from "./desktop-entry.ts";
 import { answerLaterStarts, askEarlierStart } from "./one-start.ts";
 import { chooseShell } from "./shell.ts";
 import { controlSocket } from "./sockets.ts";
@@ -38,17 +39,16 @@ async function start(atEnd: AsyncDisposableStack): Promise<number> {
   let answerLater = () => STARTING;
   atEnd.defer(answerLaterStarts(() => answerLater()));
 
-  const hasScreen = process.platform !== "linux" || Boolean(process.env.DISPLAY);
-  const shell = await chooseShell(hasScreen);
-  console.log(`orvanta opens in ${shell.name}.`);
+  const shell = await chooseShell();
+  console.log(shell.notice);
   await ensureSystemPrograms([
     ...(shell.onChromium ? [chromium] : []),
-    ...(hasScreen ? [] : [virtualDisplay, sessionBus, keyring]),
+    ...(shell.onVirtualScreen ? [virtualDisplay, sessionBus, keyring] : []),
   ]);
   const services = await hostedServices(atEnd);
   await build(services.env);
   const pages = isDev ? await servePages(atEnd) : {};
-  if (!hasScreen) await replaceDesktop(atEnd);
+  if (shell.onVirtualScreen) await replaceDesktop(atEnd);
 
   const launch: Launch = {
     args: [...shell.args, "."],
@@ -60,21 +60,30 @@ async function start(atEnd: AsyncDisposableStack): Promise<number> {
       CHROMIUM_SHELL_CONTROL: controlSocket,
     },
   };
+  if (process.platform === "linux" && !shell.onVirtualScreen) await writeDesktopEntry(launch);
   const application = openApplication(launch);
   atEnd.defer(application.end);
   answerLater = () => {
     startApplication(launch);
     return RUNNING;
   };
-  console.log(`\n${directions({ hasScreen, mail: services.mail }).join("\n")}`);
+  console.log(`\n${directions({ ...shell, mail: services.mail }).join("\n")}`);
 
   const code = await application.ended;
   if (code !== 0) throw new Error(`orvanta ended with code ${code}.\n${application.output()}`);
   return code;
 }
 
-const directions = ({ hasScreen, mail }: { hasScreen: boolean; mail: string | undefined }) => [
-  ...(hasScreen ? [] : ["Look at it    npm run picture, which saves the window as orvanta.png"]),
+const directions = ({
+  onVirtualScreen,
+  mail,
+}: {
+  onVirtualScreen: boolean;
+  mail: string | undefined;
+}) => [
+  ...(onVirtualScreen
+    ? ["Look at it    npm run picture, which saves the window as orvanta.png"]
+    : []),
   ...(mail ? [`Mailed codes  ${mail}, where one also approves a new HQ`] : []),
   ...(isDev
     ? ["Change it     The page follows as you type. The main process needs a new start."]
@@ -101,7 +110,7 @@ async function replaceDesktop(atEnd: AsyncDisposableStack): Promise<void> {
   atEnd.defer(await startKeyringSession({ folder, detached: true }));
   const display = await startVirtualDisplay(undefined, { detached: true });
   atEnd.defer(display.stop);
-  process.env.DISPLAY = display.name;
+  Object.assign(process.env, display.env);
 }
 
 interface HostedServices {

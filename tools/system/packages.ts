@@ -41,12 +41,17 @@ export async function ensureSystemPrograms(needed: readonly SystemProgram[]): Pr
   if (browser) process.env.CHROMIUM_SHELL_CHROMIUM ||= browser;
 }
 
+const mayInstall = () => process.getuid?.() === 0 && findProgram(["apt-get"]) !== undefined;
+
+/** Whether a program is here, or would be installed without a question. */
+export const canHave = ({ programs }: SystemProgram) =>
+  findProgram(programs) !== undefined || mayInstall();
+
 async function installMissing(needed: readonly SystemProgram[]): Promise<void> {
   const missing = needed.filter((each) => !findProgram(each.programs)).map((each) => each.package);
   if (missing.length === 0) return;
 
-  const mayInstall = process.getuid?.() === 0 && findProgram(["apt-get"]);
-  if (!mayInstall) {
+  if (!mayInstall()) {
     throw new Error(
       `These system packages are missing: ${missing.join(", ")}. Install them, then try again:\n\n` +
         `  sudo apt-get install ${missing.join(" ")}\n`,

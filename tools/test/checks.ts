@@ -1,6 +1,7 @@
 import { globSync, readFileSync } from "node:fs";
 import { join, sep } from "node:path";
 import { packageScript, root, runScript, step } from "../lib/commands.ts";
+import { missingBuilds } from "./builds.ts";
 import { floorFaults, importsOf } from "./floors.ts";
 
 const projects = [
@@ -24,6 +25,7 @@ export async function check(): Promise<void> {
     step("The style holds", checkStyle),
     step("The imports run downwards", checkFloors),
     step("Nothing is unused", checkUse),
+    step("Each package runs on every system", checkBuilds),
   ]);
 }
 
@@ -50,6 +52,12 @@ async function checkFloors(): Promise<void> {
   );
   const faults = floorFaults(imports);
   if (faults.length > 0) throw new Error(faults.join("\n"));
+}
+
+async function checkBuilds(): Promise<void> {
+  const { packages } = JSON.parse(readFileSync(join(root, "package-lock.json"), "utf8"));
+  const missing = missingBuilds(packages);
+  if (missing.length > 0) throw new Error(missing.join("\n"));
 }
 
 async function checkUse(): Promise<void> {

@@ -10,9 +10,13 @@ import { ensureSystemPrograms, FOR_FLOWS } from "../system/packages.ts";
 import { hasInEnvironment, kill, runningProcesses } from "../system/processes.ts";
 import { check } from "./checks.ts";
 
+/** The flows run in the Chromium layer's window. */
+const withFlows = process.platform === "linux";
+
 /** Everything that has to hold: types, style, unit tests, and flows in the real window. */
 async function test(atEnd: AsyncDisposableStack): Promise<number> {
-  await ensureSystemPrograms(FOR_FLOWS);
+  if (withFlows) await ensureSystemPrograms(FOR_FLOWS);
+  else console.log("The flows run on Linux only. Everything else is tested here.");
   await check();
   await build();
 
@@ -26,6 +30,7 @@ async function test(atEnd: AsyncDisposableStack): Promise<number> {
     [
       packageScript("vitest"),
       "run",
+      ...(withFlows ? [] : ["--project=unit"]),
       "--reporter=default",
       "--reporter=json",
       `--outputFile=${report}`,

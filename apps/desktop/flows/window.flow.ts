@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { AFTER_SETUP, startApp, startAppProcess } from "./support/app.ts";
+import { runningHqs } from "./support/hq-processes.ts";
 
 test("the window opens and can be minimised, restored and closed", async () => {
   const { api, control } = await startApp({ env: { ORVANTA_TEST_LABEL: "first  window" } });
@@ -14,6 +15,64 @@ test("the window opens and can be minimised, restored and closed", async () => {
   await expect.poll(window).toMatchObject({ minimized: true });
   await control.restoreWindow();
   await expect.poll(window).toMatchObject({ minimized: false });
+});
+
+test("without a status area the closed window is minimised", async () => {
+  const { control, home } = await startApp({ settings: { closeSheetSeen: true } });
+  const window = async () => (await control.windows())[0];
+  await expect.poll(window).toMatchObject({ visible: true });
+  await expect.poll(() => control.tray()).toBeTruthy();
+  await control.closeWindow();
+  await expect.poll(window).toMatchObject({ visible: false });
+  await control.clickTrayItem("Open orvanta Desktop");
+  await expect.poll(window).toMatchObject({ visible: true });
+
+  home.removeStatusArea();
+  await control.closeWindow();
+  await expect.poll(window).toMatchObject({ visible: true, minimized: true });
+});
+
+test("Ctrl+C ends the application, which keeps what its page stored, and its HQ runs on", async () => {
+  const first = await startApp({ settings: AFTER_SETUP });
+  await first.page.getByRole("button", { name: "Robin", exact: true }).waitFor();
+  await first.page.evaluate(() => localStorage.setItem("held", "to the end"));
+  process.kill((await first.control.mainProcess()).pid, "SIGINT");
+  expect(await first.exited).toBe(0);
+  expect(runningHqs(first.home.data)).toHaveLength(1);
+
+  const { page } = await startApp({ home: first.home });
+  expect(await page.evaluate(() => localStorage.getItem("held"))).toBe("to the end");
+});
+
+test("a page has the keys of its menu, the rights that it uses, and its policy", async () => {
+  const { page } = await startApp();
+  const found = await page.evaluate(async () => {
+    const press = (key: string) =>
+      document.body.dispatchEvent(
+        new KeyboardEvent("keydown", { key, ctrlKey: true, bubbles: true, cancelable: true }),
+      );
+    const right = async (name: string) =>
+      (await navigator.permissions.query({ name: name as PermissionName })).state;
+    const refused = new Promise((resolve) =>
+      document.addEventListener("securitypolicyviolation", ({ blockedURI }) => resolve(blockedURI)),
+    );
+    fetch("https://elsewhere.example/").catch(() => {});
+    return {
+      keys: { reload: press("r"), zoom: press("+"), print: press("p") },
+      rights: {
+        copy: await right("clipboard-write"),
+        camera: await right("camera"),
+        microphone: await right("microphone"),
+        place: await right("geolocation"),
+      },
+      refused: await refused,
+    };
+  });
+  expect(found).toEqual({
+    keys: { reload: true, zoom: true, print: false },
+    rights: { copy: "granted", camera: "denied", microphone: "denied", place: "denied" },
+    refused: "https://elsewhere.example/",
+  });
 });
 
 test("a web link opens in the system's browser and the page stays", async () => {

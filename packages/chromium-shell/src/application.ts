@@ -7,6 +7,7 @@ import { settings } from "./settings.ts";
 interface Manifest {
   name?: string;
   productName?: string;
+  desktopName?: string;
   version?: string;
   main?: string;
 }
@@ -26,6 +27,7 @@ export const application = {
     location === folder ? resolve(folder, manifest.main ?? "index.js") : location,
   ),
   name: manifest.productName ?? manifest.name ?? "Electron",
+  desktopName: manifest.desktopName ?? `${manifest.name}.desktop`,
   version: manifest.version ?? "0.0.0",
   isPackaged: settings.resources !== undefined,
   /** A packaged application isn't named on its own command line. */

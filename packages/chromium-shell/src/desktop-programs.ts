@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { findDesktop } from "./desktop.ts";
 
 /** Answers whether there is a desktop whose programs could open anything. */
-export async function hasDesktop() {
+async function hasDesktop() {
   return (await findDesktop()).managed;
 }
 

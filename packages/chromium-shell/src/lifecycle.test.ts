@@ -19,7 +19,7 @@ let display: VirtualDisplay;
 const started: Fixture[] = [];
 
 const start = async (env: NodeJS.ProcessEnv = {}, args: string[] = []) => {
-  const fixture = await startFixture(folder, { DISPLAY: display.name, ...env }, args);
+  const fixture = await startFixture(folder, { ...display.env, ...env }, args);
   started.push(fixture);
   return fixture;
 };
@@ -111,7 +111,7 @@ describe("the life of an application", () => {
       executable,
       [join(import.meta.dirname, "fixture"), "fixture://pages/?code=1"],
       {
-        env: { ...process.env, FIXTURE_DATA: folder, DISPLAY: display.name },
+        env: { ...process.env, FIXTURE_DATA: folder, ...display.env },
         stdio: "inherit",
       },
     );

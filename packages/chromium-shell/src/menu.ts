@@ -42,6 +42,12 @@ export class MenuItem
 
 let applicationMenu: Menu | null = null;
 
+/** The roles that a key can play, since the application's menu has them. */
+export const menuRoles = (menu = applicationMenu): ReadonlySet<MenuItem["role"]> =>
+  new Set(
+    menu?.items.flatMap(({ role, submenu }) => [role, ...(submenu ? menuRoles(submenu) : [])]),
+  );
+
 export class Menu extends EventEmitter {
   readonly items: MenuItem[] = [];
 

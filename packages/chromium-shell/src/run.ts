@@ -6,6 +6,7 @@ import { openControl } from "./control/server.ts";
 import { findDesktop } from "./desktop.ts";
 import { dialog } from "./dialog.ts";
 import { waitForPredecessor } from "./relaunch.ts";
+import { session } from "./session.ts";
 import { settings } from "./settings.ts";
 
 const electronUrl = new URL("./electron.ts", import.meta.url).href;
@@ -25,7 +26,12 @@ Object.defineProperties(process, {
   defaultApp: { value: application.isPackaged ? undefined : true },
 });
 
-for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => app.quit());
+for (const signal of ["SIGINT", "SIGTERM"] as const) {
+  process.on(signal, () => {
+    // An application that listens itself decides.
+    if (process.listenerCount(signal) === 1) app.quit();
+  });
+}
 
 await import(pathToFileURL(application.main).href);
 
@@ -42,4 +48,5 @@ await findDesktop().catch((error: Error) => {
 });
 const { control } = settings;
 if (control) app.once("ready", () => openControl(control));
+app.emit("session-created", session.defaultSession);
 announceReady();

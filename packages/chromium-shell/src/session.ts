@@ -1,4 +1,5 @@
 import type {
+  Session as ElectronSession,
   HeadersReceivedResponse,
   OnHeadersReceivedListenerDetails,
   WebRequest,
@@ -18,11 +19,34 @@ const webRequest = {
   },
 } satisfies Partial<WebRequest>;
 
+type PermissionCheck = Parameters<ElectronSession["setPermissionCheckHandler"]>[0];
+
+let permissionCheck: PermissionCheck = null;
+
+const defaultSession = {
+  webRequest,
+  setPermissionCheckHandler(check) {
+    permissionCheck = check;
+  },
+  /** Chromium asks nobody: each permission is granted or denied when it starts. */
+  setPermissionRequestHandler() {},
+  /** It has no dictionary here. */
+  setSpellCheckerLanguages() {},
+} satisfies Partial<Record<keyof ElectronSession, unknown>> &
+  Pick<
+    ElectronSession,
+    "setPermissionCheckHandler" | "setPermissionRequestHandler" | "setSpellCheckerLanguages"
+  >;
+
 export const session = {
-  defaultSession: { webRequest },
+  defaultSession,
   /** Requests of the main process share nothing with the pages, so a partition holds nothing. */
   fromPartition: () => ({}),
 };
+
+/** Without a word of the application its pages may do everything, as in Electron. */
+export const isPermitted = (permission: Parameters<NonNullable<PermissionCheck>>[1]) =>
+  permissionCheck?.(null, permission, "", { isMainFrame: true }) ?? true;
 
 /** Lets the application's listener change the headers of a response to one of its pages. */
 export async function headersReceived(

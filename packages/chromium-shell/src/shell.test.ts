@@ -37,7 +37,7 @@ beforeAll(async () => {
   display = await startVirtualDisplay(`${SCREEN_WIDTH}x900`);
   fixture = await startFixture(folder, {
     CHROMIUM_SHELL_HANG_MS: "1500",
-    DISPLAY: display.name,
+    ...display.env,
   });
 }, 60_000);
 
@@ -371,10 +371,13 @@ describe("leaving the page", () => {
         new KeyboardEvent("keydown", { ...options, key: "p", ctrlKey: true }),
         new KeyboardEvent("keydown", { ...options, key: "c", ctrlKey: true }),
         new KeyboardEvent("keydown", { ...options, key: "p" }),
+        // Without an item of the menu that has the role.
+        new KeyboardEvent("keydown", { ...options, key: "R", ctrlKey: true, shiftKey: true }),
+        new KeyboardEvent("keydown", { ...options, key: "F11" }),
       ];
       return events.map((event) => !document.body.dispatchEvent(event));
     });
-    expect(prevented).toEqual([true, true, false, false]);
+    expect(prevented).toEqual([true, true, false, false, true, true]);
   });
 
   it("recovers from a lost page process and from one that hangs", async () => {

@@ -1,5 +1,7 @@
 import { createHash } from "node:crypto";
+import { once } from "node:events";
 import { mkdtemp, rm } from "node:fs/promises";
+import { get, type IncomingMessage } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
@@ -194,6 +196,19 @@ test("an AI sign-in gives its tokens only for the verifier of the one who began 
   expect(await exchange(good.code, good.verifier)).toMatchObject({ error: "invalid_grant" });
   const stolen = await signIn();
   expect(await exchange(stolen.code, "another verifier")).toMatchObject({ error: "invalid_grant" });
+});
+
+test("the operator's page names no key, and answers no other name", async () => {
+  const { bearer } = await signUp("ada@example.test");
+  await callControlPlane(bearer, "POST", "/gateways", { gatewayId: "hq-1", publicKey: "key" });
+  const seen = await (await fetch(`${cloud.accountUrl}/operator`)).text();
+  expect(seen).toContain("hq-1");
+  expect(seen).not.toMatch(/token|credential/i);
+
+  const { port } = new URL(cloud.accountUrl);
+  const asked = get({ port, host: "127.0.0.1", path: "/operator", headers: { host: "evil.test" } });
+  const [answer] = (await once(asked, "response")) as [IncomingMessage];
+  expect(answer.resume().statusCode).toBe(400);
 });
 
 const signUp = (email: string) => createAccountClient(() => cloud.accountUrl).signUp(email);

@@ -5,7 +5,7 @@ import { pageRoutes } from "./pages/page.ts";
 import { createPhoneOffers } from "./phone/offers.ts";
 import { phoneRoutes } from "./phone/phone.ts";
 import { providerSignInRoutes } from "./provider-sign-ins.ts";
-import { serve } from "./server.ts";
+import { printable, serve } from "./server.ts";
 import { createSessionTokens } from "./session-token.ts";
 import { openStore } from "./store.ts";
 import { allWell, type Switches } from "./switches.ts";
@@ -38,6 +38,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
   const tokens = createSessionTokens(store.state.signingKey, now);
   const switches: Switches = { ...allWell, ...options.switches };
   const offers = createPhoneOffers({ store, switches, now });
+  const mail = (email: string, code: string) => onMail(printable(email), code);
   const onSwitched = () => {
     if (!switches.accountServiceSilent) account.dropHeldRequests();
     if (!switches.controlPlaneSilent) controlPlane.dropHeldRequests();
@@ -46,7 +47,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
   const account = await serve({
     port: options.accountPort,
     routes: {
-      ...accountServiceRoutes({ store, tokens, now, onMail }, switches),
+      ...accountServiceRoutes({ store, tokens, now, onMail: mail }, switches),
       ...providerSignInRoutes(),
       ...telegramRoutes,
       ...whatsAppRoutes(now),

@@ -52,9 +52,12 @@ export function operatorRoutes({
         signers: state.signers.filter(({ userId }) => userId === user.id),
         gateways: state.gateways
           .filter(({ userId }) => userId === user.id)
-          .map((gateway) => ({
+          // Every account of this computer can read this, so it holds none of their keys.
+          .map(({ dialToken: _dial, webChatToken: _chat, ...gateway }) => ({
             ...gateway,
-            pairings: state.pairings.filter(({ gatewayId }) => gatewayId === gateway.id),
+            pairings: state.pairings
+              .filter(({ gatewayId }) => gatewayId === gateway.id)
+              .map(({ credential: _credential, ...pairing }) => pairing),
           })),
       })),
     });

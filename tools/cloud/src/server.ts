@@ -76,7 +76,7 @@ export async function serve(options: ServerOptions): Promise<RunningServer> {
 
   const server = createServer(async (request, response) => {
     const url = URL.parse(`http://127.0.0.1${request.url}`);
-    if (!url) {
+    if (!url || !isOwnName(request.headers.host)) {
       response.writeHead(400).end();
       return;
     }
@@ -115,6 +115,12 @@ export async function serve(options: ServerOptions): Promise<RunningServer> {
       }),
   };
 }
+
+/** A page on the web may give its own name this computer's address, and would then read along. */
+const isOwnName = (host = "") => /^(?:127\.0\.0\.1|localhost)(?::\d+)?$/i.test(host);
+
+/** What comes with a request could otherwise work the terminal that it is printed in. */
+export const printable = (text: string) => text.replace(/\p{C}/gu, "");
 
 const portTaken = (port: number) =>
   `Another program uses port ${port}. End it, or choose other ports for the hosted services with ` +
@@ -155,7 +161,7 @@ async function answerTo(
     if (error instanceof SyntaxError || error instanceof URIError) {
       return json({ error: "invalid_request" }, 400);
     }
-    console.error(`${method} ${url.pathname} failed:`, error);
+    console.error(printable(`${method} ${url.pathname} failed:`), error);
     return json({ error: "internal" }, 500);
   }
 }

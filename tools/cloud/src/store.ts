@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { replaceFile } from "../../../apps/hq/src/store/replace-file.ts";
 import type { Usage } from "./usage-data.ts";
 
 export interface User {
@@ -126,7 +127,8 @@ export interface Store {
 }
 
 export function openStore(folder: string): Store {
-  mkdirSync(folder, { recursive: true });
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  chmodSync(folder, 0o700);
   const file = join(folder, "cloud.json");
   const state = read(file) ?? emptyState();
   let written = "";
@@ -135,8 +137,7 @@ export function openStore(folder: string): Store {
     save: () => {
       const text = JSON.stringify(state, null, 2);
       if (text === written) return;
-      writeFileSync(`${file}.new`, text, { mode: 0o600 });
-      renameSync(`${file}.new`, file);
+      replaceFile(file, text, 0o600);
       written = text;
     },
   };

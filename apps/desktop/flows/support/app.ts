@@ -3,11 +3,12 @@ import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { mkdir, mkdtemp, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { delimiter, dirname, join } from "node:path";
+import { delimiter, dirname, join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { type Control, connectControl } from "@orvanta/chromium-shell/client";
 import { chromium, type Page } from "playwright-core";
 import { onTestFinished } from "vitest";
+import { ownBusName } from "../../../../tools/system/bus-name.ts";
 import { startKeyring } from "../../../../tools/system/keyring-session.ts";
 import { hasInEnvironment, runningProcesses } from "../../../../tools/system/processes.ts";
 import type { DesktopSettings } from "../../src/shared/settings.ts";
@@ -43,6 +44,8 @@ export interface AppHome {
   readonly keychainService: string;
   /** Its session bus, with a keychain that no other test can bring down. */
   readonly sessionBus: string;
+  /** As on a desktop that shows no tray icons. */
+  removeStatusArea(): void;
 }
 
 export interface RunningApp {
@@ -135,7 +138,7 @@ export async function startAppProcess(options: AppOptions = {}): Promise<AppProc
     env: {
       ...process.env,
       // The HQ runs on the "node" that it finds there.
-      PATH: `${join(repository, "node_modules/.bin")}${delimiter}${process.env.PATH}`,
+      PATH: `${dirname(process.execPath)}${delimiter}${process.env.PATH}`,
       HOME: home.folder,
       KM_DATA_DIR: home.data,
       KM_KEYCHAIN_SERVICE: home.keychainService,
@@ -176,7 +179,9 @@ export async function newHome(): Promise<AppHome> {
   const keyring = await startKeyring();
   onTestFinished(keyring.stop);
   const keychainService = `orvanta-flow-${randomUUID()}`;
-  return { folder, data, keychainService, sessionBus: keyring.address };
+  const removeStatusArea = await ownBusName(keyring.address, "org.kde.StatusNotifierWatcher");
+  onTestFinished(removeStatusArea);
+  return { folder, data, keychainService, sessionBus: keyring.address, removeStatusArea };
 }
 
 /** What a package ships beside the application: the HQ, its runtime and the tray's icons. */
@@ -184,13 +189,13 @@ async function packagedResources({ folder }: AppHome, { updateFeed }: AppOptions
   const resources = await mkdtemp(join(folder, "resources-"));
   const shipped = {
     "apps/hq": "apps/hq",
-    "runtime/bin/node": "node_modules/.bin/node",
+    "runtime/bin/node": process.execPath,
     tray: "apps/desktop/build/tray",
   };
   for (const [name, source] of Object.entries(shipped)) {
     const path = join(resources, name);
     await mkdir(dirname(path), { recursive: true });
-    await symlink(join(repository, source), path);
+    await symlink(resolve(repository, source), path);
   }
   if (updateFeed) {
     const feed = { provider: "generic", url: updateFeed, updaterCacheDirName: "orvanta-updater" };

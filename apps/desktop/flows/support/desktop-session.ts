@@ -6,6 +6,6 @@ import { startVirtualDisplay } from "../../../../tools/system/display.ts";
  */
 export default async function setUp(): Promise<() => void> {
   const display = await startVirtualDisplay("1600x1000");
-  process.env.DISPLAY = display.name;
+  Object.assign(process.env, display.env);
   return display.stop;
 }

@@ -19,6 +19,7 @@ import { applyDevAppName, applyUserDataDir } from "./launch/user-data.ts";
 import { inBackground } from "./lib/in-background.ts";
 import { mirrorConsole, surviveClosedOutput } from "./log/km-log.ts";
 import { type DesktopServices, inertServices } from "./window/desktop-services.ts";
+import { limitPages } from "./window/page-rights.ts";
 
 const { env } = process;
 const scriptFolder = import.meta.dirname;
@@ -50,6 +51,7 @@ stopOnRefusedLaunchInput(
   process.exit,
 );
 trustSystemCertificates();
+app.on("session-created", limitPages);
 
 const windows = prepareWindows(scriptFolder, () => services);
 // First the lock: the account SDK warns without it.
@@ -71,6 +73,11 @@ app.on("will-quit", () => {
   } catch (error) {
     console.error("[km] Clerk bridge cleanup failed:", error);
   }
+});
+// A mere quit would leave the application in the tray.
+process.on("SIGINT", () => {
+  services.allowSystemEnd();
+  app.quit();
 });
 // The application lives on in the tray.
 app.on("window-all-closed", () => undefined);

@@ -25,7 +25,7 @@ export async function startLiveChat() {
       ports: async () => ({ port: portOf(hq.baseUrl), channelPort: portOf(hq.chatAddress("")) }),
       managementToken: async () => BEARERS.management,
       chatToken: async () => BEARERS.chat,
-      start: async () => hq.client,
+      client: async () => hq.client,
       running: async () => hq.client,
     },
     settings: memorySettings(),

@@ -1,6 +1,9 @@
 import { execFileSync } from "node:child_process";
 import { readFileSync } from "node:fs";
 
+/** The first PowerShell after the computer's start takes seconds. */
+const TIMEOUT_MS = process.platform === "win32" ? 10_000 : 1500;
+
 /** Names one process for as long as it lives; a process that reuses its id has another identity. */
 export function processIdentity(pid: number): string | null {
   try {
@@ -30,4 +33,9 @@ function linuxIdentity(pid: number): string | null {
 }
 
 const run = (command: string, args: string[], env = process.env): string =>
-  execFileSync(command, args, { env, timeout: 1500, windowsHide: true, encoding: "utf8" }).trim();
+  execFileSync(command, args, {
+    env,
+    timeout: TIMEOUT_MS,
+    windowsHide: true,
+    encoding: "utf8",
+  }).trim();

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import type { Readable, Writable } from "node:stream";
+import { isPermitted } from "../session.ts";
 import { settings } from "../settings.ts";
 import type { Desktop } from "../x11/desktop.ts";
 import { type Connection, connect } from "./connection.ts";
@@ -31,13 +32,15 @@ interface BrowserOptions {
   userAgent: string | undefined;
 }
 
-const PERMISSIONS = [
-  "loopback-network",
-  "clipboard-read",
-  "clipboard-write",
-  "microphone",
-  "notifications",
-];
+/** Chromium's permissions by Electron's names for them. */
+const PERMISSIONS = {
+  "loopback-network": ["loopback-network"],
+  "clipboard-read": ["clipboard-read"],
+  "clipboard-sanitized-write": ["clipboard-write"],
+  media: ["microphone", "camera"],
+  notifications: ["notifications"],
+  geolocation: ["geolocation"],
+} as const;
 const CLOSE_TIMEOUT_MS = 3000;
 
 /** Starts Chromium with its first window. */
@@ -66,10 +69,11 @@ export async function startBrowser(
   const page = awaitPage(placeholder);
   await Promise.race([connection.send("Target.setDiscoverTargets", { discover: true }), failed]);
 
-  // A page of the application asks for nothing that the application doesn't want.
-  for (const name of PERMISSIONS) {
-    const permission = { permission: { name }, setting: "granted" } as const;
-    connection.send("Browser.setPermission", permission).catch(() => {});
+  for (const [permission, names] of Object.entries(PERMISSIONS)) {
+    const setting = isPermitted(permission as keyof typeof PERMISSIONS) ? "granted" : "denied";
+    for (const name of names) {
+      connection.send("Browser.setPermission", { permission: { name }, setting }).catch(() => {});
+    }
   }
 
   const openers = new Set<ChildProcess>();

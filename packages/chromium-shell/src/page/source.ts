@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
-import { dropBrowserHabits } from "./browser-habits.ts";
+import { menuRoles } from "../menu.ts";
+import { dropBrowserHabits, keysWithoutRole } from "./browser-habits.ts";
 import { createBridgeEnd, openPageEnd } from "./context-bridge.ts";
 import { followDragRegions } from "./drag-region.ts";
 import { replaceWindowOpen, watchLinks } from "./links.ts";
@@ -15,7 +16,7 @@ export function preloadSource(settings: PreloadSettings, path: string | undefine
       ${JSON.stringify(settings)},
       function (require, process, module, exports) { ${script}\n },
     );
-    (${dropBrowserHabits})();
+    (${dropBrowserHabits})(${JSON.stringify(keysWithoutRole(menuRoles()))});
     (${followDragRegions})();`);
 }
 

@@ -32,12 +32,17 @@ export function createDesktopClerkBridge(app: App): ClerkBridge {
         "[km] could not read the account's tokens ahead:",
       ),
     );
-    return createClerkBridge({
+    const bridge = createClerkBridge({
       storage,
       renderer: { scheme, host },
       manageSingleInstanceLock: false,
       userAgent: `Orvanta/${app.getVersion()}`,
     });
+    // The SDK has named the program alone, which from the sources is a bare Electron.
+    if (process.platform === "win32" && !app.isPackaged) {
+      app.setAsDefaultProtocolClient(scheme, process.execPath, [app.getAppPath()]);
+    }
+    return bridge;
   } catch (error) {
     console.error("[km] Clerk bridge failed to start:", error);
     try {

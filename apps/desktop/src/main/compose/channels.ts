@@ -5,7 +5,7 @@ import type { HqConnection } from "../hq-connection/hq-connection.ts";
 import { localHqLabel, readHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
 import { createDraftStore } from "../hq-lifecycle/settings/draft-store.ts";
 import { registerAccountChannels } from "../ipc/account-channels.ts";
-import { createChannelRegistry } from "../ipc/channel-registry.ts";
+import { type ChannelRegistry, createChannelRegistry } from "../ipc/channel-registry.ts";
 import { registerCompanionChannels } from "../ipc/companion-channels.ts";
 import { registerConnectedAccountChannels } from "../ipc/connected-account-channels.ts";
 import { registerDesktopChannels } from "../ipc/desktop-channels.ts";
@@ -61,7 +61,7 @@ export function openChannels(deps: {
   mainWindow: MainWindow;
   companion: Companion;
   push: PushToPage;
-}): void {
+}): ChannelRegistry {
   const { home, localHq, connection, account, watch, setup, tray, quit, mainWindow } = deps;
   const { settings, folder, logsFolder } = home;
   const markSetupCompleted = setup.completion.mark;
@@ -148,4 +148,5 @@ export function openChannels(deps: {
     saveCredential: (hq, key, value) =>
       setCredentialAndRecordSetup(hq, key, value, markSetupCompleted),
   });
+  return channels;
 }

@@ -1,9 +1,15 @@
 import { join } from "node:path";
 import { prepareActiveHq } from "../hq-lifecycle/data-home/active-hq-folder.ts";
 import { localHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
-import { applicationDataDir, desktopDir, profileHqHome } from "../hq-lifecycle/data-home/paths.ts";
+import {
+  applicationDataDir,
+  desktopDir,
+  orvantaHome,
+  profileHqHome,
+} from "../hq-lifecycle/data-home/paths.ts";
 import type { SecretStoreRequest } from "../hq-lifecycle/secrets/store-mode.ts";
 import { createSettingsStore } from "../hq-lifecycle/settings/settings-store.ts";
+import { ensurePrivateFolder } from "../lib/private-folder.ts";
 import { initKmLogging } from "../log/km-log.ts";
 import { bundleHome } from "./bundle.ts";
 import { takeOverOlderData } from "./older-data.ts";
@@ -21,6 +27,7 @@ export async function openDataHome(secretStoreRequest: SecretStoreRequest) {
     console.info(`[hq] KM_DATA_DIR is set: HQ folders live in ${hqHome}`);
   }
   const dataDir = applicationDataDir();
+  for (const folder of [orvantaHome(), dataDir]) ensurePrivateFolder(folder);
   const settings = createSettingsStore(dataDir);
   const secrets = await openSecretStore(secretStoreRequest, settings);
   // Before the log starts: an older version's log is to become its beginning.

@@ -85,6 +85,7 @@ export async function superviseLocalHq(deps: {
   const supervisor = new GatewaySupervisor({
     folder,
     adoptLegacyBearers: await takesLegacyBearers(folder.dir),
+    takeRelayIdentity: deps.home.olderData.takeRelayIdentity,
     projectRoot,
     bundledHqVersion: await readBundledHqVersion(projectRoot),
     controlPlaneUrl: controlPlane.baseUrl,
@@ -101,7 +102,7 @@ export async function superviseLocalHq(deps: {
     uploadChatToken: webChatToken.upload,
     onChatTokenRotated: chatTokenNotice.open,
   });
-  const hq = createLocalHq(supervisor, gate);
+  const hq = createLocalHq(supervisor, gate, crashRestart.isAtWork);
 
   return {
     hq,

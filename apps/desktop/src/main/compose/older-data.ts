@@ -1,9 +1,10 @@
+import { singleFlight } from "../../shared/single-flight.ts";
 import { type HqFolder, prepareHqFolder } from "../hq-lifecycle/data-home/active-hq-folder.ts";
 import { thisMacHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
 import { hqDir, orvantaHome } from "../hq-lifecycle/data-home/paths.ts";
 import type { KeychainStore } from "../hq-lifecycle/keychain/keychain-store.ts";
 import { isLegacyHqRunning } from "../hq-lifecycle/legacy/legacy-hq.ts";
-import { legacyMoveErrorText } from "../hq-lifecycle/legacy/legacy-move.ts";
+import { legacyMoveErrorText, moveRelayIdentity } from "../hq-lifecycle/legacy/legacy-move.ts";
 import { legacyZelkHome, oldestLayout } from "../hq-lifecycle/legacy/legacy-paths.ts";
 import { readMoveMarkerHqId } from "../hq-lifecycle/legacy/move-marker.ts";
 import { carryOlderDataForward } from "../hq-lifecycle/legacy/older-installation.ts";
@@ -17,6 +18,8 @@ export interface OlderData {
   readonly target: HqFolder;
   /** Answers what still blocks. */
   retry(): Promise<string | null>;
+  /** Before anyone looks for the relay identity of the HQ that moved. */
+  takeRelayIdentity(): Promise<void>;
 }
 
 export async function takeOverOlderData(
@@ -36,7 +39,6 @@ export async function takeOverOlderData(
         settings,
         isRunning: isLegacyHqRunning,
         hqLabel: thisMacHqLabel,
-        migrateKeychain: keychain.migrateLegacyIssuedGateway,
       },
       process.env,
     );
@@ -45,5 +47,9 @@ export async function takeOverOlderData(
     target,
     retry: async () =>
       (await move()) ?? prepareHqFolder(target, settings).then(() => null, legacyMoveErrorText),
+    takeRelayIdentity: singleFlight(async () => {
+      const moved = await readMoveMarkerHqId(legacyHome);
+      if (moved) await moveRelayIdentity(hqDir(moved), keychain.migrateLegacyIssuedGateway);
+    }),
   };
 }

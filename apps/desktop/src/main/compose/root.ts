@@ -79,10 +79,15 @@ export async function registerIpcHandlers(deps: {
   // What the user asks for now and then.
   const quit = createQuitServices(running);
   const hqChoice = createHqChoiceServices(running);
-  const update = offerUpdates({ ...running, quit, hqChoice });
+  const update = offerUpdates({
+    ...running,
+    quit,
+    hqChoice,
+    callsRunning: () => channels.isAnswering(),
+  });
   const ownHq = createOwnHqServices({ ...running, quit, hqChoice });
   const phones = createPhoneServices(running);
-  openChannels({ ...running, quit, update, ownHq, hqChoice, phones });
+  const channels = openChannels({ ...running, quit, update, ownHq, hqChoice, phones });
 
   return {
     startBackgroundServices: () => startInBackground(running),

@@ -6,6 +6,7 @@ import type { HqConnection } from "../hq-connection/hq-connection.ts";
 import { readHqMeta } from "../hq-lifecycle/data-home/hq-meta.ts";
 import { inBackground } from "../lib/in-background.ts";
 import { createHqTray } from "../tray/hq-tray.ts";
+import { hasStatusArea } from "../tray/status-area.ts";
 import { createTrayService, type TrayService } from "../tray/tray-service.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import type { AccountServices } from "./account.ts";
@@ -64,5 +65,5 @@ export function createDesktopTray(deps: {
     }
   }
 
-  return { ...tray, open: openFromTray };
+  return { ...tray, exists: () => tray.exists() && hasStatusArea(), open: openFromTray };
 }

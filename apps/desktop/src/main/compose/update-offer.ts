@@ -20,10 +20,12 @@ export function offerUpdates(deps: {
   hqChoice: HqChoiceServices;
   mainWindow: MainWindow;
   push: PushToPage;
+  callsRunning: () => boolean;
 }): ReadyUpdate {
   const update = createReadyUpdate({
     idleSeconds: () => powerMonitor.getSystemIdleTime(),
     isDeploying: deps.hqChoice.isDeploying,
+    callsRunning: deps.callsRunning,
     turnsRunning: () => localTurnsRunning(deps.localHq.hq.running),
     ask: deps.mainWindow.ask,
     allowQuit: deps.quit.allowSystemEnd,

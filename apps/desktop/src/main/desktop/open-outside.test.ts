@@ -36,4 +36,6 @@ test("only folders are opened, and a program is only shown", async () => {
     await expect(openFolder(path, shell, "linux")).rejects.toThrow(/full path|this computer/);
   }
   expect(shell.openPath).toHaveBeenCalledOnce();
+  shell.openPath.mockResolvedValueOnce("No program opens folders");
+  await expect(openFolder(home, shell, "linux")).rejects.toThrow("No program opens folders");
 });

@@ -33,7 +33,8 @@ function pathOf(url: URL): string | undefined {
 export async function openFolder(
   path: string,
   shell: {
-    openPath: (path: string) => Promise<unknown>;
+    /** Answers what went wrong, or nothing. */
+    openPath: (path: string) => Promise<string>;
     showItemInFolder: (path: string) => void;
   },
   platform = process.platform,
@@ -46,6 +47,7 @@ export async function openFolder(
     throw new Error("orvanta opens only folders here, and this is a file.");
   }
   const isProgram = platform === "darwin" && existsSync(join(path, "Contents"));
-  if (isProgram) shell.showItemInFolder(path);
-  else await shell.openPath(path);
+  if (isProgram) return shell.showItemInFolder(path);
+  const failure = await shell.openPath(path);
+  if (failure) throw new Error(failure);
 }

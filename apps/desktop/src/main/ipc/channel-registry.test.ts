@@ -63,3 +63,14 @@ test("a page is told one sentence, and the log the rest, but for what the page s
     [expect.stringMatching(/^\[page\] credentials:set.*"given":"…"/)],
   ]);
 });
+
+test("a call counts as under way until its answer, also a failed one", async () => {
+  const { channels, call } = registry();
+  const answer = Promise.withResolvers<void>();
+  channels.handle(bridge.whatsappStartPairing, () => answer.promise);
+  const pairing = call(MAIN, "whatsapp:startPairing", "app");
+  expect(channels.isAnswering()).toBe(true);
+  answer.reject(new Error("refused"));
+  await expect(pairing).rejects.toThrow("refused");
+  await vi.waitFor(() => expect(channels.isAnswering()).toBe(false));
+});

@@ -56,6 +56,8 @@ export interface ChannelRegistry {
     method: Method,
     listener: (...args: ArgsOf<Method>) => void,
   ): void;
+  /** A page waits for an answer: a deployment, a pairing or the making of an HQ is one long call. */
+  isAnswering(): boolean;
   /** The other way round: for what only the companion window's page may say. */
   onCompanion(method: OneWayMethod<[]>, listener: () => void): void;
 }
@@ -67,17 +69,24 @@ export function createChannelRegistry(deps: {
   isCompanionSender: (sender: PageSender) => boolean;
   isMainWindowSender: (sender: PageSender) => boolean;
 }): ChannelRegistry {
+  let underWay = 0;
   const handleFrom: ChannelRegistry["handleFrom"] = (method, handler) => {
     const refusal = mainWindowRefusals.get(method.channel);
     deps.raw.handle(method.channel, ({ sender }, ...args) => {
       if (deps.isCompanionSender(sender)) throw new Error(COMPANION_IPC_REFUSED);
       if (refusal && !deps.isMainWindowSender(sender)) return refusal();
-      return answerOf(method.channel, args, async () =>
-        handler(sender, ...(args as ArgsOf<typeof method>)),
-      );
+      return answerOf(method.channel, args, async () => {
+        underWay += 1;
+        try {
+          return await handler(sender, ...(args as ArgsOf<typeof method>));
+        } finally {
+          underWay -= 1;
+        }
+      });
     });
   };
   return {
+    isAnswering: () => underWay > 0,
     handleFrom,
     handle: (method, handler) => handleFrom(method, (_sender, ...args) => handler(...args)),
     onCompanion: (method, listener) =>

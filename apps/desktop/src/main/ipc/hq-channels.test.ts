@@ -27,10 +27,10 @@ beforeEach(async () => {
   const client = async () => new GatewayManagementClient(server.url, "bearer");
   const connection = createHqConnection({
     local: {
-      ports: async () => null,
+      ports: async () => ({ port: 1, channelPort: 2 }),
       managementToken: async () => "bearer",
       chatToken: async () => "chat",
-      start: client,
+      client,
       running: client,
     },
     settings: {

@@ -45,7 +45,7 @@ beforeEach(async () => {
   logged.length = 0;
   markSetupCompleted.mockClear();
   browse = allow;
-  client = (await hq.local().start()) as GatewayManagementClient;
+  client = (await hq.local().client()) as GatewayManagementClient;
   page = createPageCalls();
   registerProviderSignInChannels(page.channels, {
     services: readProviderServices(cloud.applicationEnv),

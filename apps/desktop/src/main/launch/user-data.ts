@@ -1,14 +1,18 @@
-import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import type { App } from "electron";
+import { ensurePrivateFolder } from "../lib/private-folder.ts";
 import { devChannel } from "./app-title.ts";
 
 /** Gives development and test runs a folder of their own for the shell's data. */
 export function applyUserDataDir(app: App, env: NodeJS.ProcessEnv): string {
   const standard = app.getPath("userData");
-  if (app.isPackaged) return standard;
-  const folder = env.KM_DATA_DIR ? join(env.KM_DATA_DIR, "shell") : `${standard}-dev`;
-  mkdirSync(folder, { recursive: true });
+  const folder = app.isPackaged
+    ? standard
+    : env.KM_DATA_DIR
+      ? join(env.KM_DATA_DIR, "shell")
+      : `${standard}-dev`;
+  ensurePrivateFolder(folder);
+  if (app.isPackaged) return folder;
   app.setPath("userData", folder);
   app.setPath("sessionData", folder);
   return folder;

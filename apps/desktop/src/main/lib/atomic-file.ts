@@ -1,6 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { link, open, readdir, rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+
+const RENAME_ATTEMPTS = 6;
+const RENAME_PAUSE_MS = 50;
 
 interface FileOptions {
   readonly mode?: number;
@@ -16,7 +20,9 @@ export function replaceFile(
   content: string | Uint8Array,
   options?: FileOptions,
 ): Promise<void> {
-  return throughTemporaryFile(path, content, options, (temporary) => rename(temporary, path));
+  return throughTemporaryFile(path, content, options, (temporary) =>
+    renamePatiently(temporary, path),
+  );
 }
 
 /** Writes a file that nobody has written yet: of several writers exactly one gets true. */
@@ -57,6 +63,19 @@ export async function removeTemporaryFiles(path: string): Promise<void> {
     (name) => /^(.+)\.[0-9a-f-]{36}\.tmp$/.exec(name)?.[1] === basename(path),
   );
   await Promise.allSettled(left.map((name) => rm(join(dirname(path), name))));
+}
+
+/** On Windows a virus scanner or an index may hold the old file for a moment. */
+async function renamePatiently(from: string, to: string): Promise<void> {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      return await rename(from, to);
+    } catch (error) {
+      const isHeld = /^(EPERM|EACCES|EBUSY)$/.test((error as NodeJS.ErrnoException).code ?? "");
+      if (process.platform !== "win32" || !isHeld || attempt === RENAME_ATTEMPTS) throw error;
+    }
+    await sleep(attempt * RENAME_PAUSE_MS);
+  }
 }
 
 async function throughTemporaryFile<T>(

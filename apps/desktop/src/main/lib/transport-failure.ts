@@ -1,6 +1,13 @@
 /** Nothing reached an HQ, so nothing can have changed there. */
 export class HqUnreachableError extends Error {
   override readonly name = "HqUnreachableError";
+
+  constructor(
+    message = "HQ is not reachable. Check that HQ runs, then try again.",
+    options?: ErrorOptions,
+  ) {
+    super(message, options);
+  }
 }
 
 /** An HQ may have heard the request, and done what it asks. */

@@ -9,6 +9,21 @@ import { APP_NAME } from "../launch/app-title.ts";
 
 const COMPANION_MENU_ITEM_ID = "companion-visible";
 
+/** The keys of these items work in every window, also while its menu bar is hidden. */
+const VIEW_ITEMS: MenuItemConstructorOptions[] = [
+  { role: "reload" },
+  { role: "forceReload" },
+  { role: "toggleDevTools" },
+  { type: "separator" },
+  { role: "resetZoom" },
+  { role: "zoomIn" },
+  // The same key without Shift, as in a browser.
+  { role: "zoomIn", accelerator: "CommandOrControl+=", visible: false },
+  { role: "zoomOut" },
+  { type: "separator" },
+  { role: "togglefullscreen" },
+];
+
 /** Only macOS has a menu for the whole application. */
 export function installAppMenu(
   platform: NodeJS.Platform,
@@ -16,8 +31,7 @@ export function installAppMenu(
   onShortcut: (command: ShortcutCommand) => void,
 ): void {
   if (platform !== "darwin") {
-    // Without a word each window would get Electron's own menu bar.
-    Menu.setApplicationMenu(null);
+    Menu.setApplicationMenu(Menu.buildFromTemplate([{ label: "View", submenu: VIEW_ITEMS }]));
     return;
   }
   Menu.setApplicationMenu(Menu.buildFromTemplate(appMenuTemplate(onCompanionToggle, onShortcut)));
@@ -67,15 +81,7 @@ function appMenuTemplate(
     {
       label: "View",
       submenu: [
-        { role: "reload" },
-        { role: "forceReload" },
-        { role: "toggleDevTools" },
-        separator,
-        { role: "resetZoom" },
-        { role: "zoomIn" },
-        { role: "zoomOut" },
-        separator,
-        { role: "togglefullscreen" },
+        ...VIEW_ITEMS,
         separator,
         ...shortcuts("view"),
         {

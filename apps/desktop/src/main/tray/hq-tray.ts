@@ -18,6 +18,12 @@ export interface HqTray {
   destroy(): void;
 }
 
+/** On Windows the bar has a theme of its own; Linux knows only one. */
+const isBarDark = () =>
+  process.platform === "win32"
+    ? nativeTheme.shouldUseDarkColorsForSystemIntegratedUI
+    : nativeTheme.shouldUseDarkColors;
+
 export function createHqTray(deps: {
   iconFolder: string;
   state: () => TrayState;
@@ -26,10 +32,14 @@ export function createHqTray(deps: {
 }): HqTray {
   const { state, actions } = deps;
   const isMac = process.platform === "darwin";
-  const icons = resolveTrayAssets(deps.iconFolder, {
-    light: !isMac && nativeTheme.shouldUseDarkColors,
-  });
+  const loadIcons = () => resolveTrayAssets(deps.iconFolder, { light: !isMac && isBarDark() });
+  let icons = loadIcons();
   const tray = new Tray(icons.base);
+  const followTheme = () => {
+    icons = loadIcons();
+    tray.setImage(icons.base);
+  };
+  nativeTheme.on("updated", followTheme);
   const destroyed = new AbortController();
   let pulsing = false;
 
@@ -62,6 +72,7 @@ export function createHqTray(deps: {
     destroy() {
       if (destroyed.signal.aborted) return;
       destroyed.abort();
+      nativeTheme.off("updated", followTheme);
       tray.destroy();
     },
   };

@@ -7,9 +7,9 @@ const UPDATE_IDLE_POLL_MS = 60_000;
 
 export interface Activity {
   readonly idleSeconds: () => number;
+  /** Something that the user began is still under way. */
+  readonly callsRunning: () => boolean;
   readonly turnsRunning: () => Promise<boolean>;
-  /** An HQ is being installed on a server, and would stay half installed. */
-  readonly isDeploying: () => boolean;
 }
 
 /**
@@ -18,7 +18,7 @@ export interface Activity {
  */
 export function installUpdateWhenIdle(activity: Activity, install: () => void): () => void {
   let isStopped = false;
-  const isIdle = () => activity.idleSeconds() >= UPDATE_IDLE_SECONDS && !activity.isDeploying();
+  const isIdle = () => activity.idleSeconds() >= UPDATE_IDLE_SECONDS && !activity.callsRunning();
 
   const tick = singleFlight(async () => {
     if (!isIdle() || (await activity.turnsRunning())) return;

@@ -43,6 +43,8 @@ export interface ReadyUpdate {
 }
 
 export interface ReadyUpdateDeps extends Activity {
+  /** An HQ is being installed on a server, and would stay half installed. */
+  readonly isDeploying: () => boolean;
   /** Answers the index of the chosen button. */
   readonly ask: (box: MessageBoxOptions) => Promise<number>;
   /** Lets the next quit pass without questions; the answer takes that back. */

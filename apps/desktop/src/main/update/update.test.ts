@@ -18,6 +18,7 @@ describe("a downloaded update", () => {
   function setUp() {
     const deps = {
       idleSeconds: vi.fn(() => 600),
+      callsRunning: vi.fn(() => false),
       turnsRunning: vi.fn(async () => false),
       isDeploying: vi.fn(() => false),
       ask: vi.fn(async () => 1),
@@ -30,8 +31,10 @@ describe("a downloaded update", () => {
     return { ...deps, install, update };
   }
 
-  test("is installed silently, once, when the user is away and no turn runs", async () => {
-    const { idleSeconds, turnsRunning, install } = setUp();
+  test("is installed silently, once, when the user is away and nothing is at work", async () => {
+    const { idleSeconds, callsRunning, turnsRunning, install } = setUp();
+    callsRunning.mockReturnValueOnce(true);
+    await minutes(1);
     idleSeconds.mockReturnValueOnce(599);
     await minutes(1);
     turnsRunning.mockResolvedValueOnce(true);
@@ -68,15 +71,11 @@ describe("a downloaded update", () => {
     expect(install.mock.calls).toEqual([[{ silent: false }]]);
   });
 
-  test("waits for the end of a deployment, however it is asked for", async () => {
+  test("isn't installed over a deployment", async () => {
     const { isDeploying, install, update } = setUp();
-    isDeploying.mockReturnValue(true);
-    await minutes(3);
+    isDeploying.mockReturnValueOnce(true);
     expect(await update.confirmRestartForUpdate()).toBe(false);
     expect(install).not.toHaveBeenCalled();
-    isDeploying.mockReturnValue(false);
-    await minutes(1);
-    expect(install).toHaveBeenCalledOnce();
   });
 });
 

@@ -136,6 +136,7 @@ const mainWindowOptions = (deps: MainWindowDeps): BrowserWindowConstructorOption
   title: withTestLabel(deps.title, deps.testLabel),
   ...(deps.icon.isEmpty() ? {} : { icon: deps.icon }),
   show: false,
+  autoHideMenuBar: true,
   backgroundColor: "#0a0a0a",
   webPreferences: {
     preload: deps.bridgeScript,

@@ -4,22 +4,15 @@ import type { Rule } from "./pieces.ts";
 
 const OWN_DOMAIN = HOSTED_SERVICES.domain;
 const PORT = /:\d+$/;
-
-/** Without a port only these endings tell a host from a file or a member such as "user.name". */
-const HOST_LABELS = new Set(
-  (
-    "com net org io ai dev app co sg uk us de jp cn in au ca fr nl eu me tv xyz cloud tech site " +
-    "online info biz gov edu arpa local lan internal home localdomain"
-  ).split(" "),
-);
+const PROGRAM_FILE = /\.[cm]?[jt]sx?$/;
 
 export const URL_PATTERN: Rule = {
-  find: /\b[A-Za-z][A-Za-z0-9+.-]{0,15}:\/\/[^\s'"`<>()]{0,4096}/g,
+  find: /\b[A-Za-z][A-Za-z0-9+.-]{0,15}:\/\/\S*/g,
   replace: scrubUrl,
 };
 
 export const EMAIL: Rule = {
-  find: /[\w.%+-]{1,64}@[A-Za-z0-9.-]{1,253}\.[A-Za-z]{2,24}/g,
+  find: /[^\s@'"]+@[^\s@]+/g,
   replace: () => "<email>",
 };
 
@@ -34,8 +27,15 @@ export const IPV6_CANDIDATE: Rule = {
   replace: (candidate) => (isIpv6(candidate) ? "<ip>" : undefined),
 };
 
+/** A name without a dot is told by the word before it. */
+export const NAMED: Rule = {
+  find: /\b(?:[Uu]ser(?:name)?|[Hh]ost(?:name)?|ENOTFOUND|EAI_AGAIN)[\s=:]+[^\s<]\S*(?: \p{Lu}\S*)*/gu,
+  replace: (match) => match.replace(/[\s=:].*/, " <name>"),
+};
+
+/** A runtime quotes the program itself where something "is not a function". */
 export const HOST_CANDIDATE: Rule = {
-  find: /(?<![\w@/.-])(?:[a-z\d](?:[a-z\d-]{0,61}[a-z\d])?\.){1,8}[a-z]{2,24}(?::\d{1,5})?(?![\w-]|\.\w)/gi,
+  find: /(?<![\p{L}\p{N}_@/-])(?:[\p{L}\d](?:[\p{L}\d-]{0,61}[\p{L}\d])?\.){1,8}\p{L}[\p{L}\d-]{1,23}(?::\d{1,5})?(?![\w-]|\.\w| is not (?:a (?:function|constructor)|iterable))/gu,
   replace: (candidate) => (isForeignHost(candidate) ? "<host>" : undefined),
 };
 
@@ -62,9 +62,8 @@ function isIpv6(candidate: string): boolean {
 }
 
 function isForeignHost(candidate: string): boolean {
-  const host = candidate.replace(PORT, "");
-  if (isOwnHost(host.toLowerCase())) return false;
-  return host !== candidate || HOST_LABELS.has(host.slice(host.lastIndexOf(".") + 1));
+  const host = candidate.replace(PORT, "").toLowerCase();
+  return !isOwnHost(host) && !PROGRAM_FILE.test(host);
 }
 
 const isOwnHost = (host: string) => host === OWN_DOMAIN || host.endsWith(`.${OWN_DOMAIN}`);

@@ -1,47 +1,49 @@
+import { isBuiltin } from "node:module";
 import { normalizeModule } from "./modules.ts";
+import { ERROR_CODE } from "./paths.ts";
 import type { Rule, Span } from "./pieces.ts";
 
 const MAX_KEPT_QUOTE = 40;
 const FILE_EXTENSION = /\.[A-Za-z0-9]{1,8}$/;
-/** An apostrophe inside a word opens nothing. */
-const OPENING_QUOTE = /(?<![\p{L}\p{N}])'|["`‘“]/gu;
-const QUOTE_PAIRS: Readonly<Record<string, string>> = { "‘": "’", "“": "”" };
+const IS_CODE = new RegExp(`^${ERROR_CODE}$`);
+const PACKAGE = /^(?:@[\w-]+\/)?[\w-]+(?:\/[\w.-]+)*$/;
 
-/** Errors quote what the user wrote and the names of the user's files. */
-export const QUOTED: Rule = {
-  find: (text) => quotations(text).filter(({ isClosed }) => isClosed),
-  replace: scrubQuoted,
+/** An apostrophe inside a word opens nothing, and closes nothing. */
+const OPENING = /(?:\b(?:module|package) )?(\\*)((?<![\p{L}\p{N}])'|["`‘“])/gu;
+const CLOSING: Readonly<Record<string, string>> = {
+  "'": String.raw`'(?![\p{L}\p{N}])`,
+  "‘": String.raw`’(?![\p{L}\p{N}])`,
+  "“": "”",
 };
 
-export const cutUnclosedQuotes: Rule = {
-  find: (text) =>
-    quotations(text)
-      .filter(({ isClosed }) => !isClosed)
-      .slice(0, 1),
-  replace: () => "<text>",
-};
+/** Errors quote what somebody wrote and the names of their files. Only a module or a code stays. */
+export const QUOTED: Rule = { find: quotations, replace: scrubQuoted };
 
-function scrubQuoted(span: string): string | undefined {
-  const inner = span.slice(1, -1);
-  if (inner.length > MAX_KEPT_QUOTE) return "<text>";
-  const isUsersFile = FILE_EXTENSION.test(inner) && normalizeModule(inner) !== inner;
-  return isUsersFile ? "<file>" : undefined;
+function scrubQuoted(span: string): string {
+  const [, asked = "", quoted = ""] = /^(\w+ )?(.*)$/su.exec(span) ?? [];
+  const inner = quoted.slice(1, -1);
+  const isHarmless =
+    isBuiltin(inner) ||
+    IS_CODE.test(inner) ||
+    normalizeModule(inner) === inner ||
+    (asked && PACKAGE.test(inner));
+  if (isHarmless) return span;
+  const isFile = FILE_EXTENSION.test(inner) && inner.length <= MAX_KEPT_QUOTE;
+  return asked + (isFile ? "<file>" : "<text>");
 }
 
 /** One that is never closed reaches to the end of the text. */
-function quotations(text: string): (Span & { readonly isClosed: boolean })[] {
-  const found = [];
-  // A closing quote that is missing once is missing from there on, and isn't looked for again.
-  const missing = new Set<string>();
+function quotations(text: string): Span[] {
+  const found: Span[] = [];
   let done = 0;
-  for (const { index: start, 0: opening } of text.matchAll(OPENING_QUOTE)) {
-    const closing = QUOTE_PAIRS[opening] ?? opening;
-    if (start < done || missing.has(closing)) continue;
-    const end = text.indexOf(closing, start + 1) + 1;
-    const isClosed = end > 0;
-    if (isClosed) done = end;
-    else missing.add(closing);
-    found.push({ start, end: isClosed ? end : text.length, isClosed });
+  for (const { index, 0: opening, 1: slashes = "", 2: mark = "" } of text.matchAll(OPENING)) {
+    if (index < done) continue;
+    // JSON inside JSON: as many backslashes stand before the closing quote as before the opening one.
+    const closing = String.raw`(?<!\\)\\{${slashes.length}}${CLOSING[mark] ?? mark}`;
+    const rest = new RegExp(closing, "gu");
+    rest.lastIndex = index + opening.length;
+    done = rest.test(text) ? rest.lastIndex : text.length;
+    found.push({ start: index, end: done });
   }
   return found;
 }

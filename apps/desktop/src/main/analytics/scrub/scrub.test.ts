@@ -1,47 +1,48 @@
+import { hostname, userInfo } from "node:os";
 import { describe, expect, test } from "vitest";
 import { desktopLocationRoots, toRepoLayout } from "./location-roots.ts";
 import { scrubMessage } from "./scrub-message.ts";
 import { framesFromStack, parseFrames } from "./stack-frames.ts";
 
 describe("a message", () => {
+  const names = ["jane", "janes-mac"];
+  const scrub = (raw: string) => scrubMessage(raw, names);
+
   test.each([
     // Quotes
     ["open 'Q3 plan.xlsx' failed", "open <file> failed"],
-    ["no member “name” of it", "no member “name” of it"],
-    [`bad "${"word ".repeat(9)}" here`, "bad <text> here"],
-    ["in 'apps/desktop/main.ts'", "in 'apps/desktop/main.ts'"],
+    ["no member “name” of it", "no member <text> of it"],
+    ["in 'apps/desktop/main.ts' or 'node:fs'", "in 'apps/desktop/main.ts' or 'node:fs'"],
     ["in 'apps/merger/plan.txt'", "in <file>"],
-    ["can't read 'x' in \"dear Jane, I", "can't read 'x' in <text>"],
+    ["can't read 'x' in \"dear Jane, I", "can't read <text> in <text>"],
+    [String.raw`got {"a":"{\"b\":\"dear Ann\"}"} and \"c d\"`, "got {<text>:<text>} and <text>"],
     // Addresses
     ["GET https://me:pw@Control.orvanta.example:8/v1?t=1", "GET https://control.orvanta.example"],
     ["GET https://orvanta.example@evil.com/a", "GET <url>"],
     ["GET https://notorvanta.example/a", "GET <url>"],
-    ["at file:///home/jane/x/node_modules/ws/lib/a.js:3:4", "at node_modules/ws/lib/a.js:3:4"],
-    ["mail jane.doe+x@acme.co.uk now", "mail <email> now"],
+    ["at file:///home/ann/x/node_modules/ws/lib/a.js:3:4", "at node_modules/ws/lib/a.js:3:4"],
+    ["mail ann.doe+x@acme.co.uk now", "mail <email> now"],
     ["10.0.0.5:443, [fe80::1%en0]:80, ::1 at 12:30:45", "<ip>, <ip>, <ip> at 12:30:45"],
-    ["nas.local, box.corp:22, index.ts, a.COM", "<host>, <host>, index.ts, a.COM"],
+    ["nas.local, hq.familyname.ch, box:22 and index.ts", "<host>, <host>, box:22 and index.ts"],
     ["to relay.orvanta.example:443", "to relay.orvanta.example:443"],
-    ["No 10.0.0.5. No acme.com. No cv.pdf.", "No <ip>. No <host>. No <file>."],
     // Paths
-    ["read /Users/jane/apps/merger/plan.txt failed", "read <path> failed"],
-    ["read /home/jane/shop/apps/desktop/src/a.ts failed", "read <path> failed"],
-    ["read /Users/jane/My Tax Papers/2025 return.pdf failed", "read <path> failed"],
-    ["read /Users/jane/Divorce papers and so on, twice", "read <path>, twice"],
+    ["read /Users/ann/apps/merger/plan.txt failed", "read <path> failed"],
+    ["read /home/ann/shop/apps/desktop/src/a.ts failed", "read <path> failed"],
+    ["read /data/Tax (Ann), 'old'; Doe/a b.pdf failed", "read <path> failed"],
+    ["read /Users/ann/Divorce 'papers' and so on", "read <path>"],
     ["read /tmp/a/ and ~/b c", "read <path> and <path>"],
-    [String.raw`C:\Users\Jane Doe\a.txt or \\nas\share\b.txt`, "<path> or <path>"],
-    ["lost report-final.DOCX today", "lost <file> today"],
-    ["open '/media/jane/Divorce' and /run/user/1000/doc", "open '<path>' and <path>"],
-    ["open /data/jürgen/tax/return.pdf or 離婚.pdf", "open <file> or <file>"],
-    ["open /Users/jane/Jane's divorce/plan.txt", "open <path>'s <file>"],
+    [String.raw`C:\Users\Ann Doe\a.txt or \\nas\share\b.txt`, "<path> or <path>"],
+    ["lost report-final.DOCX or Diaries/ann today", "lost <file> or <path> today"],
     // Secrets and numbers
-    ['{"password":"my dog Rex","chatToken": "abc"}', '{"password":<secret>,"chatToken": <secret>}'],
-    ["client_secret=abc, DB_PASSWORD='a b'", "client_secret=<secret>, DB_PASSWORD=<secret>"],
-    ["Authorization: Basic amFuZTpyZXg=", "Authorization: <secret>"],
-    ["no digit in zYxWvUtSrQpOnMlKjIhGfEdCbA-zYxWvUtSrQpOnM_k", "no digit in <secret>"],
+    ["Authorization: token abc123def", "Authorization: <secret>"],
     ["Authorization: Bearer abc.def", "Authorization: Bearer <secret>"],
-    ["got eyJhbGc.eyJzdWI.sig back", "got <secret> back"],
-    ["key sk-abcdefgh refused", "key <secret> refused"],
-    ["password = hunter2&API_KEY:x=y", "password = <secret>&API_KEY:<secret>"],
+    ["password = p&ssw0rd of mine", "password = <secret>"],
+    ["in DB_PASSWORD='a b', c", "in DB_PASSWORD=<secret>"],
+    ["run --token hunter2", "run --token <secret>"],
+    ["GET with session_id=hunter2", "GET with session_id=<secret>"],
+    ["the api key `hunter2` is wrong", "the api key <secret>"],
+    ["no digit in zYxWvUtSrQpOnMlKjIhGfEdCbA-zYxWvUtSrQpOnM_k", "no digit in <secret>"],
+    ["got eyJhbGc.eyJzdWI.c2ln or sk-abcdefgh back", "got <secret> or <secret> back"],
     ["id 25ffd3c1-2e9f-472d-9bd3-9f502c8cb6ab", "id <secret>"],
     ["in createDesktopAnalyticsQueue", "in createDesktopAnalyticsQueue"],
     ["call +1 (555) 010-9999 or 123 456", "call <number> or 123 456"],
@@ -51,7 +52,56 @@ describe("a message", () => {
     ["x".repeat(1201), ""],
     ["😀".repeat(400), "😀".repeat(300)],
   ])("%#: leaves without what is the user's", (raw, scrubbed) => {
-    expect(scrubMessage(raw)).toBe(scrubbed);
+    expect(scrub(raw)).toBe(scrubbed);
+    expect(scrub(scrubbed)).toBe(scrubbed);
+  });
+
+  test.each([
+    // The runtime
+    [
+      "ENOENT: no such file or directory, open '/home/jane/Ann's divorce/plan.txt'",
+      "ENOENT: no such file or directory, open <file>",
+    ],
+    ["spawn /home/jane/old tools/ssh ENOENT", "spawn <path> ENOENT"],
+    [
+      "Cannot find package '@clerk/electron' imported from /home/jane/orvanta/main.js",
+      "Cannot find package '@clerk/electron' imported from <path>",
+    ],
+    ["getaddrinfo ENOTFOUND familynas", "getaddrinfo ENOTFOUND <name>"],
+    ["connect ECONNREFUSED 192.168.1.7:9300", "connect ECONNREFUSED <ip>"],
+    [
+      "Host: hq.familyname.ch. is not in the cert's altnames: DNS:*.familyname.ch",
+      "Host: <host>. is not in the cert's altnames: DNS:*.<host>",
+    ],
+    ["Unexpected token 'd', \"dear Ann, m\"... is not valid JSON", "Unexpected token <secret>"],
+    ["deps.settings.get is not a function", "deps.settings.get is not a function"],
+    ["fetch -u jane:hunter2 failed in index.js:1:23", "fetch -u <name> failed in index.js:1:23"],
+    ["Command failed: mount -o pass=hunter2 //nas/jane", "Command failed: <secret>"],
+    // The database
+    ['near "dear": syntax error', "near <text>: syntax error"],
+    ["no such table: jane_diary", "no such table: <name>"],
+    // The account service's library
+    ["The publishableKey is invalid. (key=pk_test_abc)", "The publishableKey <secret>"],
+    ["Identifier jane.doe@acme.com not found", "Identifier <email> not found"],
+    ["User Jane Doe is no member", "User <name> is no member"],
+    // ssh
+    [
+      "ssh: connect to host nas port 22: timed out",
+      "ssh: connect to host <name> port 22: timed out",
+    ],
+    ["jane@nas: Permission denied (publickey).", "<email> Permission denied (publickey)."],
+    [
+      "Warning: Identity file /home/jane/.ssh/my key not accessible: No such file.",
+      "Warning: Identity file <path>",
+    ],
+  ])("%s", (raw, scrubbed) => {
+    expect(scrub(raw)).toBe(scrubbed);
+    expect(scrub(scrubbed)).toBe(scrubbed);
+  });
+
+  test("never names this computer or its user", () => {
+    const [user, host] = [userInfo().username, hostname()];
+    expect(scrubMessage(`${user} on ${host}`)).toBe("<name> on <name>");
   });
 
   test("takes no time, however hostile it is", () => {

@@ -38,7 +38,7 @@ function activeHq(
       ports: async () => ({ port: 1, channelPort: 2 }),
       managementToken: async () => "local",
       chatToken: async () => "chat",
-      start: client,
+      client,
       running: client,
       ...local,
     },
@@ -57,6 +57,7 @@ describe("the local HQ", () => {
       chatToken: "chat",
       headers: { "X-Orvanta-Capabilities": "chat-archive-v1,images-10-v1" },
       capabilities: ["chat-archive-v1", "images-10-v1"],
+      assertHqThere: expect.any(Function),
     });
     await (await hq.client()).listAgents();
     await (await hq.directClient("Skills API")).skills("ada");
@@ -75,7 +76,7 @@ describe("the local HQ", () => {
     await expect(keyless.directClient("Connectors")).rejects.toThrow(
       "The HQ key is missing — Connectors unavailable",
     );
-    const none = activeHq(undefined, undefined, { start: async () => null });
+    const none = activeHq(undefined, undefined, { client: async () => null });
     await expect(none.client()).rejects.toThrow("HQ not running");
   });
 });
@@ -122,8 +123,8 @@ describe("a remote HQ", () => {
 });
 
 it("tells how the connection is without starting an HQ", async () => {
-  const start = () => Promise.reject(new Error("started"));
-  const hq = activeHq(undefined, new Error("The keychain is locked."), { start });
+  const client = () => Promise.reject(new Error("started"));
+  const hq = activeHq(undefined, new Error("The keychain is locked."), { client });
   expect(await hq.connectionStatus()).toEqual({
     profile: { mode: "local" },
     hasRemoteSecrets: false,
@@ -131,6 +132,6 @@ it("tells how the connection is without starting an HQ", async () => {
   });
   healthy = false;
   expect(await hq.connectionStatus()).toMatchObject({ issue: { kind: "repair_required" } });
-  const stopped = activeHq(undefined, undefined, { start, running: async () => null });
+  const stopped = activeHq(undefined, undefined, { client, running: async () => null });
   expect(await stopped.connectionStatus()).toMatchObject({ health: "unknown" });
 });

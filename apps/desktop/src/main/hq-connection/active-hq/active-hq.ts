@@ -2,6 +2,7 @@ import type { GatewayConnectionProfile, GatewayConnectionStatus } from "../../..
 import type { DesktopSettings, SettingsPatch } from "../../../shared/settings.ts";
 import type { InTurn } from "../../../shared/turns.ts";
 import { createChangeGuard } from "../../lib/change-guard.ts";
+import { HqUnreachableError } from "../../lib/transport-failure.ts";
 import { ManagementClient } from "../management/direct-client.ts";
 import type { ManagementAccess } from "../management/hq-headers.ts";
 import { GatewayManagementClient } from "../management/management-client.ts";
@@ -22,12 +23,15 @@ import { isSamePlace } from "./hq-switch.ts";
 
 /** The HQ of this computer, as its supervisor offers it. */
 export interface LocalHq {
-  /** Where it last listened; none before its first start. */
+  /** Where it listens; none unless its own process is there. */
   ports(): Promise<LocalHqPorts | null>;
   managementToken(): Promise<string | undefined>;
   chatToken(): Promise<string | undefined>;
-  /** Starts or adopts it; fails with the reason when it may not start, none before set-up. */
-  start(): Promise<GatewayManagementClient | null>;
+  /**
+   * Starts or adopts it, unless a start has just failed; fails with the reason when it may not
+   * start, none before set-up.
+   */
+  client(): Promise<GatewayManagementClient | null>;
   /** Starts nothing. */
   running(): Promise<GatewayManagementClient | null>;
 }
@@ -88,7 +92,7 @@ export function createActiveHq(deps: {
     });
 
   async function startLocal(): Promise<GatewayManagementClient> {
-    const client = await local.start();
+    const client = await local.client();
     if (!client) throw new Error("HQ not running");
     return client;
   }
@@ -107,6 +111,7 @@ export function createActiveHq(deps: {
     const { baseUrl } = await startLocal();
     const managementToken = await local.managementToken();
     if (!managementToken) throw new Error(keyMissing);
+    if (!(await local.ports())) throw new HqUnreachableError();
     return { managementBaseUrl: baseUrl, managementToken, headers: await localHeaders() };
   }
 
@@ -138,7 +143,13 @@ export function createActiveHq(deps: {
       const management = await local.managementToken();
       const chat = await local.chatToken();
       if (!management || !chat) return null;
-      return localEndpointFromState(ports, { management, chat }, (await profile()).capabilities);
+      const { capabilities } = await profile();
+      return localEndpointFromState(ports, { management, chat }, capabilities, async () => {
+        const now = await local.ports();
+        if (now?.port !== ports.port || now.channelPort !== ports.channelPort) {
+          throw new HqUnreachableError();
+        }
+      });
     },
 
     async client() {
@@ -173,6 +184,7 @@ export const clientFor = (endpoint: GatewayEndpoint): GatewayManagementClient =>
     endpoint.managementBaseUrl,
     endpoint.managementToken,
     endpoint.headers,
+    endpoint.assertHqThere,
     endpoint.mode === "remote" ? REMOTE_PATIENCE_MS : 0,
   );
 

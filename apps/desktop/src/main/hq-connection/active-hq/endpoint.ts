@@ -3,6 +3,7 @@ import {
   sharedCapabilities,
 } from "../../../shared/capabilities.ts";
 import { type GatewayConnectionProfile, RELAY_CREDENTIAL_HEADER } from "../../../shared/hq.ts";
+import type { AssertHqThere } from "../management/hq-headers.ts";
 import type { GatewayChatConnection } from "../sockets/chat-socket.ts";
 
 /** How to reach one HQ: both of its addresses, with what each request and socket has to carry. */
@@ -16,6 +17,8 @@ export interface GatewayEndpoint {
   readonly headers: Readonly<Record<string, string>>;
   /** What the application announces to this HQ, in every header and every hello. */
   readonly capabilities: readonly string[];
+  /** A remote HQ proves itself by its certificate. */
+  readonly assertHqThere?: AssertHqThere;
 }
 
 /** The keys of a remote HQ, kept in the keychain. */
@@ -34,6 +37,7 @@ export const localEndpointFromState = (
   ports: LocalHqPorts,
   tokens: { readonly management: string; readonly chat: string },
   hqCapabilities: readonly string[] | undefined,
+  assertHqThere: AssertHqThere,
 ): GatewayEndpoint =>
   endpointWithCapabilities(
     {
@@ -43,6 +47,7 @@ export const localEndpointFromState = (
       managementToken: tokens.management,
       chatToken: tokens.chat,
       headers: {},
+      assertHqThere,
     },
     hqCapabilities,
   );
@@ -99,6 +104,7 @@ export const chatConnection = (endpoint: GatewayEndpoint): GatewayChatConnection
   url: `${endpoint.chatBaseUrl}/ws/chat?token=${encodeURIComponent(endpoint.chatToken)}`,
   headers: endpoint.headers,
   capabilities: endpoint.capabilities,
+  ...(endpoint.assertHqThere ? { assertHqThere: endpoint.assertHqThere } : {}),
 });
 
 export const withoutSlashes = (url: string): string => url.replace(/\/+$/, "");

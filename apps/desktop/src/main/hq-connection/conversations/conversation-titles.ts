@@ -24,11 +24,12 @@ export async function titleConversation(
 }
 
 async function requestTitle(
-  { managementBaseUrl, managementToken, headers }: GatewayEndpoint,
+  { managementBaseUrl, managementToken, headers, assertHqThere }: GatewayEndpoint,
   agentId: string,
   text: string,
 ): Promise<string | undefined> {
   const url = `${managementBaseUrl}/agents/${pathSegment(agentId)}/conversation-title`;
+  await assertHqThere?.();
   const answer = await hqFetch(url, {
     method: "POST",
     headers: { ...hqHeaders(managementToken, headers), "Content-Type": "application/json" },

@@ -41,8 +41,7 @@ const NEVER_HEARD =
 function outOfReach(failure: Error): never {
   const { code, message } = (failure.cause ?? failure) as Error & { readonly code?: string };
   if (NEVER_HEARD.test(`${code} ${message}`)) {
-    const offline = "HQ is not reachable. Check that HQ runs, then try again.";
-    throw new HqUnreachableError(offline, { cause: failure });
+    throw new HqUnreachableError(undefined, { cause: failure });
   }
   throw new HqAnswerLostError("HQ did not answer. Try again.", { cause: failure });
 }

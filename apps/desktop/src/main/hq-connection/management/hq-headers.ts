@@ -1,5 +1,11 @@
 type Headers = Readonly<Record<string, string>>;
 
+/**
+ * Fails when an HQ of this computer has ended: any other account may listen at its ports then. Runs
+ * before each request and socket that carries a key.
+ */
+export type AssertHqThere = () => Promise<void>;
+
 /** What a request to an HQ's management interface takes. */
 export interface ManagementAccess {
   readonly managementBaseUrl: string;

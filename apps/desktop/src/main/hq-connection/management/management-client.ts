@@ -33,7 +33,7 @@ import {
   threadPage,
 } from "./answers/work.ts";
 import { hqFetch, hqJson } from "./hq-fetch.ts";
-import { hqHeaders, sendable } from "./hq-headers.ts";
+import { type AssertHqThere, hqHeaders, sendable } from "./hq-headers.ts";
 import { gatewayHttpError, goalCommandError } from "./management-errors.ts";
 
 /** How long a frozen HQ may hold up a start, a health check or a picker. */
@@ -61,6 +61,7 @@ export class GatewayManagementClient {
   readonly baseUrl: string;
   readonly #token: string;
   readonly #extraHeaders: Readonly<Record<string, string>>;
+  readonly #assertHqThere: AssertHqThere;
   readonly #leastPatienceMs: number;
 
   /** `leastPatienceMs` is for a slow way to the HQ: no time limit is shorter. */
@@ -68,17 +69,25 @@ export class GatewayManagementClient {
     baseUrl: string,
     token: string,
     extraHeaders: Readonly<Record<string, string>> = {},
+    assertHqThere: AssertHqThere = async () => undefined,
     leastPatienceMs = 0,
   ) {
     this.baseUrl = baseUrl;
     this.#token = token;
     this.#extraHeaders = extraHeaders;
+    this.#assertHqThere = assertHqThere;
     this.#leastPatienceMs = leastPatienceMs;
   }
 
   withHeaders(extra: Readonly<Record<string, string>>): GatewayManagementClient {
     const headers = { ...this.#extraHeaders, ...extra };
-    return new GatewayManagementClient(this.baseUrl, this.#token, headers, this.#leastPatienceMs);
+    return new GatewayManagementClient(
+      this.baseUrl,
+      this.#token,
+      headers,
+      this.#assertHqThere,
+      this.#leastPatienceMs,
+    );
   }
 
   // Health, runtime and identity
@@ -365,7 +374,8 @@ export class GatewayManagementClient {
 
   // One request
 
-  #send(method: Method, path: string, options: RequestOptions = {}): Promise<Response> {
+  async #send(method: Method, path: string, options: RequestOptions = {}): Promise<Response> {
+    await this.#assertHqThere();
     return hqFetch(`${this.baseUrl}${path}`, {
       method,
       headers: {

@@ -1,8 +1,11 @@
+import type { ClientRequestArgs } from "node:http";
+import { connect } from "node:net";
 import { WebSocket } from "ws";
 import type { MobileServerFrame } from "../../../shared/chat-frames.ts";
 import { parseJson } from "../../../shared/json.ts";
 import { parseMobileServerFrame } from "../../../shared/wire/server-frames.ts";
 import { errorMessage } from "../../lib/error-message.ts";
+import type { AssertHqThere } from "../management/hq-headers.ts";
 import { endWhenSilent } from "./heartbeat.ts";
 
 /** Where and how a chat socket of the active HQ is opened. */
@@ -11,14 +14,20 @@ export interface GatewayChatConnection {
   readonly url: string;
   readonly headers: Readonly<Record<string, string>>;
   readonly capabilities: readonly string[];
+  readonly assertHqThere?: AssertHqThere;
 }
 
 /** A frozen HQ accepts the connection and never answers. */
 const HANDSHAKE_TIMEOUT_MS = 10_000;
 
-export function defaultSocketFactory({ url, headers }: GatewayChatConnection): WebSocket {
+export function defaultSocketFactory(connection: GatewayChatConnection): WebSocket {
+  const { url, headers, assertHqThere } = connection;
   try {
-    const socket = new WebSocket(url, { headers, handshakeTimeout: HANDSHAKE_TIMEOUT_MS });
+    const socket = new WebSocket(url, {
+      headers,
+      handshakeTimeout: HANDSHAKE_TIMEOUT_MS,
+      ...(assertHqThere && { createConnection: connectToProvenHq(assertHqThere) }),
+    });
     // The close that follows an error decides what happens.
     socket.on("error", () => undefined);
     endWhenSilent(socket);
@@ -27,6 +36,24 @@ export function defaultSocketFactory({ url, headers }: GatewayChatConnection): W
     throw new Error(errorMessage(error).replaceAll(url, "<chat address>"));
   }
 }
+
+/**
+ * The HQ is asked for after the line stands and before anything is written to it: who has lived
+ * since then has also taken the call.
+ */
+const connectToProvenHq =
+  (assertHqThere: AssertHqThere): ClientRequestArgs["createConnection"] =>
+  ({ host, port }, done) => {
+    const line = connect({ host: host ?? "127.0.0.1", port: Number(port) });
+    line.once("error", (error) => done(error, line));
+    line.once("connect", () =>
+      assertHqThere().then(
+        () => done(null, line),
+        (error) => line.destroy(error),
+      ),
+    );
+    return undefined;
+  };
 
 export const readServerFrame = (data: WebSocket.Data): MobileServerFrame =>
   parseMobileServerFrame(parseJson(String(data)));

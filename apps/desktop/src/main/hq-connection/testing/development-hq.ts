@@ -44,7 +44,7 @@ export async function startDevelopmentHq(dataDir: string): Promise<DevelopmentHq
       ports: async () => ({ port: hq.managementPort, channelPort: hq.channelPort }),
       managementToken: async () => SECRETS.management,
       chatToken: async () => chat,
-      start: client,
+      client,
       running: client,
     }),
     play: (trial) => writeFile(join(dataDir, "trial.json"), JSON.stringify(trial)),

@@ -115,7 +115,7 @@ describe("with the account", () => {
     });
     return (await answer.json()) as {
       approvals: { id: string }[];
-      accounts: { gateways: { id: string; status: string; webChatToken: string }[] }[];
+      accounts: { gateways: { id: string; status: string }[] }[];
     };
   }
   const gateways = async () => (await operate("GET", "")).accounts[0]?.gateways;
@@ -140,7 +140,9 @@ describe("with the account", () => {
     const issued = await supervisor.getIssuedGateway();
     expect(commandLine.join()).not.toContain(issued?.dialToken);
     const registered = await gateways();
-    expect(registered).toMatchObject([{ id: hqId, webChatToken: await supervisor.getChatToken() }]);
+    expect(registered).toMatchObject([{ id: hqId }]);
+    const known = readFileSync(join(cloudFolder, "cloud.json"), "utf8");
+    expect(known).toContain(`"webChatToken": "${await supervisor.getChatToken()}"`);
 
     await create();
     expect(await gateways()).toEqual(registered);

@@ -19,6 +19,9 @@ import { resolveKeychainService } from "./service-name.ts";
 
 vi.setConfig({ testTimeout: 20_000 });
 
+/** Only there the keychain is one of its own, which can be frozen and ended. */
+const testOnLinux = test.runIf(process.platform === "linux");
+
 /** Every client of the session's bus gets the next number. */
 function clientsSoFar(): number {
   const question = ["--dest=org.freedesktop.DBus", "/", "org.freedesktop.DBus.GetId"];
@@ -51,7 +54,7 @@ describe("in the system's keychain", () => {
     expect(await store.getChatToken("a")).toBeNull();
   });
 
-  test("a frozen keychain is waited for, and holds up nothing else", async () => {
+  testOnLinux("a frozen keychain is waited for, and holds up nothing else", async () => {
     const store = open();
     await store.setGatewayToken("a", "bearer");
     const daemon = keychainProcess();
@@ -69,18 +72,21 @@ describe("in the system's keychain", () => {
     expect(longestPause).toBeLessThan(1900);
   });
 
-  test("polls share one connection, which is made anew for a keychain that crashed", async () => {
-    const store = open();
-    await store.setGatewayToken("a", "bearer");
-    const before = clientsSoFar();
-    for (let poll = 0; poll < 10; poll += 1) await store.getGatewayToken("a");
-    expect(clientsSoFar()).toBe(before + 1);
+  testOnLinux(
+    "polls share one connection, which is made anew for a keychain that crashed",
+    async () => {
+      const store = open();
+      await store.setGatewayToken("a", "bearer");
+      const before = clientsSoFar();
+      for (let poll = 0; poll < 10; poll += 1) await store.getGatewayToken("a");
+      expect(clientsSoFar()).toBe(before + 1);
 
-    const crashed = keychainProcess();
-    process.kill(crashed, "SIGKILL");
-    await vi.waitFor(() => expect(keychainProcess()).not.toBe(crashed), 10_000);
-    expect(await store.getGatewayToken("a")).toBe("bearer");
-  });
+      const crashed = keychainProcess();
+      process.kill(crashed, "SIGKILL");
+      await vi.waitFor(() => expect(keychainProcess()).not.toBe(crashed), 10_000);
+      expect(await store.getGatewayToken("a")).toBe("bearer");
+    },
+  );
 
   test("an issued identity is whole or absent", async () => {
     const issued = { gatewayId: "g", subdomain: "g.relay.test", host: "relay.test" };

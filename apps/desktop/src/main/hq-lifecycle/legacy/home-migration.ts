@@ -1,10 +1,11 @@
-import { mkdir, readdir, readFile, rename, rm, rmdir, stat } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { mkdir, readFile, rm, rmdir, stat } from "node:fs/promises";
+import { join } from "node:path";
 import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { exists, unlessMissing } from "../../lib/file-errors.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
 import { rewriteAgentWorkspaces } from "./agent-workspaces.ts";
+import { entriesOf, isDue, isLeft, moveEntry } from "./move-entry.ts";
 import { readMoveMarkerHqId, writeMarker } from "./move-marker.ts";
 
 export interface HomeMigrationDeps {
@@ -13,7 +14,7 @@ export interface HomeMigrationDeps {
   /** The HQ that the old one becomes, unless an earlier start has chosen one. */
   readonly hqId: string;
   /** Those of the home's "desktop" folder. */
-  readonly settings: Pick<SettingsStore, "get" | "set">;
+  readonly settings: Pick<SettingsStore, "get" | "set" | "damagedText">;
   readonly isRunning: (desktop: string) => Promise<boolean>;
 }
 
@@ -32,13 +33,13 @@ export async function migrateToOrvantaHome(deps: HomeMigrationDeps): Promise<Hom
   const hq = (...names: string[]) => join(home, hqId, ...names);
   const desktop = join(home, "desktop");
 
-  if (await exists(old("gateway"))) {
+  if (await isLeft(old("gateway"))) {
     if (await deps.isRunning(old("desktop"))) return "hq-running";
   } else if (!begun || !(await exists(hq()))) {
     // There never was an HQ, or the user has given up the one that moved.
     return "no-legacy";
   }
-  if (!begun) await writeMarker(legacyHome, hq());
+  if (!begun) await writeMarker(legacyHome, "is being moved", hq());
 
   await mkdir(desktop, { recursive: true });
   const steps = [
@@ -59,11 +60,11 @@ export async function migrateToOrvantaHome(deps: HomeMigrationDeps): Promise<Hom
 
 /** An entry whose name is taken stays where it is. True when something moved. */
 async function moveEntries(from: string, to: string): Promise<boolean> {
-  if (!(await exists(from))) return false;
   if (await moveFileIfAbsent(from, to)) return true;
+  if (!(await exists(from))) return false;
   if (!(await stat(to)).isDirectory()) throw new Error(`${to} is not a folder`);
   let moved = false;
-  for (const name of await readdir(from)) {
+  for (const name of await entriesOf(from)) {
     if (await moveFileIfAbsent(join(from, name), join(to, name))) moved = true;
   }
   await rmdir(from).catch(() => undefined);
@@ -71,10 +72,9 @@ async function moveEntries(from: string, to: string): Promise<boolean> {
 }
 
 async function moveFileIfAbsent(from: string, to: string): Promise<boolean> {
-  if (!(await exists(from)) || (await exists(to))) return false;
-  await mkdir(dirname(to), { recursive: true });
-  await rename(from, to);
-  return true;
+  const isMoving = await isDue({ from, to });
+  if (isMoving) await moveEntry({ from, to });
+  return isMoving;
 }
 
 /** While the move was blocked, the application may have begun a settings file of its own. */

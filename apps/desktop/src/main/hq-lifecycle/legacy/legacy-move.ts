@@ -1,14 +1,16 @@
 import { join } from "node:path";
 import { errorMessage } from "../../lib/error-message.ts";
 import { errorCode } from "../../lib/file-errors.ts";
-import { type HqMeta, readHqMeta, writeHqMeta } from "../data-home/hq-meta.ts";
+import { readHqMeta, writeHqMeta } from "../data-home/hq-meta.ts";
+import { isKeychainTimeout } from "../keychain/keychain-timeout.ts";
 import { type HomeMigrationDeps, migrateToOrvantaHome } from "./home-migration.ts";
+import { writeMarker } from "./move-marker.ts";
 
 export const LEGACY_HQ_RUNNING_TEXT =
   "An older orvanta HQ is still running. Quit it, then click Try again. If it runs as a background service, run: launchctl unload com.zelk.selfhost";
 
-export const legacyMoveErrorText = (error: unknown): string =>
-  `orvanta could not move your data from ~/.zelk to ~/.orvanta: ${describeMoveError(error)}. Fix the folder, then click Try again.`;
+export const legacyMoveErrorText = (error: unknown, way = "~/.zelk to ~/.orvanta"): string =>
+  `orvanta could not move your data from ${way}: ${describeMoveError(error)}. Fix the folder, then click Try again.`;
 
 export type LegacyMoveOutcome =
   | { readonly kind: "blocked"; readonly reason: string }
@@ -17,8 +19,6 @@ export type LegacyMoveOutcome =
 
 export interface LegacyMoveDeps extends HomeMigrationDeps {
   readonly hqLabel: () => Promise<string>;
-  /** Hands the older version's relay identity to this HQ; true when there was one. */
-  readonly migrateKeychain: (hqId: string) => Promise<boolean>;
 }
 
 /** Makes the HQ of the legacy home the active HQ of the data home. Never fails. */
@@ -34,8 +34,7 @@ export async function runLegacyMove(deps: LegacyMoveDeps): Promise<LegacyMoveOut
     }
     const { hqId, moved } = migration;
     const dir = join(deps.home, hqId);
-    const meta = await finishHqFolder(deps, dir, migration);
-    if (moved || !meta.legacyIssuedChecked) await moveRelayIdentity(deps, dir, hqId, meta);
+    await finishHqFolder(deps, dir, hqId);
     return { kind: moved ? "moved" : "already-moved", hqId };
   } catch (error) {
     console.error(`[migrate] could not move ~/.zelk: ${errorMessage(error)}`);
@@ -43,42 +42,43 @@ export async function runLegacyMove(deps: LegacyMoveDeps): Promise<LegacyMoveOut
   }
 }
 
-/**
- * "hq.json" comes last. Without it the move was broken off and the HQ is still to be chosen; with
- * it, another active HQ is the user's own later choice.
- */
-async function finishHqFolder(
-  { settings, hqLabel }: LegacyMoveDeps,
-  dir: string,
-  { hqId, moved }: { readonly hqId: string; readonly moved: boolean },
-): Promise<HqMeta> {
-  const found = await readHqMeta(dir);
-  if (moved || !found) {
-    await settings.set({ activeHqId: hqId });
-    console.info(`[migrate] moved ~/.zelk to ${dir}`);
+/** The choice of the HQ comes last: from then on the move is over. */
+async function finishHqFolder(deps: LegacyMoveDeps, dir: string, hqId: string): Promise<void> {
+  if (!(await readHqMeta(dir))) {
+    const createdAt = new Date().toISOString();
+    await writeHqMeta(dir, { hqId, displayName: await deps.hqLabel(), createdAt });
   }
-  if (found) return found;
-  const meta = { hqId, displayName: await hqLabel(), createdAt: new Date().toISOString() };
-  await writeHqMeta(dir, meta);
-  return meta;
+  await writeMarker(deps.legacyHome, "moved", dir);
+  await deps.settings.set({ activeHqId: hqId });
+  console.info(`[migrate] moved ~/.zelk to ${dir}`);
 }
 
-/** The HQ works without it, and the next start tries again. */
-async function moveRelayIdentity(deps: LegacyMoveDeps, dir: string, hqId: string, meta: HqMeta) {
+/**
+ * Hands the older version's relay identity to the HQ that moved, once. It waits for the keychain, so
+ * it is asked for when somebody needs the identity. The HQ works without it, and the next one to ask
+ * tries again.
+ */
+export async function moveRelayIdentity(
+  dir: string,
+  /** True when there was one. */
+  migrateKeychain: (hqId: string) => Promise<boolean>,
+): Promise<void> {
+  const meta = await readHqMeta(dir);
+  if (!meta || meta.legacyIssuedChecked) return;
+  const { hqId } = meta;
   try {
-    if (await deps.migrateKeychain(hqId)) {
+    if (await migrateKeychain(hqId)) {
       console.info(`[migrate] moved the relay identity to HQ ${hqId}`);
     }
     await writeHqMeta(dir, { ...meta, legacyIssuedChecked: true });
   } catch (error) {
+    if (isKeychainTimeout(error)) throw error;
     console.warn(`[migrate] could not move the relay identity: ${errorMessage(error)}`);
   }
 }
 
 function describeMoveError(error: unknown): string {
   switch (errorCode(error)) {
-    case "EXDEV":
-      return "~/.zelk and ~/.orvanta are on different disks";
     case "EACCES":
     case "EPERM": {
       const { path } = error as NodeJS.ErrnoException;

@@ -7,7 +7,7 @@ import { dirname, join, relative } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createSettingsStore } from "../settings/settings-store.ts";
 import { isLegacyHqRunning } from "./legacy-hq.ts";
-import { LEGACY_HQ_RUNNING_TEXT } from "./legacy-move.ts";
+import { LEGACY_HQ_RUNNING_TEXT, moveRelayIdentity } from "./legacy-move.ts";
 import { carryOlderDataForward } from "./older-installation.ts";
 
 /** Once its changes are used up the disk takes no more, as if the process had been killed. */
@@ -74,11 +74,9 @@ function homeWith(files: Files) {
     fs.writeFileSync(at(name), text.replaceAll("~", root));
   }
   const settings = createSettingsStore(at(".orvanta/desktop"));
-  const migrateKeychain = vi.fn(async () => true);
   return {
     at,
     settings,
-    migrateKeychain,
     start: ({ isRunning = false, env = {} } = {}) =>
       carryOlderDataForward(
         {
@@ -90,7 +88,6 @@ function homeWith(files: Files) {
           settings,
           isRunning: async () => isRunning,
           hqLabel: async () => "Attic Mac",
-          migrateKeychain,
         },
         env,
       ),
@@ -144,7 +141,7 @@ const MOVED: Files = {
   [`${HQ}/workspaces/greta/notes.md`]: "notes",
   [`${HQ}/gateway-state.json`]: "state",
   [`${HQ}/logs/hq.log`]: "hq",
-  [`${HQ}/hq.json`]: `${JSON.stringify({ hqId: HQ_ID, displayName: "Attic Mac", createdAt: "TIME", legacyIssuedChecked: true }, null, 2)}\n`,
+  [`${HQ}/hq.json`]: `${JSON.stringify({ hqId: HQ_ID, displayName: "Attic Mac", createdAt: "TIME" }, null, 2)}\n`,
   ".orvanta/desktop/conversations/1.json": "chat",
   ".orvanta/desktop/km.log": "application",
 };
@@ -153,6 +150,7 @@ test.each([
   { from: "the oldest layout", files: OLDEST },
   { from: "the oldest layout on another disk", files: OLDEST, otherDisk: /\/old\// },
   { from: "the legacy home", files: LEGACY },
+  { from: "the legacy home on another disk", files: LEGACY, otherDisk: /\.zelk/ },
   {
     from: "the legacy home, into folders that are there",
     files: {
@@ -222,24 +220,39 @@ test("an old folder that can't move stays in use, and holds up nothing else", as
   expect(await home.settings.get()).toMatchObject({ accountEmail: "old@example.test" });
 });
 
-test("a legacy home on another disk stays whole, and the sentence says why", async () => {
+test.each(["old/hq", "old/app/settings.json"])(
+  "the oldest layout holds up the start while %s can't move, and a later try takes all",
+  async (stuck) => {
+    const home = homeWith(OLDEST);
+    disk.stuck = home.at(stuck);
+    expect(await home.start()).toBe(
+      `orvanta could not move your data from ${home.at("old/hq")} to ~/.zelk: mount point. Fix the folder, then click Try again.`,
+    );
+    expect(await home.settings.get()).toEqual({});
+    disk.stuck = "";
+    expect(await home.start()).toBeNull();
+    expect(home.files()).toEqual({ ...MOVED, [SETTINGS]: expect.any(String) });
+  },
+);
+
+test("once an HQ is chosen, nothing that an older version writes takes its place", async () => {
   const home = homeWith(LEGACY);
-  disk.otherDisk = /\.zelk/;
-  expect(await home.start()).toBe(
-    "orvanta could not move your data from ~/.zelk to ~/.orvanta: ~/.zelk and ~/.orvanta are on different disks. Fix the folder, then click Try again.",
-  );
-  expect(home.files()).toMatchObject(LEGACY);
+  await home.start();
+  await home.settings.set({ activeHqId: OTHER_ID });
+  const later = home.at(".zelk/gateway/new.json");
+  fs.mkdirSync(dirname(later));
+  fs.writeFileSync(later, "new");
+  expect(await home.start({ isRunning: true })).toBeNull();
+  expect(home.files()).toMatchObject({ ...MOVED, ".zelk/gateway/new.json": "new" });
+  expect(await home.settings.get()).toMatchObject({ activeHqId: OTHER_ID });
 });
 
-test("a later start leaves the user's choice of HQ alone, and asks the keychain until it answers", async () => {
+test("the relay identity moves once, when the keychain answers", async () => {
   const home = homeWith(LEGACY);
-  home.migrateKeychain.mockRejectedValueOnce(new Error("locked"));
-  expect(await home.start()).toBeNull();
-  await home.settings.set({ activeHqId: OTHER_ID });
   await home.start();
-  await home.start();
-  expect(await home.settings.get()).toMatchObject({ activeHqId: OTHER_ID });
-  expect(home.migrateKeychain.mock.calls).toEqual([[HQ_ID], [HQ_ID]]);
+  const migrate = vi.fn(async () => true).mockRejectedValueOnce(new Error("locked"));
+  for (let reads = 0; reads < 3; reads += 1) await moveRelayIdentity(home.at(HQ), migrate);
+  expect(migrate.mock.calls).toEqual([[HQ_ID], [HQ_ID]]);
 });
 
 test("what is there is never overwritten, and a path follows only a folder that moved", async () => {

@@ -6,10 +6,14 @@ import { isHqId } from "../../lib/hq-id.ts";
 const MARKER = "MOVED-TO-ORVANTA.txt";
 
 /** Tells the user where the data went, and a later start where the rest of it belongs. */
-export const writeMarker = (legacyHome: string, target: string): Promise<void> =>
+export const writeMarker = (
+  legacyHome: string,
+  progress: "is being moved" | "moved",
+  target: string,
+): Promise<void> =>
   replaceFile(
     join(legacyHome, MARKER),
-    `Your Orvanta data moved to ${target} on ${new Date().toISOString()}.\n`,
+    `Your Orvanta data ${progress} to ${target} on ${new Date().toISOString()}.\n`,
   );
 
 export async function readMoveMarkerHqId(legacyHome: string): Promise<string | null> {

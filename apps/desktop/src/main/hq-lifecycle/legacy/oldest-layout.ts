@@ -1,17 +1,12 @@
 import { existsSync } from "node:fs";
-import { cp, mkdir, readdir, rename, rm } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { errorMessage } from "../../lib/error-message.ts";
-import { errorCode, unlessMissing } from "../../lib/file-errors.ts";
 import { type Relocation, remapPrefix, rewriteWorkspaces } from "./agent-workspaces.ts";
 import type { OldestLayout } from "./legacy-paths.ts";
+import { entriesOf, isDue, moveEntry } from "./move-entry.ts";
 
 const DESKTOP_ITEMS = ["settings.json", "conversations", "gateway-state.json"];
-
-/** Behind the name of a copy that may not be whole yet. */
-const COPYING = ".migrating";
-/** Behind the name of a source whose copy is whole. */
-const COPIED = ".migrated";
+const SETTINGS = "desktop/settings.json";
 
 interface Item extends Relocation {
   readonly name: string;
@@ -36,21 +31,21 @@ export async function migrateLegacyLayout(deps: {
     from: source[name],
     to: join(legacyHome, name),
   }));
-  const desktopDue = (await desktopItems(source.desktop, legacyHome)).filter(isDue);
-  const due = [...hqItems.filter(isDue), ...desktopDue];
-  if (hqItems.some(isDue) && (await deps.isRunning(source.desktop))) {
+  const hqDue = await whatIsDue(hqItems);
+  const desktopDue = await whatIsDue(await desktopItems(source.desktop, legacyHome));
+  if (hqDue.length > 0 && (await deps.isRunning(source.desktop))) {
     return { hqRunning: true, moved: [], notes: [] };
   }
 
   const moved: string[] = [];
   const failures: string[] = [];
-  for (const item of due) {
+  for (const item of [...hqDue, ...desktopDue]) {
     try {
-      await move(item);
+      await moveEntry(item);
       moved.push(`${item.name}: ${item.from} -> ${item.to}`);
     } catch (error) {
-      // Once the HQ's data has moved, no later start comes back here: the rest must follow now.
-      if (item.name === "gateway") throw error;
+      // Without these the user would seem to be new here. The rest is no reason to wait.
+      if (item.name === "gateway" || item.name === SETTINGS) throw error;
       failures.push(`failed: ${errorMessage(error)}`);
     }
   }
@@ -68,43 +63,18 @@ export async function migrateLegacyLayout(deps: {
 }
 
 async function desktopItems(desktop: string, legacyHome: string): Promise<Item[]> {
-  const logs = (await unlessMissing(readdir(join(desktop, "logs")))) ?? [];
-  const logNames = logs.map((name) =>
-    name.endsWith(COPIED) ? name.slice(0, -COPIED.length) : name,
-  );
+  const logs = join(desktop, "logs");
+  const logNames = existsSync(logs) ? await entriesOf(logs) : [];
   return [
     ...DESKTOP_ITEMS.map((name) => ({ name: `desktop/${name}`, from: join(desktop, name) })),
-    ...[...new Set(logNames)].map((name) => ({
+    ...logNames.map((name) => ({
       name: `logs/${name}`,
-      from: join(desktop, "logs", name),
+      from: join(logs, name),
     })),
   ].map((item) => ({ ...item, to: join(legacyHome, item.name) }));
 }
 
-const isDue = ({ from, to }: Item) =>
-  existsSync(from + COPIED) || (existsSync(from) && !existsSync(to));
-
-/**
- * To another disk it goes as a copy. The source is renamed once that is whole, so that the next
- * start can tell how far a move got that was broken off.
- */
-async function move({ from, to }: Item): Promise<void> {
-  if (!existsSync(from + COPIED)) {
-    await mkdir(dirname(to), { recursive: true });
-    try {
-      return await rename(from, to);
-    } catch (error) {
-      if (errorCode(error) !== "EXDEV") throw error;
-    }
-    await rm(to + COPYING, { recursive: true, force: true });
-    await cp(from, to + COPYING, {
-      recursive: true,
-      verbatimSymlinks: true,
-      preserveTimestamps: true,
-    });
-    await rename(from, from + COPIED);
-  }
-  // Fails without the copy, and then the source stays.
-  if (existsSync(to + COPYING) || !existsSync(to)) await rename(to + COPYING, to);
-  await rm(from + COPIED, { recursive: true, force: true });
+async function whatIsDue(items: readonly Item[]): Promise<Item[]> {
+  const due = await Promise.all(items.map(isDue));
+  return items.filter((_, index) => due[index]);
 }

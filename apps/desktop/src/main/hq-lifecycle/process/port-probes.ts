@@ -19,7 +19,7 @@ export const defaultPortOwnerProbe: PortOwnerProbe = async (port) => {
   let answer: Response;
   let text: string;
   try {
-    answer = await fetch(`http://localhost:${port}/health`, {
+    answer = await fetch(`http://127.0.0.1:${port}/health`, {
       redirect: "manual",
       signal: AbortSignal.timeout(ANSWER_TIMEOUT_MS),
     });

@@ -16,6 +16,8 @@ export async function getProcessIdentity(pid: number): Promise<string | null> {
 }
 
 const LIMITS: ToolOptions = { timeout: 1500, maxBuffer: 4096 };
+/** Its first start after the computer's takes seconds. */
+const POWERSHELL_LIMITS: ToolOptions = { ...LIMITS, timeout: 10_000 };
 
 const startOf: Partial<Record<NodeJS.Platform, (pid: number) => Promise<string | null>>> = {
   async linux(pid) {
@@ -35,7 +37,7 @@ const startOf: Partial<Record<NodeJS.Platform, (pid: number) => Promise<string |
   async win32(pid) {
     const script = `(Get-Process -Id ${pid} -ErrorAction Stop).StartTime.ToUniversalTime().Ticks`;
     const args = ["-NoProfile", "-NonInteractive", "-Command", script];
-    const ticks = (await runTool("powershell.exe", args, LIMITS)).trim();
+    const ticks = (await runTool("powershell.exe", args, POWERSHELL_LIMITS)).trim();
     return /^\d+$/.test(ticks) ? `win32:${ticks}` : null;
   },
 };

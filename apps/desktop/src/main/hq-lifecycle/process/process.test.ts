@@ -56,7 +56,8 @@ describe("what the HQ's files prove", () => {
   ])("%s", async (_case, portsFile, lockFile, expected) => {
     write("ports.json", portsFile);
     write("hq.lock", lockFile);
-    expect(await lockedHq(dir, { identity })).toEqual(expected);
+    const locked = await lockedHq(dir, { identity });
+    expect(locked && { pid: locked.pid, identity: locked.identity }).toEqual(expected);
     expect(await provenHqPid(dir, { identity })).toBe(expected?.identity === "same" ? pid : null);
     const runs = expected !== null && expected.identity !== "other";
     expect(await hqStopped(dir, { identity, timeoutMs: 0 })).toBe(!runs);

@@ -30,8 +30,7 @@ export async function readPortsFile(dir: string): Promise<PortsFile | null> {
 }
 
 /** The process that "hq.lock" names: still the same one, another with its id, or nobody can say. */
-export interface LockedHq {
-  readonly pid: number;
+export interface LockedHq extends PortsFile {
   readonly identity: "same" | "other" | "unknown";
 }
 
@@ -54,13 +53,36 @@ export async function lockedHq(dir: string, checks: LockChecks = {}): Promise<Lo
   );
   if (writtenAt < bootTimeMs) return null;
   const now = await identity(ports.pid);
-  if (!lock.processIdentity || !now) return { pid: ports.pid, identity: "unknown" };
-  return { pid: ports.pid, identity: lock.processIdentity === now ? "same" : "other" };
+  if (!lock.processIdentity || !now) return { ...ports, identity: "unknown" };
+  return { ...ports, identity: lock.processIdentity === now ? "same" : "other" };
 }
 
 export async function provenHqPid(dir: string, checks?: LockChecks): Promise<number | null> {
   const locked = await lockedHq(dir, checks);
   return locked?.identity === "same" ? locked.pid : null;
+}
+
+/**
+ * The HQ of a folder while its own process lives: nobody else can answer at its ports as long as it
+ * does. No key goes to an HQ of this computer that isn't named here.
+ */
+export async function servingHq(dir: string): Promise<PortsFile | null> {
+  const locked = await lockedHq(dir, { identity: recentIdentity });
+  return locked && locked.identity !== "other" && processAlive(locked.pid) ? locked : null;
+}
+
+const LOOK_COUNTS_MS = 5000;
+let lastLook = { pid: 0, identity: Promise.resolve<string | null>(null), until: 0 };
+
+/**
+ * Some systems start a program to tell it, and this is asked before every request. Whether the
+ * process still lives must be asked anew each time: its port is free the moment it ends.
+ */
+function recentIdentity(pid: number): Promise<string | null> {
+  if (lastLook.pid !== pid || Date.now() >= lastLook.until) {
+    lastLook = { pid, identity: getProcessIdentity(pid), until: Date.now() + LOOK_COUNTS_MS };
+  }
+  return lastLook.identity;
 }
 
 /** Whether no live HQ holds the folder, waiting for it a little; in doubt the HQ still runs. */

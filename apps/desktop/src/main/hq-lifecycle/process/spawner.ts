@@ -7,8 +7,9 @@ export type Spawner = (
   options: SpawnOptions,
 ) => ChildProcess;
 
+/** On Windows a program of the console would open a window of its own. */
 export const defaultProcessSpawner: Spawner = (command, args, options) =>
-  spawn(command, [...args], options);
+  spawn(command, [...args], { ...options, windowsHide: true });
 
 const INSPECTOR_GUARD = "--disable-sigusr1";
 
@@ -50,6 +51,10 @@ const GUARD_REFUSED =
 
 /** A node that can't be started counts as accepting: the launch then tells what is wrong. */
 function pathNodeAcceptsGuard(env: SpawnOptions["env"]): boolean {
-  const trial = spawnSync("node", [INSPECTOR_GUARD, "-e", ""], { env, encoding: "utf8" });
+  const trial = spawnSync("node", [INSPECTOR_GUARD, "-e", ""], {
+    env,
+    encoding: "utf8",
+    windowsHide: true,
+  });
   return !trial.stderr?.includes("bad option");
 }

@@ -10,11 +10,14 @@ import type { KeychainStore } from "../keychain/keychain-store.ts";
 import { KeychainTimeoutError } from "../keychain/keychain-timeout.ts";
 import { defaultProcessKiller } from "../process/signals.ts";
 import { defaultProcessSpawner, type Spawner } from "../process/spawner.ts";
+import { createSecretStoreLock } from "../secrets/secret-store-lock.ts";
+import { createStartGate } from "../start-gate.ts";
 import {
   createTestInstallation,
   HQ_VERSION,
   type TestInstallation,
 } from "../testing/test-installation.ts";
+import { createLocalHq } from "./local-hq.ts";
 import { HqOperationStoppedError } from "./operation.ts";
 import { describeHqStartError } from "./start-error.ts";
 
@@ -125,6 +128,31 @@ test("a stranger on the recorded port is never signalled", async ({ install }) =
   );
   await supervisor.stop();
   expect(app.signals).toEqual([]);
+  stranger.close();
+});
+
+test("whoever takes the ports of an ended HQ gets no key and names no process to end", async ({
+  install,
+}) => {
+  const app = install();
+  const supervisor = app.launch();
+  const client = await supervisor.ensureRunning();
+  const { pid, startedAt, managementPort } = await app.running();
+  process.kill(pid, "SIGKILL");
+  await vi.waitUntil(() => !defaultProcessKiller.isAlive(pid));
+
+  const keys: string[] = [];
+  const stranger = createServer(({ headers }, response) => {
+    if (headers.authorization) keys.push(headers.authorization);
+    response.end(JSON.stringify({ startedAt, pid: process.pid }));
+  });
+  // The port may be free a little later than the process id.
+  await vi.waitFor(() => once(stranger.listen(managementPort, "127.0.0.1"), "listening"), 10_000);
+  await expect(client.listAgents()).rejects.toThrow("HQ is not reachable.");
+  expect(await supervisor.getClient()).toBeNull();
+  await supervisor.restart();
+  expect((await app.running()).managementPort).not.toBe(managementPort);
+  expect([keys, app.signals]).toEqual([[], []]);
   stranger.close();
 });
 
@@ -318,6 +346,25 @@ describe("a start that can't succeed says why", () => {
       );
     }
   });
+});
+
+test("a broken HQ is started again for who asks for that, not for every read", async ({
+  install,
+}) => {
+  const app = install();
+  app.play({ process: { exitCode: 7 } });
+  const lock = createSecretStoreLock();
+  const hq = createLocalHq(app.launch(), createStartGate(lock));
+  const starts = () => app.read("logs/hq.log").match(/--- HQ starting/g)?.length;
+  for (let reads = 0; reads < 3; reads += 1) {
+    await expect(hq.client()).rejects.toThrow("HQ process exited with code 7");
+  }
+  expect(starts()).toBe(1);
+  await expect(hq.start()).rejects.toThrow("HQ process exited with code 7");
+  expect(starts()).toBe(2);
+  app.play({});
+  await hq.start();
+  await (await hq.client())?.listAgents();
 });
 
 test("a keychain that doesn't answer holds the start and is reported", async ({ install }) => {

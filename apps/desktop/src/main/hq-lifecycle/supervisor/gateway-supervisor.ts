@@ -4,6 +4,7 @@ import type { GatewayManagementClient } from "../../hq-connection/management/man
 import { type DesktopState, readDesktopState } from "../data-home/desktop-state.ts";
 import type { IssuedGateway } from "../keychain/issued-gateway.ts";
 import { isKeychainTimeout } from "../keychain/keychain-timeout.ts";
+import { servingHq } from "../process/running-files.ts";
 import { chatTokenRotationDue } from "./chat-token.ts";
 import { localClient } from "./hq-client.ts";
 import {
@@ -59,11 +60,14 @@ export class GatewaySupervisor {
   async getClient(): Promise<GatewayManagementClient | null> {
     const state = await this.getState();
     const token = state && (await this.getGatewayToken());
-    return token ? localClient(state.port, token) : null;
+    return token ? localClient(this.#hq, state.port, token) : null;
   }
 
-  getState(): Promise<DesktopState | null> {
-    return readDesktopState(this.#hq.folder.dir);
+  /** Where the recorded HQ listens, for as long as its process is proven to be there. */
+  async getState(): Promise<DesktopState | null> {
+    const { dir } = this.#hq.folder;
+    const [state, serving] = [await readDesktopState(dir), await servingHq(dir)];
+    return state?.pid === serving?.pid && state?.startedAt === serving?.startedAt ? state : null;
   }
 
   getGatewayToken(): Promise<string | null> {

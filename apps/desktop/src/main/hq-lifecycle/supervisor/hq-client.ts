@@ -2,13 +2,21 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { HqHealth } from "../../../shared/hq.ts";
 import { GatewayManagementClient } from "../../hq-connection/management/management-client.ts";
 import { isGatewayHttpError } from "../../hq-connection/management/management-errors.ts";
-import { hqStopped } from "../process/running-files.ts";
+import { HqUnreachableError } from "../../lib/transport-failure.ts";
+import { hqStopped, servingHq } from "../process/running-files.ts";
 import { isProcessId } from "../process/signals.ts";
 import type { HqContext } from "./hq-context.ts";
 import type { Operation } from "./operation.ts";
 
-export const localClient = (port: number, token: string): GatewayManagementClient =>
-  new GatewayManagementClient(`http://localhost:${port}`, token);
+/** By address: an HQ listens there only, and another account may hold the port of a name's other one. */
+export const localClient = (
+  { folder }: HqContext,
+  port: number,
+  token: string,
+): GatewayManagementClient =>
+  new GatewayManagementClient(`http://127.0.0.1:${port}`, token, {}, async () => {
+    if ((await servingHq(folder.dir))?.managementPort !== port) throw new HqUnreachableError();
+  });
 
 /** What answers at the port may be no HQ at all. */
 export async function askHealth(client: GatewayManagementClient): Promise<HqHealth> {

@@ -15,6 +15,8 @@ export interface SupervisorOptions {
   readonly folder: HqFolder;
   /** Takes over the bearers that an older version kept for its only HQ. */
   readonly adoptLegacyBearers: boolean;
+  /** Moves the relay identity that an older version kept for its only HQ, before it is read. */
+  readonly takeRelayIdentity?: () => Promise<void>;
   readonly projectRoot: string;
   /** The version that ships with the application, when it is known. */
   readonly bundledHqVersion: string | null;
@@ -78,6 +80,7 @@ export function createHqContext(options: SupervisorOptions): HqContext {
     chatTokenRotation: "other-users",
     otherUserExists: otherMacUserExists,
     uploadChatToken: async () => true,
+    takeRelayIdentity: async () => undefined,
     ...options,
     events: options,
     recordTurns: createTurns(),
@@ -110,5 +113,7 @@ export const managementToken = async (hq: HqContext): Promise<string | null> =>
 export const chatToken = async (hq: HqContext): Promise<string | null> =>
   hq.keychain.getChatToken(await bearerHqId(hq));
 
-export const issuedGateway = (hq: HqContext): Promise<IssuedGateway | null> =>
-  hq.keychain.getIssuedGateway(hq.folder.hqId);
+export async function issuedGateway(hq: HqContext): Promise<IssuedGateway | null> {
+  await hq.takeRelayIdentity();
+  return hq.keychain.getIssuedGateway(hq.folder.hqId);
+}

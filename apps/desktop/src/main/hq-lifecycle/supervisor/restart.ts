@@ -4,7 +4,7 @@ import { lockedHqHealth } from "./hq-client.ts";
 import { type HqContext, managementToken } from "./hq-context.ts";
 import type { Operation } from "./operation.ts";
 import { clearStoppedHqRecords } from "./records.ts";
-import { shutdownStaleProcess } from "./shut-down.ts";
+import { answeringHqPid, shutdownStaleProcess } from "./shut-down.ts";
 
 interface RecordedHq {
   readonly pid: number;
@@ -38,11 +38,8 @@ async function readRecordedHq(dir: string): Promise<RecordedHq | null> {
   return ports && { ...ports, port: ports.managementPort };
 }
 
-/** The process that answers at the recorded port, when it is the recorded HQ. */
-async function ownerOf({ portOwner }: HqContext, recorded: RecordedHq): Promise<number> {
-  const owner = await portOwner(recorded.port);
-  if (owner.type !== "owner" || owner.startedAt !== recorded.startedAt) {
-    throw new Error(`The recorded HQ does not answer at port ${recorded.port}`);
-  }
-  return owner.pid ?? recorded.pid;
+async function ownerOf(hq: HqContext, recorded: RecordedHq): Promise<number> {
+  const pid = await answeringHqPid(hq, recorded);
+  if (!pid) throw new Error(`The recorded HQ does not answer at port ${recorded.port}`);
+  return pid;
 }

@@ -1,6 +1,20 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { listProcessTable, type ProcessTableRow } from "../process/process-listing.ts";
-import type { HqContext } from "./hq-context.ts";
+import { servingHq } from "../process/running-files.ts";
+import type { HqContext, HqProcess } from "./hq-context.ts";
+
+/**
+ * The recorded HQ's process, when it answers at its port. What the answer says of itself isn't
+ * enough: anyone can repeat it, and would choose which process is ended.
+ */
+export async function answeringHqPid(
+  { folder, portOwner }: HqContext,
+  recorded: HqProcess & { readonly port: number },
+): Promise<number | null> {
+  const owner = await portOwner(recorded.port);
+  if (owner.type !== "owner" || owner.startedAt !== recorded.startedAt) return null;
+  return (await servingHq(folder.dir))?.pid === recorded.pid ? recorded.pid : null;
+}
 
 /** Ends a process that was proven to be the HQ, the kind way first; answers whether it is gone. */
 export async function shutdownStaleProcess(
@@ -10,7 +24,7 @@ export async function shutdownStaleProcess(
 ): Promise<boolean> {
   const { killer } = hq;
   if (hq.child?.process.pid === pid) hq.signalledHere.add(hq.child.process);
-  if (graceful) await askToStop(graceful);
+  if (graceful && (await servingHq(hq.folder.dir))?.pid === pid) await askToStop(graceful);
   if (!trySignal(() => killer.signal(pid, "SIGTERM"))) return !killer.isAlive(pid);
   if (!(await ended(hq, pid, 5000, 300))) {
     console.warn(`[gateway-supervisor] stale PID ${pid} ignored SIGTERM; escalating to SIGKILL`);
@@ -25,7 +39,7 @@ export async function shutdownStaleProcess(
 }
 
 async function askToStop({ port, bearer }: { port: number; bearer: string }): Promise<void> {
-  await fetch(`http://localhost:${port}/lifecycle/shutdown`, {
+  await fetch(`http://127.0.0.1:${port}/lifecycle/shutdown`, {
     method: "POST",
     redirect: "error",
     headers: { Authorization: `Bearer ${bearer}` },

@@ -5,7 +5,7 @@ import { readDesktopState } from "../data-home/desktop-state.ts";
 import { type LaunchedHq, launchHq } from "../process/hq-launch.ts";
 import { readOrCreateHqInstanceId } from "../process/instance-id.ts";
 import { defaultChannelPortFree } from "../process/port-probes.ts";
-import { readPortsFile } from "../process/running-files.ts";
+import { servingHq } from "../process/running-files.ts";
 import { finishChatTokenRotation } from "./chat-token.ts";
 import { askHealth, localClient, lockedHqHealth, proveBearer } from "./hq-client.ts";
 import { type HqContext, managementToken } from "./hq-context.ts";
@@ -51,9 +51,9 @@ async function adoptHq(
   replacesOlder: boolean,
 ): Promise<GatewayManagementClient | null> {
   const { dir } = hq.folder;
-  const ports = await run.wait(readPortsFile(dir));
-  if (!ports || !hq.killer.isAlive(ports.pid)) return null;
-  const client = localClient(ports.managementPort, management);
+  const ports = await run.wait(servingHq(dir));
+  if (!ports) return null;
+  const client = localClient(hq, ports.managementPort, management);
   const health = await lockedHqHealth(hq, run, () => askHealth(client));
   if (health.type === "silent") {
     throw new HqNotReadyError("The HQ does not answer yet. Try again.", { cause: health.error });

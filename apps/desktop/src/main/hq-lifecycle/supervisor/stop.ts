@@ -6,7 +6,7 @@ import { provenHqPid, readPortsFile } from "../process/running-files.ts";
 import { type HqContext, managementToken } from "./hq-context.ts";
 import { unstoppable } from "./operation.ts";
 import { clearStoppedHqRecords } from "./records.ts";
-import { shutdownStaleProcess } from "./shut-down.ts";
+import { answeringHqPid, shutdownStaleProcess } from "./shut-down.ts";
 
 const STOP_BEARER_TIMEOUT_MS = 3000;
 
@@ -46,8 +46,9 @@ const warnAlive = (pid: number) =>
   console.warn(`[gateway-supervisor] HQ pid ${pid} is still alive after stop`);
 
 /** The process that is proven to be this folder's HQ, by the best proof there is. */
-async function findStopTarget({ folder, child, killer, portOwner }: HqContext) {
-  const { dir } = folder;
+async function findStopTarget(hq: HqContext): Promise<StopTarget | null> {
+  const { child, killer } = hq;
+  const { dir } = hq.folder;
   const [state, ports] = [await readDesktopState(dir), await readPortsFile(dir)];
   const alive = (target: StopTarget) => (killer.isAlive(target.pid) ? target : null);
 
@@ -57,13 +58,8 @@ async function findStopTarget({ folder, child, killer, portOwner }: HqContext) {
       ports?.pid === childPid ? ports.managementPort : state?.pid === childPid ? state.port : 0;
     return port ? { pid: childPid, port } : { pid: childPid };
   }
-  if (state) {
-    const owner = await portOwner(state.port);
-    if (owner.type === "owner" && owner.startedAt === state.startedAt) {
-      const answering = alive({ pid: owner.pid ?? state.pid, port: state.port });
-      if (answering) return answering;
-    }
-  }
+  const answering = state && (await answeringHqPid(hq, state));
+  if (answering) return { pid: answering, port: state.port };
   // This finds an HQ that hangs.
   const pid = await provenHqPid(dir);
   return pid && ports ? alive({ pid, port: ports.managementPort }) : null;

@@ -32,7 +32,7 @@ export async function waitForHq(
     assertRunning(launched, dir);
     const ports = await run.wait(readPortsFile(dir));
     if (!ports || ports.pid !== pid) continue;
-    const client = localClient(ports.managementPort, management);
+    const client = localClient(hq, ports.managementPort, management);
     const [asked] = await run.wait(Promise.allSettled([askHealth(client)]));
     if (asked.status === "fulfilled" && asked.value.startedAt === ports.startedAt) {
       return { ports, client, health: asked.value };

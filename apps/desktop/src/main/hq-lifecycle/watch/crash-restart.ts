@@ -10,6 +10,7 @@ export interface CrashRestart {
   onHqExited(): Promise<void>;
   /** An HQ from an earlier launch reports no exit: its silence and its dead process show it. */
   onPoll(status: GatewayStatus): Promise<void>;
+  isAtWork(): boolean;
 }
 
 export function createHqCrashRestart(deps: {
@@ -38,6 +39,7 @@ export function createHqCrashRestart(deps: {
 
   return {
     onHqExited: recover,
+    isAtWork: () => recover.running() !== undefined,
     async onPoll(status) {
       if (status === "healthy") hasGivenUp = false;
       if (status !== "unhealthy" || recover.running()) return;

@@ -1,5 +1,6 @@
 import type { FormEvent } from "react";
 import { formatCountdown } from "../../lib/countdown.ts";
+import { isMac } from "../../lib/is-mac.ts";
 import { useFocusAfterFailure } from "../../lib/use-focus-after-failure.ts";
 import { useNow } from "../../lib/use-now.ts";
 import { Button } from "../../ui/button.tsx";
@@ -8,6 +9,9 @@ import { TextField } from "../../ui/field.tsx";
 import { OrDivider } from "../../ui/or-divider.tsx";
 import { ScreenHeading } from "../../ui/screen.tsx";
 import type { AccountSignIn } from "./use-account-flow.ts";
+
+/** macOS leads links to installed applications only, and from the sources a page is no package's. */
+const browserCanReturn = !isMac || !/^(file|https?):$/.test(location.protocol);
 
 interface EmailStepProps {
   readonly flow: AccountSignIn;
@@ -19,7 +23,7 @@ interface EmailStepProps {
 export function EmailStep({ flow, title, address, onAddress }: EmailStepProps) {
   const { busy, error, provider, ssoBlockedUntil } = flow;
   const isBlank = address.trim() === "";
-  const browserClosed = busy || ssoBlockedUntil !== null;
+  const browserClosed = busy || ssoBlockedUntil !== null || !browserCanReturn;
 
   const field = useFocusAfterFailure(flow);
 
@@ -58,6 +62,11 @@ export function EmailStep({ flow, title, address, onAddress }: EmailStepProps) {
           Continue with Apple
         </Button>
         {ssoBlockedUntil !== null && <BrowserClosed until={ssoBlockedUntil} />}
+        {!browserCanReturn && (
+          <p className="text-center text-ink-muted text-small">
+            On a Mac, Google and Apple need an installed orvanta. You can continue with your email.
+          </p>
+        )}
       </div>
       <WhyAnAccount />
     </>

@@ -2,11 +2,10 @@ import { useNavigate, useRouter } from "@tanstack/react-router";
 import { useEffect, useEffectEvent } from "react";
 import type { ShortcutCommand } from "../../../shared/shortcuts.ts";
 import { api } from "../../lib/bridge.ts";
+import { isMac } from "../../lib/is-mac.ts";
 import { useShortcutStore } from "../../lib/shortcut-store.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { matchShortcut } from "./match-shortcut.ts";
-
-const isMac = !/^(win|linux)/i.test(navigator.platform);
 
 /** Runs the commands of the keyboard and of the application menu while the shell is shown. */
 export function useShortcuts(toggleSheet: () => void): void {

@@ -1,0 +1,16 @@
+import { chmodSync, mkdirSync } from "node:fs";
+import { errorMessage } from "./error-message.ts";
+
+/**
+ * Makes sure that the folder is there, and that no other account of this computer can enter it: so
+ * nothing below it has to care, whoever writes it. Where that fails, as in a folder of somebody
+ * else's that the user chose, whoever needs the folder finds out more.
+ */
+export function ensurePrivateFolder(path: string): void {
+  try {
+    mkdirSync(path, { recursive: true, mode: 0o700 });
+    chmodSync(path, 0o700);
+  } catch (error) {
+    console.warn(`[km] could not keep ${path} to this account: ${errorMessage(error)}`);
+  }
+}

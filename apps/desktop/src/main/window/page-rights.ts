@@ -1,0 +1,15 @@
+import type { Session } from "electron";
+
+/** What the pages use. The second is the older name of the first. */
+const GRANTED = new Set(["loopback-network", "local-network-access", "clipboard-sanitized-write"]);
+
+/** Takes from the pages what Electron gives them unasked: camera, microphone, place and more. */
+export function limitPages(session: Session): void {
+  session.setPermissionCheckHandler((_page, permission) => GRANTED.has(permission));
+  session.setPermissionRequestHandler((_page, permission, answer) =>
+    answer(GRANTED.has(permission)),
+  );
+  // Without a language nothing is checked: there is no menu to correct a word with, and Electron
+  // would load dictionaries from a public server. macOS brings its own checker, which stays.
+  session.setSpellCheckerLanguages([]);
+}

@@ -1,0 +1,1 @@
+export const isMac = !/^(win|linux)/i.test(navigator.platform);

@@ -1,0 +1,38 @@
+import { spawn } from "node:child_process";
+import { constants } from "node:os";
+
+/**
+ * Runs a command in this terminal and tells its exit code. It hands signals on, so that Ctrl+C ends
+ * the command in its own way.
+ *
+ * @param {string} command
+ * @param {readonly string[]} args
+ * @param {import("node:child_process").SpawnOptions} options
+ * @returns {Promise<number>}
+ */
+export function run(command, args, options) {
+  return new Promise((resolve) => {
+    const child = spawn(command, args, { stdio: "inherit", ...options });
+    const forward = (/** @type {NodeJS.Signals} */ signal) => child.kill(signal);
+    for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, forward);
+    child.on("error", (error) => {
+      console.error(error.message);
+      resolve(1);
+    });
+    child.on("exit", (code, signal) =>
+      resolve(code ?? 128 + (signal ? constants.signals[signal] : 1)),
+    );
+  });
+}
+
+/** @param {string} folder The packages that its lock file names are installed there. */
+export const installPackages = (folder) =>
+  // On Windows npm is a script of the shell. No path stands in this line, so nothing needs quotes.
+  run(
+    "npm",
+    ["ci", "--include=dev", "--no-audit", "--no-fund", "--no-update-notifier", "--loglevel=error"],
+    {
+      cwd: folder,
+      shell: process.platform === "win32",
+    },
+  );

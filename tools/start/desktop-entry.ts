@@ -1,0 +1,40 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { RENDERER_CHANNEL } from "../../apps/desktop/src/main/launch/build-identity.ts";
+import manifest from "../../package.json" with { type: "json" };
+import { packageScript, root } from "../lib/commands.ts";
+import type { Launch } from "./application.ts";
+
+/** What leads a link to the application that runs, and not to another one. */
+const PASSED_ON = ["KM_DATA_DIR", "XDG_CONFIG_HOME", "ELECTRON_OVERRIDE_DIST_PATH"];
+
+/**
+ * Tells a Linux desktop the window's icon, and whom to start for a link that ends a sign-in in the
+ * browser. That start only hands the link over to the application that runs.
+ */
+export async function writeDesktopEntry({ args, env }: Launch): Promise<void> {
+  const folder = join(env.XDG_DATA_HOME || join(homedir(), ".local/share"), "applications");
+  const settings = PASSED_ON.flatMap((name) => (env[name] ? `${name}=${env[name]}` : []));
+  const command = ["env", ...settings, process.execPath, packageScript("electron"), ...args];
+  const entry = [
+    "[Desktop Entry]",
+    "Type=Application",
+    `Name=${manifest.productName}`,
+    `Icon=${join(root, "apps/desktop/build/icon.png")}`,
+    `Path=${root}`,
+    `Exec=${command.map(quote).join(" ")} %u`,
+    `StartupWMClass=${manifest.desktopName.replace(/\.desktop$/, "")}`,
+    `MimeType=x-scheme-handler/${RENDERER_CHANNEL.scheme};`,
+    "NoDisplay=true",
+  ];
+  await mkdir(folder, { recursive: true });
+  await writeFile(join(folder, manifest.desktopName), `${entry.join("\n")}\n`);
+}
+
+/** A quoted argument of such a file: its own escapes, and a backslash doubled once more. */
+const quote = (text: string) =>
+  `"${text
+    .replaceAll(/["`$\\]/g, "\\$&")
+    .replaceAll("\\", "\\\\")
+    .replaceAll("%", "%%")}"`;
