@@ -93,7 +93,6 @@ describe("on a server", () => {
 
   function setUpServer() {
     const server = createTestServer();
-    server.write("origin/package-lock.json", "{}");
     server.publish(program("first"));
     for (const [name, value] of Object.entries(server.env)) vi.stubEnv(name, value);
     return { server, ...setUp(defaultSshRunner) };
@@ -103,6 +102,8 @@ describe("on a server", () => {
     const { server, deploy } = setUpServer();
     const [source, data] = ["Ada's 100% $HOME", `"data" \\ %h $(id) \${HOME}`];
     const odd = { ...request, installDir: `~/${source}`, dataDir: data };
+    server.write("origin/package-lock.json", "{}");
+    server.publish(program("first"));
     const started = () => JSON.parse(server.read(`${source}/started.json`) || "{}");
 
     const first = await deploy({ ...odd, user: "ada", sshPort: 2222, sshKeyPath: " ~/key " });

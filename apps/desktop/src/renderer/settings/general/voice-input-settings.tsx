@@ -24,11 +24,11 @@ export function VoiceInputSettings() {
     const next = code === AUTO_DETECT ? null : code;
     setChosen(next);
     saving.run(async () => {
-      await settle(
-        () => api().speechSetLanguage(next),
-        async () => (await readLanguage()) === next,
+      const { language } = await settle(
+        async () => ({ language: await api().speechSetLanguage(next) }),
+        async () => (await readLanguage()) === next && { language: next },
       );
-      put(next);
+      put(language);
     });
   };
 
