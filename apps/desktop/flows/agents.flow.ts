@@ -74,7 +74,7 @@ test("each card saves its own fields, and what was typed survives refusals and r
   await mainButton(page, "Robyn").waitFor();
   playTrial(home.data, { http: [{ route: "PUT /agents/*", status: 400, times: 1 }] });
   await mainButton(page, "Save").press("Enter");
-  await page.getByText("Could not save. The HQ was told to refuse this.").waitFor();
+  await page.getByText(/^Could not save\. The HQ was told to refuse this/).waitFor();
   expect(await prompt.inputValue()).toBe("Answer in verse.");
   await focusReaches(mainButton(page, "Save"));
   await page.keyboard.press("Enter");

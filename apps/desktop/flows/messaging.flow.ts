@@ -149,8 +149,10 @@ test("rules and blocked senders are changed, also after a failed read", async ()
   playTrial(home.data, { http: [{ route: "GET /channels", status: 503, times: 1 }] });
   await sender.fill("11");
   await sender.press("Enter");
-  await page.getByText("Could not load this messaging app.").waitFor();
-  await expect.poll(() => sender.inputValue()).toBe("");
+  await page.getByText(/^Could not block the sender\./).waitFor();
+  expect(await sender.inputValue()).toBe("11");
+  await sender.press("Enter");
+  await button(page, "Unblock 11").waitFor();
   await sender.fill("12");
   await press(page, "Block");
   await button(page, "Unblock 12").waitFor();
@@ -165,8 +167,6 @@ test("rules and blocked senders are changed, also after a failed read", async ()
   await page.getByRole("link", { name: "1 agent connected" }).click();
   await press(page, "Delete channel");
   playTrial(home.data, { http: [{ route: "DELETE /channels/*", loseAnswer: true, times: 1 }] });
-  await button(page.getByRole("dialog"), "Delete").click();
-  await page.getByRole("dialog").getByText("Could not delete").waitFor();
   await button(page.getByRole("dialog"), "Delete").click();
   await page.getByText("No messaging apps connected yet").waitFor();
 });

@@ -30,7 +30,7 @@ test("the office shows who works, asks and is done, to the eye and to the keyboa
   await openOffice(app);
 
   const { chat, runId } = await giveWork(app, ada, "Read the notes");
-  await character(app, "Ada, Running read_file, read_file").waitFor();
+  await character(app, "Ada, Running read_file, notes.md").waitFor();
   await page.getByText("5 agents · 1 working", { exact: true }).waitFor();
 
   await giveWork(app, bruno, "/question");

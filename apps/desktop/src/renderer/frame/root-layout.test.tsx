@@ -166,7 +166,9 @@ test("a screen that fails leaves the rest of the window alone", async () => {
 
 test("a part of the sidebar that fails leaves its other parts, and comes back", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
-  const agentsList = vi.fn(async () => [] as AgentRecord[]).mockResolvedValueOnce([null as never]);
+  const agentsList = vi
+    .fn(async () => [] as AgentRecord[])
+    .mockResolvedValueOnce([{ id: "odd" } as never]);
   const { emit } = await openWindow({ agentsList });
   shows("This part stopped working.");
   shows("The chat");

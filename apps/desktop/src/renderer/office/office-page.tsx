@@ -1,6 +1,7 @@
 import { Link } from "@tanstack/react-router";
 import { useEffect } from "react";
 import { agentListStatus, useAgentsStore } from "../hq-state/agents-store.ts";
+import { useNeedsYouStore } from "../hq-state/needs-you-store.ts";
 import { keepFocus } from "../lib/keep-focus.ts";
 import { buttonClass } from "../ui/button.tsx";
 import { EmptyState } from "../ui/empty-state.tsx";
@@ -31,6 +32,9 @@ export function OfficePage() {
   const counts = useOfficeStore(({ model }) => (model && isListed ? countLine(model) : ""));
   const banner = useOfficeStore(({ model }) => model && BANNER[model.connection]);
   const error = useOfficeStore((office) => office.error);
+  const needsError = useNeedsYouStore((needs) => needs.error);
+  // Where nobody can be reached, the banner says it all.
+  const isReachable = useOfficeStore(({ model }) => model && model.connection !== "disconnected");
 
   return (
     <Page title="Office" description={<p className="min-h-6">{counts}</p>} width="full" fills>
@@ -40,6 +44,11 @@ export function OfficePage() {
       {error !== null && (
         <Notice tone="bad" role="alert">
           Could not load the chat list. {error}
+        </Notice>
+      )}
+      {needsError !== null && isReachable && (
+        <Notice tone="bad" role="alert">
+          Could not load who needs you. {needsError}
         </Notice>
       )}
       <div ref={keepFocus} className="contents">

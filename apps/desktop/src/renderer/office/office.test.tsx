@@ -13,6 +13,7 @@ import {
   done,
   event,
   failed,
+  storedRun,
   summary,
 } from "../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
@@ -151,6 +152,42 @@ test("the end of the selected chat's run is forgotten too, once the user was bac
   expect(names()).toEqual(["Agent 1, Idle"]);
 });
 
+test("a chat that has changed unseen is asked how it ended, until it answers", async () => {
+  const [message, reply] = storedRun("r1", 1);
+  const messages = [message, { ...reply, status: "failed" } as const];
+  const onDay = (day: number) =>
+    summary({ lastSeq: 1, revision: day, updatedAt: `2026-01-0${day}T00:00:00Z` });
+  let row = onDay(1);
+  const answers = [() => Promise.reject(new Error("Busy."))];
+  const { goTo } = await openOffice(1, {
+    chatListConversations: async () => page([row]),
+    chatGetConversation: async () => row,
+    chatGetInitialState: async () => answers.pop()?.() ?? bootstrap({ messages }, row),
+  });
+  const change = async (day: number, status: ConversationSummary["status"] = "idle") => {
+    row = { ...onDay(day), status };
+    await act(() =>
+      useChatStore.getState().invalidateConversation({ type: "changed", conversation: c1 }),
+    );
+    await after(300);
+  };
+  await change(6);
+  expect(names()).toEqual(["Agent 1, Idle"]);
+  await after(5000);
+  expect(names()).toEqual(["Agent 1, Failed"]);
+
+  act(() => useOfficeStore.getState().forgetOutcome("c1"));
+  // A new name is a change too.
+  await change(7);
+  expect([names(), answers]).toEqual([["Agent 1, Idle"], []]);
+
+  await goTo("/agents");
+  await change(8, "running");
+  await change(9);
+  await goTo("/office");
+  expect(names()).toEqual(["Agent 1, Failed"]);
+});
+
 test("another HQ's office knows nothing of the last one's runs", async () => {
   await openOffice(1);
   await play(accepted("r1", 1), done("r1", 2));
@@ -224,6 +261,16 @@ test("an agent without a chat is looked for on four more pages, even if they fai
     await after(1000);
   }
   expect([names(), asked.length]).toEqual([["Agent 1, Idle"], 4]);
+});
+
+test("without a list of chats nobody is called offline", async () => {
+  const list = Promise.withResolvers<never>();
+  await openOffice(1, { chatListConversations: () => list.promise });
+  screen.getByRole("status", { name: "Loading office" });
+  list.reject(new Error("Busy."));
+  await after(300);
+  expect(names()).toEqual(["Agent 1, Unknown"]);
+  expect(screen.getByRole("main").textContent).not.toContain("HQ unreachable");
 });
 
 test("the focus of a deleted agent goes to a neighbour, and from the last one to what is left", async () => {

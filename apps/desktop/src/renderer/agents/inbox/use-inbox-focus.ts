@@ -1,3 +1,4 @@
+import { useLocation } from "@tanstack/react-router";
 import { useEffect, useRef, useState } from "react";
 import type { NeedsYouItem } from "../../../shared/work.ts";
 import { onHqSwitch } from "../../hq-state/hq-store.ts";
@@ -39,6 +40,15 @@ export function useInboxFocus(items: readonly NeedsYouItem[]) {
     const focused = cards.findIndex((card) => card.contains(document.activeElement));
     cards[(focused + 1) % cards.length]?.focus();
   }, [request, items.length]);
+
+  // A link can name a card, which a click alone would not ring.
+  const linked = useLocation({ select: ({ hash }) => hash });
+  const linkedIndex = items.findIndex(({ id }) => id === linked);
+  const isListed = linkedIndex >= 0;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a card that moves isn't linked to anew
+  useEffect(() => {
+    if (isListed) cardsOf(list.current)[linkedIndex]?.focus({ focusVisible: true });
+  }, [linked, isListed]);
 
   const found = items.findIndex(({ id }) => id === current.id);
   const focusIndex = found >= 0 ? found : Math.min(current.index, items.length - 1);

@@ -11,12 +11,16 @@ import { navRowClass } from "../../ui/nav-row.ts";
 import { Tooltip } from "../../ui/tooltip.tsx";
 
 const NEEDS_YOU_POLL_MS = 30_000;
+const READ_AGAIN_MS = 5000;
 
 /** How many things wait for the user, and the way to them. */
 export function NeedsYouRow({ collapsed }: { collapsed: boolean }) {
   const count = useNeedsYouStore(({ items, snoozedUntil, available }) =>
     available ? visibleNeedsYou(items, snoozedUntil).length : 0,
   );
+  // What can't be read may hold more than nothing.
+  const isUnread = useNeedsYouStore(({ error }) => error !== null);
+  const isShown = count > 0 || isUnread;
   const navigate = useNavigate();
   const current = useRouterState({ select: ({ location }) => location.pathname === "/needs-you" });
   useFreshNeedsYou();
@@ -29,7 +33,7 @@ export function NeedsYouRow({ collapsed }: { collapsed: boolean }) {
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     const { key, metaKey, ctrlKey, shiftKey, altKey } = event;
     if (key.toLowerCase() !== "j" || !(metaKey || ctrlKey) || shiftKey || altKey) return;
-    if (count === 0) return;
+    if (!isShown) return;
     event.preventDefault();
     useNeedsYouStore.getState().requestFocusNext();
     if (!current) navigate({ to: "/needs-you" });
@@ -40,8 +44,9 @@ export function NeedsYouRow({ collapsed }: { collapsed: boolean }) {
     return () => window.removeEventListener("keydown", listener);
   }, []);
 
-  if (count === 0) return null;
-  const name = `Needs you, ${count} ${count === 1 ? "item" : "items"}`;
+  if (!isShown) return null;
+  const items = `${count} ${count === 1 ? "item" : "items"}`;
+  const name = `Needs you, ${count > 0 ? items : "could not be read"}`;
   return (
     <Tooltip text={collapsed ? name : "Needs you (⌘J)"} side="right">
       <button
@@ -55,7 +60,7 @@ export function NeedsYouRow({ collapsed }: { collapsed: boolean }) {
         {!collapsed && <span className="flex-1 truncate text-left">Needs you</span>}
         <span
           // As decoration: the button's name says it in words.
-          data-count={count}
+          data-count={count > 0 ? count : "?"}
           className={cx(
             "min-w-4 rounded-full bg-brand px-1 text-center font-semibold text-micro text-on-brand tabular-nums before:content-[attr(data-count)]",
             collapsed && "absolute -top-0.5 left-5 ring-2 ring-panel",
@@ -71,6 +76,7 @@ function useFreshNeedsYou() {
   const conversations = useChatStore((state) => state.conversations);
   const agentCount = useAgentsStore((state) => state.agents.length);
   const load = useNeedsYouStore((state) => state.load);
+  const pollMs = useNeedsYouStore(({ error }) => (error ? READ_AGAIN_MS : NEEDS_YOU_POLL_MS));
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a changed list is the reason to ask
   useEffect(() => {
@@ -78,11 +84,9 @@ function useFreshNeedsYou() {
   }, [load, conversations, agentCount]);
 
   useEffect(() => {
-    const timer = setInterval(load, NEEDS_YOU_POLL_MS);
-    const stopOpenings = api().onGatewayEventsOpened(load);
-    return () => {
-      clearInterval(timer);
-      stopOpenings();
-    };
-  }, [load]);
+    const timer = setInterval(load, pollMs);
+    return () => clearInterval(timer);
+  }, [load, pollMs]);
+
+  useEffect(() => api().onGatewayEventsOpened(load), [load]);
 }

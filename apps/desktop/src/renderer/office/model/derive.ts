@@ -57,7 +57,7 @@ export function deriveOffice(input: OfficeInput, { bubbleCap }: OfficeCaps): Off
     connection: connectionOf(input),
     characters: applyBubbleCap(characters, updatedAtById, bubbleCap),
     counts: counts as OfficeModel["counts"],
-    partial: count("unknown") > 0,
+    partial: characters.some(({ state }) => state.source === "list"),
   };
 }
 
@@ -104,12 +104,12 @@ function glyphFor({ kind, needsKind }: CharacterState): Glyph {
 function bubbleFor(state: CharacterState): CharacterBubble | null {
   const { kind, label, needsTitle, live, workLine } = state;
   if (!BUBBLE_PRIORITY.includes(kind)) return null;
-  const line = needsTitle ?? live?.toolName ?? live?.text ?? workLine;
+  const line = needsTitle ?? live?.subject ?? live?.text ?? workLine;
   return {
     tone: live?.phase === "thinking" ? "thought" : "speech",
     label,
     ...(line && { line: truncateLine(line) }),
-    mono: live?.toolName !== undefined,
+    mono: line !== undefined && line === live?.subject,
   };
 }
 

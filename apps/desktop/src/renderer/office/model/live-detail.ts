@@ -1,6 +1,8 @@
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
 import type { ConversationProjection, LiveSegment } from "../../chat-state/projection/model.ts";
 import { ASK_USER_QUESTION_TOOL } from "../../chat-state/question-card.ts";
+import { summarize } from "../../chat-state/tool-input.ts";
+import { currentStep } from "../../chat-state/tool-step.ts";
 import { memoByIdentity } from "../../lib/memo.ts";
 import type { LiveDetail } from "./model.ts";
 import { lastSentence, MAX_LINE } from "./text.ts";
@@ -31,26 +33,20 @@ export function newestSegment(
 const isStreaming = ({ status }: LiveSegment): boolean => status === "streaming";
 
 const scanSegment = memoByIdentity((events: Events): LiveDetail | undefined => {
-  const toolName = openTool(events);
+  const tool = currentStep(events);
   // After a "question" the run stands still until the user has answered it.
-  if (toolName === ASK_USER_QUESTION_TOOL || events.at(-1)?.type === "question") {
+  if (tool?.name === ASK_USER_QUESTION_TOOL || events.at(-1)?.type === "question") {
     return { phase: "asking" };
   }
-  if (toolName) return { phase: "tool", toolName };
+  if (tool) {
+    const subject = summarize(tool.name, JSON.stringify(tool.input));
+    return { phase: "tool", toolName: tool.name, ...(subject && { subject }) };
+  }
   if (hasRunningSubagent(events)) return { phase: "child" };
   const text = lastSentence(latestSpeech(events));
   if (text) return { phase: "speaking", text };
   return events.some(({ type }) => type === "thinking_delta") ? { phase: "thinking" } : undefined;
 });
-
-function openTool(events: Events): string | undefined {
-  const closed = new Set<unknown>();
-  const start = events.findLast(({ type, id, name }) => {
-    if (type === "tool_result") closed.add(id);
-    return type === "tool_use_start" && isFilled(id) && isFilled(name) && !closed.has(id);
-  });
-  return start && String(start.name);
-}
 
 function hasRunningSubagent(events: Events): boolean {
   const finished = new Set<unknown>();

@@ -6,7 +6,7 @@ import { projectionFromBootstrap } from "../../chat-state/projection/bootstrap.t
 import { applyFrames } from "../../chat-state/projection/frames.ts";
 import { accepted, bootstrap, event, summary, word } from "../../chat-state/testing/fixtures.ts";
 import { computeLayout } from "../room/layout.ts";
-import { pickBubbles, placeBubble } from "../scene/bubbles.ts";
+import { pickBubbles, placeBadge, placeBubble } from "../scene/bubbles.ts";
 import { deriveOffice, shareCharacters } from "./derive.ts";
 import { stickyKinds } from "./kinds.ts";
 import { deriveLiveDetail } from "./live-detail.ts";
@@ -28,6 +28,7 @@ const withGoal = (status: GoalSummary["status"]) => ({
 const needs = (kind: NeedsYouItem["kind"], agentId = "a1") => ({
   needsYou: {
     items: [{ id: "n", kind, agentId, agentName: "", title: "Which one?", createdAt: "", ref: {} }],
+    isRead: true,
   },
 });
 const ended = (outcome: RunOutcome["outcome"]) => ({
@@ -43,7 +44,7 @@ const office = (changes: Partial<OfficeInput>, bubbleCap = 12) =>
       conversationAuthority: "gateway",
       gatewayOnline: true,
       gatewayStatus: "healthy",
-      needsYou: { items: [] },
+      needsYou: { items: [], isRead: true },
       work: {},
       outcomes: {},
       live: {},
@@ -55,13 +56,17 @@ const office = (changes: Partial<OfficeInput>, bubbleCap = 12) =>
   );
 
 test.each<[said: string, line: string | undefined, input: Partial<OfficeInput>]>([
-  ["HQ offline", undefined, { ...running, conversationAuthority: "unresolved" }],
+  ["HQ offline", undefined, { ...running, gatewayOnline: false }],
   ["HQ offline", undefined, { ...needs("question"), gatewayStatus: "unhealthy" }],
   ["Disabled", undefined, { ...needs("question"), agents: [agent("a1", "disabled")] }],
   ["Needs you: question, also working", "Which one?", { ...running, ...needs("question") }],
   ["Needs you: confirm action", undefined, needs("confirm_action")],
   ["Asking you, also working", undefined, { ...running, live: { c1: { phase: "asking" } } }],
-  ["Running ls", "ls", { ...running, live: { c1: { phase: "tool", toolName: "ls" } } }],
+  [
+    "Running ls",
+    "docs",
+    { ...running, live: { c1: { phase: "tool", toolName: "ls", subject: "docs" } } },
+  ],
   ["Working", undefined, { ...running, ...ended("failed"), gatewayStatus: "starting" }],
   [
     "Interrupted",
@@ -73,6 +78,7 @@ test.each<[said: string, line: string | undefined, input: Partial<OfficeInput>]>
   ["Limit reached", undefined, { ...ended("completed"), ...withGoal("limit_reached") }],
   ["Finished", undefined, ended("completed")],
   ["Unknown", undefined, { conversations: [], conversationsComplete: false }],
+  ["Unknown", undefined, { needsYou: { items: [], isRead: false } }],
   ["Idle", undefined, { conversations: [] }],
 ])("the first rule that fits gives %s", (said, line, input) => {
   const told = office(input).characters.map((one) => [glyphText(one), one.bubble?.line]);
@@ -85,7 +91,24 @@ test("a finished character leads to the chat that finished, not to a newer one",
   expect(characters[0]?.state).toMatchObject({ kind: "done", conversationId: "c1" });
 });
 
-const start = (id: string, name: string) => ({ type: "tool_use_start", id, name });
+test.each([
+  ["question", undefined],
+  ["limit", "n"],
+  ["routine", "n"],
+] as const)("a need of kind %s leads to where it can be dealt with", (kind, inboxItemId) => {
+  const { items, isRead } = needs(kind).needsYou;
+  const inChat = { items: items.map((item) => ({ ...item, conversationId: "c1" })), isRead };
+  const { characters } = office({ needsYou: inChat });
+  expect(characters[0]?.state.inboxItemId).toBe(inboxItemId);
+  expect(office(needs(kind)).characters[0]?.state.inboxItemId).toBe("n");
+});
+
+const start = (id: string, name: string, input = {}) => ({
+  type: "tool_use_start",
+  id,
+  name,
+  input,
+});
 const result = (id: string) => ({ type: "tool_result", id });
 const thought = { type: "thinking_delta", text: "Hm" };
 
@@ -93,6 +116,10 @@ test.each<[events: MobileAgentEvent[], detail: LiveDetail | undefined]>([
   [[], undefined],
   [[thought], { phase: "thinking" }],
   [[start("1", "ls"), start("2", "grep"), result("2")], { phase: "tool", toolName: "ls" }],
+  [
+    [start("1", "read_file", { path: "a/notes.md", offset: 2 })],
+    { phase: "tool", toolName: "read_file", subject: "a/notes.md" },
+  ],
   [[word("So."), start("1", "ask_user_question")], { phase: "asking" }],
   [[word("So."), { type: "question", id: "q" }], { phase: "asking" }],
   [[{ type: "subagent_started", subagentId: "s" }, word("So.")], { phase: "child" }],
@@ -126,10 +153,37 @@ test("bubbles go to needs first, then to the latest work, and never overlap or l
   const layout = computeLayout({ w: 928, h: 588 }, 4);
   expect(pickBubbles(office(input).characters, layout)).toEqual(new Set(["a2", "a4"]));
   const bubble = { tone: "thought", label: "", line: "Hm", mono: false } as const;
-  expect(placeBubble(bubble, { x: 70, y: 146 }, 102, layout)).toMatchObject({
+  expect(placeBubble(bubble, { x: 70, y: 146 }, 102, layout, true)).toMatchObject({
     left: 8 - 70,
     top: 2 - 146,
   });
+});
+
+test.each([
+  [476, 410, 20],
+  [932, 585, 20],
+  [932, 585, 50],
+  [1570, 860, 12],
+])("in %d x %d, a bubble of %d agents hides no name and no neighbour's badge", (w, h, n) => {
+  const layout = computeLayout({ w, h }, n);
+  const { desks, cell, art, px } = layout;
+  const bubble = { tone: "speech", label: "Replying", line: "Hm", mono: false } as const;
+  const { side, left } = placeBadge(0, layout);
+  for (const { anchor, row } of desks) {
+    const place = placeBubble(bubble, anchor, 41 * px, layout, false);
+    const start = anchor.x + place.left;
+    const hidden = desks.filter((other) => {
+      const badge = other.anchor.x + left;
+      const isNeighbour = other.row === row && other.anchor !== anchor;
+      return isNeighbour && badge + side > start && badge < start + place.width;
+    });
+    expect(hidden).toEqual([]);
+    const above = desks.find((desk) => desk.row === row - 1);
+    if (above) {
+      const namesEnd = above.anchor.y - art.figure * px + cell.h;
+      expect(anchor.y + place.top).toBeGreaterThanOrEqual(namesEnd);
+    }
+  }
 });
 
 test("what hasn't changed stays the same object", () => {

@@ -16,8 +16,8 @@ export interface OfficeInput {
   readonly conversationAuthority: ConversationListResult["authority"];
   readonly gatewayOnline: boolean;
   readonly gatewayStatus: GatewayStatus;
-  /** Without the snoozed ones. */
-  readonly needsYou: { readonly items: readonly NeedsYouItem[] };
+  /** Without the snoozed ones; what can't be read may hold more. */
+  readonly needsYou: { readonly items: readonly NeedsYouItem[]; readonly isRead: boolean };
   /** By agent. */
   readonly work: Readonly<Record<string, AgentWork>>;
   readonly outcomes: Outcomes;
@@ -47,6 +47,8 @@ export interface RunOutcome {
 export interface LiveDetail {
   readonly phase: "thinking" | "tool" | "speaking" | "child" | "asking";
   readonly toolName?: string;
+  /** The file, the command or whatever else the tool works on. */
+  readonly subject?: string;
   readonly text?: string;
 }
 
@@ -110,6 +112,8 @@ export interface CharacterState {
   readonly alsoWorking: boolean;
   readonly needsKind?: NeedsYouKind | "question_live";
   readonly needsTitle?: string;
+  /** The need, where only its card in the inbox can settle it. */
+  readonly inboxItemId?: string;
   readonly live?: LiveDetail;
   readonly workLine?: string;
 }
@@ -118,7 +122,7 @@ export interface CharacterBubble {
   readonly tone: "speech" | "thought";
   readonly label: string;
   readonly line?: string;
-  /** The line is a tool's name. */
+  /** The line is what a tool works on. */
   readonly mono: boolean;
 }
 

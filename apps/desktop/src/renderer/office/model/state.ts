@@ -42,13 +42,15 @@ const LIVE_LABEL: Record<LiveDetail["phase"], string> = {
 
 /** The needs whose title is a sentence that the character could say. */
 const BUBBLE_HQ_SENTENCE: readonly NeedsYouKind[] = ["question", "limit", "thread"];
+/** The needs that can be met in their chat. */
+const SETTLED_IN_CHAT: readonly NeedsYouKind[] = ["question", "goal", "confirm_action"];
 const GOAL_PROGRESS_PREFIX = "Working on goal";
 const LIMIT_LINES = ["Limit reached", "Goal limit reached"];
 
+/** A list of chats that hasn't come tells nothing about the HQ. */
 export const isOffline = (input: OfficeInput): boolean =>
   input.gatewayStatus === "unhealthy" ||
-  !input.gatewayOnline ||
-  input.conversationAuthority === "unresolved";
+  (!input.gatewayOnline && input.conversationAuthority !== "unresolved");
 
 /** The first rule that fits decides. */
 export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput): CharacterState {
@@ -76,6 +78,9 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
       needsKind: need.kind,
       ...(BUBBLE_HQ_SENTENCE.includes(need.kind) && { needsTitle: truncateLine(need.title) }),
       ...(need.conversationId && { conversationId: need.conversationId }),
+      ...((!need.conversationId || !SETTLED_IN_CHAT.includes(need.kind)) && {
+        inboxItemId: need.id,
+      }),
     });
   }
   const asking = chats.find(({ id }) => input.live[id]?.phase === "asking");
@@ -115,7 +120,7 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
   }
   if (completed) return state("done", "completed_frame", completed);
   if (chats.length === 0 && !input.conversationsComplete) return state("unknown", "list");
-  return state("idle", "none");
+  return input.needsYou.isRead ? state("idle", "none") : state("unknown", "needs_you");
 }
 
 const pickConversation = (chats: AgentFacts["chats"]) => chats.find(isRunning) ?? chats[0];

@@ -60,7 +60,8 @@ const PLATE_GAP = 2;
 const BUBBLE_ROOM = 44;
 const GAP_EXTRA_MAX = 48;
 const PANTRY_TOP = 6;
-const PANTRY_PAD = 4;
+/** Under the name plates of those who stand in the pantry. */
+export const PANTRY_PAD = 4;
 const PANTRY_ROOM_PAD = 8;
 const PANTRY_SPOT_GAP = 8;
 const PANTRY_SPOT_GAP_TIGHT = 2;
@@ -141,8 +142,10 @@ function measure(width: number, n: number, px: number, variant: Variant, art: Ar
   };
   const pantryH =
     PANTRY_TOP + (art.pantry + PANTRY_STAND) * px + PLATE_GAP_WALK + plate + PANTRY_PAD;
-  const cols = Math.max(1, Math.floor(width / cell.w));
-  const rows = Math.max(1, Math.ceil(n / cols));
+  const mostCols = Math.max(1, Math.floor(width / cell.w));
+  const rows = Math.max(1, Math.ceil(n / mostCols));
+  // Several rows are equally long, as far as they can be.
+  const cols = rows > 1 ? Math.ceil(n / rows) : mostCols;
   const height = BUBBLE_ROOM + rows * cell.h + (rows - 1) * aisle + abovePantry + pantryH;
   return { px, variant, sprite, cell, pantryH, cols, rows, height };
 }

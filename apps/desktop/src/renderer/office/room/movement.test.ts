@@ -5,7 +5,7 @@ import { computeLayout, type OfficeLayout, type Point, pantryFeetLine } from "./
 import { type FlavourWorld, snapAll, stepFlavour } from "./movement.ts";
 import { mulberry32, seedFor } from "./random.ts";
 import { computeRoute, routeToSpot } from "./routes.ts";
-import { estimatePosition, leg, type WalkState } from "./walk.ts";
+import { estimatePosition, isMoving, leg, type WalkState } from "./walk.ts";
 
 const five = computeLayout({ w: 928, h: 588 }, 5);
 const START = 17_000_000_000;
@@ -60,6 +60,13 @@ test.each([
     if (wanderers > layout.wanderCap) faults.push("too many are away");
     const spots = [...byAgent.values()].filter(({ activity }) => activity === "at_pantry");
     if (new Set(spots.map(({ pos }) => pos.x)).size < spots.length) faults.push("a shared spot");
+    const walkers = [...byAgent.values()].filter(isMoving);
+    const places = walkers.map((state) => estimatePosition(state, tick));
+    const near = (a: Point, b: Point) =>
+      Math.abs(a.x - b.x) < layout.sprite / 2 && Math.abs(a.y - b.y) < layout.sprite / 4;
+    if (places.some((a, at) => places.slice(at + 1).some((b) => near(a, b)))) {
+      faults.push("two in one place");
+    }
     for (const [id, state] of byAgent) {
       const story = stories.get(id) ?? [];
       if (story.at(-1) !== state.activity) stories.set(id, [...story, state.activity]);

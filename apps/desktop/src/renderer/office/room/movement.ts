@@ -1,8 +1,16 @@
 import type { CharacterModel } from "../model/model.ts";
 import type { OfficeLayout, Point } from "./layout.ts";
 import { mulberry32 } from "./random.ts";
-import { routeToDesk, routeToSpot, samePoint } from "./routes.ts";
-import { destination, estimatePosition, isMoving, leg, still, type WalkState } from "./walk.ts";
+import { routeToSpot, samePoint } from "./routes.ts";
+import {
+  destination,
+  estimatePosition,
+  isMoving,
+  leg,
+  placesAhead,
+  still,
+  type WalkState,
+} from "./walk.ts";
 
 const WANDER_DECISION_TICKS = 10;
 const WANDER_CHANCE = 0.02;
@@ -27,6 +35,8 @@ interface Moment {
   readonly layout: OfficeLayout;
   readonly tick: number;
   readonly draw: () => number;
+  /** Those who were on their way before this step, or have set out in it. */
+  readonly underWay: WalkState[];
 }
 
 export function snapAll(
@@ -48,7 +58,8 @@ export function stepFlavour(
   layout: OfficeLayout,
   tick: number,
 ): FlavourWorld {
-  const moment = { layout, tick, draw: mulberry32((world.seed ^ tick) >>> 0) };
+  const underWay = [...world.byAgent.values()].filter(isMoving);
+  const moment = { layout, tick, draw: mulberry32((world.seed ^ tick) >>> 0), underWay };
   const byAgent = new Map(
     characters.map(({ agentId, canWander }, index) => {
       const anchor = anchorOf(layout, index);
@@ -66,7 +77,7 @@ export function stepFlavour(
 /** Whether time alone can change anything at this tick; at most ticks it can't. */
 export const isDue = ({ byAgent }: FlavourWorld, tick: number): boolean =>
   tick % WANDER_DECISION_TICKS === 0 ||
-  byAgent.values().some(({ activity, untilTick }) => activity !== "at_desk" && tick >= untilTick);
+  byAgent.values().some((state) => isMoving(state) && tick >= state.untilTick);
 
 const speedFor = (canWander: boolean, { px }: OfficeLayout): number =>
   (canWander ? WALK_SPEED_PX_S : RETURN_SPEED_PX_S) * px;
@@ -84,28 +95,46 @@ function advance(state: WalkState, anchor: Point, canWander: boolean, moment: Mo
   const speed = speedFor(canWander, layout);
   const pace = { tick, speed, px: layout.px };
   const sitDown = () => still(anchor, "at_desk", tick);
-  const goHome = () => {
-    const here = estimatePosition(state, tick);
-    if (samePoint(here, anchor)) return sitDown();
-    return leg("returning", here, routeToDesk(here, anchor, layout), pace);
-  };
 
   if (state.activity === "at_desk") return samePoint(state.pos, anchor) ? state : sitDown();
+  const wayBack = wayHome(state, anchor, layout);
+  // With the desks of another layout, its way may lead through furniture.
+  if (!wayBack) return sitDown();
+  const goHome = () => leg("returning", estimatePosition(state, tick), wayBack, pace);
+
   // Also one who was strolling back already breaks into a run.
-  const isCalledBack = !canWander && (isPantryBound(state) || state.speed < speed);
-  if (isCalledBack || !placed(state, anchor, layout)) return goHome();
+  if (!canWander && (isPantryBound(state) || state.speed < speed)) return goHome();
   if (tick < state.untilTick) return state;
-  if (!isMoving(state)) return goHome();
+  if (!isMoving(state)) return setOut(goHome(), moment) ?? state;
   if (state.route.length > 0) return leg(state.activity, state.pos, state.route, pace);
   if (state.activity === "returning") return sitDown();
   const { min, max } = PANTRY_STAY_TICKS;
   return still(state.pos, "at_pantry", tick, tick + min + Math.floor(draw() * (max - min + 1)));
 }
 
-/** False once another layout has moved the desk or the spot that a character is bound for. */
-function placed(state: WalkState, anchor: Point, { pantryPoints }: OfficeLayout): boolean {
-  const goals = isPantryBound(state) ? pantryPoints : [anchor];
-  return goals.some((goal) => samePoint(goal, destination(state)));
+/** The points of the way that a character has come, in reverse; none if it isn't from this desk. */
+function wayHome(state: WalkState, anchor: Point, layout: OfficeLayout): Point[] | undefined {
+  const { pos, route } = state;
+  const goal = destination(state);
+  if (!isPantryBound(state)) return samePoint(goal, anchor) ? [pos, ...route] : undefined;
+  if (!layout.pantryPoints.some((spot) => samePoint(spot, goal))) return undefined;
+  const way = [anchor, ...routeToSpot(anchor, goal, layout)];
+  const end = way.length - 1 - route.length;
+  return samePoint(way[end] ?? goal, pos) ? way.slice(0, end).reverse() : undefined;
+}
+
+/** The first leg, unless somebody would be too close on the way. */
+function setOut(first: WalkState, { layout, tick, underWay }: Moment): WalkState | undefined {
+  const { px, sprite } = layout;
+  const places = [...placesAhead(first, tick, px)];
+  const meets = (other: WalkState) =>
+    placesAhead(other, tick, px).some(({ x, y }, at) => {
+      const own = places[at];
+      return own && Math.abs(own.x - x) < sprite && Math.abs(own.y - y) < sprite / 2;
+    });
+  if (underWay.some(meets)) return undefined;
+  underWay.push(first);
+  return first;
 }
 
 function sendWandering(byAgent: Map<string, WalkState>, characters: Cast, moment: Moment): void {
@@ -116,12 +145,16 @@ function sendWandering(byAgent: Map<string, WalkState>, characters: Cast, moment
   let away = countAway(byAgent);
 
   for (const { agentId, canWander } of characters) {
-    const [spot] = free;
+    // The farthest from the door, so that nobody has to pass those who are there.
+    const spot = free.at(-1);
     if (!spot || away >= layout.wanderCap) return;
     const state = byAgent.get(agentId);
     if (!canWander || state?.activity !== "at_desk" || draw() >= WANDER_CHANCE) continue;
-    byAgent.set(agentId, leg("walking", state.pos, routeToSpot(state.pos, spot, layout), pace));
-    free.shift();
+    const way = routeToSpot(state.pos, spot, layout);
+    const first = setOut(leg("walking", state.pos, way, pace), moment);
+    if (!first) continue;
+    byAgent.set(agentId, first);
+    free.pop();
     away += 1;
   }
 }

@@ -40,6 +40,7 @@ const layouts: [w: number, h: number, n: number, expected: object][] = [
       bubbleCap: 6,
     },
   ],
+  [1572, 866, 12, { px: 2, cols: 6, rows: 2 }],
   [1400, 900, 30, { cols: 10, aisles: [{ h: 51 }, { h: 51 }, { y: 727, h: 25 }] }],
   [300.9, 200, 2, { px: 1, dense: true, scroll: true, scene: { w: 300, h: 219 } }],
   [-5, 0, 3, { cols: 1, rows: 3, pantry: { w: 0 }, pantryPoints: [], wanderCap: 0 }],
@@ -81,8 +82,8 @@ test("a crowded room leaves out what doesn't fit, and empty cells get plants", (
     "bookshelf 32,410",
     "floor-lamp 848,406",
   ]);
-  const places = placesIn(computeLayout({ w: 1400, h: 900 }, 12));
-  expect(places).toEqual(expect.arrayContaining(["plant 1284,424", "plant-small 1162,462"]));
+  const places = placesIn(computeLayout({ w: 1400, h: 900 }, 19));
+  expect(places).toEqual(expect.arrayContaining(["plant 1284,424"]));
   expect(places.filter((place) => /^(coat-stand|meeting-table)/.test(place))).toHaveLength(2);
 });
 

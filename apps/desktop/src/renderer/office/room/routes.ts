@@ -3,6 +3,7 @@ import {
   type OfficeLayout,
   type OfficeRect,
   PANTRY_ITEMS_X,
+  PANTRY_PAD,
   type Point,
   pantryFeetLine,
 } from "./layout.ts";
@@ -20,19 +21,6 @@ export function routeToSpot(anchor: Point, spot: Point, layout: OfficeLayout): P
   return cutAtFurniture(anchor, way, layout);
 }
 
-/** The same way back, from wherever on it a character is. */
-export function routeToDesk(from: Point, anchor: Point, layout: OfficeLayout): Point[] {
-  if (from.y === anchor.y) return [anchor];
-  const { beside, corner, outside, inside } = landmarks(anchor, layout);
-  const stops = [
-    ...(from.y === inside.y ? [inside] : []),
-    ...(from.y > outside.y ? [outside] : []),
-    ...(from.y >= corner.y ? [corner] : []),
-    beside,
-  ];
-  return cutAtFurniture(from, [...through(from, stops, layout), anchor], layout);
-}
-
 /** The points from one place to another: to a lane, along it, and on to the target. */
 export function computeRoute(from: Point, to: Point, layout: OfficeLayout): Point[] {
   const lanes = laneYs(layout);
@@ -44,7 +32,7 @@ export function computeRoute(from: Point, to: Point, layout: OfficeLayout): Poin
 
 function landmarks(anchor: Point, layout: OfficeLayout) {
   const { pantry, cell, sprite, scene } = layout;
-  const [lastAisle = pantry.y, spotLine = pantry.y] = laneYs(layout).slice(-2);
+  const [lastAisle = pantry.y, frontLane = pantry.y] = laneYs(layout).slice(-2);
   const door = pantry.x + PANTRY_ITEMS_X / 2;
   const toDoor = (anchor.x > door ? -1 : 1) * Math.floor(cell.w / 2);
   const block = deskBlock(layout);
@@ -57,13 +45,13 @@ function landmarks(anchor: Point, layout: OfficeLayout) {
   return {
     beside: { x: gap, y: anchor.y },
     corner: { x: gap, y: lastAisle },
-    outside: { x: door, y: lastAisle },
-    inside: { x: door, y: spotLine },
+    inside: { x: door, y: frontLane },
   };
 }
 
-function laneYs({ aisles, pantryPoints, pantry }: OfficeLayout): number[] {
-  return [...aisles.map(laneOf), pantryPoints[0]?.y ?? laneOf(pantry)];
+/** In the pantry one walks a little before those who stand there. */
+function laneYs({ aisles, pantryPoints: [spot], pantry }: OfficeLayout): number[] {
+  return [...aisles.map(laneOf), spot ? spot.y + PANTRY_PAD : laneOf(pantry)];
 }
 
 const nearestLane = (y: number, lanes: readonly number[]): number =>

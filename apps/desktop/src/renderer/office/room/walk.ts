@@ -77,6 +77,18 @@ export const pointOnLeg = ({ from, pos }: WalkState, progress: number): Point =>
   y: Math.round(from.y + (pos.y - from.y) * progress),
 });
 
+/** Its places from a tick on, for as long as it is under way. */
+export function* placesAhead(state: WalkState, tick: number, px: number): Generator<Point> {
+  let one = state;
+  for (let now = tick; ; now += 1) {
+    while (now >= one.untilTick) {
+      if (one.route.length === 0) return;
+      one = leg(one.activity, one.pos, one.route, { tick: now, speed: one.speed, px });
+    }
+    yield estimatePosition(one, now);
+  }
+}
+
 function facingOf(from: Point, to: Point): WalkState["facing"] {
   if (to.x !== from.x) return to.x > from.x ? "east" : "west";
   return to.y < from.y ? "north" : "south";

@@ -6,9 +6,13 @@ const BUBBLE_MIN_W = { compact: 160, roomy: 240 };
 const BUBBLE_LINE_H = { compact: 14, roomy: 15 };
 const BUBBLE_EDGE_INSET = 8;
 const BUBBLE_TOP_INSET = 2;
-/** Border and padding, above and below. */
-const BUBBLE_CHROME_H = 6;
+/** The border above and below, and the padding, which a single line does without. */
+const BUBBLE_BORDER_H = 2;
+const BUBBLE_PADDING_H = 4;
 const BUBBLE_TAIL_H = { speech: 6, thought: 14 };
+
+/** In art pixels, from the character's middle. */
+const BADGE_INSET = 14;
 
 export interface BubblePlace {
   /** From the character's feet. */
@@ -16,22 +20,41 @@ export interface BubblePlace {
   readonly top: number;
   readonly width: number;
   readonly lineHeight: number;
+  /** Between two rows of desks there may be room for one line only. */
+  readonly lines: 1 | 2;
 }
 
-/** Over the head, and inside the scene. */
+/** From the character's feet. */
+export function placeBadge(height: number, { px, dense }: OfficeLayout) {
+  const side = dense ? 14 : 18;
+  return { left: BADGE_INSET * px, top: -height - side / 2, side };
+}
+
+/**
+ * Over the head, and inside the scene. One that nobody has asked for leaves the names of the row
+ * above and the neighbours' badges in sight.
+ */
 export function placeBubble(
   { line, tone }: CharacterBubble,
   feet: Point,
   height: number,
   layout: OfficeLayout,
+  isAskedFor: boolean,
 ): BubblePlace {
   const lineHeight = BUBBLE_LINE_H[layout.dense ? "compact" : "roomy"];
-  const needed = (line ? 2 : 1) * lineHeight + BUBBLE_CHROME_H + BUBBLE_TAIL_H[tone];
+  const boxH = (lines: number) =>
+    lines * lineHeight + BUBBLE_BORDER_H + (lines === 2 ? BUBBLE_PADDING_H : 0);
+  const highest = isAskedFor ? BUBBLE_TOP_INSET - feet.y : endOfNames(feet, layout);
+  const lines = line && (isAskedFor || highest + boxH(2) <= -height) ? 2 : 1;
+  // Its own badge stays in sight too.
+  const gap = Math.max(BUBBLE_TAIL_H[tone], -height - placeBadge(height, layout).top + 1);
+  const { left, width } = spanOf(feet.x, layout, isAskedFor);
   return {
-    left: bubbleLeft(feet.x, layout) - feet.x,
-    top: feet.y - height >= needed ? -height - needed : BUBBLE_TOP_INSET - feet.y,
-    width: bubbleWidth(layout),
+    left: left - feet.x,
+    top: Math.max(highest, -height - gap - boxH(lines)),
+    width,
     lineHeight,
+    lines,
   };
 }
 
@@ -40,26 +63,34 @@ export function pickBubbles(
   characters: readonly CharacterModel[],
   layout: OfficeLayout,
 ): ReadonlySet<string> {
-  const width = bubbleWidth(layout);
-  const picked: { agentId: string; row: number; left: number }[] = [];
+  const picked: { agentId: string; row: number; left: number; right: number }[] = [];
   const candidates = characters.filter(({ bubbleVisible }) => bubbleVisible);
   for (const character of candidates.sort(byBubblePriority)) {
-    const desk = layout.desks[characters.indexOf(character)];
-    const [row, left] = [desk?.row ?? 0, bubbleLeft(desk?.anchor.x ?? 0, layout)];
-    const overlaps = picked.some((one) => one.row === row && Math.abs(one.left - left) < width);
-    if (!overlaps) picked.push({ agentId: character.agentId, row, left });
+    const { row = 0, anchor } = layout.desks[characters.indexOf(character)] ?? {};
+    const { left, width } = spanOf(anchor?.x ?? 0, layout, false);
+    const right = left + width;
+    const overlaps = picked.some((one) => one.row === row && one.left < right && left < one.right);
+    if (!overlaps) picked.push({ agentId: character.agentId, row, left, right });
   }
   return new Set(picked.map(({ agentId }) => agentId));
 }
 
-const bubbleWidth = ({ cell, scene, dense }: OfficeLayout): number =>
-  Math.min(
-    Math.max(cell.w, BUBBLE_MIN_W[dense ? "compact" : "roomy"]),
-    Math.max(0, scene.w - 2 * BUBBLE_EDGE_INSET),
-  );
+/** Where the name plates of the row above end; in the first row, the top of the scene. */
+function endOfNames({ y }: Point, { desks, aisles, art, px }: OfficeLayout): number {
+  const row = desks.find(({ anchor }) => anchor.y === y)?.row ?? 0;
+  const aisle = aisles[row - 1];
+  return aisle ? -art.figure * px - aisle.h : BUBBLE_TOP_INSET - y;
+}
 
-function bubbleLeft(x: number, layout: OfficeLayout): number {
-  const width = bubbleWidth(layout);
-  const furthest = layout.scene.w - width - BUBBLE_EDGE_INSET;
-  return Math.max(BUBBLE_EDGE_INSET, Math.min(Math.round(x - width / 2), furthest));
+function spanOf(x: number, layout: OfficeLayout, isAskedFor: boolean) {
+  const { cell, scene, dense } = layout;
+  const badge = placeBadge(0, layout);
+  const reach = isAskedFor ? scene.w : cell.w - 2;
+  const start = Math.max(BUBBLE_EDGE_INSET, x + badge.left + badge.side - reach);
+  const end = Math.min(scene.w - BUBBLE_EDGE_INSET, x + badge.left + reach);
+  const width = Math.max(
+    0,
+    Math.min(end - start, Math.max(cell.w, BUBBLE_MIN_W[dense ? "compact" : "roomy"])),
+  );
+  return { left: Math.max(start, Math.min(Math.round(x - width / 2), end - width)), width };
 }

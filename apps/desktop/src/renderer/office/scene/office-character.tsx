@@ -1,4 +1,4 @@
-import { memo, useMemo, useRef, useState } from "react";
+import { memo, useId, useMemo, useRef, useState } from "react";
 import { cx } from "../../ui/cx.ts";
 import { resolveSheet } from "../art/resolve.ts";
 import { type Pose, WALK_ROW } from "../art/sheets.ts";
@@ -41,6 +41,7 @@ export const OfficeCharacter = memo(function OfficeCharacter(props: OfficeCharac
   const { sprite, px, scene } = layout;
   const [hovered, setHovered] = useState(false);
   const [focus, setFocus] = useState<"keyboard" | "pointer" | null>(null);
+  const id = useId();
   const figure = useRef<HTMLDivElement>(null);
   const signs = useRef<HTMLDivElement>(null);
   useLeg(figure, walk);
@@ -59,14 +60,18 @@ export const OfficeCharacter = memo(function OfficeCharacter(props: OfficeCharac
   const bubbleForced = hovered || focus !== null;
   // The button's own ring would lie behind its desk.
   const isRinged = props.highlighted || focus === "keyboard";
-  const showsBubble = bubble !== null && (props.bubbleVisible || bubbleForced);
+  const showsBubble = bubble !== null && ((props.bubbleVisible && atDesk) || bubbleForced);
   const box = { left: -sprite / 2, top: -sprite, width: sprite, height: sprite };
-  const plate = <NamePlate character={character} layout={layout} walk={walk} />;
 
   return (
-    <>
+    <div
+      className="contents"
+      onPointerEnter={() => setHovered(true)}
+      onPointerLeave={() => setHovered(false)}
+    >
       <div ref={figure} className="absolute" style={{ ...feet, zIndex: depth }}>
         <button
+          id={id}
           type="button"
           data-agent-id={agentId}
           data-activity={walk.activity}
@@ -80,45 +85,40 @@ export const OfficeCharacter = memo(function OfficeCharacter(props: OfficeCharac
             props.onFocusAgent(agentId);
           }}
           onBlur={() => setFocus(null)}
-          onPointerEnter={() => setHovered(true)}
-          onPointerLeave={() => setHovered(false)}
         >
           <span className="absolute top-full left-1/2">
             <Shadow feet={{ x: 0, y: 0 }} w={MASCOT_SHADOW_W * px} px={px} />
             <Sprite sheet={sheet} row={row} px={px} animated={animated} dimmed={character.dimmed} />
             <OfficeBadge character={character} layout={layout} height={height} />
-            {atDesk && plate}
           </span>
         </button>
       </div>
-      {(showsBubble || isRinged || !atDesk) && (
-        <div
-          ref={signs}
-          aria-hidden
-          className="pointer-events-none absolute"
-          style={{ ...feet, zIndex: depth + (bubbleForced ? 2 : 1) * scene.h }}
-        >
-          {isRinged && (
-            <div
-              className={cx(
-                "absolute rounded-control outline-2 outline-accent outline-offset-2",
-                props.highlighted && "shadow-[0_0_24px_6px_var(--color-accent)]",
-              )}
-              style={box}
-            />
-          )}
-          {!atDesk && plate}
-          {showsBubble && (
-            <OfficeBubble
-              character={character}
-              bubble={bubble}
-              place={placeBubble(bubble, walk.pos, height, layout)}
-              dense={layout.dense}
-            />
-          )}
-        </div>
-      )}
-    </>
+      <div
+        ref={signs}
+        aria-hidden
+        className="pointer-events-none absolute"
+        style={{ ...feet, zIndex: depth + (bubbleForced ? 2 : 1) * scene.h }}
+      >
+        {isRinged && (
+          <div
+            className={cx(
+              "absolute rounded-control outline-2 outline-accent outline-offset-2",
+              props.highlighted && "shadow-[0_0_24px_6px_var(--color-accent)]",
+            )}
+            style={box}
+          />
+        )}
+        <NamePlate character={character} layout={layout} walk={walk} buttonId={id} />
+        {showsBubble && (
+          <OfficeBubble
+            character={character}
+            bubble={bubble}
+            place={placeBubble(bubble, walk.pos, height, layout, bubbleForced)}
+            dense={layout.dense}
+          />
+        )}
+      </div>
+    </div>
   );
 });
 

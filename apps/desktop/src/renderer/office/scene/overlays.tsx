@@ -6,12 +6,10 @@ import type { CharacterBubble, CharacterModel } from "../model/model.ts";
 import { stateText } from "../model/wording.ts";
 import { deskBelow, type OfficeLayout, PLATE_GAP_WALK } from "../room/layout.ts";
 import { isMoving, type WalkState } from "../room/walk.ts";
-import type { BubblePlace } from "./bubbles.ts";
+import { type BubblePlace, placeBadge } from "./bubbles.ts";
 
 // Each of these is placed from the feet of its character.
 
-/** In art pixels, from the character's middle. */
-const BADGE_INSET = 14;
 const SIGN_SIDE = 5;
 const PLATE_REASON_MIN_W = 180;
 /** The side of the square that, turned, is a speech's tail. */
@@ -26,7 +24,7 @@ interface Worn {
 
 export function OfficeBadge({ character, layout, height }: Worn & { height: number }) {
   const Icon = GLYPH_ICON[character.glyph];
-  const side = layout.dense ? 14 : 18;
+  const { left, top, side } = placeBadge(height, layout);
   return (
     <span
       data-badge={character.glyph}
@@ -35,8 +33,8 @@ export function OfficeBadge({ character, layout, height }: Worn & { height: numb
         character.animated ? "border-current" : "border-line-strong",
       )}
       style={{
-        left: BADGE_INSET * layout.px,
-        top: -height - side / 2,
+        left,
+        top,
         width: side,
         height: side,
         color: MOOD_COLLARS[character.mood],
@@ -47,8 +45,14 @@ export function OfficeBadge({ character, layout, height }: Worn & { height: numb
   );
 }
 
-export function NamePlate({ character, layout, walk }: Worn & { walk: WalkState }) {
-  const { cell, scene, dense, px } = layout;
+/** It lies over everyone who walks by, and a click on it is one on the character. */
+export function NamePlate({
+  character,
+  layout,
+  walk,
+  buttonId,
+}: Worn & { walk: WalkState; buttonId: string }) {
+  const { cell, scene, dense, px, pantryPoints } = layout;
   const width = cell.w + 2 * SIGN_SIDE;
   const { x } = walk.pos;
   // On the way it stays under the feet: the scene's edge matters only where a leg ends.
@@ -56,17 +60,21 @@ export function NamePlate({ character, layout, walk }: Worn & { walk: WalkState 
     ? -width / 2
     : Math.max(0, Math.min(x - width / 2, scene.w - width)) - x;
   const deskFoot = (resolveFurniture("desk")?.foot ?? 0) * px;
-  const top = walk.activity === "at_desk" ? deskBelow(layout) - deskFoot : PLATE_GAP_WALK;
+  const atDesk = walk.activity === "at_desk";
+  const top = atDesk ? deskBelow(layout) - deskFoot : PLATE_GAP_WALK;
+  const [spot, next] = pantryPoints;
+  const pitch = !atDesk && spot && next ? next.x - spot.x : cell.w;
   return (
     <span className="absolute flex justify-center" style={{ left, top, width }}>
-      <span
+      <label
+        htmlFor={buttonId}
         className={cx(
-          "flex flex-col rounded-small bg-room-plate text-center text-micro leading-3.5",
+          "pointer-events-auto flex flex-col rounded-small bg-room-plate text-center text-micro leading-3.5",
           px === 1 ? "px-1" : "px-1.5",
           !dense && "py-px",
         )}
         // Neighbours with long names keep a gap between them.
-        style={{ maxWidth: cell.w - 2 }}
+        style={{ maxWidth: pitch - 2 }}
       >
         <span className={cx("truncate font-medium", character.dimmed && "text-ink-muted")}>
           {character.name}
@@ -79,7 +87,7 @@ export function NamePlate({ character, layout, walk }: Worn & { walk: WalkState 
             {cell.w >= PLATE_REASON_MIN_W ? stateText(character) : character.state.label}
           </span>
         )}
-      </span>
+      </label>
     </span>
   );
 }
@@ -87,7 +95,7 @@ export function NamePlate({ character, layout, walk }: Worn & { walk: WalkState 
 export function OfficeBubble({
   character: { beacon, state },
   bubble,
-  place: { left, top, width, lineHeight },
+  place: { left, top, width, lineHeight, lines },
   dense,
 }: {
   character: CharacterModel;
@@ -95,12 +103,16 @@ export function OfficeBubble({
   place: BubblePlace;
   dense: boolean;
 }) {
+  // The latest words of a reply, and of a path the file's name.
+  const tellsMostAtEnd =
+    state.live?.phase === "speaking" || (bubble.mono && /^\S*\/\S*$/.test(bubble.line ?? ""));
   const paper = cx("border border-room-outline", beacon ? "bg-room-note" : "bg-room-paper");
   return (
     <div data-bubble={bubble.tone} className="absolute w-0 animate-appear" style={{ top }}>
       <div
         className={cx(
-          "rounded-control px-2 py-0.5 text-room-outline",
+          "rounded-control px-2 text-room-outline",
+          lines === 2 && "py-0.5",
           dense ? "text-micro" : "text-small",
           paper,
         )}
@@ -112,10 +124,16 @@ export function OfficeBubble({
           translate: `round(clamp(${left}px, -50%, ${left + width}px - 100%), 1px)`,
         }}
       >
-        <div className="truncate font-semibold">{bubble.label}</div>
+        {lines === 2 || !bubble.line ? (
+          <div className="truncate font-semibold">{bubble.label}</div>
+        ) : null}
         {bubble.line && (
-          <div className={cx("truncate text-room-outline/80", bubble.mono && "font-mono")}>
-            {bubble.line}
+          <div
+            className={cx("truncate text-left text-room-outline/80", bubble.mono && "font-mono")}
+            // What doesn't fit is cut off on the side where the text begins.
+            dir={tellsMostAtEnd ? "rtl" : undefined}
+          >
+            <bdi dir="ltr">{bubble.line}</bdi>
           </div>
         )}
       </div>

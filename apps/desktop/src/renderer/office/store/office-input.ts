@@ -26,18 +26,28 @@ type Own = Pick<OfficeInput, "conversations" | "live" | "outcomes" | "kinds" | "
 
 export function readOfficeInput(own: Own, pagesLoaded: number): OfficeInput {
   const { nextConversationCursor, conversationAuthority, gatewayOnline } = useChatStore.getState();
-  const { items, snoozedUntil } = useNeedsYouStore.getState();
+  const { items, snoozedUntil, loaded, error } = useNeedsYouStore.getState();
   return {
     ...own,
     agents: useAgentsStore.getState().agents,
-    conversationsComplete: nextConversationCursor === null || pagesLoaded >= MAX_PAGES,
+    conversationsComplete:
+      conversationAuthority !== "unresolved" &&
+      (nextConversationCursor === null || pagesLoaded >= MAX_PAGES),
     conversationAuthority,
     gatewayOnline,
     gatewayStatus: useGatewayStatusStore.getState().status,
-    needsYou: { items: visibleNeedsYou(items, snoozedUntil, own.now) },
+    needsYou: {
+      items: visibleNeedsYou(items, snoozedUntil, own.now),
+      isRead: loaded && error === null,
+    },
     work: useWorkStore.getState().byAgent,
   };
 }
+
+/** No list of chats has come, but neither has a reason why none would. */
+export const isFirstListPending = (): boolean =>
+  useChatStore.getState().conversationAuthority === "unresolved" &&
+  useGatewayStatusStore.getState().status !== "unhealthy";
 
 export const projectionOf = (conversationId: string): ConversationProjection | undefined =>
   useChatStore.getState().projections[conversationKey(hqConversation(conversationId))];

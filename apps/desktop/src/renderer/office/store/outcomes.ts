@@ -1,20 +1,26 @@
 import type { ConversationSummary } from "../../../shared/conversations.ts";
-import type { ConversationProjection } from "../../chat-state/projection/model.ts";
+import { isReply } from "../../chat-state/projection/identity.ts";
+import type { ConversationProjection, LiveSegment } from "../../chat-state/projection/model.ts";
 import { withoutKey } from "../../lib/without.ts";
 import { newestSegment } from "../model/live-detail.ts";
 import type { Outcomes, RunOutcome } from "../model/model.ts";
 
-/** Nothing while a turn runs, and nothing for a run that was stopped. */
-export function outcomeOf(
-  projection: ConversationProjection,
-  runId: string,
-): RunOutcome | undefined {
+/** How the latest run ended: nothing while it goes on, and nothing if it was stopped. */
+export function outcomeOf(projection: ConversationProjection): RunOutcome | undefined {
   const { id: conversationId, activeTurnId } = projection.conversation;
-  if (activeTurnId !== null) return undefined;
-  const outcome = newestSegment(projection, (segment) => segment.runId === runId)?.status;
+  const reply = newestReply(projection);
+  if (activeTurnId !== null || !reply) return undefined;
+  const { runId, status: outcome } = reply;
   const hasEnded = outcome === "completed" || outcome === "failed";
   return hasEnded ? { conversationId, runId, outcome } : undefined;
 }
+
+/** A line of the HQ itself has a segment too, but is no reply. */
+export const newestReply = (projection: ConversationProjection): LiveSegment | undefined =>
+  newestSegment(projection, ({ assistantMessageId }) => {
+    const message = projection.messages.get(assistantMessageId);
+    return message === undefined || isReply(message);
+  });
 
 export const withOutcomes = (outcomes: Outcomes, ended: readonly RunOutcome[]): Outcomes =>
   ended.length === 0

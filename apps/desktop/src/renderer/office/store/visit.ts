@@ -28,12 +28,14 @@ import {
 import { createNeedsYouNudge } from "./needs-you-nudge.ts";
 import {
   authoritativeRows,
+  isFirstListPending,
   OFFICE_SOURCES,
   projectionOf,
   readLiveDetails,
   readOfficeInput,
 } from "./office-input.ts";
-import { forgetEnded, outcomeOf, withOutcomes } from "./outcomes.ts";
+import { forgetEnded, newestReply, outcomeOf, withOutcomes } from "./outcomes.ts";
+import { createUnheardRuns } from "./unheard-runs.ts";
 
 const COMMIT_DEBOUNCE_MS = 100;
 const OFFICE_OWNER = "office";
@@ -71,11 +73,12 @@ export function beginVisit(
   let commitTimer: ReturnType<typeof setTimeout> | undefined;
   let releaseTimer: ReturnType<typeof setTimeout> | undefined;
   let held: Holds = new Map();
-  /** By conversation: the run whose end is waited for. */
-  const watched = new Map<string, string>();
+  /** By held conversation: the run whose end is no news any more. */
+  const told = new Map<string, string | undefined>();
   let asking: readonly string[] = [];
   const workRequested = new Set<string>();
   const needsYou = createNeedsYouNudge();
+  const unheardRuns = createUnheardRuns(rememberEnd, scheduleCommit);
   let pagesGeneration = useChatStore.getState().conversationListGeneration;
   let pagesLoaded = 0;
   let pageInFlight = false;
@@ -87,10 +90,10 @@ export function beginVisit(
 
   function commit(): void {
     commitTimer = undefined;
+    if (isFirstListPending() && get().error === null) return;
     const now = Date.now();
     noticeFirstPage();
     const conversations = authoritativeRows(held);
-    watchRuns(conversations);
     const ended = takeEndedRuns();
 
     const before = get();
@@ -103,34 +106,48 @@ export function beginVisit(
 
     held = syncLiveSubscriptions(selectLiveWanted(model, conversations), held, now, liveApi);
     scheduleRelease(now);
-    watchRuns(conversations);
+    noteOldRuns(conversations);
+    unheardRuns.look(conversations, (id) => held.has(id));
     if (hasNewQuestion(live) || ended.length > 0) needsYou.nudge();
     requestMissingWork(input);
     if (!pageInFlight && lacksChats(input)) void loadNextPage();
   }
 
+  function rememberEnd(ended: RunOutcome): void {
+    if (isOver) return;
+    set({ outcomes: withOutcomes(get().outcomes, [ended]) });
+    needsYou.nudge();
+    scheduleCommit();
+  }
+
   function noticeFirstPage(): void {
-    const { conversationListGeneration } = useChatStore.getState();
+    const { conversationListGeneration, conversations } = useChatStore.getState();
     if (conversationListGeneration === pagesGeneration) return;
     pagesGeneration = conversationListGeneration;
     pagesLoaded = 0;
+    unheardRuns.begin(conversations);
     if (get().error !== null) set({ error: null });
   }
 
-  function watchRuns(conversations: readonly ConversationSummary[]): void {
-    for (const id of watched.keys()) if (!held.has(id)) watched.delete(id);
+  /** What a conversation has kept from an earlier opening ended before this hold began. */
+  function noteOldRuns(conversations: readonly ConversationSummary[]): void {
+    for (const id of told.keys()) if (!held.has(id)) told.delete(id);
     for (const { id, activeTurnId } of conversations) {
-      if (activeTurnId !== null && held.has(id)) watched.set(id, activeTurnId);
+      if (!held.has(id) || told.has(id)) continue;
+      const projection = projectionOf(id);
+      const runId = projection && newestReply(projection)?.runId;
+      told.set(id, runId === activeTurnId ? undefined : runId);
     }
   }
 
   function takeEndedRuns(): RunOutcome[] {
-    const ended = [...watched].flatMap(([id, runId]) => {
+    return [...told].flatMap(([id, runId]) => {
       const projection = projectionOf(id);
-      return (projection && outcomeOf(projection, runId)) ?? [];
+      const ended = projection && outcomeOf(projection);
+      if (!ended || ended.runId === runId) return [];
+      told.set(id, ended.runId);
+      return ended;
     });
-    for (const { conversationId } of ended) watched.delete(conversationId);
-    return ended;
   }
 
   function scheduleRelease(now: number): void {
@@ -171,7 +188,9 @@ export function beginVisit(
   async function loadFirstPage(): Promise<void> {
     const { loadConversations } = useChatStore.getState();
     const error = await loadConversations().then(() => null, chatFailureSentence);
-    if (!isOver) set({ error });
+    if (isOver) return;
+    set({ error });
+    scheduleCommit();
   }
 
   useGatewayStatusStore.getState().start();

@@ -1,0 +1,68 @@
+import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { chatApi } from "../../chat-state/chat-api.ts";
+import { isRunning } from "../../chat-state/chats-by-agent.ts";
+import { conversationKey, hqConversation } from "../../chat-state/conversation-keys.ts";
+import { projectionFromBootstrap } from "../../chat-state/projection/bootstrap.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import type { RunOutcome } from "../model/model.ts";
+import { outcomeOf } from "./outcomes.ts";
+
+const ASK_AGAIN_MS = 5000;
+
+type Chats = readonly ConversationSummary[];
+
+/**
+ * A run can be over before any list has shown it running: one with a refused key fails at once. So
+ * the HQ is asked how a chat ended that has changed and doesn't run.
+ */
+export function createUnheardRuns(remember: (ended: RunOutcome) => void, lookAgain: () => void) {
+  /** By chat: its latest change that has been accounted for. */
+  const known = new Map<string, string>();
+  /** The same for all others; null until a list has told what is old. */
+  let start: string | null = null;
+
+  async function ask(id: string, since: string): Promise<void> {
+    try {
+      const bootstrap = await chatApi.chatGetInitialState(hqConversation(id));
+      const ended = outcomeOf(projectionFromBootstrap(bootstrap));
+      // The chat may have changed in another way: a new name isn't the end of a run.
+      const isNews = bootstrap.messages.some(
+        ({ runId, updatedAt }) => runId === ended?.runId && updatedAt > since,
+      );
+      if (ended && isNews) remember(ended);
+    } catch {
+      setTimeout(() => {
+        known.set(id, since);
+        lookAgain();
+      }, ASK_AGAIN_MS);
+    }
+  }
+
+  return {
+    /** All until now is old, but for the runs that ended while the user was elsewhere. */
+    begin(chats: Chats): void {
+      if (start !== null) return;
+      const { unreadConversations } = useChatStore.getState();
+      const changes = chats.map(({ updatedAt }) => updatedAt);
+      start = changes.sort().at(-1) ?? "";
+      for (const chat of chats) {
+        if (unreadConversations.has(conversationKey(chat))) known.set(chat.id, "");
+      }
+    },
+
+    /** Chats that are held open tell by themselves, once they have been opened. */
+    look(chats: Chats, isHeld: (id: string) => boolean): void {
+      if (start === null) return;
+      const { subscribedConversations } = useChatStore.getState();
+      for (const chat of chats) {
+        const { id, updatedAt, status } = chat;
+        const since = known.get(id) ?? start;
+        const isOpen = conversationKey(chat) in subscribedConversations;
+        if (updatedAt <= since || isRunning(chat) || (isHeld(id) && !isOpen)) continue;
+        known.set(id, updatedAt);
+        const isUsers = (chat.kind ?? "user") === "user" && status !== "deleted";
+        if (isUsers && !isHeld(id)) void ask(id, since);
+      }
+    },
+  };
+}
