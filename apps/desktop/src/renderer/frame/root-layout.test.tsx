@@ -168,7 +168,7 @@ test("a part of the sidebar that fails leaves its other parts, and comes back", 
   vi.spyOn(console, "error").mockImplementation(() => {});
   const agentsList = vi
     .fn(async () => [] as AgentRecord[])
-    .mockResolvedValueOnce([{ id: "odd" } as never]);
+    .mockResolvedValueOnce([{ id: "odd", name: {} } as never]);
   const { emit } = await openWindow({ agentsList });
   shows("This part stopped working.");
   shows("The chat");
