@@ -2,12 +2,11 @@ import { Pencil, RotateCw, Server } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { GatewayConnectionStatus, GatewayStatus } from "../../shared/hq.ts";
 import { QuitButton } from "../connection/waiting.tsx";
-import { GatewayConnectionWizard } from "../connection/wizard/gateway-connection-wizard.tsx";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { OrvantaMark } from "../ui/brand-mark.tsx";
 import { Button } from "../ui/button.tsx";
-import { Card } from "../ui/card.tsx";
+import { ConnectionScreen } from "./connection-screen.tsx";
 import { HqStartFailure } from "./hq-start-failure.tsx";
 
 interface GatewayFailedScreenProps {
@@ -64,18 +63,13 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
 
   if (editing === "yes") {
     return (
-      <main className="flex h-full overflow-y-auto p-8">
-        <Card className="m-auto w-full max-w-xl">
-          <GatewayConnectionWizard
-            level={1}
-            onConnected={(status) => {
-              setConnection(status);
-              onRecovered().then(() => setEditing("no"));
-            }}
-            onCancel={() => setEditing("cancelled")}
-          />
-        </Card>
-      </main>
+      <ConnectionScreen
+        onConnected={(status) => {
+          setConnection(status);
+          onRecovered().then(() => setEditing("no"));
+        }}
+        onCancel={() => setEditing("cancelled")}
+      />
     );
   }
 
@@ -132,16 +126,7 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
           retrying={running === "retry"}
           onRetry={retry}
           // Without an answer there are no services behind the wizard either.
-          extraAction={
-            connection
-              ? {
-                  label: "Edit HQ connection",
-                  onClick: () => setEditing("yes"),
-                  busy: running !== null,
-                  error: null,
-                }
-              : undefined
-          }
+          onEditConnection={connection ? () => setEditing("yes") : undefined}
         />
       )}
     </main>
