@@ -17,7 +17,10 @@ const readLanguage = () => api().speechGetLanguage();
 export function VoiceInputSettings() {
   const { value: stored, failure, reload, put } = useRead(readLanguage);
   const [chosen, setChosen] = useState<string | null>(null);
-  const saving = useWrite("The voice language could not be saved");
+  const saving = useWrite(
+    "The voice language could not be saved",
+    "The language was not saved. Try again.",
+  );
   const language = saving.busy ? chosen : stored;
 
   const choose = (code: string) => {
