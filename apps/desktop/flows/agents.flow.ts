@@ -15,7 +15,7 @@ async function startWithKey(): Promise<RunningApp> {
   return app;
 }
 
-test("a refused creation can be mended; one whose answer is lost is never sent again", async () => {
+test("a refused creation can be mended; one that nobody can judge is never sent again", async () => {
   const { page, home } = await startWithKey();
   const name = page.getByLabel("Agent name");
   const create = mainButton(page, "Create and open chat");
@@ -27,11 +27,17 @@ test("a refused creation can be mended; one whose answer is lost is never sent a
   await page.getByText("This agent name is in use. Enter another name.").waitFor();
   await focusReaches(name);
 
-  playTrial(home.data, { http: [{ route: "POST /agents", loseAnswer: true }] });
+  playTrial(home.data, {
+    http: [
+      { route: "POST /agents", loseAnswer: true },
+      { route: "GET /agents", status: 200, body: "no list" },
+    ],
+  });
   await name.fill("Scout");
   await create.click();
   await page.getByText(/^We could not confirm agent creation\./).waitFor();
   expect([await name.isDisabled(), await create.count()]).toEqual([true, 0]);
+  playTrial(home.data, {});
   await focusReaches(mainButton(page, "Check crewlet"));
   await page.keyboard.press("Enter");
   await page.getByRole("table").getByRole("button", { name: "Scout", exact: true }).waitFor();

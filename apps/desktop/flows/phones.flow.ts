@@ -129,7 +129,7 @@ test("a device is paired with the trusted phone's approval, and revoked", async 
     says: "Connected as “Android phone via Attic Mac”.",
   });
 
-  await button("Revoke Phone").click();
+  await button(/^Revoke Android phone via Attic Mac/).click();
   await button("Show QR code").waitFor();
   await remoteAccess.getByText("No devices paired yet.").waitFor();
   expect(await api.devicesList()).toEqual([]);

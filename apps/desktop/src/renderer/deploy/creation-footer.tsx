@@ -44,9 +44,10 @@ function toneOf(phase: CreationState["phase"], error: string): Tone {
 }
 
 function Submit({ creation }: Props) {
-  const { setup, checking } = useStore(creation.view);
+  const setup = useStore(creation.view, (view) => view.setup);
   const { draft, phase } = useCreationDraft();
-  const isReady = !checking && setup?.status === "ready" && isAvailable(setup.models, draft.model);
+  // Not off during a check: coming back to the window begins one, with the first click on its way.
+  const isReady = setup?.status === "ready" && isAvailable(setup.models, draft.model);
   const canCreate = isReady && draft.name.trim() !== "";
   return (
     <>

@@ -1,7 +1,8 @@
 /**
- * The steps that change something in the HQ. Three rules shape them: nothing is sent to another HQ
- * than the draft's, so the target is read before every such step; a creation that may have happened
- * is never sent again; and an outcome that arrives after the page was left still lands in the store.
+ * The steps that change something in the HQ. Four rules shape them: nothing is sent to another HQ
+ * than the draft's, so the target is read before every such step; a creation that was asked for goes
+ * on when the page is left; one that may have happened is never sent again; and an outcome that
+ * arrives after the page was left still lands in the store.
  */
 import type { AgentCreateRequest } from "../../shared/agents.ts";
 import {
@@ -10,11 +11,12 @@ import {
   resetCreationDraft,
   useCreationDraft,
 } from "../agent-parts/creation/creation-draft.ts";
-import { readCreationTarget } from "../agent-parts/creation/creation-target.ts";
+import { isSameHq, readCreationTarget } from "../agent-parts/creation/creation-target.ts";
 import { chatApi } from "../chat-state/chat-api.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { OutcomeUnknownError, untilKnown } from "../lib/outcome-unknown.ts";
+import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { track } from "../lib/usage.ts";
 import { creationRefusalMessage } from "./creation-refusal.ts";
 import {
@@ -27,8 +29,9 @@ import {
 
 /** What the steps need of the page that started them. */
 export interface CreationPage {
-  readonly account: string;
-  /** False for good once it was left, or is shown for another account. */
+  /** Who is signed in now. */
+  account(): string;
+  /** False for good once it was left. */
   isShown(): boolean;
   showSetup(setup: CreationSetup): void;
   blameName(): void;
@@ -49,9 +52,10 @@ const { getState, setState } = useCreationDraft;
 
 export async function submitDraft(page: CreationPage, scope: string): Promise<void> {
   const operation = begin(page, scope, "submitting");
+  const name = getState().draft.name.trim();
   try {
     await operation.fence();
-    const setup = await readCreationSetup(page.account);
+    const setup = await readCreationSetup(page.account());
     await operation.fence();
     page.showSetup(setup);
     const agent = agentToCreate(getState().draft, setup);
@@ -60,14 +64,14 @@ export async function submitDraft(page: CreationPage, scope: string): Promise<vo
     operation.write({ createdId: id, phase: "chat-pending", error: null });
     await openFirstChat(page, operation, id);
   } catch (failure) {
-    if (failure instanceof GivenUp) {
-      operation.end({ phase: "draft", error: null });
-    } else if (failure instanceof OutcomeUnknownError) {
-      operation.end({ phase: "uncertain", error: UNCERTAIN });
-    } else {
-      if (operation.owns() && /409|name/i.test(ipcErrorMessage(failure))) page.blameName();
-      operation.end({ phase: "draft", error: creationRefusalMessage(failure) });
-    }
+    const isSeen = page.isShown() && operation.owns();
+    const isUncertain = failure instanceof OutcomeUnknownError;
+    const error = isUncertain ? UNCERTAIN : creationRefusalMessage(failure);
+    if (isSeen && /409|name/i.test(ipcErrorMessage(failure))) page.blameName();
+    operation.end({ phase: isUncertain ? "uncertain" : "draft", error });
+    if (isSeen) return;
+    const { show } = useUndoToastStore.getState();
+    show(isUncertain ? `${name}: ${error}` : `${name} was not created: ${error}`);
   }
 }
 
@@ -124,7 +128,7 @@ export function noteLeaving(): void {
 /** Ends the operation, whatever happens. */
 async function openFirstChat(page: CreationPage, operation: Operation, agentId: string) {
   try {
-    await operation.fence();
+    await operation.fenceOnPage();
     const conversationId =
       getState().conversationId ??
       (await patiently(createChat(operation, agentId), new Error("HQ did not answer.")));
@@ -145,7 +149,7 @@ async function openFirstChat(page: CreationPage, operation: Operation, agentId: 
 
 async function createChat(operation: Operation, agentId: string): Promise<string> {
   const { authority, gatewayOnline } = await chatApi.chatListConversations();
-  await operation.fence();
+  await operation.fenceOnPage();
   if (authority !== "gateway") {
     throw new Error("Chat status is Unknown. Retry the chat when HQ is online.");
   }
@@ -155,7 +159,7 @@ async function createChat(operation: Operation, agentId: string): Promise<string
   operation.write({ conversationRequestId });
   const { id } = await chatApi.chatCreateConversation(agentId, conversationRequestId);
   operation.write({ conversationId: id });
-  await operation.fence();
+  await operation.fenceOnPage();
   track("conversation_started");
   return id;
 }
@@ -181,7 +185,7 @@ function agentToCreate(
   };
 }
 
-/** Nobody waits for the next step any more. */
+/** The page was left, and nobody waits for its next step any more. */
 class GivenUp extends Error {}
 
 type Operation = ReturnType<typeof begin>;
@@ -195,22 +199,27 @@ function begin(page: CreationPage, scope: string, phase: CreationState["phase"])
   const write = (change: Partial<CreationState>) => {
     if (owns()) setState(change);
   };
-  const stopUnlessWanted = () => {
-    if (!page.isShown() || !owns()) throw new GivenUp();
+  /** Passes only while the draft's HQ is the active one, and well. */
+  const fence = async () => {
+    const target = await readCreationTarget(page.account());
+    if (!owns() || !isSameHq(target.scope, scope)) throw new Error(TARGET_CHANGED);
+    if (target.health !== "healthy") {
+      throw new Error("HQ is offline or its status is Unknown. Retry when HQ is online.");
+    }
+  };
+  const stopIfLeft = () => {
+    if (!page.isShown()) throw new GivenUp();
   };
   return {
     owns,
     write,
     end: (outcome: Pick<CreationState, "phase" | "error">) => write({ ...outcome, request: null }),
-    /** Passes only while the user is still here and the draft's HQ is the active one, and well. */
-    async fence() {
-      stopUnlessWanted();
-      const target = await readCreationTarget(page.account);
-      stopUnlessWanted();
-      if (target.scope !== scope) throw new Error(TARGET_CHANGED);
-      if (target.health !== "healthy") {
-        throw new Error("HQ is offline or its status is Unknown. Retry when HQ is online.");
-      }
+    fence,
+    /** The same for steps that only serve a user who is still here. */
+    async fenceOnPage() {
+      stopIfLeft();
+      await fence();
+      stopIfLeft();
     },
   };
 }
