@@ -133,7 +133,9 @@ async function installation(content: Omit<SeedOptions, "dataDir">): Promise<AppH
   await vi.waitFor(() => seedFolder({ dataDir: dirname(database), ...content }));
 
   const { home, api, page, end } = await startApp({ home: first.home });
-  await mainButton(page, /^Robin/).first().waitFor();
+  await mainButton(page, /^Robin/)
+    .first()
+    .waitFor();
   let cursor: string | null | undefined;
   while (cursor !== null) cursor = (await api.chatListConversations(cursor)).nextCursor;
   // What it heard is written now and then.
@@ -145,7 +147,9 @@ async function installation(content: Omit<SeedOptions, "dataDir">): Promise<AppH
 async function requestsOfStart(home: AppHome): Promise<number> {
   const before = requestsOf(home);
   const { page, end } = await startApp({ home });
-  await mainButton(page, /^Robin/).first().waitFor();
+  await mainButton(page, /^Robin/)
+    .first()
+    .waitFor();
   await quiet(home);
   const requests = requestsOf(home) - before;
   await end();

@@ -19,6 +19,7 @@ import { CardIcon } from "../../integrations/card-icon.tsx";
 import { ConfirmCard } from "../../integrations/confirm-card.tsx";
 import { api } from "../../lib/bridge.ts";
 import { useRead } from "../../lib/use-read.ts";
+import { whileSeen } from "../../lib/while-seen.ts";
 import { SectionHeading } from "../../ui/section-heading.tsx";
 import { useChatTitle } from "../use-chat-title.ts";
 import { dotted } from "../work/routine-words.ts";
@@ -133,8 +134,7 @@ function useHeldAction({ kind, ref }: NeedsYouItem, onOutcomeShown: () => void) 
   );
   useEffect(() => {
     if (!isUnread) return;
-    const timer = setInterval(() => useConnectedAccountsStore.getState().load(), READ_AGAIN_MS);
-    return () => clearInterval(timer);
+    return whileSeen(() => useConnectedAccountsStore.getState().load(), READ_AGAIN_MS);
   }, [isUnread]);
 
   const status = action?.status ?? "pending";
