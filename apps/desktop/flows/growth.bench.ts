@@ -5,7 +5,7 @@ import { test, vi } from "vitest";
 import { type SeedOptions, seedFolder } from "../../hq/src/seed/seed-folder.ts";
 import { AFTER_SETUP, type AppHome, type RunningApp, startApp } from "./support/app.ts";
 import { report } from "./support/bench-report.ts";
-import { endOfReply, messageBox, send } from "./support/chat.ts";
+import { conversation, endOfReply, messageBox, send } from "./support/chat.ts";
 import { button, mainButton } from "./support/controls.ts";
 import { endHqs, runningHqs } from "./support/hq-processes.ts";
 import { hqFrames, hqRequests } from "./support/hq-requests.ts";
@@ -15,7 +15,7 @@ import { median, timeOfStart } from "./support/start-time.ts";
 
 const GOAL = 1.25;
 const STARTS = 5;
-const MESSAGES = 5;
+const MESSAGES = 3;
 const REST_SECONDS = 60;
 
 const FEW = { agents: 5, conversations: 50, messages: 200, questions: 10 };
@@ -26,101 +26,86 @@ const INSTALLATIONS = {
   questions: { ...FEW, conversations: 1000, messages: 4000, questions: 1000 },
 };
 type Kind = keyof typeof INSTALLATIONS;
-const KINDS = Object.keys(INSTALLATIONS) as Kind[];
+type Row = [what: string, measured: string, goal: string];
 
-/** What one thing cost, in each installation. */
-type Costs = Readonly<Record<Kind, number>>;
-
-/** All that was ever gathered lies idle here, so none of it may cost anything. */
-test("what grows with the years", async () => {
-  const homes = await each((kind) => installation(INSTALLATIONS[kind]));
-
-  const times = { few: [], chats: [], agents: [], questions: [] } as Record<Kind, number[]>;
-  // In turns, so that all meet the same computer.
-  for (let round = 0; round < STARTS; round += 1) {
-    for (const kind of KINDS) times[kind].push(await timeOfStart({ home: homes[kind] }));
-  }
-  const startRequests = await each((kind) => requestsOfStart(homes[kind]));
-
-  const apps = await each((kind) => startApp({ home: homes[kind] }));
-  const messages = await each((kind) => costOfMessage(apps[kind]));
-  const keys = await each((kind) => timeOfKey(apps[kind]));
-  const inbox = await each((kind) => requestsOfInbox(apps[kind]));
-  const shown = await restOfAll(apps);
-  for (const kind of KINDS) await hide(apps[kind]);
-  const hidden = await restOfAll(apps);
-
-  const row = (what: string, unit: string, costs: Costs, ...large: Kind[]) =>
-    large.map((kind): [string, string, string] => [
-      `${what}, ${WITH[kind]}`,
-      `${(costs[kind] / costs.few).toFixed(2)} x ${Number(costs.few.toPrecision(2))} ${unit}`,
-      `${GOAL} x`,
-    ]);
-  const of = <Cost>(costs: Record<Kind, Cost>, read: (cost: Cost) => number): Costs =>
-    Object.fromEntries(KINDS.map((kind) => [kind, read(costs[kind])])) as Costs;
-
-  const rows = [
-    ...row("A start", "ms", of(times, median), "chats", "agents"),
-    ...row("  its requests", "", startRequests, "chats", "agents"),
-    ...row(
-      "A message: requests",
-      "",
-      of(messages, (cost) => cost.requests),
-      "chats",
-      "agents",
-    ),
-    ...row(
-      "  the HQ's work",
-      "ms",
-      of(messages, (cost) => cost.hqWork),
-      "chats",
-      "agents",
-    ),
-    ...row(
-      "  written",
-      "kB",
-      of(messages, (cost) => cost.written),
-      "chats",
-      "agents",
-    ),
-    ...row('A key in "Browse conversations"', "ms", keys, "chats"),
-    ...row('Opening "Needs you": requests', "", inbox, "questions"),
-    ...row(
-      "A minute at rest: requests",
-      "",
-      of(shown, (cost) => cost.requests),
-      "chats",
-      "agents",
-    ),
-    ...row(
-      "  the main process's work",
-      "ms",
-      of(shown, (cost) => cost.work),
-      "chats",
-      "agents",
-    ),
-    ...KINDS.slice(0, 3).map((kind): [string, string, string] => [
-      `  requests while hidden, ${WITH[kind]}`,
-      `${(hidden[kind].requests / shown[kind].requests).toFixed(2)} x shown`,
-      "0.10 x shown",
-    ]),
-    ["One short message in an open chat: requests", `${messages.few.requests}`, "8"] as const,
-  ];
-  report(rows);
-});
-
-const WITH = {
+const WITH: Readonly<Record<Kind, string>> = {
   few: "50 chats and 5 agents",
   chats: "5,000 chats",
   agents: "100 agents",
   questions: "1,000 questions",
 };
 
-async function each<Result>(get: (kind: Kind) => Promise<Result>): Promise<Record<Kind, Result>> {
-  const results: [Kind, Result][] = [];
-  for (const kind of KINDS) results.push([kind, await get(kind)]);
-  return Object.fromEntries(results) as Record<Kind, Result>;
+/** All that was ever gathered lies idle here, so none of it may cost anything. */
+test("what grows with the years", async () => {
+  const grown: readonly Kind[] = ["few", "chats", "agents"];
+  const homes = await each([...grown, "questions"], (kind) => installation(INSTALLATIONS[kind]));
+
+  const times = await each(grown, async (): Promise<number[]> => []);
+  // In turns, so that all meet the same computer.
+  for (let round = 0; round < STARTS; round += 1) {
+    for (const kind of grown) times.get(kind)?.push(await timeOfStart({ home: of(homes, kind) }));
+  }
+  report(ratios("A start", "ms", await each(grown, async (kind) => median(of(times, kind)))));
+
+  const starts = await each([...grown, "questions"], (kind) => start(of(homes, kind)));
+  const apps = await each([...grown, "questions"], async (kind) => of(starts, kind).app);
+  const requests = await each(grown, async (kind) => of(starts, kind).requests);
+  report(ratios("  its requests", "", requests));
+
+  const messages = await each(grown, (kind) => costOfMessage(of(apps, kind)));
+  const part = (name: "requests" | "hqWork" | "written") =>
+    each(grown, async (kind) => of(messages, kind)[name]);
+  report([
+    ["A short message in an open chat: requests", `${of(messages, "few").requests}`, "8"],
+    ...ratios("  requests", "", await part("requests")),
+    ...ratios("  the HQ's work", "ms", await part("hqWork")),
+    ...ratios("  written", "kB", await part("written")),
+  ]);
+
+  const keys = await each(["few", "chats"], (kind) => timeOfKey(of(apps, kind)));
+  report(ratios('A key in "Browse conversations"', "ms", keys));
+  const inbox = await each(["few", "questions"], (kind) => requestsOfInbox(of(apps, kind)));
+  report(ratios('Opening "Needs you": requests', "", inbox));
+
+  const shown = await minuteAtRest(grown, apps);
+  for (const kind of grown) await hide(of(apps, kind));
+  const hidden = await minuteAtRest(grown, apps);
+  report([
+    ...ratios("A minute at rest: requests", "", shown.requests),
+    ...ratios("  the main process's work", "ms", shown.work),
+    ...grown.map((kind): Row => {
+      const share = of(hidden.requests, kind) / of(shown.requests, kind);
+      return [`  hidden, ${WITH[kind]}: requests`, `${share.toFixed(2)} x shown`, "0.10 x"];
+    }),
+  ]);
+});
+
+async function each<Result>(
+  kinds: readonly Kind[],
+  get: (kind: Kind) => Promise<Result>,
+): Promise<ReadonlyMap<Kind, Result>> {
+  const results = new Map<Kind, Result>();
+  for (const kind of kinds) results.set(kind, await get(kind));
+  return results;
 }
+
+function of<Result>(results: ReadonlyMap<Kind, Result>, kind: Kind): Result {
+  const result = results.get(kind);
+  if (result === undefined) throw new Error(`Nothing was measured with ${WITH[kind]}`);
+  return result;
+}
+
+/** Each cost beside that of the small installation. */
+const ratios = (what: string, unit: string, costs: ReadonlyMap<Kind, number>): Row[] =>
+  [...costs].slice(1).map(([kind, cost]) => {
+    const least = of(costs, "few");
+    const digits = (value: number) => `${Number(value.toPrecision(2))}`;
+    return [
+      `${what}, ${WITH[kind]}`,
+      `${(cost / least).toFixed(2)} x (${digits(least)} to ${digits(cost)}${unit && ` ${unit}`})`,
+      `${GOAL} x`,
+    ];
+  });
 
 /** One whose application has listed every chat, and whose HQ runs. */
 async function installation(content: Omit<SeedOptions, "dataDir">): Promise<AppHome> {
@@ -144,16 +129,14 @@ async function installation(content: Omit<SeedOptions, "dataDir">): Promise<AppH
   return home;
 }
 
-async function requestsOfStart(home: AppHome): Promise<number> {
+async function start(home: AppHome) {
   const before = requestsOf(home);
-  const { page, end } = await startApp({ home });
-  await mainButton(page, /^Robin/)
+  const app = await startApp({ home });
+  await mainButton(app.page, /^Robin/)
     .first()
     .waitFor();
   await quiet(home);
-  const requests = requestsOf(home) - before;
-  await end();
-  return requests;
+  return { app, requests: requestsOf(home) - before };
 }
 
 /** Besides what the application asks all the time to see whether its HQ is well. */
@@ -185,8 +168,8 @@ async function costOfMessage(app: RunningApp) {
   const began = { work: processorSecondsOf(hq), written: writtenBy(pid) + writtenBy(hq) };
   for (let sent = 0; sent < MESSAGES; sent += 1) {
     const before = requestsOf(home);
-    await send(app, "Hello");
-    await page.getByRole("button", { name: "Cancel response" }).waitFor();
+    await send(app, `Hello ${sent}`);
+    await conversation(app).getByText(`You wrote: “Hello ${sent}”.`).waitFor();
     await endOfReply(app);
     await quiet(home);
     requests.push(requestsOf(home) - before);
@@ -234,22 +217,23 @@ async function requestsOfInbox({ page, home }: RunningApp): Promise<number> {
 }
 
 /** What a minute costs in which nobody does anything. */
-async function restOfAll(apps: Record<Kind, RunningApp>) {
-  const read = () =>
-    each(async (kind) => {
-      const { home, control } = apps[kind];
-      const { pid } = await control.mainProcess();
-      const requests = hqRequests(home.data, /^[A-Z]+ \//).length;
-      return { requests, work: processorSecondsOf(pid) * 1000 };
-    });
+async function minuteAtRest(kinds: readonly Kind[], apps: ReadonlyMap<Kind, RunningApp>) {
+  const read = async () => ({
+    requests: await each(kinds, async (kind) => {
+      return hqRequests(of(apps, kind).home.data, /^[A-Z]+ \//).length;
+    }),
+    work: await each(kinds, async (kind) => {
+      const { pid } = await of(apps, kind).control.mainProcess();
+      return processorSecondsOf(pid) * 1000;
+    }),
+  });
   await sleep(10_000);
   const before = await read();
   await sleep(REST_SECONDS * 1000);
   const after = await read();
-  return each(async (kind) => ({
-    requests: after[kind].requests - before[kind].requests,
-    work: after[kind].work - before[kind].work,
-  }));
+  const spent = (name: "requests" | "work") =>
+    each(kinds, async (kind) => of(after[name], kind) - of(before[name], kind));
+  return { requests: await spent("requests"), work: await spent("work") };
 }
 
 /** Playwright keeps every page awake, so it has to leave. */

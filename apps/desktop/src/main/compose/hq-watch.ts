@@ -51,7 +51,7 @@ export function watchHq(deps: {
     getClient: activeHq.runningClient,
     isSeen() {
       const window = deps.mainWindow.live();
-      return window !== undefined && window.isVisible() && !window.isMinimized();
+      return window?.isVisible() === true && !window.isMinimized();
     },
     onStatus,
     onConnector: (change) => push(bridge.onMcpStatusChanged, change),
