@@ -42,8 +42,9 @@ export function useAgentWork(
     // Routines, wake-ups and usage change with a run, which shows in its chat when it ends.
     const stopChanges = onChatChanges((changes) => {
       const seen = inView();
-      const ended = changes.flatMap(({ now }) =>
-        now && now.status !== "running" ? now.agentId : [],
+      // A chat that is merely listed for the first time tells nothing new of its agent.
+      const ended = changes.flatMap(({ before, now }) =>
+        before && now && now.status !== "running" ? now.agentId : [],
       );
       for (const id of new Set(ended)) {
         if (seen.includes(id)) read(id, "refresh");
