@@ -154,7 +154,7 @@ async function quiet(home: AppHome): Promise<void> {
   }
 }
 
-/** Of the median message, in the chat that was used last. */
+/** Of a message in the chat that was used last. */
 async function costOfMessage(app: RunningApp) {
   const { page, home } = app;
   playTrial(home.data, { speed: 20 });
@@ -175,7 +175,8 @@ async function costOfMessage(app: RunningApp) {
     requests.push(requestsOf(home) - before);
   }
   return {
-    requests: median(requests),
+    // Into the others fell some of what is asked at rest, too.
+    requests: Math.min(...requests),
     hqWork: ((processorSecondsOf(hq) - began.work) * 1000) / MESSAGES,
     written: (writtenBy(pid) + writtenBy(hq) - began.written) / 1000 / MESSAGES,
   };

@@ -22,7 +22,7 @@ import { startHq } from "./start.ts";
 import { recordedHqGone, stopHq } from "./stop.ts";
 
 /** How long an HQ that has proven itself needn't do so again. */
-const PROOF_MS = 10_000;
+const PROOF_MS = 30_000;
 
 /**
  * Keeps one HQ running for its folder. Starts and restarts share one slot: a start joins whatever
