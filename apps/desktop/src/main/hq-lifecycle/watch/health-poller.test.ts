@@ -83,9 +83,9 @@ test("a healthy HQ is left alone while nobody looks, and everything else is foll
     return polls.mock.calls.length;
   };
   expect(await pollsDuring(1)).toBe(1);
-  expect(await pollsDuring(6)).toBe(2);
+  expect(await pollsDuring(12)).toBe(2);
   status = "degraded";
-  expect(await pollsDuring(3)).toBe(1);
+  expect(await pollsDuring(6)).toBe(1);
   expect(await pollsDuring(3)).toBe(3);
   expect(seen).toEqual(["healthy", "unhealthy"]);
   isSeen = true;

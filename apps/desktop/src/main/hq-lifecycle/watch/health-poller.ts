@@ -4,8 +4,8 @@ import type { GatewayManagementClient } from "../../hq-connection/management/man
 import { errorMessage } from "../../lib/error-message.ts";
 
 const INTERVAL_MS = 5000;
-/** A healthy HQ that nobody looks at is only asked every third time, and only whether it lives. */
-const UNSEEN_BEATS = 3;
+/** A healthy HQ that nobody looks at is only asked every sixth time, and only whether it lives. */
+const UNSEEN_BEATS = 6;
 
 type HqClient = Pick<GatewayManagementClient, "health" | "listMcpServers">;
 
