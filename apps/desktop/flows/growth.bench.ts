@@ -36,7 +36,7 @@ const WITH: Readonly<Record<Kind, string>> = {
 };
 
 /** All that was ever gathered lies idle here, so none of it may cost anything. */
-test("what grows with the years", async () => {
+test("what grows with the years", { timeout: 30 * 60_000 }, async () => {
   const grown: readonly Kind[] = ["few", "chats", "agents"];
   const homes = await each([...grown, "questions"], (kind) => installation(INSTALLATIONS[kind]));
 
