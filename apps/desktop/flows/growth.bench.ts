@@ -171,7 +171,8 @@ async function costOfMessage(app: RunningApp) {
     await send(app, `Hello ${sent}`);
     await conversation(app).getByText(`You wrote: “Hello ${sent}”.`).waitFor();
     await endOfReply(app);
-    await quiet(home);
+    // Until all has been read again that a reply may have changed.
+    await sleep(3000);
     requests.push(requestsOf(home) - before);
   }
   return {
