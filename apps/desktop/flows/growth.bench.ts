@@ -213,9 +213,10 @@ async function requestsOfInbox({ page, home }: RunningApp): Promise<number> {
   const before = count();
   await page.evaluate(() => location.assign("#/needs-you"));
   await page.getByRole("main").getByText("How long may it be?").first().waitFor();
-  await quiet(home);
+  await sleep(3000);
+  const requests = count() - before;
   await page.evaluate(() => location.assign("#/chat"));
-  return count() - before;
+  return requests;
 }
 
 /** What a minute costs in which nobody does anything. */
