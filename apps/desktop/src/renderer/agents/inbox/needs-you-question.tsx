@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useMemo } from "react";
+import { type RefObject, useEffect, useMemo, useState } from "react";
 import type { QuestionCardAnswers } from "../../../shared/chat-frames.ts";
 import { conversationSourceFor, isIdle } from "../../chat-state/chat-store/summaries.ts";
 import { conversationKey, hqConversation } from "../../chat-state/conversation-keys.ts";
@@ -25,7 +25,7 @@ interface NeedsYouQuestionProps {
   onSending: () => void;
 }
 
-/** An agent's question outside its chat, which is held open for the answer. */
+/** An agent's question outside its chat, which is held open for the answer while it can be seen. */
 export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
   const { itemId, conversationId, toolCallId, card, onAvailable, onSending } = props;
   const chat = useMemo(() => hqConversation(conversationId), [conversationId]);
@@ -43,12 +43,15 @@ export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
   } = useWrite("Your answer could not be sent", questionCardSendErrorMessage);
   useFocusReturn(isSending, card);
 
+  // An answer on its way needs the connection, wherever the user has scrolled.
+  const isOpen = useIsInView(card) || isSending;
   useEffect(() => {
+    if (!isOpen) return;
     const { openConversation, closeConversation } = useChatStore.getState();
     const owner = `needs-you:${itemId}` as const;
     openConversation(chat, owner).catch(() => {});
     return () => void closeConversation(chat, owner).catch(() => {});
-  }, [chat, itemId]);
+  }, [chat, itemId, isOpen]);
 
   const isAvailable = found !== null;
   useEffect(() => onAvailable(isAvailable), [onAvailable, isAvailable]);
@@ -74,4 +77,18 @@ export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
       <FailureLine>{error}</FailureLine>
     </>
   );
+}
+
+/** A long inbox may hold many questions, and each open chat has a connection of its own. */
+function useIsInView(element: RefObject<HTMLElement | null>): boolean {
+  const [isInView, setIsInView] = useState(false);
+  useEffect(() => {
+    if (!element.current) return;
+    const observer = new IntersectionObserver((entries) =>
+      setIsInView(entries.at(-1)?.isIntersecting ?? false),
+    );
+    observer.observe(element.current);
+    return () => observer.disconnect();
+  }, [element]);
+  return isInView;
 }

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { api } from "../../lib/bridge.ts";
 import { localTimeZone } from "../../lib/time-zones.ts";
+import { whileSeen } from "../../lib/while-seen.ts";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { GoalsCard } from "./goals-card.tsx";
 import { RoutinesCard } from "./routines-card.tsx";
@@ -25,13 +26,13 @@ export function WorkTab({ agentId, agentName, editLimit }: WorkTabProps) {
 
   useEffect(() => {
     load(agentId);
-    const timer = setInterval(() => {
+    const stopReading = whileSeen(() => {
       setNow(Date.now());
       load(agentId);
     }, REFRESH_MS);
     const stopOpenings = api().onGatewayEventsOpened(() => load(agentId));
     return () => {
-      clearInterval(timer);
+      stopReading();
       stopOpenings();
     };
   }, [load, agentId]);
