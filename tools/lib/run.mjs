@@ -27,12 +27,8 @@ export function run(command, args, options) {
 
 /** @param {string} folder The packages that its lock file names are installed there. */
 export const installPackages = (folder) =>
-  // On Windows npm is a script of the shell. No path stands in this line, so nothing needs quotes.
-  run(
-    "npm",
-    ["ci", "--include=dev", "--no-audit", "--no-fund", "--no-update-notifier", "--loglevel=error"],
-    {
-      cwd: folder,
-      shell: process.platform === "win32",
-    },
-  );
+  // On Windows npm is a script of the shell.
+  run("npm ci --include=dev --no-audit --no-fund --no-update-notifier --loglevel=error", [], {
+    cwd: folder,
+    shell: true,
+  });

@@ -6,8 +6,8 @@ import manifest from "../../package.json" with { type: "json" };
 import { packageScript, root } from "../lib/commands.ts";
 import type { Launch } from "./application.ts";
 
-/** What leads a link to the application that runs, and not to another one. */
-const PASSED_ON = ["KM_DATA_DIR", "XDG_CONFIG_HOME", "ELECTRON_OVERRIDE_DIST_PATH"];
+/** What a start by the desktop has to know, to be the same application on the same Node. */
+const PASSED_ON = ["PATH", "KM_DATA_DIR", "XDG_CONFIG_HOME", "ELECTRON_OVERRIDE_DIST_PATH"];
 
 /**
  * Tells a Linux desktop the window's icon, and whom to start for a link that ends a sign-in in the

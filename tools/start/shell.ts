@@ -45,7 +45,9 @@ export async function chooseShell(
     : await electronObstacle(electron, args);
   if (!obstacle) return electronShell;
   if (!onLinux) throw new Error(obstacle);
-  if (!canHave(chromium)) throw new Error(`${obstacle}\n\nAn installed Chromium would do as well.`);
+  if (!electronShell.onVirtualScreen && !canHave(chromium)) {
+    throw new Error(`${obstacle}\n\nAn installed Chromium would do as well.`);
+  }
   return {
     notice: `${obstacle}\n\norvanta opens in Chromium${DISPLAY ? "" : " on a virtual screen"}.`,
     args: [],

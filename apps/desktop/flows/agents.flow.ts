@@ -15,7 +15,7 @@ async function startWithKey(): Promise<RunningApp> {
   return app;
 }
 
-test("a refused creation can be mended; one whose answer is lost is never sent again", async () => {
+test("a refused creation can be mended; one that nobody can judge is never sent again", async () => {
   const { page, home } = await startWithKey();
   const name = page.getByLabel("Agent name");
   const create = mainButton(page, "Create and open chat");
@@ -27,11 +27,17 @@ test("a refused creation can be mended; one whose answer is lost is never sent a
   await page.getByText("This agent name is in use. Enter another name.").waitFor();
   await focusReaches(name);
 
-  playTrial(home.data, { http: [{ route: "POST /agents", loseAnswer: true }] });
+  playTrial(home.data, {
+    http: [
+      { route: "POST /agents", loseAnswer: true },
+      { route: "GET /agents", status: 200, body: "no list" },
+    ],
+  });
   await name.fill("Scout");
   await create.click();
   await page.getByText(/^We could not confirm agent creation\./).waitFor();
   expect([await name.isDisabled(), await create.count()]).toEqual([true, 0]);
+  playTrial(home.data, {});
   await focusReaches(mainButton(page, "Check crewlet"));
   await page.keyboard.press("Enter");
   await page.getByRole("table").getByRole("button", { name: "Scout", exact: true }).waitFor();
@@ -68,7 +74,7 @@ test("each card saves its own fields, and what was typed survives refusals and r
   await mainButton(page, "Robyn").waitFor();
   playTrial(home.data, { http: [{ route: "PUT /agents/*", status: 400, times: 1 }] });
   await mainButton(page, "Save").press("Enter");
-  await page.getByText(/^Could not save\. HQ updateAgent failed: 400/).waitFor();
+  await page.getByText(/^Could not save\. The HQ was told to refuse this/).waitFor();
   expect(await prompt.inputValue()).toBe("Answer in verse.");
   await focusReaches(mainButton(page, "Save"));
   await page.keyboard.press("Enter");

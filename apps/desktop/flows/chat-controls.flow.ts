@@ -68,6 +68,17 @@ test("the model and the folder are changed from the strip, and a refusal is told
   await page.getByText("Model changed to Claude Opus 4.5").waitFor();
   expect((await config())?.model).toBe("anthropic/claude-opus-4.5");
 
+  // The last choice wins, also over one that takes longer to be saved.
+  const saves = () => hqRequests(home.data, /^PUT .*agents/).length;
+  playTrial(home.data, { http: [{ route: "PUT /agents/*", delayMs: 1500, times: 1 }] });
+  for (const name of ["Llama 3.3 70B", "Claude Opus 4.5"]) {
+    await page.getByTitle(/^(Change model|Switching)/).click();
+    await page.getByRole("option", { name, exact: true }).click();
+  }
+  await expect.poll(saves).toBe(3);
+  await page.getByText("Model changed to Claude Opus 4.5").waitFor();
+  await expect.poll(async () => (await config())?.model).toBe("anthropic/claude-opus-4.5");
+
   const folder = join(home.folder, "projects", "site");
   mkdirSync(folder, { recursive: true });
   const choose = async (trigger: string | RegExp, item: string) => {

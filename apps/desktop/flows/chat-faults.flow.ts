@@ -62,6 +62,7 @@ test("the chat comes back by itself after each single failure of its connection"
   play(app, {});
   await expect.poll(() => messageBox(app).isEnabled()).toBe(true);
   expect(await messageBox(app).inputValue()).toBe("Through the relay");
+  await expect.poll(() => offline.count()).toBe(0);
   await messageBox(app).fill("");
   await talk(app, "After the relay");
 

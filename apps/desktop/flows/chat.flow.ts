@@ -117,21 +117,24 @@ test("text and images wait in their chat, and the limits of images are explained
 });
 
 const toEndOf = (app: RunningApp): Promise<number> =>
-  conversation(app).evaluate((box) => box.scrollHeight - box.clientHeight - box.scrollTop);
+  conversation(app).evaluate((box) => -box.scrollTop);
+
+const hiddenAbove = (app: RunningApp): Promise<number> =>
+  conversation(app).evaluate((box) => box.scrollHeight - box.clientHeight + box.scrollTop);
 
 test("the end of a reply stays in sight until the reader scrolls up", async () => {
   const app = await startChat(1);
   const toEnd = () => toEndOf(app);
-  await send(app, "/stream 1000 250");
-  await expect.poll(() => conversation(app).evaluate((box) => box.scrollTop)).toBeGreaterThan(300);
+  await send(app, "/stream 3000 250");
+  await expect.poll(() => hiddenAbove(app)).toBeGreaterThan(300);
   expect(await toEnd()).toBeLessThan(150);
 
   await conversation(app).hover();
   await app.page.mouse.wheel(0, -300);
   await expect.poll(toEnd).toBeGreaterThan(250);
   const before = await toEnd();
+  await expect.poll(toEnd).toBeGreaterThan(before);
   await endOfReply(app);
-  expect(await toEnd()).toBeGreaterThan(before);
 
   await send(app, "Hello");
   await expect.poll(toEnd).toBeLessThan(2);
@@ -139,13 +142,15 @@ test("the end of a reply stays in sight until the reader scrolls up", async () =
 
 test("a growing reply glides into sight and comes to rest at its end", async () => {
   const app = await startChat(1);
-  await send(app, "/stream 1500 250");
-  await expect.poll(() => conversation(app).evaluate((box) => box.scrollTop)).toBeGreaterThan(0);
+  await send(app, "/stream 3000 250");
+  await expect.poll(() => hiddenAbove(app)).toBeGreaterThan(0);
   // Where the user's message is seen in the content: below its place while a glide is under way.
   const place = () =>
     conversation(app).evaluate(
       (box) =>
-        (box.querySelector("article")?.getBoundingClientRect().top ?? Number.NaN) + box.scrollTop,
+        (box.querySelector("article")?.getBoundingClientRect().top ?? Number.NaN) +
+        box.scrollHeight -
+        box.clientHeight,
     );
   const seen: number[] = [];
   await expect

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { RunningApp } from "./support/app.ts";
 import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
-import { button, card } from "./support/controls.ts";
+import { button, card, focusReaches } from "./support/controls.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { openSettings } from "./support/settings.ts";
@@ -37,7 +37,7 @@ test("a connector is added with a sign-in, and authorized again from the chat", 
   await dialog.getByPlaceholder("KEY").fill("TOKEN");
   await dialog.getByPlaceholder("value").fill("secret-of-the-environment");
   await button(dialog, "Connect").click();
-  await dialog.getByText("Could not add the connector.").waitFor();
+  await dialog.getByText('A connector named "library" already exists.').waitFor();
   await dialog.getByLabel("Name", { exact: true }).fill("tracker");
   await button(dialog, "Connect").click();
   await dialog.getByRole("link", { name: "Open Authorization Page →" }).click();
@@ -72,7 +72,10 @@ test("an account is connected, sends only what the user has read, expires and is
 
   playTrial(app.home.data, {
     speed: 20,
-    http: [{ route: "GET /accounts/actions/*", status: 503 }],
+    http: [
+      { route: "GET /accounts/actions/*", status: 503 },
+      { route: "GET /accounts", status: 503, times: 1 },
+    ],
   });
   await send(app, "/held-changing");
   const held = page.getByRole("article", { name: "Send an email to Ada" });
@@ -80,9 +83,17 @@ test("an account is connected, sends only what the user has read, expires and is
   await held.getByText("Couldn't load what the agent wants to do.").waitFor();
   await endOfReply(app);
   expect(await yes.isDisabled()).toBe(true);
-  playTrial(app.home.data, { speed: 20 });
+  const fields = [
+    { label: "Message", value: "Take me off your list.\u{e0053}\u{e0045}" },
+    { label: "Sum", value: "\u202e0001\u202c EUR 👩‍🚀" },
+  ];
+  playTrial(app.home.data, {
+    speed: 20,
+    http: [{ route: "GET /accounts/actions/*", change: { fields }, times: 1 }],
+  });
   await button(held, "Try again").click();
-  await held.getByText("Tuesday at ten").waitFor();
+  await held.getByText("Take me off your list.[2 hidden characters]").waitFor();
+  await held.getByText("[hidden character]0001[hidden character] EUR 👩‍🚀").waitFor();
   await yes.click();
   await held.getByText("This changed after it opened. Read it again before you answer.").waitFor();
   await held.getByText("Thursday at ten").waitFor();
@@ -95,8 +106,13 @@ test("an account is connected, sends only what the user has read, expires and is
   await chat.getByText("Needs sign-in again").last().waitFor();
   await openSettings(page, "Connectors (MCP)");
   const postbox = card(page, "Postbox");
-  await button(postbox, "Sign in again: Work (work@postbox.example)").click();
-  await allowInBrowser(app, 2);
+  const signInAgain = button(postbox, "Sign in again: Work (work@postbox.example)");
+  await signInAgain.click();
+  await button(postbox, "Cancel sign-in: Work (work@postbox.example)").press("Enter");
+  await signInAgain.waitFor();
+  await focusReaches(postbox.locator(":focus"));
+  await signInAgain.click();
+  await allowInBrowser(app, 3);
   await postbox.getByText("Connected", { exact: true }).waitFor();
 
   await button(postbox, "Connect another account").click();
@@ -128,6 +144,26 @@ test("an unread allow-list can't be overwritten, and a plugin's code waits for t
   await button(page, "Add").click();
   await expect.poll(() => api.mcpGetAllowlist()).toEqual([...patterns, "https://d.example/*"]);
 
+  playTrial(home.data, { http: [{ route: "PUT /runtime/mcp/allowlist", status: 503 }] });
+  await page.getByRole("textbox", { name: "URL pattern" }).fill("https://e.example/*");
+  await page.keyboard.press("Enter");
+  await page.getByRole("link", { name: "Plugins" }).click();
+  await page.getByText("The URL Allowlist could not be saved: The HQ was told to").waitFor();
+  playTrial(home.data, {});
+  await page.getByRole("link", { name: "Connectors (MCP)" }).click();
+  await page.getByText("4 patterns allowed").waitFor();
+  await button(page, "URL Allowlist").click();
+  await expect
+    .poll(() => page.getByRole("textbox", { name: "URL pattern" }).inputValue())
+    .toBe("https://e.example/*");
+  const dialog = page.getByRole("dialog");
+  await button(page, "Add Connector").click();
+  await dialog.getByLabel("Name", { exact: true }).fill("foreign");
+  await dialog.getByLabel("URL").fill("https://e.example/mcp");
+  await button(dialog, "Connect").click();
+  await dialog.getByText("Your URL Allowlist does not allow this URL.").waitFor();
+  await button(dialog, "Cancel").click();
+
   await page.getByRole("link", { name: "Plugins" }).click();
   await page.getByLabel("Source").fill("git:someone/dangerous-helper");
   await button(page, "Install").click();
@@ -136,7 +172,6 @@ test("an unread allow-list can't be overwritten, and a plugin's code waits for t
   expect(await plugin.getByTitle("Not in effect").allTextContents()).toEqual(["hooks", "mcp"]);
   expect(await api.mcpListConnectors()).toEqual([]);
 
-  const dialog = page.getByRole("dialog");
   playTrial(home.data, { http: [{ route: "* /plugins/*", status: 503, times: 1 }] });
   await button(plugin, "Trust").click();
   await button(dialog, "Trust Plugin").click();

@@ -4,7 +4,7 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { AFTER_SETUP, startApp } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
-import { button, card, focusReaches, mainButton } from "./support/controls.ts";
+import { button, card, focusReaches, hasFocus, mainButton } from "./support/controls.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { openSettings } from "./support/settings.ts";
@@ -15,9 +15,23 @@ async function press(page: Page, ...names: string[]) {
   for (const name of names) await mainButton(page, name).click();
 }
 
+/** By keyboard alone, from where the focus is: whoever loses it has to start from the sidebar. */
+async function tabTo(page: Page, ...names: string[]) {
+  for (const name of names) {
+    const control = mainButton(page, name);
+    await control.waitFor();
+    for (let stops = 0; stops < 12 && !(await hasFocus(control)); stops += 1) {
+      await page.keyboard.press("Tab");
+    }
+    await focusReaches(control);
+    await page.keyboard.press("Enter");
+  }
+}
+
 async function start() {
   const cloud = await startTestCloud();
   const app = await startApp({ settings: AFTER_SETUP, env: cloud.applicationEnv });
+  await app.page.setViewportSize({ width: 800, height: 600 });
   await openSettings(app.page, "Messaging Apps");
   await app.page.getByText("No messaging apps connected yet").waitFor();
   return { ...app, cloud, writes: () => hqRequests(app.home.data, WRITES) };
@@ -28,22 +42,23 @@ async function openWizard(page: Page, app: string) {
   await card(page, "Choose an app").getByRole("link", { name: app }).click();
 }
 
-test("a Telegram bot is connected both ways, and a taken name writes nothing", async () => {
+test("a Telegram bot is connected by keyboard, and a second one though its answer is lost", async () => {
   const { page, api, writes, home, output } = await start();
   const token = page.getByLabel("Bot token");
   await openWizard(page, "Telegram");
-  await page.getByRole("button", { name: "I'm new to Telegram" }).click();
-  await press(page, "Continue", "Continue", "I've opened BotFather", "I've created my bot");
-  await press(page, "I've copied the token");
-  await token.fill("1:very-secret-invalid");
-  await token.press("Enter");
+  await page.getByRole("button", { name: "I'm new to Telegram" }).press("Enter");
+  await tabTo(page, "Continue", "Continue", "I've opened BotFather", "I've created my bot");
+  await tabTo(page, "I've copied the token");
+  await focusReaches(token);
+  await page.keyboard.type("1:very-secret-invalid\n");
   await page.getByText("Error: Telegram API error: 401 Unauthorized").waitFor();
   await token.fill(" 1:very-secret ");
-  await press(page, "Verify and continue");
+  await tabTo(page, "Verify and continue");
   await page.getByText("Bot verified!@demo1_bot · Demo").waitFor();
-  await press(page, "Continue", "Robin", "Continue");
-  await page.getByLabel("Allowed user IDs").fill("1, 2,,3 ");
-  await press(page, "Connect bot");
+  await tabTo(page, "Continue", "Robin", "Continue");
+  await focusReaches(page.getByLabel("Allowed user IDs"));
+  await page.keyboard.type("1, 2,,3 ");
+  await tabTo(page, "Skip — allow everyone to message this bot", "Cancel", "Connect bot");
   await page.getByText("Your Telegram bot @demo1_bot is now connected.").waitFor();
 
   const agentId = (await api.agentsList())[0]?.id;
@@ -61,16 +76,21 @@ test("a Telegram bot is connected both ways, and a taken name writes nothing", a
   await openWizard(page, "Telegram");
   await page.getByRole("button", { name: "I already have a bot token" }).click();
   await token.fill("2:very-secret");
-  await press(page, "Verify and continue", "Continue", "Robin", "Continue");
-  const everyone = ["Skip — allow everyone to message this bot", "I understand, allow everyone"];
-  await press(page, ...everyone);
+  await press(page, "Verify and continue");
+  const name = page.getByLabel("Connection name");
+  await expect.poll(() => name.inputValue()).toBe("Demo's Bot 2");
+  await name.fill("Demo's Bot");
   await page.getByText(`A connection named "Demo's Bot" already exists.`).waitFor();
-  expect(writes()).toHaveLength(2);
-
-  await press(page, "Back", "Back");
-  await page.getByLabel("Connection name").fill("Open bot");
-  await press(page, "Continue", "Continue", ...everyone);
+  expect(await mainButton(page, "Continue").count()).toBe(0);
+  await name.fill("Open bot");
+  await press(page, "Continue", "Robin", "Continue");
+  playTrial(home.data, { http: [{ route: "POST /channels", loseAnswer: true, times: 1 }] });
+  await press(page, "Skip — allow everyone to message this bot", "I understand, allow everyone");
   await page.getByText("You're all set!").waitFor();
+  expect((await api.channelsList()).map((channel) => channel.name)).toEqual([
+    "Demo's Bot",
+    "Open bot",
+  ]);
   expect(await api.channelsGet("Open bot")).toMatchObject({
     routing: [{ ...rule, condition: { type: "default" } }],
   });
@@ -81,8 +101,9 @@ test("a Telegram bot is connected both ways, and a taken name writes nothing", a
   expect(traces.filter((trace) => trace.includes("very-secret"))).toEqual([]);
 });
 
-test("WhatsApp links by a scan, and leaving the page ends the pairing", async () => {
-  const { page, api, cloud, writes } = await start();
+test("WhatsApp links by a scan, and is connected once though the answer is lost", async () => {
+  const { page, api, cloud, home, writes } = await start();
+  await api.channelsCreate({ name: "My WhatsApp", adapter: "telegram", token: "1:a", routing: [] });
   const code = page.getByRole("img", { name: "WhatsApp QR Code" });
   const waiting = async () =>
     (await (await cloud.operate("GET", "/whatsapp")).json()) as { id: string }[];
@@ -107,12 +128,17 @@ test("WhatsApp links by a scan, and leaving the page ends the pairing", async ()
   const pairingId = keys[0]?.split(":")[1];
   expect(pairingId).toMatch(/^[0-9a-f]{8}$/);
 
-  await press(page, "Back");
+  await tabTo(page, "Back");
   await page.getByText("WhatsApp linked!").waitFor();
-  await press(page, "Continue", "Continue", "Robin", "Connect WhatsApp");
+  playTrial(home.data, { http: [{ route: "POST /channels", loseAnswer: true, times: 1 }] });
+  await tabTo(page, "Continue", "Continue", "Robin");
+  expect(await mainButton(page, "Connect WhatsApp").count()).toBe(0);
+  await tabTo(page, "Cancel");
+  await page.keyboard.press("Shift+Tab");
+  await tabTo(page, "Robin", "I understand, allow everyone", "Connect WhatsApp");
   await page.getByText("WhatsApp connected!").waitFor();
   expect(writes().at(-1)?.body).toMatchObject({
-    name: "My WhatsApp",
+    name: "My WhatsApp 2",
     whatsappPairingId: pairingId,
     routing: [{ condition: { type: "default" } }],
   });
@@ -149,8 +175,10 @@ test("rules and blocked senders are changed, also after a failed read", async ()
   playTrial(home.data, { http: [{ route: "GET /channels", status: 503, times: 1 }] });
   await sender.fill("11");
   await sender.press("Enter");
-  await page.getByText("Could not load this messaging app.").waitFor();
-  await expect.poll(() => sender.inputValue()).toBe("");
+  await page.getByText(/^Could not block the sender\./).waitFor();
+  expect(await sender.inputValue()).toBe("11");
+  await sender.press("Enter");
+  await button(page, "Unblock 11").waitFor();
   await sender.fill("12");
   await press(page, "Block");
   await button(page, "Unblock 12").waitFor();
@@ -165,8 +193,6 @@ test("rules and blocked senders are changed, also after a failed read", async ()
   await page.getByRole("link", { name: "1 agent connected" }).click();
   await press(page, "Delete channel");
   playTrial(home.data, { http: [{ route: "DELETE /channels/*", loseAnswer: true, times: 1 }] });
-  await button(page.getByRole("dialog"), "Delete").click();
-  await page.getByRole("dialog").getByText("Could not delete").waitFor();
   await button(page.getByRole("dialog"), "Delete").click();
   await page.getByText("No messaging apps connected yet").waitFor();
 });

@@ -45,7 +45,7 @@ test("a first phone joins the account only when the user allows it", async () =>
   };
 
   const forged = await scanOffer("Eve\n\nKey ending: \u202eAAAAAA");
-  expect(forged?.message).toBe("Let Eve Key ending: AAAAAA manage this account?");
+  expect(forged?.message).toBe("Let Eve Key ending: [hidden character]AAAAAA manage this account?");
   await page.getByText("Your phone scanned this code.").waitFor();
   await closeBox(page, "Add your phone");
   await page.getByText("was not added to your account.").waitFor();
@@ -129,7 +129,7 @@ test("a device is paired with the trusted phone's approval, and revoked", async 
     says: "Connected as “Android phone via Attic Mac”.",
   });
 
-  await button("Revoke Phone").click();
+  await button(/^Revoke Android phone via Attic Mac/).click();
   await button("Show QR code").waitFor();
   await remoteAccess.getByText("No devices paired yet.").waitFor();
   expect(await api.devicesList()).toEqual([]);

@@ -112,7 +112,7 @@ test("one remote HQ after another takes this computer's place, and gives it back
   await expectOnly(again.page, "Robin");
 });
 
-test("a deployment with all defaults spares a folder in its way, and ends in a chat", async () => {
+test("a deployment with all defaults spares a folder in its way, and whoever has left is asked", async () => {
   const server = createTestServer();
   server.publish(readFileSync(join(repository, "apps/hq/dist/index.js"), "utf8"));
   server.write(
@@ -143,6 +143,11 @@ test("a deployment with all defaults spares a folder in its way, and ends in a c
 
   renameSync(join(server.home, installDir), join(server.home, "kept"));
   await press(page, "Deploy and connect");
+  await openSettings(page, "Chat");
+  await page.getByText("vps-1 is ready. Use it?").waitFor({ timeout: 60_000 });
+  expect((await app.api.gatewayConnectionGet()).profile.mode).toBe("local");
+  await press(page, "Use it");
+  await openSettings(page, "General");
   await connectedTo(page, "vps-1");
   await chatWith(app, "Robin", "Hello server");
   expect(server.read(".zelk/gateway/requests.jsonl")).toContain("Hello server");

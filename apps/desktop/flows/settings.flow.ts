@@ -69,7 +69,7 @@ test("what agents begin with and what the HQ does for them is set, also after a 
   await api.credentialsSet("openai-api-key:default", "key");
   await api.credentialsSet("brave-api-key:default-2", "another name");
   const refuseOnce = (route: string) =>
-    playTrial(home.data, { http: [{ route, status: 503, times: 1 }] });
+    playTrial(home.data, { http: [{ route, status: 400, times: 1 }] });
 
   await openSettings(page, "Agent defaults");
   await page.getByLabel("Primary model").selectOption("openai/gpt-5-mini");

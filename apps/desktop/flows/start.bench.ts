@@ -1,12 +1,11 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
-import { connectControl } from "@orvanta/chromium-shell/client";
 import { test } from "vitest";
-import { type AppOptions, newHome, startApp, startAppProcess } from "./support/app.ts";
+import { type AppOptions, newHome, startApp } from "./support/app.ts";
 import { report } from "./support/bench-report.ts";
 import { startTestCloud } from "./support/cloud.ts";
 import { signUp } from "./support/first-run.ts";
+import { median, timeOfStart, whenAgentIsDrawn } from "./support/start-time.ts";
 
 const ROUNDS = 9;
 const settings = { setupCompletedAt: "2026-01-01T00:00:00Z" };
@@ -37,34 +36,6 @@ test("the start, with the HQ running", async () => {
     row("  of a usable chat, signed in", times.signedIn),
   ]);
 });
-
-/**
- * Milliseconds from the start of the process until an agent that can be clicked has been drawn.
- * Playwright stays out of it: the time that it takes to connect would hide the page's own.
- */
-async function timeOfStart(options: AppOptions): Promise<number> {
-  const started = Date.now();
-  const { controlSocket, exited } = await startAppProcess(options);
-  const control = await connectControl(controlSocket);
-  while ((await control.windows()).length === 0) await sleep(25);
-  const drawn = Number(await control.evaluate(`(${whenAgentIsDrawn})()`));
-  await control.exit(0).catch(() => undefined);
-  await exited;
-  return drawn - started;
-}
-
-/** Runs in the page. */
-async function whenAgentIsDrawn(): Promise<number> {
-  const isThere = () =>
-    Array.from(document.querySelectorAll("main button:enabled")).some(({ textContent }) =>
-      textContent.includes("Robin"),
-    );
-  do await new Promise(requestAnimationFrame);
-  while (!isThere());
-  // The frame is drawn before the next task runs.
-  await new Promise((resolve) => setTimeout(resolve));
-  return Date.now();
-}
 
 /** The least that an application can be: one window, and a page without a script. */
 async function bareWindow(): Promise<AppOptions> {
@@ -104,6 +75,3 @@ async function startedOnce(options: AppOptions): Promise<AppOptions> {
   await timeOfStart(options);
   return { ...options, settings: undefined };
 }
-
-const median = (times: readonly number[]): number =>
-  times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)] ?? Number.NaN;

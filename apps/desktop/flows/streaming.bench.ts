@@ -1,8 +1,9 @@
 import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import { report } from "./support/bench-report.ts";
-import { conversation, send, startChat } from "./support/chat.ts";
-import { watchBusyShare, watchPace } from "./support/page-pace.ts";
+import { conversation, endOfReply, newChat, send, startChat } from "./support/chat.ts";
+import { playTrial } from "./support/hq-trial.ts";
+import { busyShareOf, watchBusyShare, watchPace } from "./support/page-pace.ts";
 
 const WORDS_PER_SECOND = 300;
 
@@ -36,6 +37,46 @@ test.each([
     ["  the page's thread is busy", `${(busyShare * 100).toFixed(0)}%`, `under ${busyGoal}%`],
   ]);
 });
+
+test("Words after 1,000 tool calls", async () => {
+  const app = await startChat(1);
+  const { page, home } = app;
+  const words = { say: "Plain words that go on. ".repeat(200), wordsPerSecond: 100 };
+  // All calls are on the page before the words begin.
+  const ask = { question: "Ready?", options: ["Go on"] };
+  const reply = (calls: number) => [...manyCalls(calls), { ask }, words];
+  const scenarios = { none: reply(0), many: reply(1000) };
+  playTrial(home.data, { scenarios });
+
+  const busyAfter = async (message: keyof typeof scenarios) => {
+    await newChat(app);
+    await send(app, message);
+    await page.getByRole("button", { name: "Go on" }).click({ timeout: 120_000 });
+    await page.waitForTimeout(2000);
+    const share = await busyShareOf(page, 6);
+    await endOfReply(app);
+    return share;
+  };
+  const [none, many] = [await busyAfter("none"), await busyAfter("many")];
+  report([
+    [
+      "Words after 1,000 tool calls: the thread's work",
+      `${(many / none).toFixed(2)} x that after none`,
+      "1.1 x",
+    ],
+  ]);
+});
+
+const manyCalls = (count: number) =>
+  Array.from({ length: count }, (_, part) => {
+    const id = `part-${part}`;
+    const input = { command: `npm run check -- --only ${id}` };
+    return [
+      { event: { type: "text_delta", text: `Now part ${part}.` } },
+      { event: { type: "tool_use_start", id, name: "bash", input } },
+      { event: { type: "tool_result", id, name: "bash", content: "All well\n2 files\n" } },
+    ];
+  }).flat();
 
 /** Waiting for a role would search the whole page again and again, on the thread that is measured. */
 const goneFromPage = (element: Locator): Promise<void> =>

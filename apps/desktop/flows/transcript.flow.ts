@@ -1,4 +1,7 @@
-import { expect, test } from "vitest";
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished, test } from "vitest";
 import { storedRun } from "../src/renderer/chat-state/testing/fixtures.ts";
 import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
 import { playTrial } from "./support/hq-trial.ts";
@@ -48,6 +51,33 @@ test("nothing that an agent writes runs, and only web links open", async () => {
     .toEqual([{ kind: "address", target: "https://example.com/" }]);
   expect(page.url().split("?")[0]).toBe(address.split("?")[0]);
   expect(await page.title()).toBe(title);
+});
+
+test("a picture from elsewhere is asked for only by a click", async () => {
+  const app = await startChat();
+  const asked: (string | undefined)[] = [];
+  const server = createServer(({ url }, answer) => {
+    asked.push(url);
+    answer.setHeader("content-type", "image/svg+xml");
+    answer.end('<svg xmlns="http://www.w3.org/2000/svg" width="90" height="60"/>');
+  }).listen(0, "127.0.0.1");
+  onTestFinished(() => void server.close());
+  await once(server, "listening");
+  const { port } = server.address() as AddressInfo;
+  const say = `[![The plan](http://127.0.0.1:${port}/plan.svg?secret=1)](https://example.com) Here.`;
+  playTrial(app.home.data, { scenarios: { Hi: [{ say }] } });
+  await send(app, "Hi");
+  await endOfReply(app);
+  const button = conversation(app).getByRole("button", { name: `The plan 127.0.0.1:${port}` });
+  await button.waitFor();
+  await app.page.waitForTimeout(500);
+  expect(asked).toEqual([]);
+
+  await button.click();
+  const picture = conversation(app).getByRole("img", { name: "The plan" });
+  await expect.poll(async () => (await picture.boundingBox())?.width).toBe(90);
+  expect(asked).toEqual(["/plan.svg?secret=1"]);
+  expect(await app.control.opened()).toEqual([]);
 });
 
 test("the reader keeps the place while older messages come in above", async () => {
@@ -117,7 +147,7 @@ test("a chat at rest stays where the reader puts it, whatever its reply holds", 
         await new Promise(requestAnimationFrame);
         still = top === box.scrollTop ? still + 1 : 0;
       }
-      return Math.round(box.scrollHeight - box.clientHeight - box.scrollTop);
+      return Math.round(-box.scrollTop);
     });
   await expect.poll(distanceFromEnd).toBeLessThanOrEqual(1);
   await chat.hover();

@@ -71,12 +71,13 @@ test("a single run shows in its row and in the main chat, also after a restart o
   const routines = page.getByRole("region", { name: /^Routines/ });
   const row = (title: string) => routines.getByRole("listitem").filter({ hasText: title });
   for (const [title, hours] of Object.entries({ First: 1, Second: 3 })) {
-    const time = new Date(Date.now() + hours * HOUR_MS).toLocaleString("sv").slice(0, 16);
+    const when = new Date(Date.now() + hours * HOUR_MS).toLocaleString("sv");
     await button(routines, "New routine").click();
     await routines.getByLabel("Name").fill(title);
     await routines.getByLabel("Instructions").fill(`${title} errand`);
     await routines.getByRole("radio", { name: "Once" }).click();
-    await routines.getByLabel(/^At/).fill(time.replace(" ", "T"));
+    await routines.getByLabel("Date", { exact: true }).fill(when.slice(0, 10));
+    await routines.getByLabel("Time", { exact: true }).fill(when.slice(11, 16));
     await button(routines, "Create routine").click();
     await row(title)
       .getByText(/^Next /)

@@ -23,8 +23,7 @@ type PermissionCheck = Parameters<ElectronSession["setPermissionCheckHandler"]>[
 
 let permissionCheck: PermissionCheck = null;
 
-const defaultSession = {
-  webRequest,
+const rights = {
   setPermissionCheckHandler(check) {
     permissionCheck = check;
   },
@@ -32,14 +31,10 @@ const defaultSession = {
   setPermissionRequestHandler() {},
   /** It has no dictionary here. */
   setSpellCheckerLanguages() {},
-} satisfies Partial<Record<keyof ElectronSession, unknown>> &
-  Pick<
-    ElectronSession,
-    "setPermissionCheckHandler" | "setPermissionRequestHandler" | "setSpellCheckerLanguages"
-  >;
+} satisfies Partial<ElectronSession>;
 
 export const session = {
-  defaultSession,
+  defaultSession: { webRequest, ...rights },
   /** Requests of the main process share nothing with the pages, so a partition holds nothing. */
   fromPartition: () => ({}),
 };

@@ -208,9 +208,9 @@ export const MESSAGING_WIZARDS: Places = {
   WhatsApp: [go("/settings/messaging-apps/new-whatsapp", /WhatsApp/)],
   "its code": [click("Continue"), see("img", "WhatsApp QR Code")],
   "its name": [scanWhatsApp, read("Connection Name")],
+  "an agent for everyone": [click("Continue"), pick("Robin"), read("allow everyone")],
   "a connected number": [
-    click("Continue"),
-    pick("Robin"),
+    click("I understand, allow everyone"),
     click("Connect WhatsApp"),
     read("WhatsApp connected!"),
   ],

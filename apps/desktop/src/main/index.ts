@@ -1,6 +1,6 @@
 /** The order of the start, from the first line of the script to the services in the background. */
 import { homedir } from "node:os";
-import { app, dialog } from "electron";
+import { app, dialog, session } from "electron";
 import { createDesktopClerkBridge } from "./account/auth-bridge.ts";
 import { startMainCrashReports } from "./analytics/errors/crash-reports.ts";
 import { answerFailedStart } from "./compose/failed-start.ts";
@@ -79,6 +79,8 @@ process.on("SIGINT", () => {
   services.allowSystemEnd();
   app.quit();
 });
+// On Windows Ctrl+C ends everything at once; whoever presses it has left the window before.
+app.on("browser-window-blur", () => session.defaultSession.flushStorageData());
 // The application lives on in the tray.
 app.on("window-all-closed", () => undefined);
 

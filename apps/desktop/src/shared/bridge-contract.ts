@@ -389,6 +389,8 @@ export const bridge = {
   controlPlaneStatus: request<[], ControlPlaneStatus>("controlPlane:status"),
   controlPlaneSignIn: request<[], void>("controlPlane:signIn"),
   controlPlaneSignOut: request<[], void>("controlPlane:signOut"),
+  /** The id of this computer's HQ, which needs no account. */
+  hqId: request<[], string>("hq:id"),
   hqLabel: request<[], string>("hq:label"),
   hqRename: request<[displayName: string], void>("hq:rename"),
   hqReset: request<[], boolean>("hq:reset"),
@@ -433,20 +435,27 @@ export const bridge = {
 
   // The HQ's status and the connection to it
   gatewayGetStatus: request<[], GatewayStatus>("gateway:getStatus"),
+  /** The local HQ ended by itself, and didn't start again. */
+  gatewayHasGivenUp: request<[], boolean>("gateway:hasGivenUp"),
   gatewayGetHqVersion: request<[], HqVersionContext>("gateway:hqVersion"),
   gatewayRestart: request<[expectedHqId: string], void>("gateway:restart"),
   gatewayOnStatus: event<[status: GatewayStatus]>("gateway:status"),
   gatewayConnectionGet: request<[], GatewayConnectionStatus>("gatewayConnection:get"),
-  gatewayConnectionUseLocal: request<[], GatewayConnectionStatus>("gatewayConnection:useLocal"),
+  /** Like the other choices of an HQ, null when a later one overtook it: then it changed nothing. */
+  gatewayConnectionUseLocal: request<[], GatewayConnectionStatus | null>(
+    "gatewayConnection:useLocal",
+  ),
+  /** The user takes back the choice that is under way. */
+  gatewayConnectionKeep: request<[], void>("gatewayConnection:keep"),
   gatewayConnectionTest: request<[input: GatewayRelayInput], GatewayRelayTest>(
     "gatewayConnection:test",
   ),
-  gatewayConnectionSaveRelay: request<[input: GatewayRelayInput], GatewayConnectionStatus>(
+  gatewayConnectionSaveRelay: request<[input: GatewayRelayInput], GatewayConnectionStatus | null>(
     "gatewayConnection:saveRelay",
   ),
-  gatewayDeployVps: request<[input: VpsDeployRequest], GatewayConnectionStatus>(
-    "gateway:deployVps",
-  ),
+  /** Ends when the new HQ can be used, and leaves the old one in use. */
+  gatewayDeployVps: request<[input: VpsDeployRequest], void>("gateway:deployVps"),
+  gatewayUseDeployed: request<[], GatewayConnectionStatus | null>("gateway:useDeployed"),
   onGatewayEvent: event<[eventType: string, data: string]>("gateway:event"),
   /** The HQ's events are heard from now on; those before were not. */
   onGatewayEventsOpened: event<[]>("gateway:eventsOpened"),

@@ -11,9 +11,13 @@ export interface RoutingRule {
   readonly denyList: readonly string[];
 }
 
+export const MESSAGING_ADAPTERS = ["telegram", "whatsapp"] as const;
+
+export type MessagingAdapter = (typeof MESSAGING_ADAPTERS)[number];
+
 export interface ChannelRecord {
   readonly name: string;
-  readonly adapter: "telegram" | "whatsapp";
+  readonly adapter: MessagingAdapter;
   readonly registeredAt: string;
   readonly globalDenyList: readonly string[];
   readonly routing: readonly RoutingRule[];
@@ -21,7 +25,7 @@ export interface ChannelRecord {
 
 export interface ChannelConfig {
   readonly name: string;
-  readonly adapter: "telegram" | "whatsapp";
+  readonly adapter: MessagingAdapter;
   readonly token?: string;
   readonly globalDenyList?: readonly string[];
   readonly routing: readonly RoutingRule[];

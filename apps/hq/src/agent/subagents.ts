@@ -178,7 +178,7 @@ export function createSubagents(dependencies: {
       const { summary, task } = find(id);
       // Who heard no answer asks again; the message counts once.
       if (store.command(id, requestId)) return;
-      const remember = (seq: number) => store.addCommand(id, requestId, { content: message, seq });
+      const remember = (seq: number) => store.addCommand(id, requestId, message, seq);
       if (task.status === "waiting_input" && runner.answerQuestion(id, message)) {
         remember(summary.lastSeq);
         return;

@@ -1,11 +1,9 @@
-import type { HqConversationSummary } from "../../../desktop/src/shared/conversations.ts";
 import { isRecord } from "../../../desktop/src/shared/records.ts";
 import type { NeedsYouItem } from "../../../desktop/src/shared/work.ts";
 import type { Step } from "../agent/steps.ts";
+import { QUESTION_TOOL } from "../store/conversation-store.ts";
 import type { Area, HqCore } from "./area.ts";
 import { openTitledChat } from "./titled-chat.ts";
-
-const QUESTION_TOOL = "ask_user_question";
 
 const ASK_FOR_THE_TONE: readonly Step[] = [
   { say: "The draft is nearly there. One thing is yours to decide." },
@@ -30,49 +28,32 @@ const ASK_FOR_THE_TONE: readonly Step[] = [
 ];
 
 /** A question card waits until the user's next message in its chat. */
-export function openQuestions(core: HqCore): Area {
-  const { store } = core;
-  // The list is asked for at every change of any chat: only the changed ones are searched again.
-  let known = new Map<string, { revision: number; calls: ReturnType<typeof openCalls> }>();
-
-  const openCalls = (conversationId: string) =>
-    store
-      .messagesSinceUser(conversationId, QUESTION_TOOL)
-      .flatMap(({ content, updatedAt }) =>
-        (content.type === "assistant" ? content.events : [])
-          .filter(({ type, name }) => type === "tool_use_start" && name === QUESTION_TOOL)
-          .map(({ id, input }) => ({ toolCallId: String(id), input, askedAt: updatedAt })),
-      );
-
-  const itemsOf = ({ id, agentId, agentName }: HqConversationSummary): NeedsYouItem[] =>
-    (known.get(id)?.calls ?? []).map(({ toolCallId, input, askedAt }) => ({
-      id: `question:${id}:${toolCallId}`,
-      kind: "question",
-      agentId,
-      agentName,
-      conversationId: id,
-      title: titleOf(agentName, input),
-      createdAt: askedAt,
-      ref: { toolCallId },
-    }));
-
-  return {
-    needsYou() {
-      const chats = store.unarchived();
-      known = new Map(
-        chats.map(({ id, revision }) => {
-          const before = known.get(id);
-          return [id, before?.revision === revision ? before : { revision, calls: openCalls(id) }];
-        }),
-      );
-      return chats.flatMap(itemsOf);
-    },
-    furnish([, , , pablo]) {
-      const chat = openTitledChat(core, pablo.id, "The spring newsletter");
-      core.startRun(chat, { text: "Draft the spring newsletter." }, ASK_FOR_THE_TONE);
-    },
-  };
-}
+export const openQuestions = (core: HqCore): Area => ({
+  needsYou: () =>
+    core.store.questions().flatMap(({ agentId, message }) => {
+      const { conversationId, content, updatedAt } = message;
+      const { name } = core.agents.find(agentId) ?? { name: "" };
+      return (content.type === "assistant" ? content.events : [])
+        .filter((event) => event.type === "tool_use_start" && event.name === QUESTION_TOOL)
+        .map(({ id, input }): NeedsYouItem => {
+          const toolCallId = String(id);
+          return {
+            id: `question:${conversationId}:${toolCallId}`,
+            kind: "question",
+            agentId,
+            agentName: name,
+            conversationId,
+            title: titleOf(name, input),
+            createdAt: updatedAt,
+            ref: { toolCallId },
+          };
+        });
+    }),
+  furnish([, , , pablo]) {
+    const chat = openTitledChat(core, pablo.id, "The spring newsletter");
+    core.startRun(chat, { text: "Draft the spring newsletter." }, ASK_FOR_THE_TONE);
+  },
+});
 
 function titleOf(agentName: string, input: unknown): string {
   const count = isRecord(input) && Array.isArray(input.questions) ? input.questions.length : 1;

@@ -55,6 +55,31 @@ test("a late follower gets exactly the frames after its number, and then the liv
   expect(second.stream()).toEqual(first.stream().slice(12));
 });
 
+test("a chat can be followed from its last reply on, and acknowledges older commands all the same", async () => {
+  const conversation = await hq.newConversation();
+  const chat = await hq.follow(conversation);
+  const messages = ["One", "Two", "Three"].map((text) => messageTo(conversation, text));
+  for (const message of messages) {
+    chat.send(message);
+    await chat.frame("done", ({ runId }) => runId === message.id);
+  }
+  const [first, second] = chat.stream().filter(({ type }) => type === "done");
+
+  const late = await hq.follow(conversation, second?.seq);
+  await late.frame("done");
+  expect(late.stream()).toHaveLength(chat.stream().length - (second?.seq ?? 0));
+  const id = randomUUID();
+  const { id: conversationId, agentId } = conversation;
+  const sinceSeq = (first?.seq ?? 0) - 1;
+  late.send({ type: "subscribe_conversation", id, agentId, conversationId, sinceSeq });
+  const refusal = await late.frame("command_rejected", (frame) => frame.id === id);
+  expect(refusal).toMatchObject({ conversationId, retryable: true });
+
+  late.send(messages[0] ?? messageTo(conversation, ""));
+  const { seq } = await late.frame("accepted", ({ runId }) => runId === messages[0]?.id);
+  expect(seq).toBe(1);
+});
+
 test("a bootstrap in the middle of a reply holds exactly the words up to its number", async () => {
   const conversation = await hq.newConversation();
   const chat = await hq.follow(conversation);

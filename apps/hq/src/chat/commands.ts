@@ -94,13 +94,13 @@ export function createCommands(dependencies: {
       const content = createHash("sha256").update(JSON.stringify(frame)).digest("base64");
       const known = store.command(conversationId, id);
       if (known) {
-        if (known.content === content) return store.frame(conversationId, known.seq);
+        if (known.content === content) return known.frame;
         throw invalid("This command id was used for something else.");
       }
       if (frame.type === "message") assertNotRefused(frame);
       const { turn } = log.change(conversationId, (draft) => {
         const done = apply(draft, frame);
-        store.addCommand(conversationId, id, { content, seq: done.seq });
+        store.addCommand(conversationId, id, content, done.seq);
         return done;
       });
       if (turn) void runner.start(conversationId, turn);

@@ -72,6 +72,8 @@ export function createConversationLog(dependencies: {
             const seq = summary.lastSeq + 1;
             summary = { ...summary, lastSeq: seq };
             const frame = { ...body, conversationId, seq } as MobileSequencedFrame;
+            // Their words stand in messages by now, and weigh many times as much as frames.
+            if (body.type === "accepted") store.removeOldFrames(conversationId);
             store.addFrame(frame);
             frames.push(news ? ({ ...frame, ...news } as MobileSequencedFrame) : frame);
             return seq;

@@ -6,7 +6,7 @@ import type { ConversationMessage } from "../../../desktop/src/shared/conversati
 import { longText, paragraph } from "../agent/prose.ts";
 import { newConversation } from "../chat/conversations.ts";
 import { createAgentStore } from "../store/agent-store.ts";
-import { createConversationStore } from "../store/conversation-store.ts";
+import { createConversationStore, QUESTION_TOOL } from "../store/conversation-store.ts";
 import { openDatabase } from "../store/database.ts";
 
 export interface SeedOptions {
@@ -15,6 +15,8 @@ export interface SeedOptions {
   readonly conversations: number;
   /** In all conversations together, half of them questions and half replies. */
   readonly messages: number;
+  /** So many of the newest conversations wait for an answer of the user. */
+  readonly questions?: number;
 }
 
 const NAMES = ["Robin", "Sam", "Kim", "Noa", "Mika", "Toni", "Luca", "Jona", "Charlie", "Alex"];
@@ -32,8 +34,33 @@ const QUESTIONS = [
 
 const TURN_MINUTES = 7;
 
+const QUESTION_CARD: readonly MobileAgentEvent[] = [
+  {
+    type: "tool_use_start",
+    id: "call-question",
+    name: QUESTION_TOOL,
+    input: {
+      questions: [
+        {
+          header: "Length",
+          question: "How long may it be?",
+          options: [{ label: "One page" }, { label: "As long as it takes" }],
+        },
+      ],
+    },
+  },
+  {
+    type: "tool_result",
+    id: "call-question",
+    name: QUESTION_TOOL,
+    content: "The questions were shown to the user.",
+    isError: false,
+  },
+];
+
 /** Fills an HQ's folder with conversations that look like real ones. The HQ must not run. */
-export function seedFolder({ dataDir, agents, conversations, messages }: SeedOptions): void {
+export function seedFolder(options: SeedOptions): void {
+  const { dataDir, agents, conversations, messages, questions = 0 } = options;
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
   const database = openDatabase(join(dataDir, "hq.db"));
   const store = createConversationStore(database);
@@ -71,7 +98,8 @@ export function seedFolder({ dataDir, agents, conversations, messages }: SeedOpt
         null,
       );
       for (let turn = 0; turn < turns; turn += 1) {
-        for (const message of turnMessages(fresh.id, turn, at, timeOf(turn))) {
+        const asks = at < questions && turn === turns - 1;
+        for (const message of turnMessages(fresh.id, turn, at, timeOf(turn), asks)) {
           store.putMessage(message, 0);
         }
       }
@@ -90,6 +118,7 @@ function turnMessages(
   turn: number,
   seed: number,
   time: string,
+  asks: boolean,
 ): ConversationMessage[] {
   const runId = randomUUID();
   const common = {
@@ -116,7 +145,10 @@ function turnMessages(
       id: randomUUID(),
       ordinal: turn * 2 + 2,
       role: "assistant",
-      content: { type: "assistant", events: replyOf(turn + seed) },
+      content: {
+        type: "assistant",
+        events: [...(asks ? QUESTION_CARD : []), ...replyOf(turn + seed)],
+      },
     },
   ];
 }

@@ -10,10 +10,13 @@ import type {
 } from "../../../desktop/src/shared/conversations.ts";
 import { type Database, fromJson } from "./database.ts";
 
+/** The tool by which an agent shows the user a card with questions. */
+export const QUESTION_TOOL = "ask_user_question";
+
 /** What was asked under a command id, and the frame that acknowledged it. */
 export interface StoredCommand {
   readonly content: string;
-  readonly seq: number;
+  readonly frame: MobileSequencedFrame;
 }
 
 export interface StoredMessage {
@@ -29,21 +32,23 @@ export function createConversationStore({ sql }: Database) {
   const summary = sql.prepare("SELECT summary FROM conversations WHERE id = ?");
   const summaryByRequest = sql.prepare("SELECT summary FROM conversations WHERE request_id = ?");
   const children = sql.prepare(
-    "SELECT summary FROM conversations WHERE parent_id = ? ORDER BY summary ->> 'createdAt', id",
+    "SELECT summary FROM conversations WHERE parent_id = ? ORDER BY created_at, id",
   );
   const running = sql.prepare(
     "SELECT summary FROM conversations WHERE summary ->> 'activeTurnId' IS NOT NULL",
   );
-  const unarchived = sql.prepare(
-    `SELECT summary FROM conversations WHERE parent_id IS NULL AND summary ->> 'status' != 'archived'
-     ORDER BY summary ->> 'createdAt', id`,
+  const oldest = sql.prepare(
+    `SELECT id FROM conversations
+     WHERE parent_id IS NULL AND agent_id = ? AND summary ->> 'status' != 'archived'
+     ORDER BY created_at, id LIMIT 1`,
   );
   const insertSummary = sql.prepare(
-    `INSERT INTO conversations (id, agent_id, request_id, parent_id, updated_at, summary)
-     VALUES (?, ?, ?, ?, ?, ?)`,
+    `INSERT INTO conversations (id, agent_id, request_id, parent_id, created_at, updated_at, summary)
+     VALUES (?, ?, ?, ?, ?, ?, ?)`,
   );
-  const updateSummary = sql.prepare(
-    "UPDATE conversations SET updated_at = ?, summary = ? WHERE id = ?",
+  const updateSummary = sql.prepare("UPDATE conversations SET summary = ? WHERE id = ?");
+  const moveUp = sql.prepare(
+    "UPDATE conversations SET updated_at = ?1 WHERE id = ?2 AND updated_at != ?1",
   );
   const remove = sql.prepare("DELETE FROM conversations WHERE id = ?");
   const renameAgent = sql.prepare(
@@ -58,12 +63,12 @@ export function createConversationStore({ sql }: Database) {
     `SELECT message, first_seq FROM messages WHERE conversation_id = ? AND ordinal < ?
      ORDER BY ordinal DESC LIMIT ?`,
   );
-  const messagesSinceUser = sql.prepare(
-    `SELECT message FROM messages WHERE conversation_id = :id AND instr(message, :word) AND ordinal >
-       coalesce((SELECT ordinal FROM messages WHERE conversation_id = :id
-                 AND message ->> 'role' = 'user' AND coalesce(message ->> 'origin', 'user') = 'user'
-                 ORDER BY ordinal DESC LIMIT 1), 0)
-     ORDER BY ordinal`,
+  const putQuestion = sql.prepare("INSERT OR IGNORE INTO questions VALUES (?, ?)");
+  const removeQuestions = sql.prepare("DELETE FROM questions WHERE conversation_id = ?");
+  const questions = sql.prepare(
+    `SELECT message, agent_id FROM questions
+     JOIN messages USING (conversation_id, ordinal) JOIN conversations ON id = conversation_id
+     WHERE parent_id IS NULL AND summary ->> 'status' != 'archived'`,
   );
   const streamingMessage = sql.prepare(
     `SELECT message, first_seq FROM messages
@@ -76,7 +81,10 @@ export function createConversationStore({ sql }: Database) {
   );
 
   const insertFrame = sql.prepare("INSERT INTO frames VALUES (?, ?, ?)");
-  const frame = sql.prepare("SELECT frame FROM frames WHERE conversation_id = ? AND seq = ?");
+  const removeOldFrames = sql.prepare(
+    `DELETE FROM frames WHERE conversation_id = :id AND seq <=
+       (SELECT first_seq FROM messages WHERE conversation_id = :id ORDER BY ordinal DESC LIMIT 1)`,
+  );
   const framesAfter = sql.prepare(
     "SELECT frame FROM frames WHERE conversation_id = ? AND seq > ? ORDER BY seq",
   );
@@ -90,9 +98,12 @@ export function createConversationStore({ sql }: Database) {
     "SELECT input FROM inputs WHERE conversation_id = ? ORDER BY enqueue_order",
   );
 
-  const insertCommand = sql.prepare("INSERT INTO commands VALUES (?, ?, ?, ?)");
+  const insertCommand = sql.prepare(
+    `INSERT INTO commands (conversation_id, id, content, frame)
+     SELECT conversation_id, ?, ?, frame FROM frames WHERE conversation_id = ? AND seq = ?`,
+  );
   const command = sql.prepare(
-    "SELECT content, seq FROM commands WHERE conversation_id = ? AND id = ?",
+    "SELECT content, frame FROM commands WHERE conversation_id = ? AND id = ?",
   );
 
   const storedMessage = (row: Record<string, SQLOutputValue>): StoredMessage => ({
@@ -113,8 +124,11 @@ export function createConversationStore({ sql }: Database) {
     },
     children: (parentId: string) => summaries(children.all(parentId)),
     running: () => summaries(running.all()),
-    /** The oldest first, without those of sub-agents. */
-    unarchived: () => summaries(unarchived.all()),
+    /** The agent's oldest one that isn't archived. */
+    oldestOf(agentId: string): string | undefined {
+      const row = oldest.get(agentId);
+      return row && String(row.id);
+    },
 
     /** The newest first; `after` is the last row of the page before. */
     list(options: {
@@ -140,12 +154,14 @@ export function createConversationStore({ sql }: Database) {
     },
 
     insert(record: HqConversationSummary, requestId: string | null) {
-      const { id, agentId, parentConversationId = null, updatedAt } = record;
+      const { id, agentId, parentConversationId = null, createdAt, updatedAt } = record;
       const text = JSON.stringify(record);
-      insertSummary.run(id, agentId, requestId, parentConversationId, updatedAt, text);
+      insertSummary.run(id, agentId, requestId, parentConversationId, createdAt, updatedAt, text);
     },
     update(record: HqConversationSummary) {
-      updateSummary.run(record.updatedAt, JSON.stringify(record), record.id);
+      updateSummary.run(JSON.stringify(record), record.id);
+      // Apart: a streamed word changes no place in a list.
+      moveUp.run(record.updatedAt, record.id);
     },
     renameAgent: (agentId: string, name: string) => void renameAgent.run(name, agentId),
     /** With everything that belongs to it, its sub-agents' conversations included. */
@@ -161,25 +177,31 @@ export function createConversationStore({ sql }: Database) {
       return failure ? fromJson(failure) : undefined;
     },
     putMessage(message: ConversationMessage, firstSeq: number) {
-      const { conversationId, ordinal } = message;
-      putMessage.run(conversationId, ordinal, firstSeq, JSON.stringify(message));
+      const { conversationId, ordinal, role, origin = "user" } = message;
+      const text = JSON.stringify(message);
+      putMessage.run(conversationId, ordinal, firstSeq, text);
+      if (role === "user" && origin === "user") removeQuestions.run(conversationId);
+      if (role === "assistant" && text.includes(`"${QUESTION_TOOL}"`)) {
+        putQuestion.run(conversationId, ordinal);
+      }
     },
     nextOrdinal: (id: string) => Number(lastOrdinal.get(id)?.n ?? 0) + 1,
     /** In order, the newest `limit` before the given ordinal. */
     messagesBefore(id: string, ordinal: number, limit: number): StoredMessage[] {
       return messagesBefore.all(id, ordinal, limit).map(storedMessage).reverse();
     },
-    /** Those after the last that the user wrote, as far as they hold the word. */
-    messagesSinceUser: (id: string, word: string) =>
-      messagesSinceUser.all({ id, word }).map((row) => fromJson<ConversationMessage>(row.message)),
+    /** The replies that may ask something which the user hasn't answered. */
+    questions: () =>
+      questions.all().map((row) => ({
+        agentId: String(row.agent_id),
+        message: fromJson<ConversationMessage>(row.message),
+      })),
 
     addFrame(record: MobileSequencedFrame) {
       insertFrame.run(record.conversationId, record.seq, JSON.stringify(record));
     },
-    frame(id: string, seq: number): MobileSequencedFrame | undefined {
-      const row = frame.get(id, seq);
-      return row && fromJson(row.frame);
-    },
+    /** All before the last reply: whoever missed that much reads the conversation again. */
+    removeOldFrames: (id: string) => void removeOldFrames.run({ id }),
     framesAfter: (id: string, seq: number) =>
       framesAfter.all(id, seq).map((row) => fromJson<MobileSequencedFrame>(row.frame)),
     firstFrameSeq(id: string): number | null {
@@ -195,12 +217,13 @@ export function createConversationStore({ sql }: Database) {
     },
     inputs: (id: string) => inputs.all(id).map((row) => fromJson<PendingInput>(row.input)),
 
-    addCommand(conversationId: string, id: string, record: StoredCommand) {
-      insertCommand.run(conversationId, id, record.content, record.seq);
+    /** With the number of the frame that acknowledged it, which it outlives. */
+    addCommand(conversationId: string, id: string, content: string, seq: number) {
+      insertCommand.run(id, content, conversationId, seq);
     },
     command(conversationId: string, id: string): StoredCommand | undefined {
       const row = command.get(conversationId, id);
-      return row && { content: String(row.content), seq: Number(row.seq) };
+      return row && { content: String(row.content), frame: fromJson(row.frame) };
     },
   };
 }

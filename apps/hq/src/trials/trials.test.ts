@@ -23,7 +23,7 @@ test("a route answers as told, as often as told, and everything stands in the lo
   });
   expect(await hq.client.listAgents()).toHaveLength(1);
   expect(await hq.client.health()).toMatchObject({ status: "healthy", contractVersion: 2 });
-  await expect(hq.client.listConversations()).rejects.toThrow("fetch failed");
+  await expect(hq.client.listConversations()).rejects.toThrow("HQ did not answer");
   hq.setTrial({});
   expect((await hq.client.health()).contractVersion).toBe(1);
 

@@ -1,5 +1,6 @@
 import type { MessageBoxOptions } from "electron";
 import { SIGN_IN_FOR_HQS_MESSAGE } from "../../shared/account.ts";
+import { visibleText } from "../../shared/visible-text.ts";
 import type { AccountGateway, ControlPlaneClient } from "./control-plane-client.ts";
 import { isLastHqWithoutPhone, withLastHqGuard } from "./last-hq-guard.ts";
 import { configuredHqId, type ThisMacDeps } from "./this-mac.ts";
@@ -73,7 +74,7 @@ function accountHqRemovalDialog({ displayName, gatewayId }: AccountGateway): Mes
   return {
     type: "warning",
     title: "Remove HQ from account",
-    message: `Remove ${displayName || "HQ"} from your account?`,
+    message: `Remove ${visibleText(displayName || "HQ")} from your account?`,
     detail: `HQ id: ${gatewayId}\n\nThis revokes this HQ’s remote phone and browser access through your account. Local HQ files are kept. This does not stop the HQ process.`,
     buttons: ["Cancel", "Remove from account"],
     defaultId: 0,

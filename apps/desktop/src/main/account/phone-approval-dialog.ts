@@ -1,5 +1,6 @@
 import type { MessageBoxOptions } from "electron";
 import type { PhoneApproval } from "../../shared/account.ts";
+import { visibleText } from "../../shared/visible-text.ts";
 
 export const ALLOW_BUTTON = 1;
 
@@ -23,12 +24,12 @@ export function phoneApprovalDialog({ label, keyEnding }: PhoneApproval): Messag
 const MAX_LINE_LENGTH = 40;
 
 /**
- * Whoever scans the code chooses these words. With line breaks or direction marks in them, or with
- * enough of them, he could put a key ending of his own into the question.
+ * Whoever scans the code chooses these words. With line breaks in them, or with enough of them, he
+ * could put a key ending of his own into the question.
  */
 export function plainLine(text: unknown): string {
   if (typeof text !== "string") return "";
-  const line = [...text.replace(/[\p{Cc}\p{Cf}\s]+/gu, " ").trim()];
+  const line = [...visibleText(text.replace(/\s+/g, " ").trim())];
   return line.length > MAX_LINE_LENGTH
     ? `${line.slice(0, MAX_LINE_LENGTH - 1).join("")}…`
     : line.join("");

@@ -12,13 +12,13 @@ import { registerDesktopChannels } from "../ipc/desktop-channels.ts";
 import { registerDeviceChannels } from "../ipc/device-channels.ts";
 import { registerDraftChannels } from "../ipc/draft-channels.ts";
 import { registerHqChannels } from "../ipc/hq-channels.ts";
+import { registerHqChoiceChannels } from "../ipc/hq-choice-channels.ts";
 import { registerLocalHqChannels } from "../ipc/local-hq-channels.ts";
 import { registerLogChannels } from "../ipc/log-channels.ts";
 import { registerOwnHqChannels } from "../ipc/own-hq-channels.ts";
 import { registerPhoneChannels } from "../ipc/phone-channels.ts";
 import { registerProviderSignInChannels } from "../ipc/provider-sign-in-channels.ts";
 import { registerQuitChannels } from "../ipc/quit-channels.ts";
-import { registerRemoteHqChannels } from "../ipc/remote-hq-channels.ts";
 import { registerSettingsChannels } from "../ipc/settings-channels.ts";
 import { registerSetupIpcHandlers } from "../ipc/setup-channels.ts";
 import { registerUpdateChannels } from "../ipc/update-channels.ts";
@@ -33,12 +33,12 @@ import type { AccountServices } from "./account.ts";
 import { buildChannel } from "./bundle.ts";
 import type { ControlPlane } from "./control-plane.ts";
 import type { DataHome } from "./data-home.ts";
+import type { HqChoiceServices } from "./hq-choice.ts";
 import type { HqWatch } from "./hq-watch.ts";
 import type { LocalHqServices } from "./local-hq.ts";
 import type { OwnHqServices } from "./own-hq.ts";
 import type { PhoneServices } from "./phones.ts";
 import type { QuitServices } from "./quit.ts";
-import type { RemoteHqServices } from "./remote-hq.ts";
 import type { SetupServices } from "./setup.ts";
 import type { UsageData } from "./usage-data.ts";
 
@@ -53,7 +53,7 @@ export function openChannels(deps: {
   watch: HqWatch;
   setup: SetupServices;
   ownHq: OwnHqServices;
-  remoteHq: RemoteHqServices;
+  hqChoice: HqChoiceServices;
   tray: TrayService;
   quit: QuitServices;
   usage: UsageData;
@@ -110,9 +110,7 @@ export function openChannels(deps: {
   registerLocalHqChannels(channels, {
     ...localHq,
     ...watch,
-    settings,
     activeHq: connection.activeHq,
-    startLocalHq: localHq.hq.start,
     label: () =>
       readHqLabel({
         ...account,
@@ -120,7 +118,7 @@ export function openChannels(deps: {
         readLocalLabel: () => localHqLabel(folder.dir),
       }),
   });
-  registerRemoteHqChannels(channels, deps.remoteHq);
+  registerHqChoiceChannels(channels, deps.hqChoice);
   registerSetupIpcHandlers(channels, { ...setup, markCompleted: markSetupCompleted });
   registerOwnHqChannels(channels, {
     ...localHq,

@@ -7,12 +7,14 @@ import { createGatewayPoller } from "../hq-lifecycle/watch/health-poller.ts";
 import { inBackground } from "../lib/in-background.ts";
 import type { PushToPage } from "../lib/push-to-page.ts";
 import type { TrayService } from "../tray/tray-service.ts";
+import type { MainWindow } from "../window/main-window.ts";
 import type { LocalHqServices } from "./local-hq.ts";
 
 export type HqWatch = ReturnType<typeof watchHq>;
 
 /** Follows the active HQ: what its health means for the pages, the chat, the tray and its process. */
 export function watchHq(deps: {
+  mainWindow: MainWindow;
   localHq: LocalHqServices;
   connection: HqConnection;
   tray: TrayService;
@@ -47,6 +49,10 @@ export function watchHq(deps: {
   };
   const poller = createGatewayPoller({
     getClient: activeHq.runningClient,
+    isSeen() {
+      const window = deps.mainWindow.live();
+      return window?.isVisible() === true && !window.isMinimized();
+    },
     onStatus,
     onConnector: (change) => push(bridge.onMcpStatusChanged, change),
     onPoll: localHq.onPoll,

@@ -67,6 +67,8 @@ export async function superviseLocalHq(deps: {
       console.warn("[hq] the HQ did not start again after 3 tries; telling the person");
       const body = `${hqLabel} did not start again. Your agents stopped. Open orvanta to start it.`;
       notify("orvanta HQ stopped", body, deps.onNoticeClicked);
+      // The pages look again, and offer to start it.
+      push(bridge.gatewayOnStatus, "unhealthy");
     },
   });
   const chatTokenNotice = createChatTokenNotice(folder.dir, () => push(bridge.onChatTokenRotated));
@@ -115,6 +117,7 @@ export async function superviseLocalHq(deps: {
     webChatToken,
     /** Whether the pages work with it, and not with a remote one. */
     isActive,
+    hasGivenUp: crashRestart.hasGivenUp,
     onPoll: (status: Parameters<typeof crashRestart.onPoll>[0]) =>
       inBackground(crashRestart.onPoll(status), RESTART_FAILED),
   };

@@ -8,6 +8,7 @@ import type { PushToPage } from "../lib/push-to-page.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import type { AccountServices } from "./account.ts";
 import type { DataHome } from "./data-home.ts";
+import type { HqChoiceServices } from "./hq-choice.ts";
 import type { HqWatch } from "./hq-watch.ts";
 import type { LocalHqServices } from "./local-hq.ts";
 import type { QuitServices } from "./quit.ts";
@@ -24,19 +25,20 @@ export function createOwnHqServices(deps: {
   setup: SetupServices;
   watch: HqWatch;
   quit: QuitServices;
+  hqChoice: HqChoiceServices;
   usage: UsageData;
   mainWindow: MainWindow;
   push: PushToPage;
 }) {
   const { localHq, account } = deps;
-  const { folder, settings } = deps.home;
+  const { folder } = deps.home;
   const { supervisor, keychain } = localHq;
   const readLocalLabel = () => localHqLabel(folder.dir);
 
   const startOver = () =>
     switchToNewHq({
       currentDir: folder.dir,
-      settings,
+      chooseNewFolder: deps.hqChoice.chooseNewFolder,
       relaunch() {
         deps.quit.flow.allowQuit();
         app.relaunch();

@@ -11,12 +11,12 @@ import { openChannels } from "./channels.ts";
 import { createChatTokenRepair } from "./chat-token.ts";
 import { connectControlPlane } from "./control-plane.ts";
 import { openDataHome } from "./data-home.ts";
+import { createHqChoiceServices } from "./hq-choice.ts";
 import { watchHq } from "./hq-watch.ts";
 import { superviseLocalHq } from "./local-hq.ts";
 import { createOwnHqServices } from "./own-hq.ts";
 import { createPhoneServices } from "./phones.ts";
 import { createQuitServices } from "./quit.ts";
-import { createRemoteHqServices } from "./remote-hq.ts";
 import { createSetupServices } from "./setup.ts";
 import { createStoreRecovery } from "./store-recovery.ts";
 import { createDesktopTray } from "./tray.ts";
@@ -78,15 +78,16 @@ export async function registerIpcHandlers(deps: {
 
   // What the user asks for now and then.
   const quit = createQuitServices(running);
+  const hqChoice = createHqChoiceServices(running);
   const update = offerUpdates({
     ...running,
     quit,
+    hqChoice,
     callsRunning: () => channels.isAnswering(),
   });
-  const ownHq = createOwnHqServices({ ...running, quit });
-  const remoteHq = createRemoteHqServices(running);
+  const ownHq = createOwnHqServices({ ...running, quit, hqChoice });
   const phones = createPhoneServices(running);
-  const channels = openChannels({ ...running, quit, update, ownHq, remoteHq, phones });
+  const channels = openChannels({ ...running, quit, update, ownHq, hqChoice, phones });
 
   return {
     startBackgroundServices: () => startInBackground(running),

@@ -8,6 +8,7 @@ import { createReadyUpdate, type ReadyUpdate } from "../update/ready-update.ts";
 import { testInstaller, testUpdateHook } from "../update/test-update-hook.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import { buildChannel } from "./bundle.ts";
+import type { HqChoiceServices } from "./hq-choice.ts";
 import type { LocalHqServices } from "./local-hq.ts";
 import type { QuitServices } from "./quit.ts";
 
@@ -16,12 +17,14 @@ export function offerUpdates(deps: {
   localHq: LocalHqServices;
   tray: TrayService;
   quit: QuitServices;
+  hqChoice: HqChoiceServices;
   mainWindow: MainWindow;
   push: PushToPage;
   callsRunning: () => boolean;
 }): ReadyUpdate {
   const update = createReadyUpdate({
     idleSeconds: () => powerMonitor.getSystemIdleTime(),
+    isDeploying: deps.hqChoice.isDeploying,
     callsRunning: deps.callsRunning,
     turnsRunning: () => localTurnsRunning(deps.localHq.hq.running),
     ask: deps.mainWindow.ask,

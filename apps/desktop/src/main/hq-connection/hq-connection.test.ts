@@ -341,12 +341,16 @@ describe("the HQ's state", () => {
   it("survives a torn cache file", async () => {
     await connection.runtime.connect();
     await openChat();
+    await connection.close();
     const caches = join(folder, "desktop", "gateway-conversations");
     const [key = ""] = (await readdir(caches)).filter((name) => name !== "index.json");
     const file = join(caches, key, "cache.json");
     await writeFile(file, "{");
+    connection = connect();
+    await connection.runtime.connect();
     expect((await connection.conversations.list()).items).toHaveLength(1);
     await openChat();
+    await connection.close();
     expect(Object.keys(JSON.parse(await readFile(file, "utf8")).conversations)).toHaveLength(2);
   });
 });

@@ -45,7 +45,8 @@ export function createHqConnection(deps: {
   const conversations = createConversationController();
   const readLocation = () => readCoarseLocation(deps.system);
   const chat = createChatService({ conversations, push, readLocation });
-  const cacheOf = createConversationCaches(deps.dataDir);
+  const caches = createConversationCaches(deps.dataDir);
+  const cacheOf = caches.of;
   const runtime = createChatRuntime({ activeHq, settings, conversations, chat, cacheOf, push });
   const browserView = createBrowserViewClient({
     connection: runtime.liveViewConnection,
@@ -64,10 +65,10 @@ export function createHqConnection(deps: {
       if (pageId === undefined) chat.releaseAllConversationWatches();
       else chat.releaseConversationWatches(pageId);
     },
-    close() {
+    async close() {
       runtime.dispose();
       browserView.stop();
-      return chat.drainBackgroundTasks();
+      await Promise.all([chat.drainBackgroundTasks(), caches.flush()]);
     },
   };
 }

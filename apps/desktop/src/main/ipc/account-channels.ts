@@ -33,6 +33,10 @@ export function registerAccountChannels(channels: ChannelRegistry, deps: Account
   channels.handle(bridge.accountSignedOut, () => session.signedOut());
   channels.handle(bridge.controlPlaneSignOut, () => session.signedOut());
 
+  channels.handle(
+    bridge.hqId,
+    async () => (await deps.getIssuedGateway())?.gatewayId ?? deps.activeHqId,
+  );
   channels.handle(bridge.controlPlaneStatus, async (): Promise<ControlPlaneStatus> => {
     const [token, issued, settings] = await Promise.all([
       broker.getToken(),

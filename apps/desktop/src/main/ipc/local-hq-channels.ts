@@ -2,7 +2,6 @@ import { bridge } from "../../shared/bridge-contract.ts";
 import type { GatewayStatus } from "../../shared/hq.ts";
 import type { ActiveHq } from "../hq-connection/active-hq/active-hq.ts";
 import type { ChatTokenNotice } from "../hq-lifecycle/chat-token/rotation-notice.ts";
-import type { SettingsStore } from "../hq-lifecycle/settings/settings-store.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
 /** Which HQ the pages work with, how it is, and what it is called. */
@@ -10,27 +9,17 @@ export function registerLocalHqChannels(
   channels: ChannelRegistry,
   deps: {
     status: () => GatewayStatus;
+    hasGivenUp: () => boolean;
     label: () => Promise<string>;
     chatTokenNotice: ChatTokenNotice;
-    activeHq: Pick<ActiveHq, "connectionStatus" | "change">;
-    settings: SettingsStore;
-    startLocalHq: () => Promise<unknown>;
-    refreshSwitchedHq: () => Promise<void>;
+    activeHq: Pick<ActiveHq, "connectionStatus">;
   },
 ): void {
-  const { activeHq, chatTokenNotice } = deps;
+  const { chatTokenNotice } = deps;
 
   channels.handle(bridge.gatewayGetStatus, deps.status);
-  channels.handle(bridge.gatewayConnectionGet, activeHq.connectionStatus);
-  channels.handle(bridge.gatewayConnectionUseLocal, async () => {
-    const updatedAt = new Date().toISOString();
-    await activeHq.change(() =>
-      deps.settings.set({ gatewayConnection: { mode: "local", updatedAt } }),
-    );
-    await deps.startLocalHq();
-    await deps.refreshSwitchedHq();
-    return activeHq.connectionStatus();
-  });
+  channels.handle(bridge.gatewayHasGivenUp, deps.hasGivenUp);
+  channels.handle(bridge.gatewayConnectionGet, deps.activeHq.connectionStatus);
   channels.handle(bridge.hqLabel, deps.label);
   channels.handle(bridge.chatTokenNotice, chatTokenNotice.isOpen);
   channels.handle(bridge.dismissChatTokenNotice, chatTokenNotice.close);

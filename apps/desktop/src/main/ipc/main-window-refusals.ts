@@ -14,6 +14,7 @@ const refusals: readonly (readonly [{ readonly channel: string }, () => unknown]
   [bridge.gatewayConnectionTest, notFromThisWindow],
   [bridge.gatewayConnectionSaveRelay, notFromThisWindow],
   [bridge.gatewayDeployVps, notFromThisWindow],
+  [bridge.gatewayUseDeployed, notFromThisWindow],
   [bridge.phoneOfferCreate, notFromThisWindow],
   [bridge.phoneOfferCancel, notFromThisWindow],
   [bridge.phoneApprovalsList, notFromThisWindow],

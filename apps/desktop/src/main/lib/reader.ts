@@ -1,4 +1,5 @@
 import { isRecord } from "../../shared/records.ts";
+import { visibleText } from "../../shared/visible-text.ts";
 
 /**
  * Readers give what comes from outside its type. They are strict about what would crash or mislead,
@@ -52,6 +53,9 @@ export const reads =
 
 /** Also for a status: pages show a word that they don't know. */
 export const text = reads((value) => typeof value === "string");
+/** For words that are only shown, where the user may agree to what they say. */
+export const shownText: Reader<string> = (value, place) =>
+  typeof value === "string" ? visibleText(value) : place.odd();
 export const number = reads((value) => typeof value === "number");
 export const flag = reads((value) => typeof value === "boolean");
 export const anyRecord = reads(isRecord);

@@ -8,19 +8,18 @@ import {
   type VerifiedHq,
 } from "../hq-connection/active-hq/hq-check.ts";
 import { errorMessage } from "../lib/error-message.ts";
+import type { HqChoice } from "./hq-choice.ts";
 import { normalizeGatewayRelayInput, type RemoteHq } from "./relay-input.ts";
 
 export interface RemoteHqDeps {
   now(): string;
   check(hq: RemoteHq): Promise<VerifiedHq>;
-  /** Stores it and makes it the active HQ. */
-  switchTo(hq: RemoteHq): Promise<GatewayConnectionStatus>;
 }
 
 /** Stores nothing, and never fails. */
 export async function testGatewayRelayConnection(
   input: GatewayRelayInput,
-  deps: Omit<RemoteHqDeps, "switchTo">,
+  deps: RemoteHqDeps,
 ): Promise<GatewayRelayTest> {
   try {
     const hq = normalizeGatewayRelayInput(input, deps.now());
@@ -31,21 +30,22 @@ export async function testGatewayRelayConnection(
   }
 }
 
-export async function saveGatewayRelayConnection(
+/** Null when another choice was made meanwhile. */
+export const saveGatewayRelayConnection = (
   input: GatewayRelayInput,
-  deps: RemoteHqDeps,
-): Promise<GatewayConnectionStatus> {
-  const hq = normalizeGatewayRelayInput(input, deps.now());
-  return deps.switchTo(asVerified(hq, await deps.check(hq).catch(failWithCheckSentence)));
-}
+  deps: RemoteHqDeps & Pick<HqChoice, "choose">,
+): Promise<GatewayConnectionStatus | null> =>
+  deps.choose(async () => verifiedHq(normalizeGatewayRelayInput(input, deps.now()), deps));
 
-export const asVerified = (
-  { profile, secrets }: RemoteHq,
-  { identity, apiVersion, capabilities }: VerifiedHq,
-): RemoteHq => ({
-  profile: { ...profile, gatewayId: identity.gatewayId, apiVersion, capabilities },
-  secrets,
-});
+/** The same HQ with what it says of itself; fails with the sentence to show. */
+export async function verifiedHq(
+  hq: RemoteHq,
+  { check }: Pick<RemoteHqDeps, "check">,
+): Promise<RemoteHq> {
+  const { identity, apiVersion, capabilities } = await check(hq).catch(failWithCheckSentence);
+  const { gatewayId } = identity;
+  return { ...hq, profile: { ...hq.profile, gatewayId, apiVersion, capabilities } };
+}
 
 export function failWithCheckSentence(error: unknown): never {
   throw new Error(remoteGatewayCheckFailureMessage(error));

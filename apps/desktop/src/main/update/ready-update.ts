@@ -19,6 +19,13 @@ const INSTALL_FAILED_DIALOG = {
   detail: "This version keeps running. Try again later.",
 } satisfies MessageBoxOptions;
 
+const DEPLOYING_DIALOG = {
+  type: "info",
+  buttons: ["OK"],
+  message: "orvanta is installing an HQ on your server",
+  detail: "Restart to update when that has ended.",
+} satisfies MessageBoxOptions;
+
 interface InstallOptions {
   /** Shows no window of the installer. */
   readonly silent: boolean;
@@ -36,6 +43,8 @@ export interface ReadyUpdate {
 }
 
 export interface ReadyUpdateDeps extends Activity {
+  /** An HQ is being installed on a server, and would stay half installed. */
+  readonly isDeploying: () => boolean;
   /** Answers the index of the chosen button. */
   readonly ask: (box: MessageBoxOptions) => Promise<number>;
   /** Lets the next quit pass without questions; the answer takes that back. */
@@ -70,7 +79,12 @@ export function createReadyUpdate(deps: ReadyUpdateDeps): ReadyUpdate {
     },
 
     confirmRestartForUpdate: singleFlight(async () => {
-      if (!ready || (await deps.ask(RESTART_UPDATE_DIALOG)) !== 1) return false;
+      if (!ready) return false;
+      if (deps.isDeploying()) {
+        await deps.ask(DEPLOYING_DIALOG);
+        return false;
+      }
+      if ((await deps.ask(RESTART_UPDATE_DIALOG)) !== 1) return false;
       if (restartForUpdate({ silent: false })) return true;
       await deps.ask(INSTALL_FAILED_DIALOG);
       return false;

@@ -20,6 +20,7 @@ describe("a downloaded update", () => {
       idleSeconds: vi.fn(() => 600),
       callsRunning: vi.fn(() => false),
       turnsRunning: vi.fn(async () => false),
+      isDeploying: vi.fn(() => false),
       ask: vi.fn(async () => 1),
       allowQuit: () => () => {},
       onReady: () => {},
@@ -68,6 +69,13 @@ describe("a downloaded update", () => {
     await Promise.all([update.confirmRestartForUpdate(), update.confirmRestartForUpdate()]);
     expect(ask).toHaveBeenCalledOnce();
     expect(install.mock.calls).toEqual([[{ silent: false }]]);
+  });
+
+  test("isn't installed over a deployment", async () => {
+    const { isDeploying, install, update } = setUp();
+    isDeploying.mockReturnValueOnce(true);
+    expect(await update.confirmRestartForUpdate()).toBe(false);
+    expect(install).not.toHaveBeenCalled();
   });
 });
 

@@ -21,7 +21,11 @@ export function readToolText(text: string): ToolText {
   return {
     path: named.get("path"),
     type: named.get("type"),
-    content: unwrapped(text.slice(start)).replace(ENTRY_COUNT, "").trim(),
+    // The first line keeps its indentation.
+    content: unwrapped(text.slice(start))
+      .replace(ENTRY_COUNT, "")
+      .replace(/^(?:\s*\n)?/, "")
+      .trimEnd(),
   };
 }
 

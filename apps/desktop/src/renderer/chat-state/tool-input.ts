@@ -1,7 +1,7 @@
 import { parseJson } from "../../shared/json.ts";
 import { isRecord } from "../../shared/records.ts";
 import { parseSendMessageResult, sendMessageRecipient } from "./send-message-result.ts";
-import { isTodoWrite, isUnknownTool, normalizeTool } from "./tool-names.ts";
+import { isTodoWrite, normalizeTool } from "./tool-names.ts";
 
 export interface ToolDetailLine {
   readonly key: string;
@@ -34,11 +34,10 @@ const PRIMARY_KEYS = new Map([
   ["browser_profiles", ["action"]],
 ]);
 
-/** What the summary or the result shows already. */
+/** What the result shows already, or the summary in other words. */
 const HIDDEN_KEYS = new Map([
-  ["read", ["path", "offset", "limit"]],
+  ["read", ["offset", "limit"]],
   ["write", ["content"]],
-  ["bash", ["command"]],
   ["browser_act", ["action", "ref"]],
 ]);
 
@@ -67,39 +66,27 @@ export function summarize(name: string, input?: string, result?: string): string
   return truncate(Object.values(fields).find(isText) ?? "");
 }
 
-/** The input's fields that the summary doesn't show; nested values only where the tool is unknown. */
+/** The input's fields that the summary doesn't show, whole: nobody trusts what can't be read. */
 export function formatVisibleDetails(name: string, input: string): ToolDetailLine[] {
   const hidden = HIDDEN_KEYS.get(normalizeTool(name)) ?? [];
   const summary = summarize(name, input);
-  return formatDetails(input, isUnknownTool(name)).filter(
-    ({ key, value }) =>
-      !hidden.includes(key) && !(summary && value === summary) && !PLACEHOLDER_VALUE.test(value),
+  return formatDetails(input).filter(
+    ({ key, value }) => !hidden.includes(key) && !(summary && value === summary),
   );
 }
 
-const PLACEHOLDER_VALUE = /^(?:\{object\}|\[\d+ items?\])$/;
-
-function formatDetails(input: string, keepNested: boolean): ToolDetailLine[] {
+function formatDetails(input: string): ToolDetailLine[] {
   const fields = parseJson(input);
   if (!isRecord(fields)) return [{ key: "input", value: input }];
-  return Object.entries(fields).map(([key, value]) => ({
-    key,
-    value: formatValue(value, keepNested),
-  }));
+  return Object.entries(fields).map(([key, value]) => ({ key, value: formatValue(value) }));
 }
 
-const MAX_DETAIL = 80;
+const MAX_LINE = 80;
 
-function formatValue(value: unknown, keepNested: boolean): string {
-  if (typeof value === "string") {
-    return value.length > MAX_DETAIL
-      ? `"${value.slice(0, MAX_DETAIL)}…" (${value.length} chars)`
-      : value;
-  }
-  const json = JSON.stringify(value);
-  if (typeof value !== "object" || value === null) return json;
-  if (keepNested) return json.length > MAX_DETAIL ? `${json.slice(0, MAX_DETAIL)}…` : json;
-  return Array.isArray(value) ? `[${value.length} items]` : "{object}";
+function formatValue(value: unknown): string {
+  if (typeof value === "string") return value;
+  const line = JSON.stringify(value);
+  return line.length > MAX_LINE ? JSON.stringify(value, null, 2) : line;
 }
 
 /** Null when the input holds no to-do list. */

@@ -35,9 +35,6 @@ export const normalizeTool = (name: string): string => ALIASES.get(name) ?? name
 export const isTodoWrite = (name: string): boolean =>
   ["task", "todowrite"].includes(normalizeTool(name));
 
-/** A connector's or plugin's tool: the page knows nothing about its input. */
-export const isUnknownTool = (name: string): boolean => !TOOL_LABELS.has(normalizeTool(name));
-
 export function toolLabel(name: string): string {
   const label = TOOL_LABELS.get(normalizeTool(name));
   if (label) return label;

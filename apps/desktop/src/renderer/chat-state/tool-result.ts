@@ -49,7 +49,9 @@ export function resultSummary(
       return formatBytes(new TextEncoder().encode(body).length);
     default:
       if (lines === 0) return "no output";
-      return lines === 1 && body.length <= MAX_INLINE_WORDS ? body : count(lines, "line", "lines");
+      return lines === 1 && body.length <= MAX_INLINE_WORDS
+        ? body.trim()
+        : count(lines, "line", "lines");
   }
 }
 

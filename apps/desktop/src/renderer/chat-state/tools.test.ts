@@ -67,18 +67,16 @@ it("sums up nothing where the input isn't there or torn", () => {
   expect(parseTodos('{"todos":[{"x":1}]}')).toBeNull();
 });
 
-it("lists the fields that the summary doesn't show, nested ones only of unknown tools", () => {
+it("lists the fields that the summary doesn't show, and each of them whole", () => {
   const input = JSON.stringify({ path: "a.ts", limit: 5, mode: "fast", range: { from: 1 } });
-  expect(formatVisibleDetails("read", input)).toEqual([{ key: "mode", value: "fast" }]);
-  expect(formatVisibleDetails("github__read", input)).toEqual([
-    { key: "limit", value: "5" },
-    { key: "mode", value: "fast" },
-    { key: "range", value: '{"from":1}' },
+  const range = { key: "range", value: '{"from":1}' };
+  expect(formatVisibleDetails("read", input)).toEqual([{ key: "mode", value: "fast" }, range]);
+  const command = `cd /srv && ${"make ".repeat(20)} && rm -rf build`;
+  expect(formatVisibleDetails("bash", JSON.stringify({ command }))).toEqual([
+    { key: "command", value: command },
   ]);
+  expect(formatVisibleDetails("bash", '{"command":"ls"}')).toEqual([]);
   expect(formatVisibleDetails("read", "torn {")).toEqual([{ key: "input", value: "torn {" }]);
-  expect(formatVisibleDetails("x", JSON.stringify({ a: "b", text: "y".repeat(81) }))).toEqual([
-    { key: "text", value: `"${"y".repeat(80)}…" (81 chars)` },
-  ]);
 });
 
 describe("the words on a result", () => {

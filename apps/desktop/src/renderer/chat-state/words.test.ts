@@ -1,6 +1,7 @@
 import { describe, expect, it } from "vitest";
 import type { GoalStatus, ThreadRecord } from "../../shared/work.ts";
-import { clockInWords, localTimeZone } from "../lib/clock.ts";
+import { clockInWords } from "../lib/clock.ts";
+import { localTimeZone } from "../lib/time-zones.ts";
 import {
   formatDuration,
   goalBandMode,

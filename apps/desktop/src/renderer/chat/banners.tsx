@@ -1,4 +1,5 @@
 import type { RefObject } from "react";
+import { isOffline } from "../chat-state/chat-store/offline.ts";
 import {
   CONVERSATION_RECONNECT_GAVE_UP_MESSAGE,
   concerns,
@@ -6,6 +7,7 @@ import {
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { Banner } from "../ui/banner.tsx";
 import { Button } from "../ui/button.tsx";
+import { OfflineBanner } from "./offline-banner.tsx";
 import { useSelectedChat } from "./selected-chat.ts";
 
 interface BannersProps {
@@ -48,10 +50,13 @@ function ConnectionBanners({ messageBox }: BannersProps) {
   const issue = useChatStore(({ connectionIssue, selectedConversationRef }) =>
     connectionIssue && concerns(connectionIssue, selectedConversationRef) ? connectionIssue : null,
   );
-  const isOnline = useChatStore((state) => state.gatewayOnline);
+  const isGone = useChatStore(isOffline);
   const error = useChatStore((state) => state.conversationError);
 
-  if (!chat) return error && <Banner tone="warn">{error}</Banner>;
+  // A list that was refused has a reason of its own.
+  if (!chat && error && !isGone) return <Banner tone="warn">{error}</Banner>;
+  const offlineBanner = <OfflineBanner isOffline={isGone} messageBox={messageBox} />;
+  if (!chat) return offlineBanner;
 
   const tryAgain = () => {
     if (issue) useChatStore.getState().retryReconnect(issue.conversation);
@@ -74,9 +79,7 @@ function ConnectionBanners({ messageBox }: BannersProps) {
           {issue.message}
         </Banner>
       )}
-      {chat.row && !issue && !isOnline && (
-        <Banner tone="warn">HQ offline — cached conversations are read-only.</Banner>
-      )}
+      {chat.row && !issue && offlineBanner}
       {chat.isRemote && <Banner>Active on another device</Banner>}
     </>
   );

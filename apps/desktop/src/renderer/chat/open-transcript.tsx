@@ -11,7 +11,7 @@ import { ConversationTimeline } from "../transcript/conversation-timeline.tsx";
 import { CHAT_COLUMN_CLASS } from "../ui/chat-column.ts";
 import { NewChat } from "./new-chat.tsx";
 import type { SelectedChat } from "./selected-chat.ts";
-import { useFollowEnd } from "./use-follow-end.ts";
+import { FROM_END_CLASS, useFollowEnd } from "./use-follow-end.ts";
 import { useQuestionCards } from "./use-question-cards.ts";
 
 interface OpenTranscriptProps {
@@ -59,13 +59,16 @@ export function OpenTranscript({ chat, projection, recovery }: OpenTranscriptPro
       // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keyboard
       tabIndex={0}
       // Opaque and a layer of its own, it is moved as it is when it scrolls.
-      className="isolate min-h-16 flex-1 overflow-y-auto bg-canvas will-change-scroll [scrollbar-gutter:stable_both-edges] focus-visible:-outline-offset-2"
+      className={`${FROM_END_CLASS} isolate min-h-16 flex-1 bg-canvas [scrollbar-gutter:stable_both-edges] focus-visible:-outline-offset-2`}
     >
       {/* It lies below the focus ring, which what glides would otherwise cover. */}
-      <div className="relative -z-1 flex min-h-full flex-col overflow-y-clip">
+      <div className="relative -z-1 flex flex-col overflow-y-clip">
         {/* What glides is opaque and as wide as the chat: text that stood out of it, as the numbers
             of a long list do, would be kept apart by the browser line by line. */}
-        <div ref={content} className="flex flex-1 flex-col bg-canvas px-4 will-change-[translate]">
+        <div
+          ref={content}
+          className="wrap-anywhere flex flex-1 flex-col bg-canvas px-4 will-change-[translate]"
+        >
           <div className={`${CHAT_COLUMN_CLASS} flex flex-1 flex-col pb-6`}>
             {isUnwritten ? (
               <NewChat chat={chat} />

@@ -2,116 +2,104 @@ import { type RefObject, useCallback, useLayoutEffect, useRef } from "react";
 import { prefersReducedMotion } from "../lib/reduced-motion.ts";
 import { createGlide } from "./glide.ts";
 
+/**
+ * Makes an area scroll, and count its places from the end of its one child. So the browser keeps the
+ * end in sight for whoever is there, and the same rows for everybody else, whatever grows or shrinks.
+ */
+export const FROM_END_CLASS =
+  "flex flex-col-reverse overflow-y-auto *:min-h-full *:shrink-0 will-change-scroll";
+
 /** A reader this close to the end wants to see what comes next. */
 const NEAR_END_PX = 150;
-/**
- * So long after it opens, a content may still get its older parts. It doesn't glide meanwhile: the
- * browser keeps the visible rows in their place only in a content that stands still.
- */
+/** A scroll that makes no step for so long has come to rest. */
+const REST_MS = 150;
+/** So long after it opens, a content may still get its older parts, which don't glide. */
 const OPENING_MS = 1000;
 
 interface FollowEnd {
-  /** From now on the end is in sight, whatever is added there. */
+  /** Goes to the end, wherever the reader is. */
   readonly follow: () => void;
+  /** Until the reader scrolls. */
   readonly stopFollowing: () => void;
 }
 
 /**
- * Brings the end of a content into sight whenever `news` changes while the reader is near it. It
- * opens at the end. What the reader does there, scrolling up or unfolding something, moves nothing.
- * The content glides there, so it stands in a box that clips it.
+ * Brings the end of a content into sight whenever `news` changes while the reader rests near it, and
+ * lets what is added there glide in. The scroller has `FROM_END_CLASS`, and its child clips the content.
  */
 export function useFollowEnd(
   scroller: RefObject<HTMLElement | null>,
   content: RefObject<HTMLElement | null>,
   news: string,
 ): FollowEnd {
-  const isNearEnd = useRef(true);
-  const showNews = useRef((_isAway: boolean) => {});
+  /** From this moment on the end is followed. */
+  const followsFrom = useRef(0);
+  const glide = useRef<ReturnType<typeof createGlide>>(undefined);
+
+  const goToEnd = useCallback(() => {
+    const box = scroller.current;
+    if (!box || box.scrollTop === 0) return;
+    const way = -box.scrollTop;
+    box.scrollTop = 0;
+    glide.current?.(way, box.clientHeight);
+  }, [scroller]);
 
   useLayoutEffect(() => {
     const box = scroller.current;
     if (!box || !content.current) return;
-    let frame = 0;
-    let lastTop = 0;
-    let isReaderMoving = false;
-    /** From the last news until the reader does something: a picture may take its room late. */
-    let keepsEnd = true;
-    const glide = prefersReducedMotion() ? undefined : createGlide(content.current);
-    const glidesFrom = performance.now() + OPENING_MS;
-    const distance = () => box.scrollHeight - box.clientHeight - box.scrollTop;
+    followsFrom.current = performance.now() + OPENING_MS;
+    glide.current = prefersReducedMotion() ? undefined : createGlide(content.current);
 
-    const move = () => {
-      if (!keepsEnd || !isNearEnd.current || isReaderMoving) return;
-      const rest = distance();
-      if (rest < 1) return;
-      box.scrollTop = box.scrollHeight;
-      lastTop = box.scrollTop;
-      if (performance.now() > glidesFrom) glide?.(rest, box.clientHeight);
-    };
-    const inNextFrame = (run: () => void) => {
-      cancelAnimationFrame(frame);
-      frame = requestAnimationFrame(run);
-    };
-    showNews.current = (isAway) => {
-      // At the end, the content's growth is occasion enough.
-      if (isAway || !keepsEnd) inNextFrame(move);
-      keepsEnd = true;
-    };
-
-    const onScroll = () => {
-      if (box.scrollTop < lastTop && distance() >= 1) {
-        isReaderMoving = true;
-        keepsEnd = false;
+    let before = sizesOf(box);
+    const sizes = new ResizeObserver(() => {
+      const { width, height, way } = sizesOf(box);
+      const isFollowed = box.scrollTop === 0 && performance.now() > followsFrom.current;
+      if (isFollowed && width === before.width && way > before.way) {
+        glide.current?.(way - before.way, height);
       }
-      lastTop = box.scrollTop;
-    };
-    const onScrollEnd = () => {
-      const rest = distance();
-      if (isReaderMoving || rest < NEAR_END_PX) isNearEnd.current = rest < NEAR_END_PX;
-      if (rest < 1) keepsEnd = true;
-      isReaderMoving = false;
-      move();
-    };
-    /** What a click has unfolded by the next frame may leave the reader far from the end. */
-    const onClick = () => {
-      const { scrollHeight: heightBefore, clientWidth: widthBefore } = box;
-      inNextFrame(() => {
-        // A panel that opens beside the content makes it longer too, with nothing unfolded.
-        if (box.scrollHeight > heightBefore && box.clientWidth === widthBefore) {
-          keepsEnd = false;
-          isNearEnd.current &&= distance() < NEAR_END_PX;
-        }
-        move();
-      });
-    };
-
-    box.scrollTop = box.scrollHeight;
-    const sizes = new ResizeObserver(move);
+      before = { width, height, way };
+    });
     sizes.observe(box);
     sizes.observe(content.current);
+
+    const onScroll = () => {
+      followsFrom.current = box.scrollTop < 0 ? performance.now() + REST_MS : 0;
+    };
+    /** What a click unfolds at the end opens downwards, and its button stays under the pointer. */
+    const onClick = ({ target }: MouseEvent) => {
+      const button = target instanceof Element && target.closest("[aria-expanded]");
+      if (!button) return;
+      const { top } = button.getBoundingClientRect();
+      requestAnimationFrame(() => {
+        if (button.isConnected) box.scrollTop += button.getBoundingClientRect().top - top;
+      });
+    };
     box.addEventListener("scroll", onScroll, { passive: true });
-    box.addEventListener("scrollend", onScrollEnd, { passive: true });
     box.addEventListener("click", onClick);
     return () => {
-      cancelAnimationFrame(frame);
       sizes.disconnect();
       box.removeEventListener("scroll", onScroll);
-      box.removeEventListener("scrollend", onScrollEnd);
       box.removeEventListener("click", onClick);
     };
   }, [scroller, content]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: its change is the occasion
-  useLayoutEffect(() => showNews.current(false), [news]);
+  useLayoutEffect(() => {
+    const top = scroller.current?.scrollTop ?? 0;
+    if (-top < NEAR_END_PX && performance.now() > followsFrom.current) goToEnd();
+  }, [news]);
 
   return {
-    follow: useCallback(() => {
-      isNearEnd.current = true;
-      showNews.current(true);
-    }, []),
+    follow: goToEnd,
     stopFollowing: useCallback(() => {
-      isNearEnd.current = false;
+      followsFrom.current = Number.POSITIVE_INFINITY;
     }, []),
   };
 }
+
+const sizesOf = ({ clientWidth: width, clientHeight: height, scrollHeight }: HTMLElement) => ({
+  width,
+  height,
+  /** From the content's beginning to its end. */
+  way: scrollHeight - height,
+});

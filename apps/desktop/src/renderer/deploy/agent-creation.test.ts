@@ -2,9 +2,14 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { AgentRecord } from "../../shared/agents.ts";
 import type { BridgeApi } from "../../shared/bridge-api.ts";
-import { updateCreationDraft, useCreationDraft } from "../agent-parts/creation/creation-draft.ts";
+import {
+  resetCreationDraft,
+  updateCreationDraft,
+  useCreationDraft,
+} from "../agent-parts/creation/creation-draft.ts";
 import { openDrafts } from "../hq-state/drafts.ts";
 import { resetHqStores } from "../hq-state/hq-store.ts";
+import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { answerLost, installFakeBridge } from "../testing/fake-bridge.ts";
 import { createAgentCreation } from "./agent-creation.ts";
 
@@ -39,7 +44,8 @@ function startHq(answers: Record<string, unknown> = {}) {
 
 async function showPage(account = ADA) {
   const navigate = vi.fn(async () => {});
-  const creation = createAgentCreation(account, navigate);
+  const creation = createAgentCreation(navigate);
+  creation.meet(account);
   const leave = creation.show();
   await creation.load();
   return { ...creation, leave, navigate };
@@ -85,14 +91,37 @@ describe("a creation", () => {
     expect(count("agentsCreate")).toBe(0);
   });
 
-  it("is given up when the page is left before it was sent", async () => {
-    const { count } = startHq();
+  it("goes on when the page is left before it was sent, and says so if that fails", async () => {
+    const { hq, count } = startHq();
     const page = await showNamedDraft();
     const submitted = page.submit();
     page.leave();
     await submitted;
-    expect(stored()).toMatchObject({ phase: "draft", error: null, draft: { name: "Scout" } });
-    expect(count("agentsCreate")).toBe(0);
+    expect(count("agentsCreate")).toBe(1);
+    expect(stored()).toMatchObject({ createdId: "new", phase: "chat-error" });
+
+    resetCreationDraft();
+    const next = await showNamedDraft();
+    const failing = next.submit();
+    next.leave();
+    hq.health = "unhealthy";
+    await failing;
+    expect(count("agentsCreate")).toBe(1);
+    expect(useUndoToastStore.getState().toast?.message).toMatch(
+      /^Scout was not created: HQ is off/,
+    );
+  });
+
+  it("opens its chat when the sign-in is restored or renewed meanwhile", async () => {
+    startHq();
+    const page = await showPage("[null,null,null]");
+    updateCreationDraft({ name: "Scout" });
+    const submitted = page.submit();
+    page.meet(ADA);
+    await page.load();
+    page.meet('["ada","org","second"]');
+    await submitted;
+    expect(page.navigate).toHaveBeenCalledOnce();
   });
 
   describe("that is answered after the page was left", () => {
@@ -160,7 +189,7 @@ it("a draft comes back with its HQ, and one that may have been sent is only show
   });
 });
 
-it("a new sign-in drops the draft and keeps what still works of the chosen chain", async () => {
+it("another person starts afresh, with what still works of the chain that he chose", async () => {
   startHq();
   const page = await showNamedDraft();
   expect(stored().draft.model).toBe("paid/big");
@@ -169,14 +198,17 @@ it("a new sign-in drops the draft and keeps what still works of the chosen chain
   if (small) page.selectModel(small);
   page.leave();
 
-  await showPage('["ada","org","second"]');
+  const again = await showPage("[null,null,null]");
+  again.meet('["ada","org","second"]');
+  expect(stored().draft.name).toBe("Scout");
+  await showPage('["bob","org","third"]');
+  expect(stored().draft).toMatchObject({ name: "", model: "paid/big", fallbackModels: [] });
+  await showPage('["ada","org","fourth"]');
   expect(stored().draft).toMatchObject({
     name: "",
     model: "paid/small",
     fallbackModels: ["local/free"],
   });
-  await showPage('["bob","org","third"]');
-  expect(stored().draft).toMatchObject({ model: "paid/big", fallbackModels: [] });
 });
 
 it.each([
@@ -187,3 +219,31 @@ it.each([
   const page = await showPage();
   expect([page.view.getState().setup?.status, stored().draft.model]).toEqual([status, ""]);
 });
+
+it.each([
+  ["is lost", () => Promise.reject(answerLost())],
+  ["doesn't come", () => new Promise(() => {})],
+])(
+  "a creation whose answer %s leaves a way out, and goes on by itself once it is known",
+  async (_, send) => {
+    vi.useFakeTimers();
+    const late = Promise.withResolvers<object>();
+    let agents = () => Promise.reject(new Error("HQ is not reachable."));
+    startHq({
+      agentsCreate: () => Promise.race([send(), late.promise]),
+      agentsList: () => agents(),
+    });
+    const page = await showNamedDraft();
+    page.submit();
+    await vi.advanceTimersByTimeAsync(16_000);
+    expect(stored()).toMatchObject({ phase: "uncertain", request: null });
+
+    const made = { id: "new", name: "Scout" };
+    agents = async () => [made] as never;
+    late.resolve(made);
+    await vi.advanceTimersByTimeAsync(16_000);
+    vi.useRealTimers();
+    expect(page.navigate).toHaveBeenCalledOnce();
+    expect(stored().draft.name).toBe("");
+  },
+);

@@ -6,7 +6,12 @@ import {
   updateCreationDraft,
   useCreationDraft,
 } from "../agent-parts/creation/creation-draft.ts";
-import { readCreationTarget } from "../agent-parts/creation/creation-target.ts";
+import {
+  isAnotherPerson,
+  isSameHq,
+  personOf,
+  readCreationTarget,
+} from "../agent-parts/creation/creation-target.ts";
 import { readScopedDefaults, saveScopedDefaults } from "../agent-parts/creation/scoped-defaults.ts";
 import { BROWSER_TOOL } from "../agent-parts/tools/tool-table.ts";
 import { useBrowserStore } from "../hq-state/browser-store.ts";
@@ -42,8 +47,9 @@ export type AgentCreation = ReturnType<typeof createAgentCreation>;
 
 const stored = useCreationDraft.getState;
 
-/** All that the page "Create agent" can do while it is shown to one account. */
-export function createAgentCreation(account: string, navigate: UseNavigateResult<string>) {
+/** All that the page "Create agent" can do while it is shown. */
+export function createAgentCreation(navigate: UseNavigateResult<string>) {
+  let account = "";
   const view = createStore<CreationView>()(() => ({
     setup: null,
     checking: true,
@@ -61,7 +67,7 @@ export function createAgentCreation(account: string, navigate: UseNavigateResult
     view.setState({ focus: { place }, ...(place === "fallbacks" && { advanced: true }) });
 
   const page: CreationPage = {
-    account,
+    account: () => account,
     isShown: () => isShown,
     showSetup: (setup) => view.setState({ setup }),
     blameName: () => focus("name"),
@@ -71,7 +77,7 @@ export function createAgentCreation(account: string, navigate: UseNavigateResult
 
   async function isStillTarget(scope: string | null): Promise<boolean> {
     const target = await readCreationTarget(account).catch(() => null);
-    return isShown && target?.scope === scope;
+    return isShown && target !== null && isSameHq(target.scope, scope);
   }
 
   async function load(refresh = false) {
@@ -91,7 +97,9 @@ export function createAgentCreation(account: string, navigate: UseNavigateResult
     const { scope, models, status } = setup;
     if (stored().scope === null) {
       useCreationDraft.setState({ scope, ...keptCreationDraft(scope) });
-    } else if (stored().scope !== scope) {
+    } else if (isSameHq(stored().scope, scope)) {
+      useCreationDraft.setState({ scope });
+    } else {
       resetCreationDraft(scope);
       view.setState({ fallbackText: null, showBrowserConsent: false });
     }
@@ -101,7 +109,7 @@ export function createAgentCreation(account: string, navigate: UseNavigateResult
       const isTyped = view.getState().fallbackText !== null;
       if (chosen) updateCreationDraft({ ...asDraft(chosen), ...(!isTyped && { fallbackModels }) });
     }
-    const isNewTarget = view.getState().setup?.scope !== scope;
+    const isNewTarget = !isSameHq(view.getState().setup?.scope ?? null, scope);
     view.setState({ setup, checking: false });
     if (isNewTarget && stored().phase === "draft") offerBrowserConsent();
   }
@@ -121,10 +129,20 @@ export function createAgentCreation(account: string, navigate: UseNavigateResult
     load,
     retryChat: () => retryChat(page),
 
+    /** Who is signed in now, or nobody yet. Only another person starts afresh. */
+    meet(next: string) {
+      account = next;
+      if (isAnotherPerson(stored().account, account)) {
+        resetCreationDraft(null, account);
+        view.setState(view.getInitialState());
+      } else if (personOf(account)) {
+        useCreationDraft.setState({ account });
+      }
+    },
+
     /** The answer says that the page was left. */
     show() {
       isShown = true;
-      if (stored().account !== account) resetCreationDraft(null, account);
       return () => {
         isShown = false;
         newestLoad += 1;
@@ -145,9 +163,9 @@ export function createAgentCreation(account: string, navigate: UseNavigateResult
     },
 
     async submit() {
-      const { setup, checking } = view.getState();
+      const { setup } = view.getState();
       const { request, phase, draft } = stored();
-      if (request || phase !== "draft" || !setup || checking) return;
+      if (request || phase !== "draft" || !setup) return;
       if (draft.name.trim()) return submitDraft(page, setup.scope);
       useCreationDraft.setState({ error: "Enter an agent name." });
       focus("name");
@@ -165,7 +183,7 @@ export function createAgentCreation(account: string, navigate: UseNavigateResult
     async checkCrewlet() {
       const { scope } = stored();
       await navigate({ to: "/agents" });
-      if (stored().scope === scope && stored().phase === "uncertain") {
+      if (isSameHq(stored().scope, scope) && stored().phase === "uncertain") {
         useCreationDraft.setState({ crewletChecked: true });
       }
     },
@@ -211,7 +229,9 @@ export function createAgentCreation(account: string, navigate: UseNavigateResult
       const workspace = await api()
         .dialogOpenDirectory()
         .catch(() => null);
-      if (workspace && isShown && stored().scope === scope) updateCreationDraft({ workspace });
+      if (workspace && isShown && isSameHq(stored().scope, scope)) {
+        updateCreationDraft({ workspace });
+      }
     },
   };
 }

@@ -1,10 +1,11 @@
 import { useStore } from "zustand";
-import { useCreationDraft } from "../agent-parts/creation/creation-draft.ts";
+import { type CreationState, useCreationDraft } from "../agent-parts/creation/creation-draft.ts";
 import { BROWSER_TOOL } from "../agent-parts/tools/tool-table.ts";
 import { Button } from "../ui/button.tsx";
-import { Notice } from "../ui/notice.tsx";
+import { Notice, type Tone } from "../ui/notice.tsx";
 import { SectionHeading } from "../ui/section-heading.tsx";
 import type { AgentCreation } from "./agent-creation.ts";
+import { CHAT_NOT_OPENED } from "./creation-protocol.ts";
 import { isAvailable } from "./creation-setup.ts";
 import { blamedField } from "./use-agent-creation.ts";
 
@@ -19,7 +20,7 @@ export function CreationFooter({ creation }: Props) {
     <footer className="@container shrink-0 overflow-hidden border-line border-t [scrollbar-gutter:stable]">
       <div className="mx-auto flex max-w-3xl flex-col gap-3 @2xl:px-8 px-5 py-3">
         {error && blamedField(error) !== "name" && (
-          <Notice tone={phase === "draft" ? "bad" : "warn"} role="alert">
+          <Notice tone={toneOf(phase, error)} role="alert">
             {error}
           </Notice>
         )}
@@ -37,10 +38,16 @@ export function CreationFooter({ creation }: Props) {
   );
 }
 
+function toneOf(phase: CreationState["phase"], error: string): Tone {
+  if (error === CHAT_NOT_OPENED) return "neutral";
+  return phase === "draft" ? "bad" : "warn";
+}
+
 function Submit({ creation }: Props) {
-  const { setup, checking } = useStore(creation.view);
+  const setup = useStore(creation.view, (view) => view.setup);
   const { draft, phase } = useCreationDraft();
-  const isReady = !checking && setup?.status === "ready" && isAvailable(setup.models, draft.model);
+  // Not off during a check: coming back to the window begins one, with the first click on its way.
+  const isReady = setup?.status === "ready" && isAvailable(setup.models, draft.model);
   const canCreate = isReady && draft.name.trim() !== "";
   return (
     <>

@@ -1,6 +1,7 @@
 import { Link } from "@tanstack/react-router";
 import { X } from "lucide-react";
-import { useState } from "react";
+import { type KeyboardEvent, useState } from "react";
+import { isComposing } from "../lib/is-composing.ts";
 import { Button, buttonClass } from "../ui/button.tsx";
 import { TextField } from "../ui/field.tsx";
 import { IconButton } from "../ui/icon-button.tsx";
@@ -28,11 +29,27 @@ export function CreationModelPicker({
   const listed = models.filter(({ label, providerLabel, value }) =>
     `${label} ${providerLabel} ${value}`.toLowerCase().includes(query.toLowerCase()),
   );
+
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    const { key, target, currentTarget } = event;
+    if (isComposing(event.nativeEvent)) return;
+    if (key === "Escape") return onClose();
+    const places = "input, [aria-pressed]:enabled";
+    const stops = [...currentTarget.querySelectorAll<HTMLElement>(places)];
+    const at = stops.indexOf(target as HTMLElement);
+    if (at < 0) return;
+    if (key === "ArrowDown") stops[at + 1]?.focus();
+    else if (key === "ArrowUp") stops[at - 1]?.focus();
+    // Whoever has searched means the first one found.
+    else if (key === "Enter" && at === 0 && query !== "") stops[1]?.click();
+    else return;
+    event.preventDefault();
+  };
   return (
     <section
       aria-label="Choose model"
       className="flex animate-appear flex-col gap-2 rounded-card bg-panel p-2 ring-1 ring-line ring-inset"
-      onKeyDown={(event) => event.key === "Escape" && onClose()}
+      onKeyDown={onKeyDown}
     >
       <div className="flex items-center gap-2">
         <TextField

@@ -1,7 +1,8 @@
 /**
- * The steps that change something in the HQ. Three rules shape them: nothing is sent to another HQ
- * than the draft's, so the target is read before every such step; a creation that may have happened
- * is never sent again; and an outcome that arrives after the page was left still lands in the store.
+ * The steps that change something in the HQ. Four rules shape them: nothing is sent to another HQ
+ * than the draft's, so the target is read before every such step; a creation that was asked for goes
+ * on when the page is left; one that may have happened is never sent again; and an outcome that
+ * arrives after the page was left still lands in the store.
  */
 import type { AgentCreateRequest } from "../../shared/agents.ts";
 import {
@@ -10,11 +11,12 @@ import {
   resetCreationDraft,
   useCreationDraft,
 } from "../agent-parts/creation/creation-draft.ts";
-import { readCreationTarget } from "../agent-parts/creation/creation-target.ts";
+import { isSameHq, readCreationTarget } from "../agent-parts/creation/creation-target.ts";
 import { chatApi } from "../chat-state/chat-api.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
-import { OutcomeUnknownError } from "../lib/outcome-unknown.ts";
+import { OutcomeUnknownError, untilKnown } from "../lib/outcome-unknown.ts";
+import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { track } from "../lib/usage.ts";
 import { creationRefusalMessage } from "./creation-refusal.ts";
 import {
@@ -27,8 +29,9 @@ import {
 
 /** What the steps need of the page that started them. */
 export interface CreationPage {
-  readonly account: string;
-  /** False for good once it was left, or is shown for another account. */
+  /** Who is signed in now. */
+  account(): string;
+  /** False for good once it was left. */
   isShown(): boolean;
   showSetup(setup: CreationSetup): void;
   blameName(): void;
@@ -39,7 +42,9 @@ export const MODEL_UNAVAILABLE =
   "Selected model is unavailable. Change the model or restore its provider.";
 const UNCERTAIN =
   "We could not confirm agent creation. The previous request may have created an agent. Check the crewlet before you start a new draft.";
-const CHAT_NOT_OPENED = "Agent created. Open chat to continue.";
+export const CHAT_NOT_OPENED = "Agent created. Open chat to continue.";
+/** After it the user can go on, whether or not an answer still comes. */
+const PATIENCE_MS = 15_000;
 const TELLS_WHAT_TO_DO =
   /account or HQ changed|HQ is offline|Reconnect this HQ|Chat status is Unknown/i;
 
@@ -47,25 +52,59 @@ const { getState, setState } = useCreationDraft;
 
 export async function submitDraft(page: CreationPage, scope: string): Promise<void> {
   const operation = begin(page, scope, "submitting");
+  const name = getState().draft.name.trim();
   try {
     await operation.fence();
-    const setup = await readCreationSetup(page.account);
+    const setup = await readCreationSetup(page.account());
     await operation.fence();
     page.showSetup(setup);
     const agent = agentToCreate(getState().draft, setup);
 
-    const { id } = await useAgentsStore.getState().createAgent(agent);
+    const { id } = await confirm(page, useAgentsStore.getState().createAgent(agent));
     operation.write({ createdId: id, phase: "chat-pending", error: null });
     await openFirstChat(page, operation, id);
   } catch (failure) {
-    if (failure instanceof GivenUp) {
-      operation.end({ phase: "draft", error: null });
-    } else if (failure instanceof OutcomeUnknownError) {
-      operation.end({ phase: "uncertain", error: UNCERTAIN });
-    } else {
-      if (operation.owns() && /409|name/i.test(ipcErrorMessage(failure))) page.blameName();
-      operation.end({ phase: "draft", error: creationRefusalMessage(failure) });
-    }
+    const isSeen = page.isShown() && operation.owns();
+    const isUncertain = failure instanceof OutcomeUnknownError;
+    const error = isUncertain ? UNCERTAIN : creationRefusalMessage(failure);
+    if (isSeen && /409|name/i.test(ipcErrorMessage(failure))) page.blameName();
+    operation.end({ phase: isUncertain ? "uncertain" : "draft", error });
+    if (isSeen) return;
+    const { show } = useUndoToastStore.getState();
+    show(isUncertain ? `${name}: ${error}` : `${name} was not created: ${error}`);
+  }
+}
+
+const patiently = <Answer>(answer: Promise<Answer>, orElse: Error): Promise<Answer> =>
+  Promise.race([
+    answer,
+    new Promise<never>((_, giveUp) => setTimeout(giveUp, PATIENCE_MS, orElse)),
+  ]);
+
+/** Where it isn't known in time whether there is a new agent, the page goes on as soon as it is. */
+async function confirm<Agent extends { id: string }>(
+  page: CreationPage,
+  created: Promise<Agent>,
+): Promise<Agent> {
+  try {
+    return await patiently(created, new OutcomeUnknownError(created));
+  } catch (failure) {
+    if (failure instanceof OutcomeUnknownError) goOnOnceKnown(page, created);
+    throw failure;
+  }
+}
+
+async function goOnOnceKnown(page: CreationPage, created: Promise<{ id: string }>): Promise<void> {
+  const { draft } = getState();
+  // The user may have begun a new draft.
+  const isAwaited = () => getState().phase === "uncertain" && getState().draft === draft;
+  try {
+    const { id } = await untilKnown(created, () => {});
+    if (!isAwaited()) return;
+    setState({ createdId: id, phase: "chat-error", error: CHAT_NOT_OPENED });
+    if (page.isShown()) await retryChat(page);
+  } catch (failure) {
+    if (isAwaited()) setState({ phase: "draft", error: creationRefusalMessage(failure) });
   }
 }
 
@@ -89,8 +128,10 @@ export function noteLeaving(): void {
 /** Ends the operation, whatever happens. */
 async function openFirstChat(page: CreationPage, operation: Operation, agentId: string) {
   try {
-    await operation.fence();
-    const conversationId = getState().conversationId ?? (await createChat(operation, agentId));
+    await operation.fenceOnPage();
+    const conversationId =
+      getState().conversationId ??
+      (await patiently(createChat(operation, agentId), new Error("HQ did not answer.")));
     await page.showChat(agentId, conversationId);
     if (operation.owns()) resetCreationDraft();
   } catch (failure) {
@@ -108,7 +149,7 @@ async function openFirstChat(page: CreationPage, operation: Operation, agentId: 
 
 async function createChat(operation: Operation, agentId: string): Promise<string> {
   const { authority, gatewayOnline } = await chatApi.chatListConversations();
-  await operation.fence();
+  await operation.fenceOnPage();
   if (authority !== "gateway") {
     throw new Error("Chat status is Unknown. Retry the chat when HQ is online.");
   }
@@ -118,7 +159,7 @@ async function createChat(operation: Operation, agentId: string): Promise<string
   operation.write({ conversationRequestId });
   const { id } = await chatApi.chatCreateConversation(agentId, conversationRequestId);
   operation.write({ conversationId: id });
-  await operation.fence();
+  await operation.fenceOnPage();
   track("conversation_started");
   return id;
 }
@@ -144,7 +185,7 @@ function agentToCreate(
   };
 }
 
-/** Nobody waits for the next step any more. */
+/** The page was left, and nobody waits for its next step any more. */
 class GivenUp extends Error {}
 
 type Operation = ReturnType<typeof begin>;
@@ -158,22 +199,27 @@ function begin(page: CreationPage, scope: string, phase: CreationState["phase"])
   const write = (change: Partial<CreationState>) => {
     if (owns()) setState(change);
   };
-  const stopUnlessWanted = () => {
-    if (!page.isShown() || !owns()) throw new GivenUp();
+  /** Passes only while the draft's HQ is the active one, and well. */
+  const fence = async () => {
+    const target = await readCreationTarget(page.account());
+    if (!owns() || !isSameHq(target.scope, scope)) throw new Error(TARGET_CHANGED);
+    if (target.health !== "healthy") {
+      throw new Error("HQ is offline or its status is Unknown. Retry when HQ is online.");
+    }
+  };
+  const stopIfLeft = () => {
+    if (!page.isShown()) throw new GivenUp();
   };
   return {
     owns,
     write,
     end: (outcome: Pick<CreationState, "phase" | "error">) => write({ ...outcome, request: null }),
-    /** Passes only while the user is still here and the draft's HQ is the active one, and well. */
-    async fence() {
-      stopUnlessWanted();
-      const target = await readCreationTarget(page.account);
-      stopUnlessWanted();
-      if (target.scope !== scope) throw new Error(TARGET_CHANGED);
-      if (target.health !== "healthy") {
-        throw new Error("HQ is offline or its status is Unknown. Retry when HQ is online.");
-      }
+    fence,
+    /** The same for steps that only serve a user who is still here. */
+    async fenceOnPage() {
+      stopIfLeft();
+      await fence();
+      stopIfLeft();
     },
   };
 }

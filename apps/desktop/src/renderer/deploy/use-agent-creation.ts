@@ -1,21 +1,21 @@
 import { useNavigate } from "@tanstack/react-router";
 import { type RefObject, useEffect, useLayoutEffect, useMemo } from "react";
 import { useStore } from "zustand";
-import { useAccountAuth } from "../account/use-account-auth.ts";
 import { useAccountText } from "../account/use-account-text.ts";
 import { type CreationState, useCreationDraft } from "../agent-parts/creation/creation-draft.ts";
 import { type AgentCreation, createAgentCreation, type FocusPlace } from "./agent-creation.ts";
 
 /** Ties the creation to the life of its page, and keeps the focus where the user has to act next. */
 export function useAgentCreation(form: RefObject<HTMLElement | null>): AgentCreation {
-  const { isLoaded } = useAccountAuth();
   const account = useAccountText();
   const navigate = useNavigate();
-  const creation = useMemo(() => createAgentCreation(account, navigate), [account, navigate]);
+  const creation = useMemo(() => createAgentCreation(navigate), [navigate]);
 
-  // Before the first paint: another account never sees this one's draft.
+  // Before the first paint: another person never sees this one's draft.
+  useLayoutEffect(() => creation.meet(account), [creation, account]);
   useLayoutEffect(() => creation.show(), [creation]);
-  useEffect(() => (isLoaded ? creation.watchSetup() : undefined), [creation, isLoaded]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each account has defaults of its own
+  useEffect(() => creation.watchSetup(), [creation, account]);
 
   const wish = useStore(creation.view, (view) => view.focus);
   useEffect(() => {

@@ -2,6 +2,7 @@
 import { act, cleanup, screen } from "@testing-library/react";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { AgentRecord } from "../../shared/agents.ts";
+import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import type { SetupFacts, SetupStatus } from "../../shared/setup.ts";
 import { after, openWindow } from "../testing/open-window.tsx";
 
@@ -57,9 +58,21 @@ test("someone signed out works at once; only a locked store interrupts", async (
   shows(/The file is damaged/);
 });
 
-test("the HQ of another account is never shown", async () => {
+test("the HQ of another account is never shown, and keeps nobody from one elsewhere", async () => {
   page.account = ada;
-  await openWindow({ setupFacts: async () => othersHq });
+  let mode: GatewayConnectionProfile["mode"] = "relay";
+  const bridge = await openWindow({
+    setupFacts: async () => othersHq,
+    gatewayConnectionGet: async () => ({
+      profile: { mode },
+      hasRemoteSecrets: true,
+      health: "healthy",
+    }),
+  });
+  shows("The chat");
+  mode = "local";
+  bridge.emit("onHqSwitched");
+  await after(10);
   hides("The chat");
   shows(/belongs to a different orvanta account/);
 });
@@ -153,8 +166,9 @@ test("a screen that fails leaves the rest of the window alone", async () => {
 
 test("a part of the sidebar that fails leaves its other parts, and comes back", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
-  const undrawable = { id: "a1", name: {} } as AgentRecord;
-  const agentsList = vi.fn(async () => [] as AgentRecord[]).mockResolvedValueOnce([undrawable]);
+  const agentsList = vi
+    .fn(async () => [] as AgentRecord[])
+    .mockResolvedValueOnce([{ id: "odd", name: {} } as never]);
   const { emit } = await openWindow({ agentsList });
   shows("This part stopped working.");
   shows("The chat");

@@ -1,5 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import { lazy, Suspense } from "react";
+import { DeploymentBanner } from "../connection/deployment-banner.tsx";
 import { type Update, useUpdate } from "../lib/use-update.ts";
 import { TestWindowBanner } from "./banners/test-window-banner.tsx";
 import { CloseSheet } from "./close-sheet.tsx";
@@ -24,6 +25,7 @@ export function RootLayout() {
   return (
     <div className="flex h-full flex-col">
       <TestWindowBanner />
+      <DeploymentBanner />
       <div className="min-h-0 flex-1">
         <Screen launch={launch} update={update} hqSwitches={hqSwitches} />
       </div>

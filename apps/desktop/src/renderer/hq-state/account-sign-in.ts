@@ -8,7 +8,7 @@ import type {
 export type SignInOperation = Extract<AccountOperation, { type: "connect" | "reconnect" }>;
 
 export type SignInPhase =
-  | { readonly phase: "sending" }
+  | { readonly phase: "sending" /** Why it takes longer. */; readonly message?: string }
   | { readonly phase: "unsent"; readonly message: string }
   | { readonly phase: "open"; readonly pollUntil: number }
   | { readonly phase: "ended"; readonly end: string };
@@ -51,17 +51,30 @@ export function accepted(
   );
 }
 
-/** An open sign-in ends with its attempt, or when that has vanished or outlived its deadline. */
+/**
+ * An open sign-in ends with its attempt, or when that has vanished or outlived its deadline. One that
+ * did not start is of no more interest once its account is connected all the same.
+ */
 export function settled(
   signIn: FollowedSignIn,
   snapshot: ConnectedAccountsSnapshot | null,
   now: number,
-): FollowedSignIn {
+): FollowedSignIn | null {
+  if (signIn.phase === "unsent" && isConnected(signIn.operation, snapshot)) return null;
   if (signIn.phase !== "open") return signIn;
   const attempt = snapshot && attemptOf(signIn, snapshot);
   const isOver = attempt?.phase === "ended" || (snapshot && !attempt) || now > signIn.pollUntil;
   return isOver ? inPhase(signIn, { phase: "ended", end: attempt?.end ?? "interrupted" }) : signIn;
 }
+
+const isConnected = (operation: SignInOperation, snapshot: ConnectedAccountsSnapshot | null) =>
+  snapshot?.accounts.some(
+    ({ id, serviceId, label, status }) =>
+      status === "connected" &&
+      (operation.type === "connect"
+        ? serviceId === operation.serviceId && label === operation.label
+        : id === operation.accountId),
+  );
 
 const attemptOf = ({ attemptId }: SignInRequest, { attempts }: ConnectedAccountsSnapshot) =>
   attempts.find(({ id }) => id === attemptId);

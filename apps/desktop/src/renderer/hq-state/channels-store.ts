@@ -34,9 +34,12 @@ export const useChannelsStore = createHqStore<ChannelsStore>((set, get) => {
     loadChannels: load,
 
     async createChannel(config) {
+      const isThere = (channels: readonly ChannelRecord[]) =>
+        channels.some(({ name }) => name === config.name);
+      const wasThere = isThere(get().channels);
       await change({
         send: () => api().channelsCreate(config),
-        find: (channels) => channels.some(({ name }) => name === config.name),
+        find: (channels) => !wasThere && isThere(channels),
       });
     },
     updateChannel: (name, patchFor) =>

@@ -5,7 +5,7 @@ import type {
   ConnectedAccountsSnapshot,
 } from "../../shared/connected-accounts.ts";
 import type { GatewayConnectionStatus } from "../../shared/hq.ts";
-import { installFakeBridge } from "../testing/fake-bridge.ts";
+import { answerLost, installFakeBridge } from "../testing/fake-bridge.ts";
 import { useConnectedAccountsStore } from "./connected-accounts-store.ts";
 import { watchConnectedAccounts } from "./connected-accounts-watch.ts";
 import { resetHqStores } from "./hq-store.ts";
@@ -46,22 +46,23 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-test("a late answer of the HQ that was left doesn't hide the new one's accounts", async () => {
-  const late = Promise.withResolvers<ConnectedAccountsSnapshot>();
-  const read = vi.fn().mockReturnValueOnce(late.promise).mockResolvedValue(snapshot(2));
-  let mode = "local";
+test("a failed read is repeated until it succeeds, and an event that tells no news costs none", async () => {
+  const refused = new Error("HQ is busy.");
+  const read = vi
+    .fn()
+    .mockRejectedValueOnce(refused)
+    .mockRejectedValueOnce(refused)
+    .mockResolvedValue(snapshot(2));
   const bridge = installFakeBridge({
     connectedAccountsGet: read,
-    gatewayConnectionGet: async () => ({ profile: { mode } }) as GatewayConnectionStatus,
+    gatewayConnectionGet: async () => ({ profile: { mode: "relay" } }) as GatewayConnectionStatus,
   });
   const stop = watchConnectedAccounts();
-  await vi.advanceTimersByTimeAsync(0);
-  mode = "relay";
-  bridge.emit("gatewayOnStatus", "healthy");
-  await vi.advanceTimersByTimeAsync(0);
-  late.resolve(snapshot(90));
-  await vi.advanceTimersByTimeAsync(0);
-  expect(store()).toMatchObject({ snapshot: { cursor: 2 }, signsInHere: false });
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(store()).toMatchObject({ snapshot: null, readError: "HQ is busy." });
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  expect(store()).toMatchObject({ snapshot: { cursor: 2 }, readError: null, signsInHere: false });
+  expect(read).toHaveBeenCalledTimes(3);
 
   read.mockClear();
   for (const data of ['{"cursor":2}', '{"cursor":3}', "?"]) {
@@ -104,8 +105,39 @@ test.each([
     connectedAccountsGet: read,
   });
   const yes = { type: "confirm_action", actionId: "a", digest: "d" } as const;
-  expect(await store().answer(yes)).toEqual(outcome);
+  expect(await store().answer(yes, vi.fn())).toEqual(outcome);
   expect(read).toHaveBeenCalledTimes(reads);
+});
+
+test("a sign-in that did not start is forgotten once its account is connected", async () => {
+  const account = { id: "a", serviceId: "mail", label: "Work", status: "connected", allowed: [] };
+  installFakeBridge({
+    connectedAccountsCommand: () => Promise.reject(new Error("No connection.")),
+    connectedAccountsGet: vi
+      .fn()
+      .mockResolvedValueOnce(snapshot(1))
+      .mockResolvedValueOnce(snapshot(2, { accounts: [account] })),
+  });
+  await store().startSignIn("mail", CONNECT);
+  await store().load();
+  expect(store().signIn?.phase).toBe("unsent");
+  await store().load();
+  expect(store().signIn).toBe(null);
+});
+
+test("a yes whose answer is lost for long is said to be unknown, and then judged", async () => {
+  const send = vi.fn().mockRejectedValue(answerLost());
+  installFakeBridge({ connectedAccountsCommand: send });
+  const say = vi.fn();
+  const outcome = store().answer({ type: "confirm_action", actionId: "a", digest: "d" }, say);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(say).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(say).toHaveBeenCalledWith(expect.stringMatching(/^HQ did not answer/));
+  send.mockResolvedValue({ ok: true, result: { snapshot: snapshot(3) } });
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  expect(await outcome).toBe("done");
+  expect(new Set(send.mock.calls.map(([{ requestId }]) => requestId)).size).toBe(1);
 });
 
 test("one account command runs at a time, and its refusal stands at its row", async () => {

@@ -5,9 +5,9 @@ import type {
   ConnectedAccountsSnapshot,
   HeldActionDetail,
 } from "../../shared/connected-accounts.ts";
-import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { untilKnown } from "../lib/outcome-unknown.ts";
 import {
   accepted,
   type FollowedSignIn,
@@ -22,7 +22,7 @@ import { settle } from "./settle.ts";
 
 export type ActionAnswer = Extract<AccountOperation, { type: "confirm_action" | "deny_action" }>;
 
-interface AccountsOfHq {
+interface ConnectedAccountsStore {
   readonly snapshot: ConnectedAccountsSnapshot | null;
   /** What to add to this computer's clock to get the HQ's. */
   readonly serverOffset: number;
@@ -31,57 +31,34 @@ interface AccountsOfHq {
   readonly readError: string | null;
   readonly rowError: { readonly accountId: string; readonly message: string } | null;
   readonly signIn: FollowedSignIn | null;
-}
-
-interface ConnectedAccountsStore extends AccountsOfHq {
   /** The account whose command is on its way; one at a time. */
   readonly busy: string | null;
   /** Whether a browser sign-in can finish on this computer; null until that is known. */
   readonly signsInHere: boolean | null;
   load(): Promise<void>;
-  /** Reads the accounts of this HQ, and first forgets those of another. */
-  follow(profile: GatewayConnectionProfile): Promise<void>;
   command(accountId: string, operation: AccountOperation): Promise<void>;
   /** The text of the HQ's refusal, if it gave a reason. */
   startSignIn(place: string, operation: SignInOperation): Promise<string | null>;
   retrySignIn(): Promise<void>;
   clearSignIn(): void;
   actionDetail(actionId: string): Promise<HeldActionDetail | null>;
-  answer(operation: ActionAnswer): Promise<"done" | "text_changed" | { failed: string }>;
+  /** Ends once it is known what became of the answer; `say` hears why that takes longer. */
+  answer(
+    operation: ActionAnswer,
+    say: (reason: string) => void,
+  ): Promise<"done" | "text_changed" | { failed: string }>;
 }
 
 const POLL_MS = 2000;
 
-const EMPTY: AccountsOfHq = {
-  snapshot: null,
-  serverOffset: 0,
-  missing: false,
-  readError: null,
-  rowError: null,
-  signIn: null,
-};
-
 export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((set, get) => {
   let poll: ReturnType<typeof setTimeout> | undefined;
-  let hq: { readonly address: string; readonly id: string | undefined } | undefined;
-  let hqsLeft = 0;
 
-  /** Taken before a call: what an HQ answers after it was left must not be mistaken for the next one's. */
-  function writer() {
-    const own = hqsLeft;
-    const write = (change: Partial<AccountsOfHq>) => {
-      if (own === hqsLeft) set(change);
-    };
-    const take = (snapshot: ConnectedAccountsSnapshot | null | undefined) => {
-      const held = get().snapshot;
-      if (!snapshot || (held && snapshot.cursor <= held.cursor)) return;
-      write({
-        snapshot,
-        missing: false,
-        serverOffset: Date.parse(snapshot.serverTime) - Date.now(),
-      });
-    };
-    return { write, take };
+  function take(snapshot: ConnectedAccountsSnapshot | null | undefined) {
+    const held = get().snapshot;
+    if (!snapshot || (held && snapshot.cursor <= held.cursor)) return;
+    const serverOffset = Date.parse(snapshot.serverTime) - Date.now();
+    set({ snapshot, missing: false, serverOffset });
   }
 
   function settlePoll() {
@@ -95,13 +72,13 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
   /** A call that fails counts as a refusal without a reason. */
   async function send(
     operation: AccountOperation,
+    say: (reason: string) => void,
     requestId: string = crypto.randomUUID(),
   ): Promise<AccountCommandAnswer> {
-    const { take } = writer();
     try {
       // The HQ does a request once, and answers as often as it is asked.
       const request = () => api().connectedAccountsCommand({ requestId, operation });
-      const answer = await settle(request, request);
+      const answer = await untilKnown(settle(request, request), say);
       take(answer.ok ? answer.result.snapshot : answer.error?.details.snapshot);
       return answer;
     } catch (failure) {
@@ -112,8 +89,12 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
   async function sendSignIn(request: SignInRequest): Promise<string | null> {
     const { operation, requestId } = request;
     set({ signIn: inPhase(request, { phase: "sending" }), rowError: null });
-    const answer = await send(operation, requestId);
-    if (get().signIn?.requestId !== requestId) return null;
+    const isFollowed = () => get().signIn?.requestId === requestId;
+    const say = (message: string) => {
+      if (isFollowed()) set({ signIn: inPhase(request, { phase: "sending", message }) });
+    };
+    const answer = await send(operation, say, requestId);
+    if (!isFollowed()) return null;
     if (!answer.ok && answer.error) {
       const message = refusalText(answer);
       const isOfRow = operation.type === "reconnect";
@@ -135,43 +116,35 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
   }
 
   return {
-    ...EMPTY,
+    snapshot: null,
+    serverOffset: 0,
+    missing: false,
+    readError: null,
+    rowError: null,
+    signIn: null,
     busy: null,
     signsInHere: null,
 
     async load() {
-      const { write, take } = writer();
       try {
         const snapshot = await api().connectedAccountsGet();
         take(snapshot);
-        write({ missing: snapshot === null, readError: null });
+        set({ missing: snapshot === null, readError: null });
       } catch (failure) {
-        write({ readError: ipcErrorMessage(failure) });
+        set({ readError: ipcErrorMessage(failure) });
       }
       settlePoll();
     },
 
-    async follow(profile) {
-      const address = `${profile.mode} ${profile.managementBaseUrl ?? ""}`;
-      const id = profile.gatewayId;
-      const isAnother = hq && (hq.address !== address || (id && hq.id && id !== hq.id));
-      if (isAnother) {
-        hqsLeft += 1;
-        set(EMPTY);
-      }
-      hq = { address, id: id || (isAnother ? undefined : hq?.id) };
-      set({ signsInHere: hqSignsInHere(profile) });
-      await get().load();
-    },
-
     async command(accountId, operation) {
       if (get().busy) return;
-      const { write } = writer();
-      set({ busy: accountId, rowError: null });
-      const answer = await send(operation);
-      if (!answer.ok && answer.error?.details.reason !== "account_not_found") {
-        write({ rowError: { accountId, message: refusalText(answer) } });
-      }
+      const say = (message: string | null) =>
+        set({ rowError: message === null ? null : { accountId, message } });
+      set({ busy: accountId });
+      say(null);
+      const answer = await send(operation, say);
+      const isGone = !answer.ok && answer.error?.details.reason === "account_not_found";
+      say(answer.ok || isGone ? null : refusalText(answer));
       set({ busy: null });
       settlePoll();
     },
@@ -195,7 +168,6 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
     },
 
     async actionDetail(actionId) {
-      const { take } = writer();
       const answer = await api()
         .connectedAccountsAction(actionId)
         .catch(() => null);
@@ -206,8 +178,8 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
       return null;
     },
 
-    async answer(operation) {
-      const answer = await send(operation);
+    async answer(operation, say) {
+      const answer = await send(operation, say);
       if (answer.ok) return "done";
       await catchUp(answer);
       if (isClosed(answer)) return "done";
@@ -225,8 +197,6 @@ export const useSignInBusy = (): boolean =>
   );
 
 const NO_TOKEN = "This HQ cannot take a yes, because it has no sign-in token.";
-
-const hqSignsInHere = ({ mode }: GatewayConnectionProfile) => mode === "local";
 
 const isClosed = ({ error }: AccountRefusal) =>
   error?.details.reason === "action_closed" || error?.details.reason === "action_not_found";

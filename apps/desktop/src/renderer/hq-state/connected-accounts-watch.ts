@@ -1,5 +1,7 @@
 import { useEffect } from "react";
 import { ACCOUNTS_CHANGED_EVENT } from "../../shared/connected-accounts.ts";
+import type { GatewayConnectionProfile } from "../../shared/hq.ts";
+import { createLatest } from "../../shared/latest.ts";
 import { api } from "../lib/bridge.ts";
 import { useConnectedAccountsStore } from "./connected-accounts-store.ts";
 import { ACCOUNTS_CAPABILITY } from "./hq-capabilities.ts";
@@ -13,19 +15,31 @@ export function useConnectedAccountsWatch(): boolean {
   return hasAccounts;
 }
 
+const READ_AGAIN_MS = 5000;
+
 /** Keeps the store in step with the active HQ; the answer ends it. */
 export function watchConnectedAccounts(): () => void {
   const store = useConnectedAccountsStore.getState;
-  let newest = 0;
+  const latest = createLatest();
+  let retry: ReturnType<typeof setTimeout> | undefined;
 
   async function readProfile() {
-    newest += 1;
-    const own = newest;
+    const reading = latest.begin();
     const status = await api()
       .gatewayConnectionGet()
       .catch(() => null);
-    if (status && own === newest) await store().follow(status.profile);
+    if (!reading.isNews()) return;
+    if (status) {
+      useConnectedAccountsStore.setState({ signsInHere: hqSignsInHere(status.profile) });
+    }
+    await store().load();
   }
+
+  // Without the accounts a held action has no yes and no, and nothing tells when a read would succeed.
+  const stopRetrying = useConnectedAccountsStore.subscribe(({ readError }) => {
+    clearTimeout(retry);
+    if (readError) retry = setTimeout(() => store().load(), READ_AGAIN_MS);
+  });
 
   const stopEvents = onHqChange([ACCOUNTS_CHANGED_EVENT], (told) => {
     const cursor = told?.cursor;
@@ -36,10 +50,14 @@ export function watchConnectedAccounts(): () => void {
   const onFocus = () => void store().load();
 
   readProfile();
-  const stops = [api().gatewayOnStatus(readProfile), stopEvents];
+  const stops = [api().gatewayOnStatus(readProfile), stopEvents, stopRetrying];
   window.addEventListener("focus", onFocus);
   return () => {
     for (const stop of stops) stop();
+    latest.outdate();
+    clearTimeout(retry);
     window.removeEventListener("focus", onFocus);
   };
 }
+
+const hqSignsInHere = ({ mode }: GatewayConnectionProfile): boolean => mode === "local";

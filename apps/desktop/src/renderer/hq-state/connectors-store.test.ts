@@ -21,11 +21,11 @@ test("the allow-list is changed as it stands at the HQ, one change after the oth
   await store().loadAllowlist();
   held = ["a", "elsewhere"];
   const add = (pattern: string) => store().changeAllowlist((patterns) => [...patterns, pattern]);
-  expect(await Promise.all([add("b"), add("lost")])).toEqual([true, true]);
+  await Promise.all([add("b"), add("lost")]);
   expect([held, store().allowlist]).toEqual(Array(2).fill(["a", "elsewhere", "b", "lost"]));
 
   installFakeBridge({ mcpGetAllowlist: () => Promise.reject(new Error("HQ not running")) });
-  expect(await add("c")).toBe(false);
+  await expect(add("c")).rejects.toThrow("HQ not running");
   expect(store().allowlistError).toBe("HQ not running");
 });
 

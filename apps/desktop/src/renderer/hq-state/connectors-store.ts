@@ -3,8 +3,6 @@ import type {
   ConnectorRecord,
   ConnectorStatusChange,
 } from "../../shared/integrations.ts";
-import { createLatest } from "../../shared/latest.ts";
-import { createTurns } from "../../shared/turns.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { OutcomeUnknownError } from "../lib/outcome-unknown.ts";
@@ -12,7 +10,6 @@ import { isEqual } from "../lib/reuse.ts";
 import { onHqChange } from "./hq-events.ts";
 import { holdList } from "./hq-list.ts";
 import { createHqStore } from "./hq-store.ts";
-import { settle } from "./settle.ts";
 
 const CONNECTOR_EVENTS = ["mcp:server-added", "mcp:server-removed"];
 
@@ -26,7 +23,6 @@ interface ConnectorsStore {
   /** Null while it isn't known. */
   readonly allowlist: readonly string[] | null;
   readonly allowlistError: string | null;
-  readonly savingAllowlist: boolean;
   loadConnectors(): Promise<void>;
   addConnector(config: ConnectorConfig): Promise<ConnectorRecord>;
   removeConnector(name: string): Promise<void>;
@@ -35,10 +31,8 @@ interface ConnectorsStore {
   cancelAuthorization(name: string): Promise<unknown>;
   getConnector(name: string): Promise<ConnectorRecord>;
   loadAllowlist(): Promise<void>;
-  /** Changes the list as it stands at the HQ by then. Answers whether that was stored. */
-  changeAllowlist(
-    patternsFrom: (patterns: readonly string[]) => readonly string[],
-  ): Promise<boolean>;
+  /** Changes the list as it stands at the HQ by then. */
+  changeAllowlist(patternsFrom: (patterns: readonly string[]) => readonly string[]): Promise<void>;
   /** Follows what the HQ tells of its connectors; the answer ends it. */
   initConnectorListeners(): () => void;
   takeStatus(change: ConnectorStatusChange): void;
@@ -53,13 +47,29 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
       set({ ...state, ...(items && { connectors: items, loaded: true }) }),
     errorText: () => FAILED.refresh,
   });
-  const inTurn = createTurns();
-  const allowlistReads = createLatest();
+  const patterns = holdList<string>({
+    read: () => api().mcpGetAllowlist(),
+    held: () => get().allowlist ?? [],
+    show: ({ items, error }) =>
+      set({
+        ...(items && { allowlist: items }),
+        ...(error !== undefined && { allowlistError: error }),
+        ...(error && { allowlist: null }),
+      }),
+  });
+
+  /** The page's alert says why, also when that is known only later. */
+  const inAlert = (place: "error" | "allowlistError") => (failure: unknown) => {
+    const say = (reason: unknown) => set({ [place]: ipcErrorMessage(reason) });
+    say(failure);
+    if (failure instanceof OutcomeUnknownError) failure.outcome.catch(say);
+    throw failure;
+  };
 
   const send = <Answer>(
     name: string,
     call: () => Promise<Answer>,
-    sentence: string,
+    sentence: string | ((refusal: string) => string),
     isDone: (connector: ConnectorRecord | undefined) => boolean = Boolean,
   ) =>
     list
@@ -70,7 +80,7 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
           return isDone(connector) && ((connector ?? true) as Answer);
         },
       })
-      .catch(told(() => sentence));
+      .catch(told(sentence));
 
   return {
     connectors: [],
@@ -79,10 +89,21 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
     error: null,
     allowlist: null,
     allowlistError: null,
-    savingAllowlist: false,
     loadConnectors: list.load,
 
-    addConnector: (config) => send(config.name, () => api().mcpAddConnector(config), FAILED.add),
+    addConnector(config) {
+      const { name } = config;
+      const isTaken = get().connectors.some((one) => one.name === name);
+      return send(
+        name,
+        () => api().mcpAddConnector(config),
+        (refusal) => {
+          if (refusal.includes("already exists")) return nameTaken(name);
+          return /allow-?list/i.test(refusal) ? FAILED.addForeign : FAILED.add;
+        },
+        (connector) => connector !== undefined && !isTaken,
+      );
+    },
     reconnectConnector: (name) =>
       send(name, () => api().mcpReconnectConnector(name), FAILED.reconnect),
     reauthorizeConnector: (name) =>
@@ -106,43 +127,24 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
             refusal.includes("comes from a plugin") ? fromPlugin(name) : FAILED.remove,
           ),
         )
-        .catch((failure) => {
-          set({ error: ipcErrorMessage(failure) });
-          throw failure;
-        }),
+        .catch(inAlert("error")),
 
     getConnector: (name) => api().mcpGetConnector(name),
 
-    async loadAllowlist() {
-      const reading = allowlistReads.begin();
+    loadAllowlist: patterns.load,
+    changeAllowlist(patternsFrom) {
       set({ allowlistError: null });
-      try {
-        const allowlist = await api().mcpGetAllowlist();
-        if (reading.isNews()) set({ allowlist });
-      } catch (failure) {
-        if (reading.isNews()) set({ allowlist: null, allowlistError: ipcErrorMessage(failure) });
-      }
+      return patterns
+        .rewrite(async (stored) => {
+          const wanted = patternsFrom(stored);
+          await patterns.change({
+            send: () => api().mcpSetAllowlist([...wanted]),
+            find: (now) => isEqual(now, wanted),
+            apply: () => wanted,
+          });
+        })
+        .catch(inAlert("allowlistError"));
     },
-
-    changeAllowlist: (patternsFrom) =>
-      inTurn(async () => {
-        set({ savingAllowlist: true, allowlistError: null });
-        try {
-          const allowlist = patternsFrom(await api().mcpGetAllowlist());
-          await settle(
-            () => api().mcpSetAllowlist([...allowlist]),
-            async () => isEqual(await api().mcpGetAllowlist(), allowlist),
-          );
-          allowlistReads.outdate();
-          set({ allowlist });
-          return true;
-        } catch (failure) {
-          set({ allowlistError: ipcErrorMessage(failure) });
-          return false;
-        } finally {
-          set({ savingAllowlist: false });
-        }
-      }),
 
     // A listener outlives a switch of the HQ, so it may not write through this builder's `set`.
     initConnectorListeners() {
@@ -167,19 +169,23 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
 });
 
 /** In a sentence of ours: the HQ's could repeat a secret. */
-const told = (sentence: (refusal: string) => string) => (failure: unknown) => {
+const told = (sentence: string | ((refusal: string) => string)) => (failure: unknown) => {
   if (failure instanceof OutcomeUnknownError) throw failure;
-  throw new Error(sentence(ipcErrorMessage(failure)));
+  throw new Error(typeof sentence === "string" ? sentence : sentence(ipcErrorMessage(failure)));
 };
 
 const FAILED = {
   refresh: "Could not refresh connectors. Check your HQ connection and try again.",
   add: "Could not add the connector. Check its settings and your HQ connection, then try again.",
+  addForeign: "Your URL Allowlist does not allow this URL. Add a pattern for it, then try again.",
   remove: "Could not remove the connector. Check your HQ connection and try again.",
   reconnect: "Could not reconnect the connector. Check your HQ connection and try again.",
   reauthorize: "Could not restart authorization. Check your HQ connection and try again.",
   cancel: "Could not cancel authorization. Check the current status and try again.",
 };
+
+const nameTaken = (name: string) =>
+  `A connector named "${name}" already exists. Choose another name.`;
 
 const fromPlugin = (name: string) =>
   `The ${name} connector comes from a plugin. To remove it, turn the plugin off in Settings > Plugins.`;

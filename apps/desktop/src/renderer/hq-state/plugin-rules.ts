@@ -3,6 +3,7 @@ import {
   CODE_KINDS,
   type PluginRecord,
 } from "../../shared/integrations.ts";
+import { visibleText } from "../../shared/visible-text.ts";
 
 export const codeComponentsOf = ({ activated, noop }: PluginRecord): string[] =>
   [...new Set([...activated, ...noop])].filter((kind) => CODE_KINDS.includes(kind));
@@ -14,7 +15,7 @@ export const isBuiltin = ({ builtin, source }: PluginRecord): boolean =>
   builtin === true || source?.startsWith("bundled://") === true;
 
 export function pluginTitle({ name, displayName }: PluginRecord): string {
-  const title = displayName || name;
+  const title = displayName || visibleText(name);
   return name === BUNDLED_PROVIDERS_PLUGIN && title === name ? "AI providers" : title;
 }
 

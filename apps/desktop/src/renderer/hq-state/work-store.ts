@@ -75,8 +75,8 @@ export const createWorkStore = () =>
         const wasFound = () => get().refresh(agentId).finally(end);
         if (error instanceof OutcomeUnknownError) error.outcome.then(wasFound, end);
         else end();
-        // The routine may be gone. An open editor would go with its row.
-        if (action !== "save") get().refresh(agentId);
+        // The routine may be gone.
+        get().refresh(agentId);
         throw error;
       }
     }

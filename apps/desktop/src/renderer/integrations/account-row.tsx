@@ -3,6 +3,7 @@ import { flushSync } from "react-dom";
 import type { ConnectedAccount } from "../../shared/connected-accounts.ts";
 import { useConnectedAccountsStore, useSignInBusy } from "../hq-state/connected-accounts-store.ts";
 import { onFirstClick } from "../lib/first-click.ts";
+import { useToastIfLeft } from "../lib/use-refusal.ts";
 import { Button } from "../ui/button.tsx";
 import { Notice } from "../ui/notice.tsx";
 import { StatusDot } from "../ui/status-dot.tsx";
@@ -28,6 +29,7 @@ export function AccountRow({ account, actions, place, primary, onGone }: Account
   const [isAsking, setAsking] = useState(false);
   const buttons = useRef<HTMLDivElement>(null);
   const hasActed = useRef(false);
+  const sayIfLeft = useToastIfLeft();
   const name = accountName(account);
   const { text, tone, pulsing } = accountStatus(account);
 
@@ -37,18 +39,20 @@ export function AccountRow({ account, actions, place, primary, onGone }: Account
     buttons.current?.querySelector("button")?.focus();
   }, [error, busy]);
 
-  function run(action: RowAction) {
+  async function run(action: RowAction) {
     const { command, startSignIn } = useConnectedAccountsStore.getState();
     hasActed.current = true;
     if (action === "reconnect") {
-      startSignIn(place, { type: action, accountId, redirect: "loopback" });
+      await startSignIn(place, { type: action, accountId, redirect: "loopback" });
     } else if (action === "cancel_sign_in") {
-      if (attemptId) command(accountId, { type: action, attemptId });
+      if (attemptId) await command(accountId, { type: action, attemptId });
     } else {
       setAsking(false);
       onGone();
-      command(accountId, { type: action, accountId });
+      await command(accountId, { type: action, accountId });
     }
+    const { rowError } = useConnectedAccountsStore.getState();
+    if (rowError?.accountId === accountId) sayIfLeft(`${name}: ${rowError.message}`);
   }
 
   function keep() {

@@ -5,6 +5,7 @@ import {
   useConnectedAccountsStore,
 } from "../hq-state/connected-accounts-store.ts";
 import { onFirstClick } from "../lib/first-click.ts";
+import { useRefusal } from "../lib/use-refusal.ts";
 import { Button } from "../ui/button.tsx";
 import { Notice } from "../ui/notice.tsx";
 import { ReadFailure, Reading } from "../ui/read-state.tsx";
@@ -28,7 +29,7 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
   const { id: actionId, title, effect } = action;
   const [detail, reload] = useActionDetail(actionId);
   const [sending, setSending] = useState<ActionAnswer["type"] | null>(null);
-  const [problem, setProblem] = useState<string | null>(null);
+  const [problem, setProblem] = useRefusal(`Your answer to “${title}”`);
   const problemLine = useRef<HTMLDivElement>(null);
   const digest = typeof detail === "string" ? null : detail.digest;
   const { yes, no } = ANSWER_TEXT[effect];
@@ -41,8 +42,9 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
   async function answer(operation: ActionAnswer) {
     setSending(operation.type);
     setProblem(null);
-    const outcome = await useConnectedAccountsStore.getState().answer(operation);
+    const outcome = await useConnectedAccountsStore.getState().answer(operation, setProblem);
     setSending(null);
+    setProblem(null);
     if (outcome === "done") return onAnswered();
     setProblem(outcome === "text_changed" ? CONFIRM_TEXT.textChanged : outcome.failed);
     if (outcome === "text_changed") reload();

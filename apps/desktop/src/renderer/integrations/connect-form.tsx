@@ -2,6 +2,7 @@ import { type FormEvent, useRef, useState } from "react";
 import type { AccountService } from "../../shared/connected-accounts.ts";
 import { useConnectedAccountsStore, useSignInBusy } from "../hq-state/connected-accounts-store.ts";
 import { isComposing } from "../lib/is-composing.ts";
+import { useRefusal } from "../lib/use-refusal.ts";
 import { Button } from "../ui/button.tsx";
 import { TextField } from "../ui/field.tsx";
 
@@ -18,7 +19,7 @@ interface ConnectFormProps {
 /** Asks what the new account is to be called, and starts its sign-in. */
 export function ConnectForm({ service, place, usedLabels, onDone }: ConnectFormProps) {
   const [text, setText] = useState("");
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useRefusal(`The ${service.title} account could not be connected`);
   const [isSending, setSending] = useState(false);
   const isSignInBusy = useSignInBusy();
   const field = useRef<HTMLInputElement>(null);

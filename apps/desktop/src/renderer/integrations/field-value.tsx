@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import { HIDDEN_MARK } from "../../shared/visible-text.ts";
 import { cx } from "../ui/cx.ts";
 
 /** A long value scrolls in a frame of its own, also by keyboard. */
@@ -25,7 +26,16 @@ export function FieldValue({ value }: { value: string }) {
         scrolls && "rounded-control border border-line-strong px-3 py-2",
       )}
     >
-      {value}
+      {value.split(HIDDEN_MARK).map((piece, index) =>
+        index % 2 === 0 ? (
+          piece
+        ) : (
+          // biome-ignore lint/suspicious/noArrayIndexKey: marks have nothing but their place
+          <mark key={index} className="rounded-small bg-warn-soft px-1 text-small text-warn">
+            {piece}
+          </mark>
+        ),
+      )}
     </dd>
   );
 }

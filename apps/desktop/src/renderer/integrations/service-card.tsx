@@ -4,11 +4,13 @@ import { flushSync } from "react-dom";
 import { compareText } from "../../shared/compare.ts";
 import type { AccountService, ConnectedAccount } from "../../shared/connected-accounts.ts";
 import { useConnectedAccountsStore, useSignInBusy } from "../hq-state/connected-accounts-store.ts";
+import { keepFocus } from "../lib/keep-focus.ts";
 import { Button } from "../ui/button.tsx";
 import { Card } from "../ui/card.tsx";
 import { SECTION_HEADING_CLASS } from "../ui/section-heading.tsx";
 import { AccountRow } from "./account-row.tsx";
 import { connectOffer, offerLine, rowActions } from "./account-words.ts";
+import { actionCard } from "./action-words.ts";
 import { CardIcon } from "./card-icon.tsx";
 import { ConfirmCard } from "./confirm-card.tsx";
 import { ConnectForm } from "./connect-form.tsx";
@@ -25,6 +27,9 @@ const CAPABILITY_ICON = new Map<string, LucideIcon>([
   ["email", Mail],
   ["calendar", Calendar],
 ]);
+
+/** Of what agents sent and deleted, beside all that still asks. */
+const NEWEST_SHOWN = 3;
 
 const LIST = "flex flex-col divide-y divide-line border-line border-t *:py-3 *:last:pb-0";
 
@@ -59,7 +64,11 @@ export function ServiceCard({ service, accounts, chat }: ServiceCardProps) {
 
   return (
     // A chat may hold it many times, and landmarks of one name can't be told apart.
-    <Card {...(!chat && { labelledBy: titleId })} className="flex flex-col gap-3 text-ui">
+    <Card
+      ref={keepFocus}
+      {...(!chat && { labelledBy: titleId })}
+      className="flex flex-col gap-3 text-ui"
+    >
       <header className="flex flex-wrap items-center gap-3">
         {chat && <CardIcon icon={CAPABILITY_ICON.get(capabilityId) ?? Cable} />}
         <div className="min-w-0 grow">
@@ -124,17 +133,36 @@ function HeldActions({
   title: string;
   accounts: readonly ConnectedAccount[];
 }) {
+  const serverOffset = useConnectedAccountsStore((state) => state.serverOffset);
+  const [showsAll, setShowsAll] = useState(false);
   const actions = useConnectedAccountsStore(({ snapshot }) => snapshot?.actions)
     ?.filter(({ accountId }) => accounts.some(({ id }) => id === accountId))
     .sort((a, b) => compareText(b.createdAt, a.createdAt));
   if (!actions?.length) return null;
+  const now = Date.now() + serverOffset;
+  const first = actions.filter(
+    (action, index) => index < NEWEST_SHOWN || actionCard(action, undefined, now).asking,
+  );
   return (
-    <ul aria-label={`${title} sends and deletes`} className={LIST}>
-      {actions.map((action) => (
-        <li key={action.id}>
-          <ConfirmCard action={action} place="account" />
-        </li>
-      ))}
-    </ul>
+    <>
+      <ul aria-label={`${title} sends and deletes`} className={LIST}>
+        {(showsAll ? actions : first).map((action) => (
+          <li key={action.id}>
+            <ConfirmCard action={action} place="account" />
+          </li>
+        ))}
+      </ul>
+      {first.length < actions.length && (
+        <Button
+          look="quiet"
+          size="small"
+          className="-ml-2 self-start"
+          aria-expanded={showsAll}
+          onClick={() => setShowsAll(!showsAll)}
+        >
+          {showsAll ? "Show fewer" : `Show all (${actions.length})`}
+        </Button>
+      )}
+    </>
   );
 }

@@ -1,10 +1,6 @@
-/** The system's time zone by its IANA name. */
-export function localTimeZone(): string {
-  return Intl.DateTimeFormat().resolvedOptions().timeZone;
-}
-
-/** The clock time of an ISO instant in a zone, as "08:05". */
+/** The clock time of an ISO instant in a zone, as "08:05"; empty for what isn't an instant. */
 export function clockInWords(instant: string, timeZone: string): string {
+  if (Number.isNaN(Date.parse(instant))) return "";
   return new Intl.DateTimeFormat("en-GB", {
     hour: "2-digit",
     minute: "2-digit",
@@ -21,11 +17,3 @@ export const localClock = (instant: unknown): string | null =>
   typeof instant === "string" && !Number.isNaN(Date.parse(instant))
     ? new Date(instant).toTimeString().slice(0, 5)
     : null;
-
-/** The time of day as the user's locale writes it, or null for what isn't an instant. */
-export function formatClock(instant: string): string | null {
-  const time = new Date(instant);
-  return Number.isNaN(time.getTime())
-    ? null
-    : time.toLocaleTimeString([], { hour: "2-digit", minute: "2-digit" });
-}

@@ -9,3 +9,17 @@ export class OutcomeUnknownError extends Error {
     this.outcome = outcome;
   }
 }
+
+/** Ends once it is known what became of a change. Until then `say` is told why it takes longer. */
+export async function untilKnown<Answer>(
+  change: Promise<Answer>,
+  say: (reason: string) => void,
+): Promise<Answer> {
+  try {
+    return await change;
+  } catch (failure) {
+    if (!(failure instanceof OutcomeUnknownError)) throw failure;
+    say(failure.message);
+    return untilKnown(failure.outcome as Promise<Answer>, say);
+  }
+}

@@ -1,13 +1,13 @@
 import { useEffect, useState } from "react";
 
-/** The time in milliseconds, read anew every second while something that runs is shown. */
-export function useNow(isRunning = true): number {
+/** The time in milliseconds, read anew every second or so while something that runs is shown. */
+export function useNow(isRunning = true, everyMs = 1000): number {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {
     if (!isRunning) return;
     setNow(Date.now());
-    const timer = setInterval(() => setNow(Date.now()), 1000);
+    const timer = setInterval(() => setNow(Date.now()), everyMs);
     return () => clearInterval(timer);
-  }, [isRunning]);
+  }, [isRunning, everyMs]);
   return now;
 }

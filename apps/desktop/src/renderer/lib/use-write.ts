@@ -1,6 +1,6 @@
 import { useRef, useState } from "react";
 import { ipcErrorMessage } from "./ipc-error.ts";
-import { OutcomeUnknownError } from "./outcome-unknown.ts";
+import { untilKnown } from "./outcome-unknown.ts";
 import { useFocusAfterWork } from "./use-focus-after-work.ts";
 import { useIsShown } from "./use-is-shown.ts";
 import { useRefusal } from "./use-refusal.ts";
@@ -35,14 +35,10 @@ export function useWrite(
   /** Until it is known what became of the change, nobody can ask for it twice. */
   async function follow(change: Promise<unknown>): Promise<boolean> {
     try {
-      await change;
+      await untilKnown(change, setFailure);
       setFailure(null);
       return true;
     } catch (error) {
-      if (error instanceof OutcomeUnknownError) {
-        setFailure(error.message);
-        return follow(error.outcome);
-      }
       const text = typeof failureText === "string" ? failureText : failureText(error);
       setFailure(text, ipcErrorMessage(error));
       return false;

@@ -9,6 +9,7 @@ interface ProviderConnectModalProps {
   provider: RuntimeProvider;
   /** The name that the dialog begins with. */
   keyName?: string | undefined;
+  isNew?: boolean;
   /** The name is chosen among these, not typed. */
   keyChoices?: readonly string[] | undefined;
   methods?: "all" | "key" | "oauth";
@@ -20,6 +21,7 @@ interface ProviderConnectModalProps {
 export function ProviderConnectModal({
   provider,
   keyName = "",
+  isNew = false,
   keyChoices,
   methods = "all",
   onClose,
@@ -65,6 +67,7 @@ export function ProviderConnectModal({
       <ProviderConnectPanel
         provider={provider}
         keyName={name}
+        isNew={isNew}
         methods={methods}
         extraFields={nameField}
         onConnected={() => onSaved(name.trim())}

@@ -14,13 +14,14 @@ const press = async (name: string) => {
 };
 const called = (method: string) => bridge.calls.filter(([name]) => name === method);
 
-function open(id: string, keyName = "default") {
+function open(id: string, keyName = "default", isNew = false) {
   bridge = installFakeBridge({
     codexStartOAuth: () => {
       codex = Promise.withResolvers();
       return codex.promise;
     },
     codexCancelOAuth: async () => {},
+    credentialsList: async () => ["google-api-key:default"],
     credentialsSet: async () => {},
     claudePrepareOAuth: async () => ({ authorizeUrl: "https://x.test", state: "s", verifier: "v" }),
     claudeCompleteOAuth: async (_name, code) =>
@@ -28,7 +29,12 @@ function open(id: string, keyName = "default") {
   });
   const provider = { id, label: "Provider" };
   return render(
-    <ProviderConnectPanel provider={provider} keyName={keyName} onConnected={onConnected} />,
+    <ProviderConnectPanel
+      provider={provider}
+      keyName={keyName}
+      isNew={isNew}
+      onConnected={onConnected}
+    />,
   );
 }
 
@@ -54,6 +60,14 @@ test("a key is saved without the blanks around it, under a name that the HQ take
   await press("Save the key");
   expect(called("credentialsSet")).toEqual([["credentialsSet", "google-api-key:work", "secret"]]);
   expect(onConnected).toHaveBeenCalledOnce();
+});
+
+test("one more key takes no other's place", async () => {
+  open("google", "default", true);
+  fireEvent.change(screen.getByLabelText("API key"), { target: { value: "secret" } });
+  await press("Save the key");
+  expect(screen.getByRole("alert").textContent).toContain("has a key named default");
+  expect(called("credentialsSet")).toEqual([]);
 });
 
 test("a refused Claude code can be put right", async () => {

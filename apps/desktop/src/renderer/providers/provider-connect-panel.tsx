@@ -18,6 +18,8 @@ interface ProviderConnectPanelProps {
   readonly provider: RuntimeProvider;
   /** The name under which the HQ keeps the key. */
   readonly keyName?: string;
+  /** It replaces no key. */
+  readonly isNew?: boolean;
   /** Explains each way, for someone who connects a provider for the first time. */
   readonly guidance?: boolean;
   readonly titleAs?: "h1" | "h2" | "h3";
@@ -32,6 +34,7 @@ interface ProviderConnectPanelProps {
 export function ProviderConnectPanel({
   provider,
   keyName = "default",
+  isNew = false,
   guidance = false,
   titleAs: Title = "h2",
   methods = "all",
@@ -39,7 +42,7 @@ export function ProviderConnectPanel({
   onConnected,
   onCancel,
 }: ProviderConnectPanelProps) {
-  const connect = useProviderConnect(provider, keyName.trim(), onConnected);
+  const connect = useProviderConnect(provider, keyName.trim(), isNew, onConnected);
   const { view } = connect;
   // It outlives a sign-in that is begun and cancelled.
   const [typedKey, setTypedKey] = useState("");
@@ -80,6 +83,7 @@ export function ProviderConnectPanel({
             )}
           </header>
           {extraFields}
+          <FailureLine>{connect.failure?.of === "name" ? connect.failure.text : null}</FailureLine>
           {signIn && <SignInCard {...props} isKeyTyped={typedKey.trim() !== ""} />}
           {signIn && takesKey && <OrDivider />}
           {takesKey && <KeyCard {...props} typed={typedKey} onType={setTypedKey} />}

@@ -24,7 +24,7 @@ export interface ProviderConnect {
   readonly view: ConnectView;
   /** What runs now. */
   readonly busy: Way | null;
-  readonly failure: { readonly of: Way; readonly text: string } | null;
+  readonly failure: { readonly of: Way | "name"; readonly text: string } | null;
   saveKey(key: string): Promise<void>;
   startSignIn(): Promise<void>;
   /** Ends the Claude sign-in with the code that the user brought back. */
@@ -32,10 +32,14 @@ export interface ProviderConnect {
   backToChoice(): void;
 }
 
-/** Connects one provider, by key or by sign-in. What an abandoned sign-in brings changes nothing. */
+/**
+ * Connects one provider, by key or by sign-in. What an abandoned sign-in brings changes nothing. A
+ * key `isNew` that must not take the place of a stored one.
+ */
 export function useProviderConnect(
   provider: RuntimeProvider,
   keyName: string,
+  isNew: boolean,
   onConnected?: () => void,
 ): ProviderConnect {
   const [view, setView] = useState(CHOOSE);
@@ -57,29 +61,35 @@ export function useProviderConnect(
   }, []);
   useEffect(() => abandon, [abandon]);
 
-  const fail = (way: Way, text: string) => setFailure({ of: way, text });
+  const fail = (of: Way | "name", text: string) => setFailure({ of, text });
 
-  /** Other clients allow more in a name, and a key of theirs must be replaceable here too. */
-  async function isStoredName(way: Way): Promise<boolean> {
+  const secretKey = providerSecretKey(provider.id, keyName);
+  const isStored = async () => (await api().credentialsList()).includes(secretKey);
+
+  async function mayUseName(): Promise<boolean> {
+    const isPlain = KEY_NAME_PATTERN.test(keyName);
+    if (isPlain && !isNew) return true;
     const isCurrent = beginFlow();
-    const isStored = await api()
-      .credentialsList()
-      .then(
-        (keys) => keys.includes(providerSecretKey(provider.id, keyName)),
-        () => false,
-      );
-    if (!isStored) fail(way, KEY_NAME_ERROR);
-    return isStored && isCurrent();
+    try {
+      // Other clients allow more in a name, and a key of theirs must be replaceable here too.
+      const mayReplace = !isNew && (await isStored().catch(() => false));
+      if (!isPlain && !mayReplace) throw new Error(KEY_NAME_ERROR);
+      if (isNew && (await isStored())) {
+        throw new Error(`${provider.label} has a key named ${keyName}. Choose another name.`);
+      }
+      return isCurrent();
+    } catch (thrown) {
+      if (isCurrent()) fail("name", plainError(thrown, "The keys could not be read. Try again."));
+      return false;
+    }
   }
 
   async function saveKey(key: string) {
-    if (!KEY_NAME_PATTERN.test(keyName) && !(await isStoredName("key"))) return;
+    if (!(await mayUseName())) return;
     setBusy("key");
     setFailure(null);
     try {
-      await settleBySending(() =>
-        api().credentialsSet(providerSecretKey(provider.id, keyName), key),
-      );
+      await settleBySending(() => api().credentialsSet(secretKey, key));
       onConnected?.();
     } catch (thrown) {
       fail("key", plainError(thrown, "The key was not saved. Try again."));
@@ -88,7 +98,7 @@ export function useProviderConnect(
   }
 
   async function startSignIn() {
-    if (!KEY_NAME_PATTERN.test(keyName) && !(await isStoredName("sign-in"))) return;
+    if (!(await mayUseName())) return;
     setFailure(null);
     const browser = oauthConfig(provider.id)?.browser;
     if (browser) await signInInBrowser(browser);

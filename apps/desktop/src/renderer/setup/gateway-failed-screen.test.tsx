@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
-import type { GatewayConnectionStatus } from "../../shared/hq.ts";
+import type { GatewayConnectionStatus, GatewayStatus } from "../../shared/hq.ts";
 import { installFakeBridge } from "../testing/fake-bridge.ts";
 import { GatewayFailedScreen } from "./gateway-failed-screen.tsx";
 
@@ -32,5 +32,29 @@ test("a saved HQ elsewhere is tried again, or this computer takes its place", as
 
   health = "healthy";
   await press("Retry");
+  expect(onRecovered).toHaveBeenCalledOnce();
+});
+
+test("where this computer's HQ didn't start another one can be chosen, and its return is noticed", async () => {
+  let status: GatewayStatus = "unhealthy";
+  const { emit } = installFakeBridge({
+    gatewayGetStatus: async () => status,
+    gatewayConnectionGet: async () => ({
+      profile: { mode: "local" },
+      hasRemoteSecrets: false,
+      health: "unhealthy",
+    }),
+  });
+  const onRecovered = vi.fn();
+  await act(async () => render(<GatewayFailedScreen error="Stopped." onRecovered={onRecovered} />));
+  const press = (name: string) =>
+    act(async () => fireEvent.click(screen.getByRole("button", { name })));
+
+  await press("Edit HQ connection");
+  screen.getByRole("heading", { name: "Choose an HQ" });
+  status = "healthy";
+  await act(async () => emit("gatewayOnStatus", status));
+  expect(onRecovered).not.toHaveBeenCalled();
+  await press("Cancel");
   expect(onRecovered).toHaveBeenCalledOnce();
 });

@@ -1,13 +1,12 @@
 import { Pencil, RotateCw, Server } from "lucide-react";
 import { useEffect, useState } from "react";
-import type { GatewayConnectionStatus } from "../../shared/hq.ts";
+import type { GatewayConnectionStatus, GatewayStatus } from "../../shared/hq.ts";
 import { QuitButton } from "../connection/waiting.tsx";
-import { GatewayConnectionWizard } from "../connection/wizard/gateway-connection-wizard.tsx";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { OrvantaMark } from "../ui/brand-mark.tsx";
 import { Button } from "../ui/button.tsx";
-import { Card } from "../ui/card.tsx";
+import { ConnectionScreen } from "./connection-screen.tsx";
 import { HqStartFailure } from "./hq-start-failure.tsx";
 
 interface GatewayFailedScreenProps {
@@ -29,6 +28,18 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
       .gatewayConnectionGet()
       .then(setConnection, () => {});
   }, []);
+
+  // An HQ that was away for a while needs no click. Whoever edits the connection isn't interrupted.
+  useEffect(() => {
+    if (editing === "yes") return;
+    const look = (status: GatewayStatus) => {
+      if (status === "healthy") onRecovered();
+    };
+    api()
+      .gatewayGetStatus()
+      .then(look, () => {});
+    return api().gatewayOnStatus(look);
+  }, [editing, onRecovered]);
 
   /** The screen stays as it is until the application takes its place. */
   const recover = async (way: "retry" | "use-local", run: () => Promise<unknown>) => {
@@ -52,15 +63,13 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
 
   if (editing === "yes") {
     return (
-      <main className="flex h-full overflow-y-auto p-8">
-        <Card className="m-auto w-full max-w-xl">
-          <GatewayConnectionWizard
-            level={1}
-            onConnected={() => onRecovered().then(() => setEditing("no"))}
-            onCancel={() => setEditing("cancelled")}
-          />
-        </Card>
-      </main>
+      <ConnectionScreen
+        onConnected={(status) => {
+          setConnection(status);
+          onRecovered().then(() => setEditing("no"));
+        }}
+        onCancel={() => setEditing("cancelled")}
+      />
     );
   }
 
@@ -116,6 +125,8 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
           reason={error ?? startError ?? "Unknown reason."}
           retrying={running === "retry"}
           onRetry={retry}
+          // Without an answer there are no services behind the wizard either.
+          onEditConnection={connection ? () => setEditing("yes") : undefined}
         />
       )}
     </main>

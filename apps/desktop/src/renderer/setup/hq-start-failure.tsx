@@ -14,6 +14,8 @@ interface HqStartFailureProps {
   readonly hint?: string;
   /** What else may help. */
   readonly extraAction?: ExtraAction | undefined;
+  /** The way to another HQ. */
+  readonly onEditConnection?: (() => void) | undefined;
   readonly showQuit?: boolean;
 }
 
@@ -31,6 +33,7 @@ export function HqStartFailure({
   title = "Your HQ did not start",
   hint = "Try again. If it fails again, send us the log. Nothing is lost.",
   extraAction,
+  onEditConnection,
   showQuit = true,
 }: HqStartFailureProps) {
   const [logError, setLogError] = useState<string | null>(null);
@@ -74,6 +77,11 @@ export function HqStartFailure({
             </p>
           )}
         </div>
+      )}
+      {onEditConnection && (
+        <Button size="large" className="self-center" disabled={retrying} onClick={onEditConnection}>
+          Edit HQ connection
+        </Button>
       )}
       {showQuit && (
         <div className="flex justify-center">

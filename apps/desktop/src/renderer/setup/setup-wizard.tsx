@@ -1,8 +1,11 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { useStore } from "zustand";
+import type { GatewayConnectionStatus } from "../../shared/hq.ts";
 import { useAccountAuth } from "../account/use-account-auth.ts";
+import { api } from "../lib/bridge.ts";
 import { Waiting } from "../ui/screen.tsx";
 import { AccountStep } from "./account-step.tsx";
+import { ConnectionScreen } from "./connection-screen.tsx";
 import { DoneStep } from "./done-step.tsx";
 import { HqStep } from "./hq/hq-step.tsx";
 import { StartHqStep } from "./hq/start-hq-step.tsx";
@@ -19,17 +22,31 @@ export function SetupWizard({ onComplete }: { onComplete: (path?: string) => voi
   const { step, generation, facts } = state;
   useEffect(() => wizard.enter(), [wizard]);
   useAccountChanges(wizard);
+  const [isChoosing, setChoosing] = useState(false);
+  const editConnection = () => setChoosing(true);
 
   const onEvent = useCallback(
     (event: SetupEvent) => wizard.handle(event, { step, generation }),
     [wizard, step, generation],
   );
 
+  /** An HQ elsewhere has been set up already; the one of this computer still has to be. */
+  const connected = async ({ profile }: GatewayConnectionStatus) => {
+    if (profile.mode === "local") return setChoosing(false);
+    await api()
+      .setupCompleteLater()
+      .catch(() => {});
+    onComplete();
+  };
+
+  if (isChoosing) {
+    return <ConnectionScreen onConnected={connected} onCancel={() => setChoosing(false)} />;
+  }
   if (!step) return <Checking />;
   if (state.startTarget) {
     return (
       <WizardShell step="hq">
-        <StartHqStep onStarted={wizard.hqRuns} />
+        <StartHqStep onStarted={wizard.hqRuns} onEditConnection={editConnection} />
       </WizardShell>
     );
   }
@@ -40,6 +57,7 @@ export function SetupWizard({ onComplete }: { onComplete: (path?: string) => voi
         <HqStep
           otherAccount={facts?.setupCompleted === true && facts.otherAccountHq}
           onEvent={onEvent}
+          onEditConnection={editConnection}
         />
       )}
       {step === "phone" && <PhoneStep onEvent={onEvent} />}

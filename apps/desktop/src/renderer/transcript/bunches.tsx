@@ -8,7 +8,8 @@ export interface BunchedProps<Item> {
   isGrowing: boolean;
 }
 
-export interface BoxProps {
+export interface BoxProps<Item = unknown> {
+  items: readonly Item[];
   /** The place of the bunch's first item. */
   from: number;
   children: ReactNode;
@@ -19,10 +20,12 @@ interface BunchesProps<Item> {
   /** The first item to be drawn. */
   from?: number;
   isGrowing?: boolean;
+  /** What tells an item from the others; without it, its place does. */
+  keyOf?: (item: Item, place: number) => string | number;
   /** Draws one item, and is memoised. */
   View: ComponentType<BunchedProps<Item>>;
   /** Stands around each bunch, so that the browser can pass over it too. */
-  Box: ComponentType<BoxProps>;
+  Box: ComponentType<BoxProps<Item>>;
 }
 
 /** A long list that changes at its end, in bunches: a change there passes over those above. */
@@ -30,6 +33,7 @@ export function Bunches<Item>({
   items,
   from = 0,
   isGrowing = false,
+  keyOf = placeOf,
   View,
   Box,
 }: BunchesProps<Item>) {
@@ -42,19 +46,31 @@ export function Bunches<Item>({
         key={at}
         items={items.slice(first, end)}
         isGrowing={isGrowing && end >= items.length}
-        {...{ from: first, View, Box }}
+        {...{ from: first, keyOf, View, Box }}
       />,
     );
   }
   return bunches;
 }
 
-function BunchView<Item>({ items, from, isGrowing, View, Box }: Required<BunchesProps<Item>>) {
+const placeOf = (_item: unknown, place: number) => place;
+
+function BunchView<Item>({
+  items,
+  from,
+  isGrowing,
+  keyOf,
+  View,
+  Box,
+}: Required<BunchesProps<Item>>) {
   return (
-    <Box from={from}>
+    <Box items={items} from={from}>
       {items.map((item, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: items are told apart by their place
-        <View key={from + index} item={item} isGrowing={isGrowing && index === items.length - 1} />
+        <View
+          key={keyOf(item, from + index)}
+          item={item}
+          isGrowing={isGrowing && index === items.length - 1}
+        />
       ))}
     </Box>
   );

@@ -28,14 +28,26 @@ export function useReach(
   const first = idOf(timeline[start]);
   if (first !== oldest) setOldest(first);
 
-  const addOlder = useEffectEvent((container: HTMLElement) => {
-    const row = edge.current?.nextElementSibling;
-    const top = row?.getBoundingClientRect().top ?? 0;
-    flushSync(() => setOldest(idOf(timeline[startOf(projection, start)])));
-    // The browser keeps the visible rows in their place by itself, except at the very top.
-    if (container.scrollTop > 0 || !row) return;
-    container.scrollTop += row.getBoundingClientRect().top - top;
+  const addOlder = useEffectEvent(() => setOldest(idOf(timeline[startOf(projection, start)])));
+  /** The browser would glide only as far as it knows the rows, whose sizes turn out on the way. */
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    const { key, target } = event;
+    const container = scrollContainer.current;
+    const isTyping = target instanceof Element && target.matches("input, textarea");
+    if (!container || isTyping || (key !== "Home" && key !== "End")) return;
+    event.preventDefault();
+    if (key === "End") {
+      container.scrollTop = 0;
+    } else {
+      flushSync(() => setOldest(idOf(timeline[0])));
+      goToStart(container);
+    }
   });
+  useEffect(() => {
+    const container = scrollContainer.current;
+    container?.addEventListener("keydown", onKeyDown);
+    return () => container?.removeEventListener("keydown", onKeyDown);
+  }, [scrollContainer]);
 
   const hasOlder = start > 0;
   useEffect(() => {
@@ -43,7 +55,7 @@ export function useReach(
     if (!hasOlder || !first || !container || !edge.current) return;
     const observer = new IntersectionObserver(
       ([entry]) => {
-        if (entry?.isIntersecting) addOlder(container);
+        if (entry?.isIntersecting) addOlder();
       },
       { root: container, rootMargin: `${REACH} 0px 0px` },
     );
@@ -52,6 +64,17 @@ export function useReach(
   }, [hasOlder, first, scrollContainer]);
 
   return [start, edge];
+}
+
+/** A long text grows upwards while it is drawn: its start is where it has come to rest. */
+function goToStart(container: HTMLElement): void {
+  container.scrollTop = -container.scrollHeight;
+  const { scrollTop, scrollHeight } = container;
+  const goOn = () => {
+    const isStill = container.scrollTop === scrollTop;
+    if (isStill && container.scrollHeight > scrollHeight) goToStart(container);
+  };
+  requestAnimationFrame(() => requestAnimationFrame(goOn));
 }
 
 /** Where the entries of the next step begin; there is always one, however long it is. */

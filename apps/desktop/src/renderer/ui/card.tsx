@@ -1,4 +1,4 @@
-import { type ReactNode, useId } from "react";
+import { type ReactNode, type Ref, useId } from "react";
 import { cx } from "./cx.ts";
 import { SectionHeading } from "./section-heading.tsx";
 
@@ -13,14 +13,16 @@ export function Card({
   children,
   className,
   labelledBy,
+  ref,
 }: {
   children: ReactNode;
   className?: string;
+  ref?: Ref<HTMLElement>;
   /** The id of its heading. */
   labelledBy?: string;
 }) {
   return (
-    <section aria-labelledby={labelledBy} className={cx(cardClass, "p-4", className)}>
+    <section ref={ref} aria-labelledby={labelledBy} className={cx(cardClass, "p-4", className)}>
       {children}
     </section>
   );

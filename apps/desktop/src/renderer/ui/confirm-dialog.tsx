@@ -40,8 +40,7 @@ export function ConfirmDialog({
   const confirm = () =>
     run(async () => {
       await onConfirm();
-      onClose();
-    });
+    }, onClose);
 
   return (
     <Dialog

@@ -86,11 +86,11 @@ export function createScheduler(core: HqCore, routines: Records<Routine>, limits
   }
 
   /** A wake-up's own chat, or else the agent's main one: its oldest. */
-  const knownChat = ({ agentId, purpose, conversationId }: Routine) =>
-    store
-      .unarchived()
-      .find((chat) => (purpose === "wake" ? chat.id === conversationId : chat.agentId === agentId))
-      ?.id;
+  const knownChat = ({ agentId, purpose, conversationId }: Routine) => {
+    if (purpose !== "wake") return store.oldestOf(agentId);
+    const chat = conversationId && store.summary(conversationId);
+    return chat && chat.status !== "archived" ? chat.id : undefined;
+  };
 
   const replyOf = (chat: string, runId: string | null | undefined) =>
     store

@@ -1,5 +1,6 @@
 import type { GatewayConnectionProfile, GatewayConnectionStatus } from "../../../shared/hq.ts";
 import type { DesktopSettings, SettingsPatch } from "../../../shared/settings.ts";
+import type { InTurn } from "../../../shared/turns.ts";
 import { createChangeGuard } from "../../lib/change-guard.ts";
 import { HqUnreachableError } from "../../lib/transport-failure.ts";
 import { ManagementClient } from "../management/direct-client.ts";
@@ -18,6 +19,7 @@ import {
   type VerifiedHq,
   verifyConversationGateway,
 } from "./hq-check.ts";
+import { isSamePlace } from "./hq-switch.ts";
 
 /** The HQ of this computer, as its supervisor offers it. */
 export interface LocalHq {
@@ -54,7 +56,7 @@ export type DirectFeature =
 export interface ActiveHq {
   profile(): Promise<GatewayConnectionProfile>;
   /** For whoever stores another profile or other tokens: neither is read until `write` has ended. */
-  change(write: () => Promise<void>): Promise<void>;
+  readonly change: InTurn;
   /** None for a local profile; fails when a remote one is incomplete. */
   remoteEndpoint(): Promise<GatewayEndpoint | null>;
   endpoint(): Promise<GatewayEndpoint | null>;
@@ -113,6 +115,20 @@ export function createActiveHq(deps: {
     return { managementBaseUrl: baseUrl, managementToken, headers: await localHeaders() };
   }
 
+  async function readStatus(): Promise<GatewayConnectionStatus> {
+    // A locked keychain must not hide what the HQ of this computer can do.
+    const hasRemoteSecrets = await deps.remoteSecrets().then(Boolean, () => false);
+    const status = { profile: await profile(), hasRemoteSecrets };
+    try {
+      const client = await runningClient();
+      if (!client) return { ...status, health: "unknown" };
+      await verifyConversationGateway(client);
+      return { ...status, health: "healthy" };
+    } catch (error) {
+      return { ...status, health: "unhealthy", issue: classifyConversationGatewayFailure(error) };
+    }
+  }
+
   return {
     profile,
     change: guard.change,
@@ -154,16 +170,10 @@ export function createActiveHq(deps: {
       (await profile()).capabilities?.includes("long-horizon-v1") ?? true,
 
     async connectionStatus() {
-      // A locked keychain must not hide what the HQ of this computer can do.
-      const hasRemoteSecrets = await deps.remoteSecrets().then(Boolean, () => false);
-      const status = { profile: await profile(), hasRemoteSecrets };
-      try {
-        const client = await runningClient();
-        if (!client) return { ...status, health: "unknown" };
-        await verifyConversationGateway(client);
-        return { ...status, health: "healthy" };
-      } catch (error) {
-        return { ...status, health: "unhealthy", issue: classifyConversationGatewayFailure(error) };
+      while (true) {
+        const status = await readStatus();
+        // The HQ may have taken its time, and the user may have chosen another one meanwhile.
+        if (isSamePlace(status.profile, await profile())) return status;
       }
     },
   };
@@ -175,7 +185,11 @@ export const clientFor = (endpoint: GatewayEndpoint): GatewayManagementClient =>
     endpoint.managementToken,
     endpoint.headers,
     endpoint.assertHqThere,
+    endpoint.mode === "remote" ? REMOTE_PATIENCE_MS : 0,
   );
+
+/** A mobile line can take seconds for an answer, and the HQ behind it is well. */
+const REMOTE_PATIENCE_MS = 10_000;
 
 /** Tries a remote HQ that isn't the active one yet. */
 export async function checkRemoteGateway(

@@ -1,7 +1,7 @@
-import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { summary } from "../testing/conversation-fixtures.ts";
 import { createConversationCaches } from "./conversation-cache.ts";
 
@@ -24,13 +24,15 @@ const listed = async (found: Promise<{ items: readonly { id: string }[] }>) =>
   (await found).items.map(({ id }) => id);
 
 it("keeps each HQ's list in a file of its own, which the index names", async () => {
-  const cacheOf = createConversationCaches(dataDir);
-  const cache = cacheOf("hq-1");
+  const caches = createConversationCaches(dataDir);
+  const cache = caches.of("hq-1");
   await cache.putConversationPage({ ...page("a", "b"), nextCursor: "next" }, { limit: 50 });
-  await cacheOf("hq-2").putConversationPage(page("z"), {});
+  await caches.of("hq-2").putConversationPage(page("z"), {});
+  await caches.flush();
 
-  expect(await cache.getConversationPage({})).toEqual({ ...page("a", "b"), nextCursor: "next" });
-  expect(await cache.getConversationPage({ cursor: "next" })).toEqual({
+  const again = createConversationCaches(dataDir).of("hq-1");
+  expect(await again.getConversationPage({})).toEqual({ ...page("a", "b"), nextCursor: "next" });
+  expect(await again.getConversationPage({ cursor: "next" })).toEqual({
     items: [],
     nextCursor: null,
   });
@@ -44,13 +46,13 @@ it("keeps each HQ's list in a file of its own, which the index names", async () 
 });
 
 it("never brings a deleted conversation back, whatever a late page says", async () => {
-  const cache = createConversationCaches(dataDir)("hq-1");
+  const cache = createConversationCaches(dataDir).of("hq-1");
   await cache.putConversationPage(page("a", "b", "c"), {});
   await Promise.all([
     cache.removeConversation("b"),
     cache.putConversationPage(page("a", "b"), { agentId: "ada" }),
   ]);
-  await cache.putConversations([summary({ id: "b" })]);
+  await cache.putConversation(summary({ id: "b" }));
 
   expect(cache.isDeleted("b")).toBe(true);
   expect(await cache.getConversation("b")).toBeNull();
@@ -59,7 +61,7 @@ it("never brings a deleted conversation back, whatever a late page says", async 
 });
 
 it("puts a new conversation first where it belongs and drops the pages that it moves", async () => {
-  const cache = createConversationCaches(dataDir)("hq-1");
+  const cache = createConversationCaches(dataDir).of("hq-1");
   await cache.putConversationPage({ ...page("a", "b"), nextCursor: "2" }, { limit: 2 });
   await cache.putConversationPage(page("c"), { limit: 2, cursor: "2" });
   await cache.putConversationPage(page("c"), { agentId: "bob" });
@@ -73,16 +75,49 @@ it("puts a new conversation first where it belongs and drops the pages that it m
   expect(await listed(cache.getConversationPage({ agentId: "bob" }))).toEqual(["c"]);
 });
 
+it("keeps in its file what the first pages list and what was used last, however much was listed", async () => {
+  const caches = createConversationCaches(dataDir);
+  const cache = caches.of("hq-1");
+  const ids = (name: string, count: number) => Array.from({ length: count }, (_, at) => name + at);
+  for (const id of ids("used", 60)) await cache.putConversation(summary({ id }));
+  await cache.putConversationPage({ ...page("a", "b"), nextCursor: "2" }, {});
+  await cache.putConversationPage(page(...ids("older", 500)), { cursor: "2" });
+  await caches.flush();
+  expect((await cache.getConversationPage({ cursor: "2" })).items).toHaveLength(500);
+
+  const kept = await createConversationCaches(dataDir).of("hq-1").getConversations();
+  expect(kept.map(({ id }) => id)).toEqual([...ids("used", 60).slice(10), "a", "b"]);
+});
+
+it("writes many changes at once, and nothing when none of them changed anything", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const caches = createConversationCaches(dataDir);
+  const cache = caches.of("hq-1");
+  for (const id of ["a", "b", "c"]) await cache.putConversation(summary({ id }));
+  await expect(readdir(folder())).rejects.toThrow("ENOENT");
+  await vi.runAllTimersAsync();
+  await caches.flush();
+  const before = await stat(await cacheFile());
+  await cache.putConversation(summary({ id: "c" }));
+  await caches.flush();
+  expect((await stat(await cacheFile())).ino).toBe(before.ino);
+});
+
 it("takes a torn file as empty and replaces it with the next write", async () => {
-  const cache = createConversationCaches(dataDir)("hq-1");
-  await cache.putConversationPage(page("a"), {});
+  const write = async (id: string) => {
+    const caches = createConversationCaches(dataDir);
+    await caches.of("hq-1").putConversationPage(page(id), {});
+    await caches.flush();
+  };
+  await write("a");
   const file = await cacheFile();
   await writeFile(file, "{");
   await writeFile(join(folder(), "index.json"), "{");
 
-  expect(await cache.getConversationIds()).toEqual([]);
-  await cache.putConversationPage(page("b"), {});
-  expect(await createConversationCaches(dataDir)("hq-1").getConversationIds()).toEqual(["b"]);
+  await write("b");
+  const [kept] = await createConversationCaches(dataDir).of("hq-1").getConversations();
+  expect(kept?.id).toBe("b");
   expect(Object.values((await readIndex()).gateways)).toEqual(["hq-1"]);
   expect((await readdir(join(file, ".."))).toSorted()).toEqual(["cache.json"]);
 });
@@ -90,8 +125,9 @@ it("takes a torn file as empty and replaces it with the next write", async () =>
 it("logs a write that fails and goes on", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => undefined);
   await writeFile(join(dataDir, "gateway-conversations"), "a file in the folder's place");
-  const cache = createConversationCaches(dataDir)("hq-1");
-  await cache.putConversationPage(page("a"), {});
+  const caches = createConversationCaches(dataDir);
+  await caches.of("hq-1").putConversationPage(page("a"), {});
+  await caches.flush();
   expect(warn).toHaveBeenCalledOnce();
   warn.mockRestore();
 });

@@ -7,74 +7,164 @@ import { isRecord } from "../../../shared/records.ts";
 import { createTurns } from "../../../shared/turns.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
 import { readAs } from "../../lib/reader.ts";
+import { quietTimeout } from "../../lib/timers.ts";
 import { type ConversationPage, conversation } from "../management/answers/conversations.ts";
 import type { ConversationListParams } from "../management/management-client.ts";
 
+/** How long a change may wait, so that one write serves many. */
+const WRITE_DELAY_MS = 10_000;
+/** The file keeps what the first pages list, and of the others so many that were used last. */
+const MOST_OTHERS = 50;
+
 /**
- * What the application last read of one HQ's conversations, to show while the HQ is away. Writing
- * never fails the caller: the HQ has already answered, and the next write replaces a broken file.
+ * What the application last read of one HQ's conversations, to show while the HQ is away. It lives
+ * in memory; the file is for the next start, and a write that fails is made up for by the next one.
  */
 export interface GatewayConversationCache {
   getConversationPage(params: ConversationListParams): Promise<ConversationPage>;
   getConversation(id: string): Promise<HqConversationSummary | null>;
-  getConversationIds(): Promise<string[]>;
+  getConversations(): Promise<HqConversationSummary[]>;
   /** Whether the HQ confirmed the deletion: a read that began earlier must not bring it back. */
   isDeleted(id: string): boolean;
   putConversationPage(page: ConversationPage, params: ConversationListParams): Promise<void>;
-  putConversations(summaries: readonly HqConversationSummary[]): Promise<void>;
+  putConversation(summary: HqConversationSummary): Promise<void>;
   /** Puts a new conversation first on the pages that would list it. */
   putCreatedConversation(summary: HqConversationSummary): Promise<void>;
   removeConversation(id: string): Promise<void>;
 }
 
+export interface ConversationCaches {
+  of(gatewayId: string): GatewayConversationCache;
+  /** Writes what still waits for it. */
+  flush(): Promise<void>;
+}
+
+interface OpenCache {
+  readonly cache: GatewayConversationCache;
+  write(): Promise<void>;
+}
+
 /** The caches of all HQs in one data folder; they take turns at writing. */
-export function createConversationCaches(
-  dataDir: string,
-): (gatewayId: string) => GatewayConversationCache {
+export function createConversationCaches(dataDir: string): ConversationCaches {
   const folder = join(dataDir, "gateway-conversations");
   const inTurn = createTurns();
-  const deletedConversationIds = new Map<string, Set<string>>();
+  const open = new Map<string, OpenCache>();
 
-  return (gatewayId) => {
-    const key = createHash("sha256").update(gatewayId).digest("hex");
+  function openCache(key: string, gatewayId: string): OpenCache {
     const file = join(folder, key, "cache.json");
-    const deleted = deletedConversationIds.get(key) ?? new Set();
-    deletedConversationIds.set(key, deleted);
+    const deletedConversationIds = new Set<string>();
+    let rows = new Map<string, HqConversationSummary>();
+    let pages = new Map<string, CachedListPage>();
+    /** Listed first or asked for by itself; the last one stands last. */
+    let used = new Set<string>();
+    const loaded = readJson(file).then((value) => {
+      const { conversations, listPages } = cacheDocument(value, gatewayId);
+      rows = new Map(
+        Object.entries(conversations).flatMap(([id, kept]) => {
+          // Older versions kept rows that nobody had checked.
+          const row = readAs("cached conversation", kept, conversation);
+          return row ? [[id, row]] : [];
+        }),
+      );
+      pages = new Map(Object.entries(listPages));
+      used = new Set(rows.keys());
+    });
+    let cancelWrite: (() => void) | undefined;
+    let written = "";
 
-    const read = async () => cacheDocument(await readJson(file), gatewayId);
-
-    const change = (
-      apply: (document: ConversationCacheDocument) => ConversationCacheDocument,
-    ): Promise<void> =>
+    const write = () =>
       inTurn(async () => {
-        const document = without(deleted, apply(await read()));
+        if (!cancelWrite) return;
+        cancelWrite();
+        cancelWrite = undefined;
+        const text = textOf(documentOf(gatewayId, rows, pages, used));
+        if (text === written) return;
         await mkdir(join(folder, key), { recursive: true });
-        await writeJson(file, document);
-        await enterInIndex(join(folder, "index.json"), key, gatewayId);
+        await writeText(file, text);
+        if (!written) await enterInIndex(join(folder, "index.json"), key, gatewayId);
+        written = text;
       }).catch((error) => {
         console.warn("[chat] the conversation cache could not be written:", error);
       });
 
-    return {
+    const change = async (apply: () => void) => {
+      await loaded;
+      apply();
+      cancelWrite ??= quietTimeout(write, WRITE_DELAY_MS);
+    };
+
+    const put = (row: HqConversationSummary) => {
+      if (!deletedConversationIds.has(row.id)) rows.set(row.id, row);
+    };
+    const use = (row: HqConversationSummary) => {
+      put(row);
+      used.delete(row.id);
+      used.add(row.id);
+    };
+    const putPage = (key: string, ids: readonly string[], nextCursor: string | null) =>
+      pages.set(key, { ids: ids.filter((id) => !deletedConversationIds.has(id)), nextCursor });
+
+    const cache: GatewayConversationCache = {
       async getConversationPage(params) {
-        const { conversations, listPages } = await read();
-        const page = listPages[pageKey(params)];
+        await loaded;
+        const page = pages.get(pageKey(params));
         return {
-          items: page?.ids.flatMap((id) => rowOf(conversations[id]) ?? []) ?? [],
+          items: page?.ids.flatMap((id) => rows.get(id) ?? []) ?? [],
           nextCursor: page?.nextCursor ?? null,
         };
       },
-      getConversation: async (id) => rowOf((await read()).conversations[id]),
-      getConversationIds: async () => Object.keys((await read()).conversations).sort(),
-      isDeleted: (id) => deleted.has(id),
-      putConversationPage: (page, params) => change((document) => withPage(document, page, params)),
-      putConversations: (summaries) => change((document) => withRows(document, summaries)),
-      putCreatedConversation: (summary) => change((document) => withCreated(document, summary)),
+      async getConversation(id) {
+        await loaded;
+        return rows.get(id) ?? null;
+      },
+      async getConversations() {
+        await loaded;
+        return [...rows.values()];
+      },
+      isDeleted: (id) => deletedConversationIds.has(id),
+      putConversationPage: ({ items, nextCursor }, params) =>
+        change(() => {
+          items.forEach(params.cursor ? put : use);
+          const ids = items.map(({ id }) => id);
+          putPage(pageKey(params), ids, nextCursor);
+        }),
+      putConversation: (summary) => change(() => use(summary)),
+      putCreatedConversation: (created) =>
+        change(() => {
+          use(created);
+          for (const [key, { ids }] of pages) {
+            const params = parseJson(key);
+            if (!isRecord(params)) continue;
+            if (params.agentId !== null && params.agentId !== created.agentId) continue;
+            // Everything moved on by one, so a later page no longer holds what its cursor says.
+            if (params.cursor !== null) pages.delete(key);
+            else {
+              const others = ids.filter((id) => id !== created.id);
+              putPage(key, [created.id, ...others].slice(0, Number(params.limit)), null);
+            }
+          }
+        }),
       removeConversation(id) {
-        deleted.add(id);
-        return change((document) => document);
+        deletedConversationIds.add(id);
+        return change(() => {
+          rows.delete(id);
+          for (const [key, { ids, nextCursor }] of pages) putPage(key, ids, nextCursor);
+        });
       },
     };
+    return { cache, write };
+  }
+
+  return {
+    of(gatewayId) {
+      const key = createHash("sha256").update(gatewayId).digest("hex");
+      const opened = open.get(key) ?? openCache(key, gatewayId);
+      open.set(key, opened);
+      return opened.cache;
+    },
+    async flush() {
+      await Promise.all([...open.values()].map(({ write }) => write()));
+    },
   };
 }
 
@@ -90,10 +180,6 @@ interface ConversationCacheDocument {
   readonly listPages: Readonly<Record<string, CachedListPage>>;
 }
 
-/** Older versions kept rows that nobody had checked. */
-const rowOf = (kept: HqConversationSummary | undefined): HqConversationSummary | null =>
-  (kept && readAs("cached conversation", kept, conversation)) ?? null;
-
 const DEFAULT_PAGE_SIZE = 50;
 
 const pageKey = ({ agentId, limit, cursor }: ConversationListParams): string =>
@@ -102,6 +188,11 @@ const pageKey = ({ agentId, limit, cursor }: ConversationListParams): string =>
     limit: limit ?? DEFAULT_PAGE_SIZE,
     cursor: cursor ?? null,
   });
+
+const isFirstPage = (key: string): boolean => {
+  const params = parseJson(key);
+  return isRecord(params) && params.cursor === null;
+};
 
 /** Another HQ's file, one of another version and a torn one all count as empty. */
 function cacheDocument(value: unknown, gatewayId: string): ConversationCacheDocument {
@@ -116,58 +207,25 @@ function cacheDocument(value: unknown, gatewayId: string): ConversationCacheDocu
     : { schemaVersion: 2, gatewayId, conversations: {}, listPages: {} };
 }
 
-const withRows = (
-  document: ConversationCacheDocument,
-  rows: readonly HqConversationSummary[],
-): ConversationCacheDocument => ({
-  ...document,
-  conversations: {
-    ...document.conversations,
-    ...Object.fromEntries(rows.map((row) => [row.id, row])),
-  },
-});
-
-function withPage(
-  document: ConversationCacheDocument,
-  { items, nextCursor }: ConversationPage,
-  params: ConversationListParams,
+/** What the file keeps: were it all that was ever listed, every start and write would grow with it. */
+function documentOf(
+  gatewayId: string,
+  rows: ReadonlyMap<string, HqConversationSummary>,
+  pages: ReadonlyMap<string, CachedListPage>,
+  used: ReadonlySet<string>,
 ): ConversationCacheDocument {
-  const page = { ids: items.map(({ id }) => id), nextCursor };
-  return {
-    ...withRows(document, items),
-    listPages: { ...document.listPages, [pageKey(params)]: page },
-  };
-}
-
-function withCreated(
-  document: ConversationCacheDocument,
-  created: HqConversationSummary,
-): ConversationCacheDocument {
-  const pages = Object.entries(document.listPages).flatMap(([key, page]) => {
-    const params = parseJson(key);
-    if (!isRecord(params)) return [];
-    if (params.agentId !== null && params.agentId !== created.agentId) return [[key, page]];
-    // Everything moved on by one, so a later page no longer holds what its cursor says.
-    if (params.cursor !== null) return [];
-    const ids = [created.id, ...page.ids.filter((id) => id !== created.id)];
-    return [[key, { ids: ids.slice(0, Number(params.limit)), nextCursor: null }]];
+  const firstPages = [...pages].filter(([key]) => isFirstPage(key));
+  const listed = new Set(firstPages.flatMap(([, { ids }]) => ids));
+  const others = [...used].filter((id) => !listed.has(id)).slice(-MOST_OTHERS);
+  const kept = [...others, ...listed].flatMap((id) => {
+    const row = rows.get(id);
+    return row ? [[id, row] as const] : [];
   });
-  return { ...withRows(document, [created]), listPages: Object.fromEntries(pages) };
-}
-
-function without(
-  deleted: ReadonlySet<string>,
-  document: ConversationCacheDocument,
-): ConversationCacheDocument {
-  const rows = Object.entries(document.conversations).filter(([id]) => !deleted.has(id));
-  const pages = Object.entries(document.listPages).map(([key, page]) => [
-    key,
-    { ...page, ids: page.ids.filter((id) => !deleted.has(id)) },
-  ]);
   return {
-    ...document,
-    conversations: Object.fromEntries(rows),
-    listPages: Object.fromEntries(pages),
+    schemaVersion: 2,
+    gatewayId,
+    conversations: Object.fromEntries(kept),
+    listPages: Object.fromEntries(firstPages),
   };
 }
 
@@ -176,11 +234,13 @@ async function enterInIndex(path: string, key: string, gatewayId: string): Promi
   const index = await readJson(path);
   const known = isRecord(index) ? index : { schemaVersion: 1 };
   const gateways = { ...(isRecord(known.gateways) ? known.gateways : {}), [key]: gatewayId };
-  await writeJson(path, { ...known, gateways });
+  await writeText(path, textOf({ ...known, gateways }));
 }
 
 const readJson = async (path: string): Promise<unknown> =>
   parseJson(await readFile(path, "utf8").catch(() => ""));
 
-const writeJson = (path: string, value: unknown): Promise<void> =>
-  replaceFile(path, JSON.stringify(value, null, 2), { flush: false });
+const textOf = (value: unknown): string => JSON.stringify(value, null, 2);
+
+const writeText = (path: string, text: string): Promise<void> =>
+  replaceFile(path, text, { flush: false });

@@ -10,7 +10,7 @@ import {
   startAnsweringServer,
 } from "../testing/answering-server.ts";
 import { summary } from "../testing/conversation-fixtures.ts";
-import { createConversationCaches } from "./conversation-cache.ts";
+import { type ConversationCaches, createConversationCaches } from "./conversation-cache.ts";
 import { createConversationController } from "./conversation-controller.ts";
 import { createConversationRepository } from "./conversation-repository.ts";
 
@@ -18,6 +18,7 @@ const OFFLINE = "HQ offline — cached conversations are read-only";
 const ref = (id: string) => ({ id, origin: "gateway" }) as const;
 
 let dataDir: string;
+let caches: ConversationCaches;
 let hq: AnsweringServer;
 /** What the HQ holds, and how it answers everything while this is set. */
 let rows: HqConversationSummary[];
@@ -25,6 +26,7 @@ let trouble: Answer | undefined;
 /** The one conversation that the HQ can't read. */
 let broken: string | undefined;
 let listed: string[];
+let nextCursor: string | null;
 let deleted: string[];
 
 const found = (id: string): Answer => {
@@ -35,7 +37,7 @@ const found = (id: string): Answer => {
     : { status: 404, body: { code: "not_found", error: "Gone.", retryable: false } };
 };
 
-function setUp(online = true, cache = createConversationCaches(dataDir)("hq-1")) {
+function setUp(online = true, cache = caches.of("hq-1")) {
   const controller = createConversationController();
   const repository = createConversationRepository({
     client: new GatewayManagementClient(hq.url, "bearer"),
@@ -48,8 +50,10 @@ function setUp(online = true, cache = createConversationCaches(dataDir)("hq-1"))
 
 beforeEach(async () => {
   dataDir = await mkdtemp(join(tmpdir(), "conversations-"));
+  caches = createConversationCaches(dataDir);
   rows = ["a", "b", "c", "d", "e", "f"].map((id) => summary({ id }));
   listed = rows.map(({ id }) => id);
+  nextCursor = null;
   trouble = undefined;
   broken = undefined;
   deleted = [];
@@ -58,7 +62,7 @@ beforeEach(async () => {
     if (trouble) return trouble;
     if (method === "POST") return { body: summary({ id: "new" }) };
     return path.startsWith("/conversations?") || path === "/conversations"
-      ? { body: { items: rows.filter(({ id }) => listed.includes(id)), nextCursor: null } }
+      ? { body: { items: rows.filter(({ id }) => listed.includes(id)), nextCursor } }
       : found(path.split("/")[2] ?? "");
   });
 });
@@ -141,6 +145,20 @@ describe("conversations that were deleted elsewhere", () => {
     expect(await controller.find(ref("d"))).toMatchObject({ revision: 2 });
   });
 
+  it("are only looked for where the page would list them, and by one of several lists", async () => {
+    const days = ["a", "b", "c", "d", "e"];
+    rows = days.map((id, day) => summary({ id, updatedAt: `2026-03-0${9 - day}T00:00:00Z` }));
+    await setUp().list();
+    listed = ["a", "c"];
+    nextCursor = "older";
+    rows = rows.filter(({ id }) => id !== "b" && id !== "d");
+    const controller = setUp();
+    hq.requests.length = 0;
+    await Promise.all([controller.list(), controller.list(), controller.list()]);
+    expect(hq.lines()).toHaveLength(4);
+    expect(deleted).toEqual(["b"]);
+  });
+
   it("are looked for again when a read failed", async () => {
     await setUp().list();
     rows = rows.filter(({ id }) => id !== "b" && id !== "c");
@@ -187,7 +205,7 @@ it("knows nothing before there is an HQ, and only reads from one that isn't veri
 });
 
 it("calls a list from the cache offline, also when another read reaches the HQ meanwhile", async () => {
-  const cache = createConversationCaches(dataDir)("hq-1");
+  const cache = caches.of("hq-1");
   const controller = setUp(true, {
     ...cache,
     async getConversationPage(params) {

@@ -105,7 +105,7 @@ export function createConversationRepository(deps: {
   const writeRow = (change: () => Promise<HqConversationSummary>) =>
     write(async () => {
       const summary = await change();
-      await cache.putConversations([summary]);
+      await cache.putConversation(summary);
       return summary;
     });
 
@@ -115,39 +115,37 @@ export function createConversationRepository(deps: {
   }
 
   /** The conversation as the HQ has it now, or null once it is purged. */
-  async function current(id: string): Promise<HqConversationSummary | null> {
+  async function refresh(id: string): Promise<HqConversationSummary | null> {
     const summary = await client.getConversation(id).catch((error) => {
       if (!isGatewayHttpError(error) || error.status !== 404) throw error;
       if (error.apiError?.code === "not_found") return null;
       // Only the HQ itself can say that it is gone: a relay whose HQ is away answers 404 too.
       throw new HqUnreachableError(error.message);
     });
-    if (summary && summary.status !== "deleted") return summary;
-    await purge(id);
-    return null;
-  }
-
-  async function refresh(id: string): Promise<HqConversationSummary | null> {
-    const summary = await current(id);
-    if (summary) await cache.putConversations([summary]);
+    if (!summary || summary.status === "deleted") {
+      await purge(id);
+      return null;
+    }
+    await cache.putConversation(summary);
     return cache.isDeleted(id) ? null : summary;
   }
 
-  async function reconcile(listed: ConversationPage): Promise<void> {
-    const present = new Set(listed.items.map(({ id }) => id));
-    const missing = (await cache.getConversationIds()).filter((id) => !present.has(id));
-    const found: HqConversationSummary[] = [];
-    let complete = true;
+  /** Settles what became of cached conversations that this first page should have listed. */
+  async function reconcile({ items, nextCursor }: ConversationPage): Promise<void> {
+    // Whoever lists meanwhile has a page of the HQ too, and needn't ask the same.
+    needsReconciliation = false;
+    const present = new Set(items.map(({ id }) => id));
+    const end = nextCursor === null ? "" : (items.at(-1)?.updatedAt ?? "");
+    const missing = (await cache.getConversations())
+      .filter(({ id, kind, updatedAt }) => {
+        return kind !== "subagent" && updatedAt > end && !present.has(id);
+      })
+      .map(({ id }) => id);
     for (let next = 0; next < missing.length; next += RECONCILIATION_CONCURRENCY) {
       const batch = missing.slice(next, next + RECONCILIATION_CONCURRENCY);
-      for (const read of await Promise.allSettled(batch.map(current))) {
-        if (read.status === "rejected") complete = false;
-        else if (read.value) found.push(read.value);
-      }
+      const reads = await Promise.allSettled(batch.map(refresh));
+      if (reads.some(({ status }) => status === "rejected")) needsReconciliation = true;
     }
-    // Every write rewrites the whole cache, and the list waits for this.
-    await cache.putConversations(found);
-    needsReconciliation = !complete;
   }
 
   return {
@@ -157,12 +155,11 @@ export function createConversationRepository(deps: {
 
     list(params = {}) {
       const isFirstPage = !params.cursor && !params.agentId;
-      const isDue = isFirstPage && (needsReconciliation || offline);
       return read(
         async () => {
           const page = await client.listConversations(params);
           await cache.putConversationPage(page, params);
-          if (isDue) await reconcile(page);
+          if (isFirstPage && needsReconciliation) await reconcile(page);
           return { ...page, items: page.items.filter(({ id }) => !cache.isDeleted(id)) };
         },
         () => cache.getConversationPage(params),

@@ -62,22 +62,32 @@ export class GatewayManagementClient {
   readonly #token: string;
   readonly #extraHeaders: Readonly<Record<string, string>>;
   readonly #assertHqThere: AssertHqThere;
+  readonly #leastPatienceMs: number;
 
+  /** `leastPatienceMs` is for a slow way to the HQ: no time limit is shorter. */
   constructor(
     baseUrl: string,
     token: string,
     extraHeaders: Readonly<Record<string, string>> = {},
     assertHqThere: AssertHqThere = async () => undefined,
+    leastPatienceMs = 0,
   ) {
     this.baseUrl = baseUrl;
     this.#token = token;
     this.#extraHeaders = extraHeaders;
     this.#assertHqThere = assertHqThere;
+    this.#leastPatienceMs = leastPatienceMs;
   }
 
   withHeaders(extra: Readonly<Record<string, string>>): GatewayManagementClient {
     const headers = { ...this.#extraHeaders, ...extra };
-    return new GatewayManagementClient(this.baseUrl, this.#token, headers, this.#assertHqThere);
+    return new GatewayManagementClient(
+      this.baseUrl,
+      this.#token,
+      headers,
+      this.#assertHqThere,
+      this.#leastPatienceMs,
+    );
   }
 
   // Health, runtime and identity
@@ -86,7 +96,7 @@ export class GatewayManagementClient {
   async health(): Promise<HqHealth> {
     const answer = await hqFetch(`${this.baseUrl}/health`, {
       headers: sendable(this.#extraHeaders),
-      signal: AbortSignal.timeout(HOT_PATH_TIMEOUT_MS),
+      signal: this.#limit(HOT_PATH_TIMEOUT_MS),
     });
     return decoded(answer, "health", health);
   }
@@ -374,8 +384,12 @@ export class GatewayManagementClient {
         ...options.headers,
       },
       ...(options.body === undefined ? {} : { body: JSON.stringify(options.body) }),
-      ...(options.timeoutMs ? { signal: AbortSignal.timeout(options.timeoutMs) } : {}),
+      ...(options.timeoutMs ? { signal: this.#limit(options.timeoutMs) } : {}),
     });
+  }
+
+  #limit(timeoutMs: number): AbortSignal {
+    return AbortSignal.timeout(Math.max(timeoutMs, this.#leastPatienceMs));
   }
 
   async #json<T>(

@@ -15,7 +15,6 @@ import { hqDir } from "../data-home/paths.ts";
 import { KeychainTimeoutError } from "../keychain/keychain-timeout.ts";
 import { defaultProcessKiller } from "../process/signals.ts";
 import { createSecretStoreLock } from "../secrets/secret-store-lock.ts";
-import { createSettingsStore } from "../settings/settings-store.ts";
 import { createStartGate } from "../start-gate.ts";
 import { createLocalHq } from "../supervisor/local-hq.ts";
 import { createTestInstallation, type TestInstallation } from "../testing/test-installation.ts";
@@ -56,7 +55,7 @@ describe("with the account", () => {
 
   /** One launch of the application by someone who is signed in. */
   async function launch() {
-    const { folder, keychain, home } = installation;
+    const { folder, keychain } = installation;
     const account = createAccountClient(() => cloud.accountUrl);
     const { bearer } = await account.signUp(EMAIL);
     const getAccountToken = async () => bearer;
@@ -84,7 +83,7 @@ describe("with the account", () => {
       refreshChat: async () => undefined,
       push: (next) => progress.push(next),
     };
-    const settings = createSettingsStore(home);
+    const chooseNewFolder = vi.fn(async (_hqId: string) => {});
     const relaunch = vi.fn();
     const reset = (button: number) =>
       resetHq({
@@ -95,13 +94,13 @@ describe("with the account", () => {
         getAccountToken,
         controlPlane,
         ask: async () => button,
-        switchToNewHq: () => switchToNewHq({ currentDir: folder.dir, settings, relaunch }),
+        switchToNewHq: () => switchToNewHq({ currentDir: folder.dir, chooseNewFolder, relaunch }),
       });
     return {
       create: createHqCreation(deps),
       supervisor,
       progress,
-      settings,
+      chooseNewFolder,
       relaunch,
       reset,
       gate,
@@ -171,9 +170,8 @@ describe("with the account", () => {
   });
 
   test("a reset leaves the old folder whole and begins anew with an empty one", async () => {
-    const { create, reset, settings, relaunch, supervisor, gate } = await launch();
+    const { create, reset, chooseNewFolder, relaunch, supervisor, gate } = await launch();
     await create();
-    await settings.set({ setupCompletedAt: "2026-01-01T00:00:00Z" });
     const { hqId, dir } = installation.folder;
     const { pid } = await installation.running();
     expect(await reset(0)).toBe(false);
@@ -187,11 +185,10 @@ describe("with the account", () => {
     expect(await gateways()).toMatchObject([{ status: "revoked" }]);
     expect(await supervisor.getIssuedGateway()).toBeNull();
     expect(readdirSync(dir)).toEqual(expect.arrayContaining(["hq.json", "hq.db", "agents.json"]));
-    const { activeHqId = "", ...others } = await settings.get();
-    expect(others).toEqual({});
-    expect(activeHqId).not.toBe(hqId);
-    expect(await readHqMeta(hqDir(activeHqId))).toMatchObject({ displayName: "Studio" });
-    expect(existsSync(join(hqDir(activeHqId), "hq.db"))).toBe(false);
+    const [newHqId = ""] = chooseNewFolder.mock.lastCall ?? [];
+    expect(newHqId).not.toBe(hqId);
+    expect(await readHqMeta(hqDir(newHqId))).toMatchObject({ displayName: "Studio" });
+    expect(existsSync(join(hqDir(newHqId), "hq.db"))).toBe(false);
   });
 
   test("an account that can't be reached keeps the HQ as it is", async () => {

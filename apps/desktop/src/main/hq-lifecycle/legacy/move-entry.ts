@@ -37,19 +37,30 @@ export async function moveEntry({ from, to }: Relocation): Promise<void> {
     } catch (error) {
       if (errorCode(error) !== "EXDEV") throw error;
     }
-    await rm(to + COPYING, { recursive: true, force: true });
-    await cp(from, to + COPYING, {
-      recursive: true,
-      verbatimSymlinks: true,
-      preserveTimestamps: true,
-      filter: isCopied,
-    });
-    await assertWhole(from, to + COPYING);
+    await copy(from, to + COPYING);
     await rename(from, from + COPIED);
   }
   // Fails without the copy, and then the source stays.
   if ((await exists(to + COPYING)) || !(await exists(to))) await rename(to + COPYING, to);
   await rm(from + COPIED, { recursive: true, force: true });
+}
+
+async function copy(from: string, to: string): Promise<void> {
+  const remove = () => rm(to, { recursive: true, force: true });
+  await remove();
+  try {
+    await cp(from, to, {
+      recursive: true,
+      verbatimSymlinks: true,
+      preserveTimestamps: true,
+      filter: isCopied,
+    });
+    await assertWhole(from, to);
+  } catch (error) {
+    // Half a copy would keep a full disk full.
+    await remove().catch(() => undefined);
+    throw error;
+  }
 }
 
 /** Programs leave sockets behind, which can't be copied and mean nothing without them. */

@@ -68,6 +68,11 @@ describe("what the HQ's files prove", () => {
     write("hq.lock", lock);
     utimesSync(join(dir, "hq.lock"), 1, 1);
     expect(await lockedHq(dir, { identity })).toBeNull();
+    // Unless it names this boot: then only the clock has been set.
+    const named = "linux:this-boot:7";
+    write("hq.lock", { ...lock, processIdentity: named });
+    utimesSync(join(dir, "hq.lock"), 1, 1);
+    expect(await lockedHq(dir, { identity: async () => named })).toMatchObject({ pid });
   });
 });
 

@@ -46,15 +46,17 @@ export async function lockedHq(dir: string, checks: LockChecks = {}): Promise<Lo
   const path = join(dir, "hq.lock");
   const lock = parseJson(await readFile(path, "utf8").catch(() => ""));
   if (!isRecord(lock) || lock.pid !== ports.pid || lock.startedAt !== ports.startedAt) return null;
-  // Process ids start anew with each boot, so an older lock proves nothing.
+  const now = await identity(ports.pid);
+  const isSame = now !== null && lock.processIdentity === now;
+  // Process ids start anew with each boot, so an older lock proves nothing. A clock that was set
+  // since then makes a lock look older than it is; on Linux the identity names the boot itself.
   const writtenAt = await stat(path).then(
     ({ mtimeMs }) => mtimeMs,
     () => 0,
   );
-  if (writtenAt < bootTimeMs) return null;
-  const now = await identity(ports.pid);
+  if (writtenAt < bootTimeMs && !(isSame && now.startsWith("linux:"))) return null;
   if (!lock.processIdentity || !now) return { ...ports, identity: "unknown" };
-  return { ...ports, identity: lock.processIdentity === now ? "same" : "other" };
+  return { ...ports, identity: isSame ? "same" : "other" };
 }
 
 export async function provenHqPid(dir: string, checks?: LockChecks): Promise<number | null> {

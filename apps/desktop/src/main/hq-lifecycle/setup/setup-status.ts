@@ -15,6 +15,8 @@ export async function resolveSetupStatus(deps: {
   readonly secretStore: Pick<SecretStoreLock, "reason">;
   readonly gate: Pick<StartGate, "blocked">;
   readonly completion: SetupCompletion;
+  /** Whether the HQ in use is this computer's. */
+  readonly isActive: () => Promise<boolean>;
   /** The active HQ, started when it is this computer's. */
   readonly hq: () => Promise<CredentialReader & Pick<GatewayManagementClient, "health">>;
 }): Promise<SetupStatus> {
@@ -22,12 +24,17 @@ export async function resolveSetupStatus(deps: {
   const unlock = await deps.recovery.status();
   if (unlock) return { state: "store-locked", ...unlock };
   if (secretStore.reason) return { state: "store-locked", reason: secretStore.reason };
-  if (gate.blocked !== null) return { state: "gateway-failed", error: gate.blocked };
-  if (!(await completion.isConfigured())) return { state: "needs-setup" };
+  const isConfigured = await completion.isConfigured();
+  // Nothing on this computer keeps anyone from an HQ elsewhere.
+  const isLocal = await deps.isActive();
+  if (gate.blocked !== null && (!isConfigured || isLocal)) {
+    return { state: "gateway-failed", error: gate.blocked };
+  }
+  if (!isConfigured) return { state: "needs-setup" };
   try {
     const hq = await deps.hq();
     // On a busy computer a healthy HQ may miss the short limit of this call once.
-    await hq.health().catch(() => hq.health());
+    await hq.health().catch((error: unknown) => (isLocal ? hq.health() : Promise.reject(error)));
     if (await completion.isCompleted()) return { state: "ready" };
     if (!(await readHasAiProviderCredential(hq))) return { state: "needs-setup" };
     await completion.mark();

@@ -12,6 +12,7 @@ import { resolveSetupStatus } from "./setup-status.ts";
 afterEach(() => void vi.useRealTimers());
 
 const done: DesktopSettings = { setupCompletedAt: "2026-01-01T00:00:00.000Z" };
+const elsewhere: DesktopSettings = { ...done, gatewayConnection: { mode: "relay" } };
 const port = new Error("Port 4100 is already in use");
 const silence = new SecretStoreWaitError(
   new SecretStoreUnavailableError("helper_failed", "no_answer"),
@@ -47,6 +48,7 @@ async function setupWith(given: {
     secretStore: { reason: null },
     gate: { blocked: given.blocked ?? null },
     completion: createSetupCompletion(settings, folder),
+    isActive: async () => given.settings?.gatewayConnection?.mode !== "relay",
     hq: start,
   });
   return { status, isStarted: start.mock.calls.length > 0, settings: await settings.get() };
@@ -65,6 +67,12 @@ test.each([
     "the secure storage is silent",
     { settings: done, failure: silence },
     { state: "waiting-secure-storage" },
+    true,
+  ],
+  [
+    "the HQ may not start, and one elsewhere is in use",
+    { settings: elsewhere, blocked: "Move your data first." },
+    { state: "ready" },
     true,
   ],
   [

@@ -60,6 +60,22 @@ test("an HQ outlives the application and is adopted by the next launch", async (
   expect(next.versionStatus).toMatchObject({ relation: "same", updated: false });
 });
 
+test("an HQ that has just proven itself is asked again only after its end", async ({ install }) => {
+  const app = install();
+  const supervisor = app.launch();
+  await supervisor.ensureRunning();
+  const before = app.read("requests.jsonl");
+  for (let call = 0; call < 5; call += 1) await supervisor.ensureRunning();
+  expect(app.read("requests.jsonl")).toBe(before);
+
+  const { pid } = await app.running();
+  process.kill(pid, "SIGKILL");
+  await expect.poll(() => defaultProcessKiller.isAlive(pid)).toBe(false);
+  expect(await (await supervisor.ensureRunning()).listAgents()).toBeInstanceOf(Array);
+  await supervisor.stop();
+  expect(await (await supervisor.ensureRunning()).listAgents()).toBeInstanceOf(Array);
+});
+
 test("no bearer and no runtime option of the application reaches the HQ's environment", async ({
   install,
 }) => {

@@ -21,6 +21,9 @@ import { stopForRestart } from "./restart.ts";
 import { startHq } from "./start.ts";
 import { recordedHqGone, stopHq } from "./stop.ts";
 
+/** How long an HQ that has proven itself needn't do so again. */
+const PROOF_MS = 30_000;
+
 /**
  * Keeps one HQ running for its folder. Starts and restarts share one slot: a start joins whatever
  * runs there, a restart queues behind it. A stop waits for neither and ends both.
@@ -30,14 +33,17 @@ export class GatewaySupervisor {
   readonly #stop = singleFlight(() => stopHq(this.#hq));
   #untilStop = new AbortController();
   #slot: Promise<GatewayManagementClient> | undefined;
+  /** The client of an HQ that has just proven itself and wasn't stopped or ended since. */
+  #proven: () => GatewayManagementClient | undefined = () => undefined;
 
   constructor(options: SupervisorOptions) {
     this.#hq = createHqContext(options);
   }
 
   /** Adopts or starts the HQ and answers its client once it is verified. */
-  ensureRunning(): Promise<GatewayManagementClient> {
-    return this.#slot ?? this.#occupy((run) => startHq(this.#hq, run, { replacesOlder: true }));
+  async ensureRunning(): Promise<GatewayManagementClient> {
+    const proven = this.#slot ?? this.#proven();
+    return proven ?? this.#occupy((run) => startHq(this.#hq, run, { replacesOlder: true }));
   }
 
   restart(): Promise<GatewayManagementClient> {
@@ -106,10 +112,22 @@ export class GatewaySupervisor {
   #occupy(
     work: (run: Operation) => Promise<GatewayManagementClient>,
   ): Promise<GatewayManagementClient> {
-    const run = operationUntil(this.#untilStop.signal);
-    const occupied = this.#afterStop(run, work).finally(() => {
-      if (this.#slot === occupied) this.#slot = undefined;
-    });
+    const stop = this.#untilStop.signal;
+    const run = operationUntil(stop);
+    this.#proven = () => undefined;
+    const prove = (client: GatewayManagementClient) => {
+      const { pid = 0 } = this.#hq.observed ?? {};
+      const until = performance.now() + PROOF_MS;
+      const counts = () =>
+        !stop.aborted && performance.now() < until && this.#hq.killer.isAlive(pid);
+      this.#proven = () => (counts() ? client : undefined);
+      return client;
+    };
+    const occupied = this.#afterStop(run, work)
+      .then(prove)
+      .finally(() => {
+        if (this.#slot === occupied) this.#slot = undefined;
+      });
     this.#slot = occupied;
     return occupied;
   }

@@ -11,6 +11,8 @@ export interface CrashRestart {
   /** An HQ from an earlier launch reports no exit: its silence and its dead process show it. */
   onPoll(status: GatewayStatus): Promise<void>;
   isAtWork(): boolean;
+  /** Every try failed, and the HQ hasn't been seen since. */
+  hasGivenUp(): boolean;
 }
 
 export function createHqCrashRestart(deps: {
@@ -38,6 +40,7 @@ export function createHqCrashRestart(deps: {
   });
 
   return {
+    hasGivenUp: () => hasGivenUp,
     onHqExited: recover,
     isAtWork: () => recover.running() !== undefined,
     async onPoll(status) {

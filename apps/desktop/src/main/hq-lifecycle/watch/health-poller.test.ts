@@ -10,6 +10,7 @@ const nextPoll = () => vi.advanceTimersByTimeAsync(5000);
 function pollerOf(client: {
   health?: () => Promise<{ status: string; startedAt: string }>;
   connectors?: () => Record<string, string>;
+  isSeen?: () => boolean;
 }) {
   const seen: string[] = [];
   const polls = vi.fn();
@@ -24,6 +25,7 @@ function pollerOf(client: {
               ),
           }
         : null,
+    isSeen: client.isSeen ?? (() => true),
     onStatus: (status) => seen.push(status),
     onConnector: ({ serverName, status }) => seen.push(`${serverName} ${status}`),
     onPoll: polls,
@@ -65,6 +67,30 @@ test("an answer that a newer one overtook is dropped, and so is one after the st
   await vi.advanceTimersByTimeAsync(0);
   expect(seen).toEqual(["healthy"]);
   expect(vi.getTimerCount()).toBe(0);
+});
+
+test("a healthy HQ is left alone while nobody looks, and everything else is followed all the same", async () => {
+  let isSeen = false;
+  let status = "healthy";
+  const { seen, polls } = pollerOf({
+    health: async () => ({ status, startedAt: "9:00" }),
+    connectors: () => ({ mail: "connected" }),
+    isSeen: () => isSeen,
+  });
+  const pollsDuring = async (beats: number) => {
+    polls.mockClear();
+    for (let beat = 0; beat < beats; beat += 1) await nextPoll();
+    return polls.mock.calls.length;
+  };
+  expect(await pollsDuring(1)).toBe(1);
+  expect(await pollsDuring(12)).toBe(2);
+  status = "degraded";
+  expect(await pollsDuring(6)).toBe(1);
+  expect(await pollsDuring(3)).toBe(3);
+  expect(seen).toEqual(["healthy", "unhealthy"]);
+  isSeen = true;
+  expect(await pollsDuring(1)).toBe(1);
+  expect(seen.at(-1)).toBe("mail connected");
 });
 
 test("without an HQ to ask the status is unhealthy", async () => {

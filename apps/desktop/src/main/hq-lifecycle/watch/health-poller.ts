@@ -4,6 +4,8 @@ import type { GatewayManagementClient } from "../../hq-connection/management/man
 import { errorMessage } from "../../lib/error-message.ts";
 
 const INTERVAL_MS = 5000;
+/** A healthy HQ that nobody looks at is only asked every sixth time, and only whether it lives. */
+const UNSEEN_BEATS = 6;
 
 type HqClient = Pick<GatewayManagementClient, "health" | "listMcpServers">;
 
@@ -20,6 +22,8 @@ export interface GatewayPoller {
 export function createGatewayPoller(deps: {
   /** None when there is no HQ to ask; never starts one. */
   readonly getClient: () => Promise<HqClient | null>;
+  /** Whether a page that shows all this can be seen. */
+  readonly isSeen: () => boolean;
   /** For each change, and when another HQ answers in place of the one before. */
   readonly onStatus: (status: GatewayStatus, health?: HqHealth) => void;
   readonly onConnector: (change: ConnectorStatusChange) => void;
@@ -55,13 +59,17 @@ export function createGatewayPoller(deps: {
         const answer = await client?.health();
         if (stopped || !isNewestHealth()) return;
         apply(answer?.status === "healthy" ? "healthy" : "unhealthy", answer);
-        const list = client && (await connectors.read(client));
+        const list = client && deps.isSeen() && (await connectors.read(client));
         if (list && !stopped && isNewestList()) connectors.report(list);
       } catch {
         if (!stopped && isNewestHealth()) apply("unhealthy");
       }
     };
-    const timer = setInterval(poll, INTERVAL_MS);
+    let unseen = 0;
+    const timer = setInterval(() => {
+      unseen = deps.isSeen() || status !== "healthy" ? 0 : unseen + 1;
+      if (unseen % UNSEEN_BEATS === 0) void poll();
+    }, INTERVAL_MS);
     return {
       poll,
       stop() {

@@ -64,8 +64,10 @@ test("a lost HQ is started after 2, 10 and 30 s, then the user is told once", as
   await restart.onPoll("unhealthy");
   expect(starts).toEqual([2, 12, 42]);
   expect(onGivenUp).toHaveBeenCalledOnce();
+  expect(restart.hasGivenUp()).toBe(true);
 
   await restart.onPoll("healthy");
+  expect(restart.hasGivenUp()).toBe(false);
   void restart.onPoll("unhealthy");
   await vi.advanceTimersByTimeAsync(2 * SECOND);
   expect(starts).toHaveLength(4);

@@ -14,8 +14,11 @@ export interface TestServer {
   write(path: string, text: string): void;
   /** Puts a shell script in place of one of its programs. */
   replaceTool(name: string, script: string): void;
-  /** A new commit in the default repository, whose build makes this text the HQ's program. */
-  publish(program: string): void;
+  /**
+   * A new commit whose build makes this text the HQ's program: in the default repository, or in one
+   * with a history of its own in this folder.
+   */
+  publish(program: string, folder?: string): void;
   stopService(): void;
 }
 
@@ -25,9 +28,10 @@ export function createTestServer(): TestServer {
   const path = (...first: string[]) =>
     [...first, dirname(process.execPath), process.env.PATH].join(delimiter);
   const serverPath = path(join(home, "bin"), join(import.meta.dirname, "server-bin"));
-  const run = (command: string, ...args: string[]) =>
+  const run = (command: string, ...args: string[]) => runIn("origin", command, ...args);
+  const runIn = (folder: string, command: string, ...args: string[]) =>
     execFileSync(command, args, {
-      cwd: join(home, "origin"),
+      cwd: join(home, folder),
       env: { HOME: home, PATH: serverPath },
     });
   const write = (name: string, text: string, mode = 0o644) => {
@@ -47,8 +51,7 @@ export function createTestServer(): TestServer {
   );
   // Like a tool that asks a question, this build reads its input to the end.
   const build = "cat >/dev/null && mkdir -p apps/hq/dist && cp hq.js apps/hq/dist/index.js";
-  write("origin/package.json", JSON.stringify({ type: "module", scripts: { build } }));
-  run("git", "init", "--quiet", "--initial-branch=main");
+  mkdirSync(join(home, "origin"));
 
   return {
     home,
@@ -60,10 +63,14 @@ export function createTestServer(): TestServer {
     read: (name) => (existsSync(join(home, name)) ? readFileSync(join(home, name), "utf8") : ""),
     write,
     replaceTool: (name, script) => write(`bin/${name}`, `#!/bin/sh\n${script}\n`, 0o755),
-    publish(program) {
-      write("origin/hq.js", program);
-      run("git", "add", ".");
-      run("git", "commit", "--quiet", "--message=Publish the HQ");
+    publish(program, folder = "origin") {
+      write(`${folder}/package.json`, JSON.stringify({ type: "module", scripts: { build } }));
+      write(`${folder}/hq.js`, program);
+      if (!existsSync(join(home, folder, ".git"))) {
+        runIn(folder, "git", "init", "--quiet", "--initial-branch=main");
+      }
+      runIn(folder, "git", "add", ".");
+      runIn(folder, "git", "commit", "--quiet", "--message=Publish the HQ");
     },
     stopService,
   };

@@ -29,14 +29,28 @@ absolute() {
 get_source() {
   export GIT_TERMINAL_PROMPT=0
   if [[ -d $INSTALL_DIR/.git ]]; then
-    git -C "$INSTALL_DIR" fetch --quiet origin "$BRANCH"
-    git -C "$INSTALL_DIR" checkout --quiet "$BRANCH" --
-    git -C "$INSTALL_DIR" pull --quiet --ff-only origin "$BRANCH"
+    update_source
   elif [[ -e $INSTALL_DIR && -n $(ls -A "$INSTALL_DIR/" 2>&1) ]]; then
     fail 15 "$INSTALL_DIR is not empty and is no git checkout. Move it away, then deploy again."
   else
     mkdir -p "$(dirname "$INSTALL_DIR")"
     git clone --quiet --branch "$BRANCH" -- "$REPO_URL" "$INSTALL_DIR"
+  fi
+}
+
+update_source() {
+  cd "$INSTALL_DIR"
+  # An earlier installation may have rewritten it, and git would refuse to replace it.
+  git checkout --quiet HEAD -- package-lock.json 2>/dev/null || true
+  if [[ $(git config --get remote.origin.url) == "$REPO_URL" ]]; then
+    git fetch --quiet origin "$BRANCH"
+    git checkout --quiet "$BRANCH" --
+    git pull --quiet --ff-only origin "$BRANCH"
+  else
+    # Two repositories need not have a commit in common.
+    git fetch --quiet -- "$REPO_URL" "$BRANCH"
+    git checkout --quiet -B "$BRANCH" FETCH_HEAD --
+    git remote set-url origin "$REPO_URL"
   fi
 }
 
@@ -105,7 +119,7 @@ main() {
   get_source
   mkdir -p "$DATA_DIR"
   cd "$INSTALL_DIR"
-  npm install
+  npm install --no-save
   npm run build
   write_secrets
   write_unit

@@ -5,7 +5,8 @@ import type { Deployment } from "./deploy-request.ts";
 const KEPT_CHARACTERS = 64 * 1024;
 
 export interface SshResult {
-  readonly ok: boolean;
+  /** That of the script, or 255 when `ssh` itself failed. */
+  readonly code: number | null;
   readonly errorOutput: string;
 }
 
@@ -31,10 +32,12 @@ export const defaultSshRunner: SshRunner = (args, script, signal) =>
       stdio: ["pipe", "ignore", "pipe"],
       signal,
       windowsHide: true,
+      // Or it would ask its questions in the terminal that the application was started from.
+      detached: process.platform !== "win32",
     });
     let errorOutput = "";
     ssh.on("error", reject);
-    ssh.on("close", (code) => resolve({ ok: code === 0, errorOutput }));
+    ssh.on("close", (code) => resolve({ code, errorOutput }));
     ssh.stderr.setEncoding("utf8").on("data", (text: string) => {
       errorOutput = (errorOutput + text).slice(-KEPT_CHARACTERS);
     });

@@ -21,16 +21,10 @@ const verified = {
   capabilities: [],
 };
 
-function setUp(runner: SshRunner = async () => ({ ok: true, errorOutput: "" })) {
+function setUp(runner: SshRunner = async () => ({ code: 0, errorOutput: "" })) {
   const runSsh = vi.fn(runner);
   const check = vi.fn<RemoteHqDeps["check"]>(async () => verified);
-  const switchTo = vi.fn<RemoteHqDeps["switchTo"]>(async ({ profile }) => ({
-    profile,
-    hasRemoteSecrets: true,
-    health: "healthy",
-  }));
-  const deployer = createVpsDeployer({ now: () => "now", check, switchTo, runSsh });
-  return { ...deployer, runSsh, check, switchTo };
+  return { ...createVpsDeployer({ now: () => "now", check, runSsh }), runSsh, check };
 }
 
 afterEach(() => {
@@ -68,14 +62,13 @@ test.each<[Partial<VpsDeployRequest>, string]>([
 
 test("a new HQ is asked for a minute, and no second deployment begins meanwhile", async () => {
   vi.useFakeTimers();
-  const { deploy, check, switchTo } = setUp();
+  const { deploy, check } = setUp();
   check.mockRejectedValue(new Error("refused"));
 
   const never = deploy(request).catch(String);
   await expect(deploy(request)).rejects.toThrow("A deployment is already running");
   await vi.advanceTimersByTimeAsync(61_000);
   expect(await never).toContain("Could not reach that HQ.");
-  expect(switchTo).not.toHaveBeenCalled();
 
   const late = deploy(request);
   await vi.advanceTimersByTimeAsync(58_000);
@@ -105,31 +98,38 @@ describe("on a server", () => {
     return { server, ...setUp(defaultSshRunner) };
   }
 
-  test("odd folders reach the HQ unchanged, and a second deployment updates it", async () => {
-    const { server, deploy, switchTo } = setUpServer();
+  test("odd folders reach the HQ unchanged, and further deployments update it", async () => {
+    const { server, deploy } = setUpServer();
     const [source, data] = ["Ada's 100% $HOME", `"data" \\ %h $(id) \${HOME}`];
     const odd = { ...request, installDir: `~/${source}`, dataDir: data };
+    server.write("origin/package-lock.json", "{}");
+    server.publish(program("first"));
     const started = () => JSON.parse(server.read(`${source}/started.json`) || "{}");
 
-    await deploy({ ...odd, user: "ada", sshPort: 2222, sshKeyPath: " ~/key " });
+    const first = await deploy({ ...odd, user: "ada", sshPort: 2222, sshKeyPath: " ~/key " });
     await expect.poll(() => started().args, patience).toContain(join(server.home, data));
     server.write(`${data}/hq.db`, "conversations");
+    // As npm leaves it there, and git would not replace it.
+    server.write(`${source}/package-lock.json`, '{ "rewritten": true }');
+    server.write("origin/package-lock.json", '{ "name": "hq" }');
     server.publish(program("second"));
-    await deploy(odd);
+    const second = await deploy(odd);
 
     await expect.poll(() => started().version, patience).toBe("second");
-    const [first, second] = switchTo.mock.calls.map(([{ secrets }]) => secrets);
-    expect(started().token).toBe(second?.managementToken);
-    expect(new Set([first?.managementToken, second?.managementToken, second?.chatToken]).size).toBe(
-      3,
-    );
+    const { managementToken, chatToken } = second.secrets;
+    expect(started().token).toBe(managementToken);
+    expect(new Set([first.secrets.managementToken, managementToken, chatToken]).size).toBe(3);
     expect(server.read(`${data}/hq.db`)).toBe("conversations");
     expect(statSync(join(server.home, ".config/zelk-gateway")).mode & 0o777).toBe(0o700);
     expect(server.read("ssh-calls").trim().split("\n")).toEqual([
       "-p 2222 -i ~/key ada@server.example bash -s",
       "server.example bash -s",
     ]);
-  });
+
+    server.publish(program("fork"), "fork");
+    await deploy({ ...odd, repoUrl: join(server.home, "fork") });
+    await expect.poll(() => started().version, patience).toBe("fork");
+  }, 120_000);
 
   test.each([
     [
@@ -146,6 +146,24 @@ describe("on a server", () => {
       ": zelk-gateway.service is not running",
     ],
     ["an ssh that reads nothing", "bash", "echo 'No route' >&2; exit 255", ": No route"],
+    [
+      "a server that nobody has met",
+      "bash",
+      "echo 'Host key verification failed.' >&2; exit 255",
+      ': This computer has never connected to server.example. Type "ssh server.example" once in a terminal and answer "yes", then deploy again.',
+    ],
+    [
+      "a server with another key than before",
+      "bash",
+      "printf 'IDENTIFICATION HAS CHANGED!\nHost key verification failed.' >&2; exit 255",
+      ": IDENTIFICATION HAS CHANGED!\nHost key verification failed.",
+    ],
+    [
+      "a key with a passphrase",
+      "bash",
+      "echo 'ada@server.example: Permission denied (publickey).' >&2; exit 255",
+      ': server.example did not accept your SSH key. If the key has a passphrase, type "ssh-add" once in a terminal, then deploy again.',
+    ],
     [
       "a shell that shows tokens",
       "bash",

@@ -1,13 +1,13 @@
 import { stripVTControlCharacters } from "node:util";
-import type { GatewayConnectionStatus, VpsDeployRequest } from "../../../shared/hq.ts";
-import type { VerifiedHq } from "../../hq-connection/active-hq/hq-check.ts";
+import type { VpsDeployRequest } from "../../../shared/hq.ts";
 import { generateToken } from "../../hq-lifecycle/keychain/token.ts";
 import { quietDelay } from "../../lib/timers.ts";
-import { asVerified, failWithCheckSentence, type RemoteHqDeps } from "../relay-connection.ts";
+import { failWithCheckSentence, type RemoteHqDeps } from "../relay-connection.ts";
 import { normalizeGatewayRelayInput, type RemoteHq } from "../relay-input.ts";
 import { checkDeployRequest, type Deployment } from "./deploy-request.ts";
 import { buildVpsGatewayDeployScript } from "./deploy-script.ts";
 import { buildSshArgs, type SshRunner } from "./ssh.ts";
+import { whatToType } from "./ssh-advice.ts";
 
 /** A service counts as running before its HQ listens and has reached the relay. */
 const START_PATIENCE_MS = 60_000;
@@ -15,8 +15,9 @@ const ASK_AGAIN_MS = 1000;
 const SHOWN_CHARACTERS = 2000;
 
 export interface VpsDeployer {
-  /** Installs an HQ on the user's server and makes it the active one. */
-  deploy(request: VpsDeployRequest): Promise<GatewayConnectionStatus>;
+  /** Installs an HQ on the user's server, and answers once it can be used. */
+  deploy(request: VpsDeployRequest): Promise<RemoteHq>;
+  isRunning(): boolean;
   /** For the end of the application. */
   stop(): void;
 }
@@ -26,18 +27,21 @@ export function createVpsDeployer(deps: RemoteHqDeps & { runSsh: SshRunner }): V
 
   async function deployGatewayToVps(deployment: Deployment, signal: AbortSignal): Promise<void> {
     const script = buildVpsGatewayDeployScript(deployment);
-    const { ok, errorOutput } = await deps.runSsh(buildSshArgs(deployment), script, signal);
-    if (ok) return;
-    const reason = shownOutput(errorOutput, deployment);
+    const args = buildSshArgs(deployment);
+    const { code, errorOutput } = await deps.runSsh(args, script, signal);
+    if (code === 0) return;
+    const reason =
+      (code === 255 && whatToType(errorOutput, deployment)) || shownOutput(errorOutput, deployment);
     throw new Error(reason ? `SSH deployment failed: ${reason}` : "SSH deployment failed");
   }
 
-  async function waitForHq(hq: RemoteHq, signal: AbortSignal): Promise<VerifiedHq> {
+  async function waitForHq(hq: RemoteHq, signal: AbortSignal): Promise<void> {
     const deadline = Date.now() + START_PATIENCE_MS;
     while (true) {
       signal.throwIfAborted();
       try {
-        return await deps.check(hq);
+        await deps.check(hq);
+        return;
       } catch (error) {
         if (Date.now() >= deadline) failWithCheckSentence(error);
       }
@@ -54,11 +58,13 @@ export function createVpsDeployer(deps: RemoteHqDeps & { runSsh: SshRunner }): V
       try {
         await deployGatewayToVps(deployment, signal);
         const hq = normalizeGatewayRelayInput(deployment, deps.now());
-        return await deps.switchTo(asVerified(hq, await waitForHq(hq, signal)));
+        await waitForHq(hq, signal);
+        return hq;
       } finally {
         running = null;
       }
     },
+    isRunning: () => running !== null,
     stop: () => running?.abort(),
   };
 }

@@ -2,7 +2,7 @@ import { create } from "zustand";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
 import { onHqSwitch } from "../../hq-state/hq-store.ts";
 import { ALL_TOOL_IDS } from "../tools/tool-table.ts";
-import { accountOfScope } from "./creation-target.ts";
+import { accountOfScope, isAnotherPerson, isSameHq } from "./creation-target.ts";
 
 export interface CreationDraft {
   readonly name: string;
@@ -82,14 +82,16 @@ export function resetCreationDraft(
 /** What was typed for this target before the HQ changed or the page began anew. */
 export function keptCreationDraft(scope: string): Partial<CreationState> {
   const kept = readDraft(keptKey(), NOTHING_KEPT);
-  if (kept.scope !== scope) return {};
+  const isOurs =
+    isSameHq(kept.scope, scope) && !isAnotherPerson(kept.account, accountOfScope(scope));
+  if (!isOurs) return {};
   // It may have become an agent, so it is only shown.
   if (kept.wasSent) return { previousUncertainDraft: kept.draft };
   const typedSince = Object.entries(textsOf(useCreationDraft.getState().draft));
   return { draft: { ...kept.draft, ...Object.fromEntries(typedSince.filter(([, text]) => text)) } };
 }
 
-const NOTHING_KEPT = { scope: "", wasSent: false, draft: emptyDraft };
+const NOTHING_KEPT = { scope: "", account: "", wasSent: false, draft: emptyDraft };
 
 const keptKey = () => draftKey("hq", "new agent");
 
@@ -99,9 +101,12 @@ const textsOf = ({ name, systemPrompt, workspace }: CreationDraft) => ({
   workspace,
 });
 
-useCreationDraft.subscribe(({ scope, phase, createdId, draft }) => {
+useCreationDraft.subscribe(({ scope, account, phase, createdId, draft }) => {
   if (scope === null) return;
   const isKept = createdId === null && Object.values(textsOf(draft)).some(Boolean);
-  keepDraft(keptKey(), isKept ? { scope, wasSent: phase !== "draft", draft } : undefined);
+  keepDraft(
+    keptKey(),
+    isKept ? { scope, account: account ?? "", wasSent: phase !== "draft", draft } : undefined,
+  );
 });
 onHqSwitch(() => resetCreationDraft());

@@ -16,7 +16,7 @@ export async function readCreationTarget(account: string): Promise<CreationTarge
   const { profile, health } = await api().gatewayConnectionGet();
   const { mode, name, managementBaseUrl = "", chatBaseUrl = "" } = profile;
   const isLocal = mode === "local";
-  const hqId = isLocal ? (await api().controlPlaneStatus()).hqId : profile.gatewayId;
+  const hqId = isLocal ? await api().hqId() : profile.gatewayId;
   if (!hqId) throw new Error(NO_HQ_IDENTITY);
   return {
     scope: JSON.stringify([account, hqId, mode, managementBaseUrl, chatBaseUrl]),
@@ -27,6 +27,27 @@ export async function readCreationTarget(account: string): Promise<CreationTarge
 
 /** The account text that a scope begins with. */
 export function accountOfScope(scope: string | null): string | null {
-  const parts = parseJson(scope);
-  return Array.isArray(parts) && typeof parts[0] === "string" ? parts[0] : null;
+  const [account] = partsOf(scope);
+  return typeof account === "string" ? account : null;
+}
+
+/** Whoever works with the HQ may have signed in meanwhile. */
+export const isSameHq = (scope: string | null, other: string | null): boolean =>
+  JSON.stringify(partsOf(scope).slice(1)) === JSON.stringify(partsOf(other).slice(1));
+
+/** Whose account text it is, or nobody's. */
+export function personOf(account: string | null): string | null {
+  const [userId] = partsOf(account);
+  return typeof userId === "string" ? userId : null;
+}
+
+/** A sign-in may be restored late, end or be renewed while somebody is at work. */
+export function isAnotherPerson(account: string | null, other: string | null): boolean {
+  const [person, otherPerson] = [personOf(account), personOf(other)];
+  return person !== null && otherPerson !== null && person !== otherPerson;
+}
+
+function partsOf(text: string | null): readonly unknown[] {
+  const parts = parseJson(text);
+  return Array.isArray(parts) ? parts : [];
 }

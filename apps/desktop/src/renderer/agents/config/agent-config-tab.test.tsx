@@ -22,7 +22,7 @@ function Tab() {
 /** The tab over an HQ that answers each save when the test says so. */
 async function openTab(config: AgentConfig | null = {}, mode = "local") {
   resetHqStores();
-  let agent = { id: "a1", name: "Ada", config } as AgentRecord;
+  let agent = { id: "a1", name: "Ada", status: "active", config } as AgentRecord;
   const patches: AgentPatch[] = [];
   const waiting: PromiseWithResolvers<void>[] = [];
   installFakeBridge({
@@ -41,13 +41,20 @@ async function openTab(config: AgentConfig | null = {}, mode = "local") {
     },
   } as unknown as Partial<BridgeApi>);
   await useAgentsStore.getState().loadAgents();
-  await act(async () => render(<Tab />, { wrapper: TooltipProvider }));
+  const show = () => act(async () => render(<Tab />, { wrapper: TooltipProvider }));
+  await show();
   const answer = async (settle: (turn: PromiseWithResolvers<void>) => void) => {
     await act(() => vi.waitFor(() => expect(waiting).not.toEqual([])));
     await act(async () => waiting.splice(0, 1).forEach(settle));
   };
   return {
     patches,
+    show,
+    /** Changes it elsewhere. */
+    set(change: Partial<AgentRecord>) {
+      agent = { ...agent, ...change };
+      return act(useAgentsStore.getState().loadAgents);
+    },
     accept: () => answer((turn) => turn.resolve()),
     refuse: () => answer((turn) => turn.reject(new Error("No."))),
   };
@@ -73,6 +80,21 @@ it("quick changes of a scope go one by one, and a refusal takes back only its ow
   expect(screen.getByRole("alert").textContent).toBe("Could not save. No.");
 });
 
+it("what was assigned is there when the tab is left and opened again before it is saved", async () => {
+  const { patches, accept, show } = await openTab({ providers: ["a"] });
+  press(/^Providers/);
+  type("Add provider...", "b");
+  cleanup();
+  await show();
+  expect(button(/^Providers/).textContent).toContain("2 selected");
+  press(/^Providers/);
+  type("Add provider...", "c");
+  await accept();
+  await accept();
+  expect(patches.at(-1)).toEqual({ providers: ["a", "b", "c"] });
+  expect(button(/^Providers/).textContent).toContain("3 selected");
+});
+
 it("the outcome of a save belongs to its card, whichever is open by then", async () => {
   const { accept, refuse } = await openTab();
   press(/^System Prompt/);
@@ -90,6 +112,29 @@ it("the outcome of a save belongs to its card, whichever is open by then", async
   await accept();
   expect(button(/^System Prompt/).textContent).toContain("In verse.");
   expect(field("Max run seconds").value).toBe("30");
+});
+
+it("changed tools ask for a restart until the agent has had one, or has its tools back", async () => {
+  const { accept, show, set } = await openTab({ tools: ["bash", "read"] });
+  const notes = () => screen.queryAllByText(/restart the agent to apply changes/);
+  const save = async () => {
+    press(/^Tools/);
+    fireEvent.click(screen.getByLabelText("Select all"));
+    press("Save");
+    await accept();
+  };
+  await save();
+  expect(button(/^Tools/).getAttribute("aria-expanded")).toBe("false");
+  cleanup();
+  await show();
+  expect(notes()).toHaveLength(1);
+  await set({ config: { tools: ["read", "bash"] } });
+  expect(notes()).toEqual([]);
+  await set({ config: { tools: [] } });
+  expect(notes()).toHaveLength(1);
+  await set({ status: "disabled" });
+  await set({ status: "active" });
+  expect(notes()).toEqual([]);
 });
 
 it("a save that is refused after the tab was left is told in a toast", async () => {
@@ -122,14 +167,17 @@ it("the swarm is sent with its valid caps only, and with the HQ's own keys of su
   const { patches } = await openTab({ swarm: { enabled: false, maxRunSeconds: 60 }, subagents });
   press(/^Swarm/);
   fireEvent.click(screen.getByLabelText(/^Enable swarm/));
-  type("Max concurrent workers", "1e3");
-  type("Max workers per run", "2.5");
-  type("Max steers per worker", "0");
+  type("Max concurrent workers", " 12 ");
+  type("Max workers per run", "1,5");
+  type("Max steers per worker", "1.000");
+  expect(screen.getAllByText("Not a whole number above 0. The HQ default applies.")).toHaveLength(
+    2,
+  );
   type("Allowed models (comma-separated, optional)", "a, b, a ,,c");
   press("Save");
   expect(patches).toEqual([
     {
-      swarm: { maxConcurrentWorkers: 1000, maxRunSeconds: 60, allowedModels: ["a", "b", "c"] },
+      swarm: { maxConcurrentWorkers: 12, maxRunSeconds: 60, allowedModels: ["a", "b", "c"] },
       subagents: { depth: 2, enabled: true },
     },
   ]);

@@ -90,7 +90,11 @@ export function DraftCard<Draft>({
       {children}
       <SaveError error={card.error} />
       <div className="flex justify-end gap-2">
-        {cancel && <Button onClick={card.cancel}>Cancel</Button>}
+        {cancel && (
+          <Button disabled={card.saving} onClick={card.cancel}>
+            Cancel
+          </Button>
+        )}
         <Button ref={saveButton} look="primary" busy={card.saving} onClick={onSave}>
           {card.saving ? "Saving..." : "Save"}
         </Button>

@@ -1,6 +1,7 @@
 import type { AgentConfig } from "../../../shared/agents.ts";
 import { subagentsEnabledFor } from "../../hq-state/agents-store.ts";
 import { commaList } from "../../lib/comma-list.ts";
+import { typedNumber } from "../../lib/typed.ts";
 
 export const SWARM_CAPS = [
   { cap: "maxConcurrentWorkers", label: "Max concurrent workers" },
@@ -25,11 +26,16 @@ export function swarmDraft(config: AgentConfig): SwarmDraft {
   };
 }
 
+export function parsePositiveInt(text: string): number | null {
+  const value = typedNumber(text);
+  return Number.isInteger(value) && value > 0 ? value : null;
+}
+
 /** A cap that is no whole number above 0 is left out, and so left to the HQ. */
 export function swarmPatch(draft: SwarmDraft, { subagents }: AgentConfig): AgentConfig {
   const caps = Object.entries(draft.caps)
-    .map(([cap, text]) => [cap, Number(text)] as const)
-    .filter(([, value]) => Number.isInteger(value) && value > 0);
+    .map(([cap, text]) => [cap, parsePositiveInt(text)] as const)
+    .filter(([, value]) => value !== null);
   const allowedModels = commaList(draft.allowedModels);
   return {
     swarm: { ...Object.fromEntries(caps), ...(allowedModels.length > 0 && { allowedModels }) },

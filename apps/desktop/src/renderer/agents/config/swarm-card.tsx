@@ -2,7 +2,13 @@ import { Checkbox } from "../../ui/checkbox.tsx";
 import { TextField } from "../../ui/field.tsx";
 import type { CardPlace } from "./card-place.ts";
 import { CardNote, DraftCard } from "./config-card.tsx";
-import { SWARM_CAPS, type SwarmDraft, swarmDraft, swarmPatch } from "./config-rules.ts";
+import {
+  parsePositiveInt,
+  SWARM_CAPS,
+  type SwarmDraft,
+  swarmDraft,
+  swarmPatch,
+} from "./config-rules.ts";
 import { useCardDraft } from "./use-card-draft.ts";
 
 export function SwarmCard({ place }: { place: CardPlace }) {
@@ -29,11 +35,14 @@ export function SwarmCard({ place }: { place: CardPlace }) {
           <TextField
             key={cap}
             compact
-            type="number"
-            min={1}
+            autoComplete="off"
             label={label}
             placeholder="default"
-            className="scheme-dark"
+            error={
+              caps[cap]?.trim() &&
+              parsePositiveInt(caps[cap]) === null &&
+              "Not a whole number above 0. The HQ default applies."
+            }
             value={caps[cap]}
             onChange={(event) => change({ caps: { ...caps, [cap]: event.target.value } })}
           />

@@ -1,4 +1,3 @@
-import { useState } from "react";
 import { ToolPicker } from "../../agent-parts/tools/tool-picker.tsx";
 import {
   ALL_TOOL_IDS,
@@ -6,11 +5,24 @@ import {
   holdsTools,
   TOOL_GROUPS,
 } from "../../agent-parts/tools/tool-table.ts";
+import { isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
+import { createHqStore } from "../../hq-state/hq-store.ts";
 import { Checkbox } from "../../ui/checkbox.tsx";
 import { Notice } from "../../ui/notice.tsx";
 import type { CardPlace } from "./card-place.ts";
 import { DraftCard } from "./config-card.tsx";
 import { useCardDraft } from "./use-card-draft.ts";
+
+/** What running agents still have, by agent, where other tools were saved since their start. */
+const useToolsInUse = createHqStore<Readonly<Record<string, readonly string[] | undefined>>>(
+  () => ({}),
+);
+useAgentsStore.subscribe(({ agents }) => {
+  const stopped = agents.find(
+    (agent) => !isActiveAgent(agent) && useToolsInUse.getState()[agent.id],
+  );
+  if (stopped) useToolsInUse.setState({ [stopped.id]: undefined });
+});
 
 interface ToolsCardProps {
   place: CardPlace;
@@ -18,35 +30,46 @@ interface ToolsCardProps {
 }
 
 export function ToolsCard({ place, onBrowserToolEnabled }: ToolsCardProps) {
-  const saved = place.agent.config.tools ?? [];
+  const { agent } = place;
+  const saved = agent.config.tools ?? [];
   const card = useCardDraft(place, "tools", saved);
-  const [wasSaved, setWasSaved] = useState(false);
+  const inUse = useToolsInUse((tools) => tools[agent.id]);
+  const needsRestart = inUse && new Set(inUse).symmetricDifference(new Set(saved)).size > 0;
   const wholeGroups = TOOL_GROUPS.filter(({ tools }) => holdsTools(saved, tools) === true);
   const holdsAll = holdsTools(card.draft, ALL_TOOL_IDS);
 
   const save = async () => {
     const tools = card.draft;
     if (!(await card.save({ tools }))) return;
-    setWasSaved(true);
+    if (isActiveAgent(agent)) {
+      useToolsInUse.setState((before) => ({ [agent.id]: before[agent.id] ?? saved }));
+    }
     if (tools.includes(BROWSER_TOOL) && !saved.includes(BROWSER_TOOL)) onBrowserToolEnabled();
   };
   return (
-    <DraftCard
-      card={card}
-      title="Tools"
-      summary={`${wholeGroups.length} of ${TOOL_GROUPS.length} groups enabled`}
-      onSave={save}
-    >
-      {wasSaved && <Notice tone="warn">Tools updated — restart the agent to apply changes.</Notice>}
-      <div className="border-line border-b pb-3">
-        <Checkbox
-          checked={holdsAll}
-          onChange={() => card.edit(holdsAll === true ? [] : ALL_TOOL_IDS)}
-        >
-          Select all
-        </Checkbox>
-      </div>
-      <ToolPicker tools={card.draft} onChange={card.edit} />
-    </DraftCard>
+    <>
+      <DraftCard
+        card={card}
+        title="Tools"
+        summary={`${wholeGroups.length} of ${TOOL_GROUPS.length} groups enabled`}
+        onSave={save}
+      >
+        <div className="border-line border-b pb-3">
+          <Checkbox
+            checked={holdsAll}
+            onChange={() => card.edit(holdsAll === true ? [] : ALL_TOOL_IDS)}
+          >
+            Select all
+          </Checkbox>
+        </div>
+        <ToolPicker tools={card.draft} onChange={card.edit} />
+      </DraftCard>
+      {/* The save closes the card, and until the restart nothing that was taken away is gone. */}
+      {needsRestart && (
+        <Notice tone="warn" role="status">
+          Tools updated — restart the agent to apply changes.
+        </Notice>
+      )}
+    </>
   );
 }

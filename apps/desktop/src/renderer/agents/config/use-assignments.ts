@@ -1,7 +1,8 @@
-import { useState } from "react";
 import type { ConfiguredAgent } from "../../../shared/agents.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { createHqStore } from "../../hq-state/hq-store.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { untilKnown } from "../../lib/outcome-unknown.ts";
 import { useRefusal } from "../../lib/use-refusal.ts";
 import { saveFailure } from "./card-place.ts";
 
@@ -12,6 +13,10 @@ interface Change {
   readonly entry: string;
   readonly assigns: boolean;
 }
+
+/** On their way, by agent and field: a card that is left and opened again still shows them. */
+const usePending = createHqStore<Readonly<Record<string, readonly Change[]>>>(() => ({}));
+const NONE: readonly Change[] = [];
 
 export interface Assignments {
   /** With the changes that are still on their way. Null: none chosen, which for some means all. */
@@ -25,7 +30,8 @@ export interface Assignments {
  * laid over what the HQ holds by then: a refusal takes back only its own.
  */
 export function useAssignments(agent: ConfiguredAgent, field: ScopeField): Assignments {
-  const [pending, setPending] = useState<readonly Change[]>([]);
+  const key = `${agent.id} ${field}`;
+  const pending = usePending((changes) => changes[key] ?? NONE);
   const [error, setError] = useRefusal(`${agent.name} could not be changed`);
 
   // An empty list of plugins or providers would allow none at all.
@@ -35,11 +41,16 @@ export function useAssignments(agent: ConfiguredAgent, field: ScopeField): Assig
     return others.length > 0 || field === "mcpServers" ? others : null;
   };
 
+  const setPending = (next: (changes: readonly Change[]) => readonly Change[]) =>
+    usePending.setState((changes) => ({ [key]: next(changes[key] ?? NONE) }));
+
   async function persist(change: Change) {
     try {
-      await useAgentsStore.getState().rewriteAgent(agent.id, ({ config }) => ({
+      const saved = useAgentsStore.getState().rewriteAgent(agent.id, ({ config }) => ({
         [field]: apply(config?.[field] ?? null, change),
       }));
+      // Till then it shows as assigned.
+      await untilKnown(saved, () => {});
     } catch (failure) {
       setError(saveFailure(failure), ipcErrorMessage(failure));
     }

@@ -3,6 +3,7 @@ import type { AgentConfig } from "../../../shared/agents.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { untilKnown } from "../../lib/outcome-unknown.ts";
 import { reuse } from "../../lib/reuse.ts";
 import { useRefusal } from "../../lib/use-refusal.ts";
 import { type CardPlace, saveFailure } from "./card-place.ts";
@@ -64,7 +65,8 @@ export function useCardDraft<Draft>(
       setSaving(true);
       setError(null);
       try {
-        await useAgentsStore.getState().updateAgent(agent.id, patch);
+        await untilKnown(useAgentsStore.getState().updateAgent(agent.id, patch), setError);
+        setError(null);
         // What was typed while the save ran isn't saved yet.
         if (typed.letGo()) place.onOpenChange(false);
         return true;

@@ -1,18 +1,18 @@
 import { useNavigate } from "@tanstack/react-router";
 import type { RefObject } from "react";
-import type { AutonomyStatus, NeedsYouItem } from "../../../shared/work.ts";
+import type { AutonomyPatch, AutonomyStatus, NeedsYouItem } from "../../../shared/work.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { settle } from "../../hq-state/settle.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { api } from "../../lib/bridge.ts";
-import { formatClock } from "../../lib/clock.ts";
+import { localClock } from "../../lib/clock.ts";
 import { onFirstClick } from "../../lib/first-click.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { useFocusReturn } from "../use-focus-return.ts";
-import { limitRaise } from "./inbox-words.ts";
+import { cardTitle, limitRaise } from "./inbox-words.ts";
 
 const HOUR_MS = 3_600_000;
 
@@ -38,7 +38,7 @@ export function CardActions({ item, limit, asksItself, card, onSettling }: CardA
     busy: isBusy,
     failure: error,
     run: write,
-  } = useWrite(`“${item.title}” could not be settled`);
+  } = useWrite(`“${cardTitle(item)}” could not be settled`);
   useFocusReturn(isBusy, card);
 
   const isSettled = async () =>
@@ -119,11 +119,22 @@ function ownActions(
     return [{ label: "Open Connectors", isPrimary: true, run: openConnectors }];
   }
   if (kind !== "limit") return [];
-  if (!limit) return [{ label: "Wait 1 hour", run: () => snooze(Date.now() + HOUR_MS) }];
+  const reset = localClock(limit?.resetsAt);
+  const wait: CardAction =
+    limit && reset
+      ? { label: `Wait until ${reset}`, run: () => snooze(Date.parse(limit.resetsAt)) }
+      : { label: "Wait 1 hour", run: () => snooze(Date.now() + HOUR_MS) };
+  if (!limit) return [wait];
   const { label, patch } = limitRaise(limit);
-  const { resetsAt } = limit;
-  return [
-    primary(label, () => api().autonomyPatch(agentId, patch)),
-    { label: `Wait until ${formatClock(resetsAt)}`, run: () => snooze(Date.parse(resetsAt)) },
-  ];
+  return [primary(label, () => raiseLimits(agentId, patch)), wait];
+}
+
+/** The card may have been read long ago: what was raised higher elsewhere since stays. */
+async function raiseLimits(agentId: string, patch: AutonomyPatch): Promise<void> {
+  const stored = await api().autonomyGet(agentId);
+  const raised = Object.entries(patch).map(([limit, amount]) => [
+    limit,
+    Math.max(amount, stored?.[limit as "dailyLimitUsd" | "dailyLimitTokens"] ?? 0),
+  ]);
+  await api().autonomyPatch(agentId, Object.fromEntries(raised));
 }

@@ -2,7 +2,7 @@ import type { AutonomyPatch, AutonomyStatus, NeedsYouItem } from "../../../share
 
 export function cardTitle({ kind, title }: Pick<NeedsYouItem, "kind" | "title">): string {
   const text = title.trim();
-  if (kind === "thread") return text || "Paused. Open the thread for details.";
+  if (!text) return kind === "thread" ? "Paused. Open the thread for details." : "Needs you";
   // The HQ names the time on its own clock; the card's button names it on the user's.
   return kind === "limit"
     ? text.replace(/,?\s*\bor wait until \d{1,2}:\d{2}\.?$/i, ", or wait for the daily reset.")

@@ -6,12 +6,15 @@ import {
   RouterProvider,
 } from "@tanstack/react-router";
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { AutonomyStatus, NeedsYouItem, RoutineRecord } from "../../../shared/work.ts";
+import { accepted, bootstrap, done, storedRun } from "../../chat-state/testing/fixtures.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { resetHqStores } from "../../hq-state/hq-store.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
+import { TooltipProvider } from "../../ui/tooltip.tsx";
 import { ago, limitRaise, usageLine } from "./inbox-words.ts";
 import { NeedsYouPage } from "./needs-you-page.tsx";
 
@@ -38,7 +41,7 @@ async function openInbox(answers: Partial<BridgeApi>) {
     history: createMemoryHistory(),
   });
   const show = async () => {
-    render(<RouterProvider router={router as never} />);
+    render(<RouterProvider router={router as never} />, { wrapper: TooltipProvider });
     await screen.findByRole("heading", { name: "Needs you" });
   };
   await show();
@@ -86,6 +89,72 @@ test("a settled card isn't brought back by a late list, and a held key settles n
   await act(async () => late.resolve({ items }));
   expect(screen.getAllByRole("listitem")).toEqual([card("Two")]);
   expect(calls.filter(([method]) => method === "routinePatch")).toHaveLength(1);
+});
+
+test("a limit that was raised higher elsewhere isn't lowered by the card's button", async () => {
+  const usage = { usdEstimate: 5, noCostTokens: 0 };
+  let status = { dailyLimitUsd: 5, dailyLimitTokens: 500_000, usage, resetsAt: "" };
+  const { calls } = await openInbox({
+    needsYouList: async () => ({ items: [item("Spent", "limit")] }),
+    autonomyGet: async () => status as AutonomyStatus,
+    autonomyPatch: async () => status as AutonomyStatus,
+  });
+  await load();
+  const raise = await screen.findByRole("button", { name: "Raise to USD 10" });
+  status = { ...status, dailyLimitUsd: 50 };
+  await act(async () => fireEvent.click(raise));
+  await expect
+    .poll(() => calls.filter(([method]) => method === "autonomyPatch"))
+    .toEqual([["autonomyPatch", "a1", { dailyLimitUsd: 50 }]]);
+});
+
+test("a question in an old chat can be answered, as soon as nothing runs there", async () => {
+  const [user, reply] = storedRun("r1", 0);
+  const options = ["A table", "A text"].map((label) => ({ label, description: "" }));
+  const input = {
+    questions: [{ question: "Which?", header: "Form", options, multiSelect: false }],
+  };
+  const call = { type: "tool_use_start", id: "q1", name: "ask_user_question", input };
+  const messages = [user, { ...reply, content: { type: "assistant" as const, events: [call] } }];
+  const busy = { status: "running", activeTurnId: "r2" } as const;
+  const { calls } = await openInbox({
+    needsYouList: async () => ({
+      items: [{ ...item("Which?", "question"), conversationId: "c1", ref: { toolCallId: "q1" } }],
+    }),
+    chatListConversations: async () => ({
+      items: [],
+      nextCursor: "older",
+      authority: "gateway",
+      gatewayOnline: true,
+    }),
+    chatGetInitialState: async () => bootstrap({ messages }, busy),
+    chatSubscribeConversation: async () => {},
+    chatSend: async (_, turnId) => accepted(turnId, 2),
+  });
+  await act(useChatStore.getState().loadConversations);
+  await load();
+  fireEvent.click(await screen.findByRole("radio", { name: "A table" }));
+  const submit = screen.getByRole<HTMLButtonElement>("button", { name: "Submit" });
+  expect(submit.disabled).toBe(true);
+
+  await act(() => useChatStore.getState().applyFrame(done("r2", 1)));
+  fireEvent.click(screen.getByRole("radio", { name: "A table" }));
+  fireEvent.click(submit);
+  await expect.poll(() => calls.filter(([method]) => method === "chatSend")).toHaveLength(1);
+  expect(screen.queryByRole("alert")).toBeNull();
+});
+
+test("an item without a title is shown, and its age grows while nothing else changes", async () => {
+  vi.useFakeTimers({ toFake: ["Date", "setInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const createdAt = new Date().toISOString();
+  await openInbox({
+    needsYouList: async () => ({ items: [{ ...item("One"), title: "", createdAt }] }),
+  });
+  await load();
+  expect(card("Needs you").textContent).toContain("Mira · just now");
+  act(() => vi.advanceTimersByTime(300_000));
+  expect(card("Needs you").textContent).toContain("Mira · 5 min ago");
 });
 
 test("the shortcut goes round the cards, and an old request doesn't count at the next visit", async () => {

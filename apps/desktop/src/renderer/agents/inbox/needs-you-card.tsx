@@ -18,6 +18,7 @@ import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { CardIcon } from "../../integrations/card-icon.tsx";
 import { ConfirmCard } from "../../integrations/confirm-card.tsx";
 import { api } from "../../lib/bridge.ts";
+import { useNow } from "../../lib/use-now.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { SectionHeading } from "../../ui/section-heading.tsx";
 import { useChatTitle } from "../use-chat-title.ts";
@@ -40,10 +41,12 @@ const KIND_ICON: Readonly<Record<NeedsYouKind, LucideIcon>> = {
 
 /** Long enough to read what became of a held action. */
 const OUTCOME_SHOWN_MS = 3000;
-const READ_AGAIN_MS = 5000;
 
 /** An action that failed, or of which nobody knows, stays for as long as the page does. */
 const PLAIN_OUTCOMES = ["sent", "denied", "cancelled"];
+
+/** An age is told in minutes. */
+const AGE_MS = 30_000;
 
 interface NeedsYouCardProps {
   item: NeedsYouItem;
@@ -58,6 +61,7 @@ export function NeedsYouCard({ item, focus, onRelease }: NeedsYouCardProps) {
   const card = useRef<HTMLLIElement>(null);
   const entry = useRef<HTMLDivElement>(null);
   const chatTitle = useChatTitle(conversationId);
+  const now = useNow(true, AGE_MS);
   const limit = useLimitStatus(item);
   const held = useHeldAction(item, () => {
     if (card.current?.contains(document.activeElement)) focus.onSettling();
@@ -79,7 +83,7 @@ export function NeedsYouCard({ item, focus, onRelease }: NeedsYouCardProps) {
         <div className="wrap-anywhere -mt-0.5">
           <SectionHeading id={titleId}>{cardTitle(item)}</SectionHeading>
           <p className="text-ink-faint text-small">
-            {dotted(agentName, chatTitle, ago(createdAt, Date.now()))}
+            {dotted(agentName, chatTitle, ago(createdAt, now))}
           </p>
         </div>
         {kind === "thread" && ref.threadId && <ResumeNote threadId={ref.threadId} />}
@@ -127,15 +131,6 @@ function useHeldAction({ kind, ref }: NeedsYouItem, onOutcomeShown: () => void) 
   const action = useConnectedAccountsStore(({ snapshot }) =>
     kind === "confirm_action" ? snapshot?.actions.find(({ id }) => id === ref.actionId) : undefined,
   );
-  // Without them the card has no yes or no, and nothing tells when a failed read would succeed.
-  const isUnread = useConnectedAccountsStore(
-    ({ snapshot }) => kind === "confirm_action" && !snapshot,
-  );
-  useEffect(() => {
-    if (!isUnread) return;
-    const timer = setInterval(() => useConnectedAccountsStore.getState().load(), READ_AGAIN_MS);
-    return () => clearInterval(timer);
-  }, [isUnread]);
 
   const status = action?.status ?? "pending";
   const tellShown = useEffectEvent(onOutcomeShown);

@@ -1,5 +1,6 @@
-import { type RefObject, useEffect, useMemo } from "react";
+import { type RefObject, useEffect, useMemo, useState } from "react";
 import type { QuestionCardAnswers } from "../../../shared/chat-frames.ts";
+import { conversationSourceFor, isIdle } from "../../chat-state/chat-store/summaries.ts";
 import { conversationKey, hqConversation } from "../../chat-state/conversation-keys.ts";
 import { formatQuestionAnswersText, SKIP_QUESTIONS_TEXT } from "../../chat-state/question-card.ts";
 import { messagesInOrder } from "../../chat-state/selected-messages.ts";
@@ -24,12 +25,17 @@ interface NeedsYouQuestionProps {
   onSending: () => void;
 }
 
-/** An agent's question outside its chat, which is held open for the answer. */
+/** An agent's question outside its chat, which is held open for the answer while it can be seen. */
 export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
   const { itemId, conversationId, toolCallId, card, onAvailable, onSending } = props;
   const chat = useMemo(() => hqConversation(conversationId), [conversationId]);
   const projection = useChatStore(({ projections }) => projections[conversationKey(chat)]);
   const found = projection ? findQuestionCard(messagesInOrder(projection), toolCallId) : null;
+  // As in the chat, the answer waits until nothing runs there.
+  const isBusy = useChatStore((state) => {
+    const source = conversationSourceFor(state, chat);
+    return source !== null && !isIdle(source.summary);
+  });
   const {
     busy: isSending,
     failure: error,
@@ -37,12 +43,15 @@ export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
   } = useWrite("Your answer could not be sent", questionCardSendErrorMessage);
   useFocusReturn(isSending, card);
 
+  // An answer on its way needs the connection, wherever the user has scrolled.
+  const isOpen = useIsInView(card) || isSending;
   useEffect(() => {
+    if (!isOpen) return;
     const { openConversation, closeConversation } = useChatStore.getState();
     const owner = `needs-you:${itemId}` as const;
     openConversation(chat, owner).catch(() => {});
     return () => void closeConversation(chat, owner).catch(() => {});
-  }, [chat, itemId]);
+  }, [chat, itemId, isOpen]);
 
   const isAvailable = found !== null;
   useEffect(() => onAvailable(isAvailable), [onAvailable, isAvailable]);
@@ -61,11 +70,25 @@ export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
         {...found}
         conversation={conversationKey(chat)}
         toolCallId={toolCallId}
-        disabled={isSending}
+        disabled={isSending || isBusy}
         onSubmit={(answers) => send(formatQuestionAnswersText(answers), { toolCallId, answers })}
         onSkip={() => send(SKIP_QUESTIONS_TEXT)}
       />
       <FailureLine>{error}</FailureLine>
     </>
   );
+}
+
+/** A long inbox may hold many questions, and each open chat has a connection of its own. */
+function useIsInView(element: RefObject<HTMLElement | null>): boolean {
+  const [isInView, setIsInView] = useState(false);
+  useEffect(() => {
+    if (!element.current) return;
+    const observer = new IntersectionObserver((entries) =>
+      setIsInView(entries.at(-1)?.isIntersecting ?? false),
+    );
+    observer.observe(element.current);
+    return () => observer.disconnect();
+  }, [element]);
+  return isInView;
 }

@@ -32,16 +32,16 @@ export const AgentTable = memo(function AgentTable({ search, onRemove }: AgentTa
       <div className="overflow-hidden rounded-card border border-line bg-panel">
         <table
           aria-labelledby={headingId}
-          className="w-full table-fixed text-left [&_tr>*]:py-2.5 [&_tr>*]:pl-4 [&_tr>*]:align-top"
+          className="w-full table-fixed text-left [&_tr>*]:py-2.5 @2xl:[&_tr>*]:pl-4 [&_tr>*]:pl-3 [&_tr>*]:align-top"
         >
           <thead className={LABEL_CLASS}>
             <tr className="*:font-medium">
-              <th className="@2xl:w-28 w-23">Status</th>
+              <th className="@2xl:w-28 w-20">Status</th>
               <th>Name</th>
-              <th className="@max-2xl:w-36">Model</th>
-              <th className="@2xl:w-20 w-14">Tools</th>
-              <th className="@max-2xl:hidden w-28">Registered</th>
-              <td className="w-12" />
+              <th className="@max-2xl:w-26">Model</th>
+              <th className="@2xl:w-20 w-12">Tools</th>
+              <th className="@2xl:w-28 w-20">Registered</th>
+              <td className="@2xl:w-12 w-10" />
             </tr>
           </thead>
           <tbody>
@@ -85,6 +85,7 @@ const AgentRow = memo(function AgentRow({ agent, model, trouble, onRemove }: Age
       <td>
         <button
           type="button"
+          title={agent.name}
           aria-describedby={`${id}-status ${trouble ? `${id}-trouble ` : ""}${id}-model`}
           onClick={() => navigate({ to: "/agents/$id", params: { id: agent.id } })}
           className="block max-w-full truncate font-medium text-ink outline-none after:absolute after:inset-0 after:rounded-control after:ring-accent after:ring-inset focus-visible:after:ring-2"
@@ -92,21 +93,18 @@ const AgentRow = memo(function AgentRow({ agent, model, trouble, onRemove }: Age
           {agent.name}
         </button>
         {trouble && (
-          <span
-            id={`${id}-trouble`}
-            className="wrap-anywhere block w-[calc(100%+12rem)] text-small text-warn"
-          >
+          <span id={`${id}-trouble`} className="wrap-anywhere block text-small text-warn">
             {trouble}
           </span>
         )}
       </td>
-      <td id={`${id}-model`} title={model} className="truncate">
+      <td id={`${id}-model`} className="wrap-anywhere">
         {model}
       </td>
       <td>
         <Badge>{agent.config?.tools?.length ?? 0}</Badge>
       </td>
-      <td className="@max-2xl:hidden whitespace-nowrap">{relativeTime(agent.registeredAt)}</td>
+      <td className="whitespace-nowrap">{relativeTime(agent.registeredAt)}</td>
       <td>
         <IconButton
           size="small"

@@ -4,6 +4,7 @@ import { useEffect, useState } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../hq-state/channels-store.ts";
+import { holdHq } from "../../hq-state/hq-store.ts";
 import { buttonClass } from "../../ui/button.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
 import { Reading } from "../../ui/read-state.tsx";
@@ -22,9 +23,12 @@ function FindAgent({ id }: { id: string }) {
   const loading = useAgentsStore((store) => store.loading);
   const hasFailed = useAgentsStore((store) => store.error !== null);
   const [isFirstLoad, setFirstLoad] = useState(true);
-  // It leaves the list a moment before the page goes, and must not be "not found" in between.
-  const [leaving, setLeaving] = useState<AgentRecord>();
-  const agent = listed ?? leaving;
+  const [isRemoving, setRemoving] = useState(false);
+  const [isSameHq] = useState(holdHq);
+  // Its page stays when it leaves the list: something may be typed there.
+  const [last, setLast] = useState<AgentRecord>();
+  if (!isFirstLoad && listed && listed !== last) setLast(listed);
+  const agent = listed ?? (isSameHq() ? last : undefined);
 
   useEffect(() => {
     useChannelsStore.getState().loadChannels();
@@ -35,17 +39,19 @@ function FindAgent({ id }: { id: string }) {
   }, []);
 
   const remove = async () => {
-    setLeaving(agent);
+    setRemoving(true);
     try {
       await useAgentsStore.getState().removeAgent(id);
     } catch (failure) {
-      setLeaving(undefined);
+      setRemoving(false);
       throw failure;
     }
     await navigate({ to: "/agents" });
   };
 
-  if (agent && !isFirstLoad) return <AgentPage agent={agent} onRemove={remove} />;
+  if (agent && !isFirstLoad) {
+    return <AgentPage agent={agent} isGone={!listed && !isRemoving} onRemove={remove} />;
+  }
   if (isFirstLoad || loading) {
     return (
       <div className="m-auto">

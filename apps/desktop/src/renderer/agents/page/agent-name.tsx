@@ -22,6 +22,8 @@ export function AgentName({ agent, action }: { agent: AgentRecord; action: Heade
     if (document.activeElement === document.body) nameButton.current?.focus();
   };
   const cancel = () => {
+    // The new name is on its way.
+    if (action.running) return;
     action.clearError();
     close();
   };
@@ -77,7 +79,7 @@ export function AgentName({ agent, action }: { agent: AgentRecord; action: Heade
           >
             <Check />
           </IconButton>
-          <IconButton size="small" label="Cancel" onClick={cancel}>
+          <IconButton size="small" label="Cancel" disabled={action.running} onClick={cancel}>
             <X />
           </IconButton>
         </span>

@@ -12,6 +12,7 @@ import { cx } from "../../ui/cx.ts";
 import { Notice } from "../../ui/notice.tsx";
 import { Page } from "../../ui/page.tsx";
 import { Tabs } from "../../ui/tabs.tsx";
+import { goneText } from "../use-open-forms.ts";
 import { AgentActions } from "./agent-actions.tsx";
 import { AgentName } from "./agent-name.tsx";
 import { AGENT_TABS } from "./agent-tabs.tsx";
@@ -19,10 +20,11 @@ import { useAgentAction } from "./use-agent-action.ts";
 
 interface AgentPageProps {
   agent: AgentRecord;
+  isGone: boolean;
   onRemove: () => Promise<void>;
 }
 
-export function AgentPage({ agent, onRemove }: AgentPageProps) {
+export function AgentPage({ agent, isGone, onRemove }: AgentPageProps) {
   const search = useSearch({ from: "/agents/$id" });
   const action = useAgentAction(agent.name);
   const browserOffer = useBrowserOffer();
@@ -58,9 +60,9 @@ export function AgentPage({ agent, onRemove }: AgentPageProps) {
       title={<AgentName agent={agent} action={action} />}
       actions={<AgentActions agent={agent} action={action} onRemove={onRemove} />}
     >
-      {action.error && (
+      {(isGone || action.error) && (
         <Notice tone="bad" role="alert">
-          {action.error}
+          {isGone ? goneText("agent") : action.error}
         </Notice>
       )}
       <Tabs label="Agent" tabs={tabs} active={active?.key ?? ""} onChange={openTab}>

@@ -84,8 +84,10 @@ function ToolsCard({ tools }: { tools: readonly string[] }) {
 }
 
 const dayInWords = (instant: string) =>
-  new Date(instant).toLocaleDateString("en-GB", {
-    day: "numeric",
-    month: "short",
-    year: "numeric",
-  });
+  Number.isNaN(Date.parse(instant))
+    ? "unknown"
+    : new Date(instant).toLocaleDateString("en-GB", {
+        day: "numeric",
+        month: "short",
+        year: "numeric",
+      });

@@ -8,6 +8,7 @@ import { Button } from "../../ui/button.tsx";
 import { TextArea } from "../../ui/field.tsx";
 import { FoldingCard } from "../../ui/folding-card.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
+import type { OpenForm } from "../use-open-forms.ts";
 import { Lessons } from "./lessons.tsx";
 import { SkillForm } from "./skill-forms.tsx";
 import { useLessons, useSkillContent } from "./use-skill-details.ts";
@@ -19,16 +20,22 @@ const SOURCE_LABEL: Readonly<Record<string, string>> = {
   plugin: "Plugin",
 };
 
-export function SkillCard({ agentId, skill }: { agentId: string; skill: SkillRecord }) {
+interface SkillCardProps {
+  agentId: string;
+  skill: SkillRecord;
+  form: OpenForm;
+}
+
+export function SkillCard({ agentId, skill, form }: SkillCardProps) {
   const { name, description, source } = skill;
   const [isOpen, setOpen] = useState(false);
-  /** With what is being saved, since the instructions are read anew then. */
-  const [editing, setEditing] = useState<{ readonly sent?: string } | null>(null);
+  /** What is being saved, since the instructions are read anew then. */
+  const [sent, setSent] = useState<string>();
   const { content, error, forget } = useSkillContent(agentId, skill, isOpen);
   const [book, setBook] = useLessons(agentId, skill, isOpen);
   const { busy: isRemoving, run: attempt } = useWrite(`${name} could not be removed`);
   const draft = useDraft(`agent:${agentId}`, `skill ${source}/${name}`, content ?? "");
-  const text = editing && draft.isEdited ? draft.value : (editing?.sent ?? content);
+  const text = form.isOpen && draft.isEdited ? draft.value : (sent ?? content);
 
   const openOrClose = (open: boolean) => {
     setOpen(open);
@@ -37,26 +44,33 @@ export function SkillCard({ agentId, skill }: { agentId: string; skill: SkillRec
   };
   const edit = () => {
     setOpen(true);
-    setEditing(editing ?? {});
+    form.setOpen(true);
   };
   const remove = () =>
-    attempt(() => useAgentSkillsStore.getState().remove(agentId, name).then(draft.letGo));
+    attempt(async () => {
+      await useAgentSkillsStore.getState().remove(agentId, name);
+      draft.letGo();
+      form.setOpen(false);
+    });
 
   function body() {
-    if (!editing && book) return <Lessons {...{ agentId, name, book }} onChange={setBook} />;
+    if (!form.isOpen && book) return <Lessons {...{ agentId, name, book }} onChange={setBook} />;
     if (text === undefined && error) return <ReadFailure onRetry={forget}>{error}</ReadFailure>;
-    if (text === undefined || (!editing && book === undefined)) return <Reading>Loading…</Reading>;
-    if (!editing) return <Instructions text={text} />;
+    if (text === undefined || (!form.isOpen && book === undefined))
+      return <Reading>Loading…</Reading>;
+    if (!form.isOpen) return <Instructions text={text} />;
     return (
       <SkillForm
         submitLabel="Save"
         draft={draft}
+        isGone={form.isGone}
         onSubmit={() => {
-          setEditing({ sent: text });
+          setSent(text);
           return useAgentSkillsStore.getState().edit(agentId, name, text);
         }}
         onClose={() => {
-          setEditing(null);
+          setSent(undefined);
+          form.setOpen(false);
           forget();
         }}
       >
@@ -68,7 +82,7 @@ export function SkillCard({ agentId, skill }: { agentId: string; skill: SkillRec
           rows={10}
           value={text}
           onChange={(event) => {
-            setEditing({});
+            setSent(undefined);
             draft.write(event.target.value);
           }}
         />
@@ -84,7 +98,7 @@ export function SkillCard({ agentId, skill }: { agentId: string; skill: SkillRec
       </Badge>
     </>
   );
-  const actions = isEditable(skill) && (
+  const actions = isEditable(skill) && !form.isGone && (
     <>
       <Button look="quiet" size="small" aria-label={`Edit ${name}`} onClick={edit}>
         Edit

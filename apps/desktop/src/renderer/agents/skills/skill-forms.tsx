@@ -3,7 +3,9 @@ import { type Draft, useDraft } from "../../hq-state/drafts.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { TextArea, TextField } from "../../ui/field.tsx";
+import { goneText } from "../use-open-forms.ts";
 
 interface CreateFormProps {
   agentId: string;
@@ -85,6 +87,7 @@ interface SkillFormProps {
   draft: Pick<Draft<unknown>, "letGo">;
   submitLabel: string;
   note?: string;
+  isGone?: boolean;
   /** Its success closes the form; after a failure all stays as it was typed. */
   onSubmit: () => Promise<void>;
   onClose: () => void;
@@ -92,7 +95,7 @@ interface SkillFormProps {
 }
 
 export function SkillForm(props: SkillFormProps) {
-  const { submitLabel, draft, note, onSubmit, onClose, children } = props;
+  const { submitLabel, draft, note, isGone, onSubmit, onClose, children } = props;
   const { busy, run: attempt } = useWrite("The skill could not be saved");
   const cancel = () => {
     draft.letGo();
@@ -108,12 +111,15 @@ export function SkillForm(props: SkillFormProps) {
       {/* What was typed after sending would go with the form. */}
       <fieldset disabled={busy} className="flex min-w-0 flex-col gap-3">
         {children}
+        {isGone && <FailureLine>{goneText("skill")}</FailureLine>}
         <div className="flex items-center gap-2">
           <p className="flex-1 text-ink-faint text-small">{note}</p>
           <Button onClick={cancel}>Cancel</Button>
-          <Button type="submit" look="primary" busy={busy}>
-            {submitLabel}
-          </Button>
+          {!isGone && (
+            <Button type="submit" look="primary" busy={busy}>
+              {submitLabel}
+            </Button>
+          )}
         </div>
       </fieldset>
     </form>

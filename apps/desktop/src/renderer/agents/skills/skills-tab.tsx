@@ -7,6 +7,7 @@ import { NothingHere } from "../../ui/empty-state.tsx";
 import { Reading } from "../../ui/read-state.tsx";
 import { ListFilter, matching } from "../list-filter.tsx";
 import { TabError, TabHeading } from "../tab-parts.tsx";
+import { useOpenForms } from "../use-open-forms.ts";
 import { SkillCard } from "./skill-card.tsx";
 import { CreateForm, InstallForm } from "./skill-forms.tsx";
 import { SkillPicker } from "./skill-picker.tsx";
@@ -89,6 +90,7 @@ export function SkillsTab({ agentId }: { agentId: string }) {
 
 function SkillList({ agentId, skills }: { agentId: string; skills: readonly SkillRecord[] }) {
   const [query, setQuery] = useState("");
+  const rows = useOpenForms(skills, keyOf);
   const found = new Set(matching(skills, query));
   return (
     <>
@@ -104,15 +106,17 @@ function SkillList({ agentId, skills }: { agentId: string; skills: readonly Skil
         <NothingHere>{query === "" ? "No skills yet." : `No skills match “${query}”.`}</NothingHere>
       )}
       <ul className="flex flex-col gap-2">
-        {skills
-          .toSorted((a, b) => a.name.localeCompare(b.name))
-          .map((skill) => (
+        {rows
+          .toSorted(([a], [b]) => a.name.localeCompare(b.name))
+          .map(([skill, form]) => (
             // Only hidden, so that a draft outlasts the filter.
-            <li key={`${skill.source}/${skill.name}`} hidden={!found.has(skill)}>
-              <SkillCard agentId={agentId} skill={skill} />
+            <li key={keyOf(skill)} hidden={!found.has(skill) && !form.isGone}>
+              <SkillCard agentId={agentId} skill={skill} form={form} />
             </li>
           ))}
       </ul>
     </>
   );
 }
+
+const keyOf = ({ source, name }: SkillRecord): string => `${source}/${name}`;

@@ -1,5 +1,7 @@
 import type { AutonomyStatus } from "../../../shared/work.ts";
 import { clockInWords } from "../../lib/clock.ts";
+import { typedNumber } from "../../lib/typed.ts";
+import { dotted } from "./routine-words.ts";
 
 /** The limit that was reached is the one shown; before that, the one that is being used. */
 export function limitUnit(status: AutonomyStatus): "usd" | "tokens" {
@@ -14,12 +16,13 @@ export function todayInWords(status: AutonomyStatus, zone: string) {
   const byTokens = limitUnit(status) === "tokens";
   const used = byTokens ? usage.noCostTokens : usage.usdEstimate;
   const limit = byTokens ? dailyLimitTokens : dailyLimitUsd;
+  const reset = clockInWords(resetsAt, zone);
   const turns = `${usage.turns} ${usage.turns === 1 ? "turn" : "turns"}`;
   return {
     amount: byTokens
       ? `${tokensInWords(used)} of ${tokensInWords(limit)} tokens`
       : `${spentUsd(used)} of ${limit.toFixed(2)}`,
-    detail: `${turns} · resets at ${clockInWords(resetsAt, zone)} · your own chats are not counted`,
+    detail: dotted(turns, reset && `resets at ${reset}`, "your own chats are not counted"),
     fraction: limit > 0 ? Math.min(1, used / limit) : 1,
   };
 }
@@ -40,7 +43,8 @@ export const limitDraft = (status: AutonomyStatus): string =>
   );
 
 export function limitDraftError(draft: string, byTokens: boolean): string | null {
-  if ((byTokens ? /^\d+$/ : /^\d+(\.\d{1,2})?$/).test(draft.trim())) return null;
+  const amount = typedNumber(draft);
+  if (byTokens ? Number.isInteger(amount) : Number.isFinite(amount)) return null;
   return byTokens
     ? "Enter a whole number of tokens, for example 500000"
     : "Enter an amount in USD, for example 2.50";

@@ -1,23 +1,37 @@
 import type { RoutineRecord, RoutineRequest, RoutineSchedule } from "../../../shared/work.ts";
+import { instantIn, localInputValue } from "../../lib/time-zones.ts";
+import { typedTime } from "../../lib/typed.ts";
 
 export interface RoutineFormState extends Omit<RoutineRequest, "schedule"> {
   readonly kind: Exclude<RoutineSchedule["kind"], "cron">;
+  /** As it is typed. */
   readonly at: string;
   readonly days: readonly number[];
   readonly everyValue: number;
   readonly everyUnit: "hours" | "minutes";
-  /** On this computer's clock, as "2026-01-05T08:00". */
+  /** On the form's local clock, as "2026-01-05T08:00", with the time as it is typed. */
   readonly onceAt: string;
 }
 
 /** The HQ sets the next run anew from every schedule that it gets, so an unchanged one stays here. */
 export type RoutineEdit = Omit<RoutineRequest, "schedule"> & Partial<RoutineRequest>;
 
-export const INTERVAL_BOUNDS = { hours: { min: 1, max: 168 }, minutes: { min: 15, max: 10_080 } };
+/** Both are named beside their fields. */
+export interface FormZones {
+  /** That of the routine's clock time. */
+  readonly zone: string;
+  /** A single date is read on this computer's clock, as it was when the form was opened. */
+  readonly localZone: string;
+}
+
+const INTERVAL_MINUTES = { min: 15, max: 10_080 };
 
 const SCHEDULE_FIELDS = ["kind", "at", "days", "everyValue", "everyUnit", "onceAt"] as const;
 
-export const initialState = (routine: RoutineRecord | null): RoutineFormState => ({
+export const initialState = (
+  routine: RoutineRecord | null,
+  localZone: string,
+): RoutineFormState => ({
   title: routine?.title ?? "",
   instructions: routine?.instructions ?? "",
   destination: routine?.destination === "new_chat_each_run" ? "new_chat_each_run" : "main_chat",
@@ -28,10 +42,10 @@ export const initialState = (routine: RoutineRecord | null): RoutineFormState =>
   everyValue: 4,
   everyUnit: "hours",
   onceAt: "",
-  ...(routine && scheduleFields(routine.schedule)),
+  ...(routine && scheduleFields(routine.schedule, localZone)),
 });
 
-function scheduleFields(schedule: RoutineSchedule): Partial<RoutineFormState> {
+function scheduleFields(schedule: RoutineSchedule, localZone: string): Partial<RoutineFormState> {
   switch (schedule.kind) {
     case "daily":
     case "weekdays":
@@ -45,33 +59,34 @@ function scheduleFields(schedule: RoutineSchedule): Partial<RoutineFormState> {
         : { kind, everyValue: everyMinutes, everyUnit: "minutes" };
     }
     case "once":
-      return { kind: "once", onceAt: localInputValue(schedule.at) };
+      return { kind: "once", onceAt: localInputValue(localZone, Date.parse(schedule.at)) };
     default:
       return {};
   }
-}
-
-function localInputValue(instant: string): string {
-  const time = new Date(instant);
-  return new Date(time.getTime() - time.getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
 }
 
 /** What to send, or the sentence that says what is missing. `initial` is null for a new routine. */
 export function routineEdit(
   state: RoutineFormState,
   initial: RoutineFormState | null,
-  zone: string,
+  { zone, localZone }: FormZones,
   now: number,
 ): RoutineEdit | string {
   const { destination, notify } = state;
   const [title, instructions] = [state.title.trim(), state.instructions.trim()];
   if (!title) return "Enter a name.";
   if (!instructions) return "Enter the instructions.";
+  // A field that cuts what is pasted wouldn't say so.
+  if (title.length > 80) return tooLong("name", title, 80);
+  if (instructions.length > 8192) return tooLong("instructions", instructions, 8192);
   const edit = { title, instructions, destination, notify };
   if (initial && !scheduleFieldsChanged(state, initial)) return edit;
-  const schedule = formSchedule(state, zone, now);
+  const schedule = formSchedule(state, { zone, localZone }, now);
   return typeof schedule === "string" ? schedule : { ...edit, schedule };
 }
+
+const tooLong = (what: "name" | "instructions", { length }: string, most: number): string =>
+  `The ${what} ${what === "name" ? "has" : "have"} ${length} characters. ${most} are possible.`;
 
 /** What was left alone isn't sent: the agent may have changed it while the form was open. */
 export const changesOf = (edit: RoutineEdit, initial: RoutineFormState): Partial<RoutineEdit> =>
@@ -84,12 +99,12 @@ const scheduleFieldsChanged = (a: RoutineFormState, b: RoutineFormState): boolea
 
 function formSchedule(
   { kind, at, days, everyValue, everyUnit, onceAt }: RoutineFormState,
-  timezone: string,
+  { zone: timezone, localZone }: FormZones,
   now: number,
 ): RoutineSchedule | string {
   if (kind === "interval") {
     const everyMinutes = everyUnit === "hours" ? everyValue * 60 : everyValue;
-    const { min, max } = INTERVAL_BOUNDS.minutes;
+    const { min, max } = INTERVAL_MINUTES;
     if (Number.isInteger(everyMinutes) && everyMinutes >= min && everyMinutes <= max) {
       return { kind, everyMinutes };
     }
@@ -98,12 +113,16 @@ function formSchedule(
       : "Enter a number of minutes from 15 to 10080.";
   }
   if (kind === "once") {
-    const time = Date.parse(onceAt);
-    if (Number.isNaN(time)) return "Enter a date and time.";
-    return time > now ? { kind, at: new Date(time).toISOString() } : "Choose a time in the future.";
+    const [date, time = ""] = onceAt.split("T");
+    const instant = instantIn(localZone, `${date}T${typedTime(time)}`);
+    if (Number.isNaN(instant)) return "Enter a date and time.";
+    return instant > now
+      ? { kind, at: new Date(instant).toISOString() }
+      : "Choose a time in the future.";
   }
-  if (!/^([01]\d|2[0-3]):[0-5]\d$/.test(at)) return "Enter a time.";
-  if (kind !== "weekly") return { kind, at, timezone };
+  const clock = { at: typedTime(at), timezone };
+  if (!clock.at) return "Enter a time.";
+  if (kind !== "weekly") return { kind, ...clock };
   if (days.length === 0) return "Choose at least one day.";
-  return { kind, at, days: days.toSorted((a, b) => a - b), timezone };
+  return { kind, days: days.toSorted((a, b) => a - b), ...clock };
 }

@@ -1,12 +1,15 @@
 import { type FormEvent, type ReactNode, useState } from "react";
 import type { RoutineRecord } from "../../../shared/work.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
+import { timeZoneInWords } from "../../lib/time-zones.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { TextArea, TextField } from "../../ui/field.tsx";
+import { Notice } from "../../ui/notice.tsx";
 import { RadioGroup } from "../../ui/radio-group.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
+import { goneText } from "../use-open-forms.ts";
 import {
   changesOf,
   initialState,
@@ -15,7 +18,6 @@ import {
   routineEdit,
 } from "./routine-draft.ts";
 import { ScheduleFields } from "./schedule-fields.tsx";
-import { timeZoneInWords } from "./time-words.ts";
 
 const DESTINATIONS = [
   { value: "main_chat", label: "Main chat" },
@@ -33,6 +35,8 @@ interface RoutineFormProps {
   routine: RoutineRecord | null;
   timeZone: string;
   pending: boolean;
+  /** Deleted elsewhere while the form was open, which now only keeps what was typed. */
+  isGone?: boolean;
   /** `changes` is the part that the user has touched. */
   onSubmit: (edit: RoutineEdit, changes: Partial<RoutineEdit>) => Promise<void>;
   /** Not for a form that was left meanwhile: another may stand in its place by now. */
@@ -41,22 +45,25 @@ interface RoutineFormProps {
 }
 
 export function RoutineForm(props: RoutineFormProps) {
-  const { agentId, routine, timeZone, pending, onSubmit, onSaved, onCancel } = props;
+  const { agentId, routine, timeZone, pending, isGone, onSubmit, onSaved, onCancel } = props;
   // The tab reads its routines again and again; none of that reaches an open form.
-  const [{ initial, schedule }] = useState(() => ({
-    initial: initialState(routine),
+  const [{ initial, schedule, zones }] = useState(() => ({
+    initial: initialState(routine, timeZone),
     schedule: routine?.schedule,
+    zones: {
+      zone: routine && "timezone" in routine.schedule ? routine.schedule.timezone : timeZone,
+      localZone: timeZone,
+    },
   }));
   const draft = useDraft(`agent:${agentId}`, `routine ${routine?.id ?? "new"}`, initial);
   const state = draft.value;
   const { failure: error, run } = useWrite(`${state.title || "The routine"} could not be saved`);
   const change = (fields: Partial<RoutineFormState>) => draft.write({ ...state, ...fields });
-  const zone = schedule && "timezone" in schedule ? schedule.timezone : timeZone;
 
   function submit(event: FormEvent) {
     event.preventDefault();
     run(async () => {
-      const edit = routineEdit(state, routine && initial, zone, Date.now());
+      const edit = routineEdit(state, routine && initial, zones, Date.now());
       if (typeof edit === "string") throw new Error(edit);
       const changes = changesOf(edit, initial);
       if (Object.keys(changes).length > 0) await onSubmit(edit, changes);
@@ -74,18 +81,21 @@ export function RoutineForm(props: RoutineFormProps) {
       onSubmit={submit}
       className="relative flex flex-col gap-4 rounded-control bg-raised p-4"
     >
+      {isGone && (
+        <Notice tone="bad" role="alert">
+          {goneText("routine")}
+        </Notice>
+      )}
       <TextField
         autoFocus
         compact
         label="Name"
-        maxLength={80}
         value={state.title}
         onChange={({ target }) => change({ title: target.value })}
       />
       <TextArea
         label="Instructions"
         rows={3}
-        maxLength={8192}
         value={state.instructions}
         onChange={({ target }) => change({ instructions: target.value })}
       />
@@ -93,10 +103,10 @@ export function RoutineForm(props: RoutineFormProps) {
         {schedule?.kind === "cron" ? (
           <p>
             Custom schedule: <code className="font-mono">{schedule.cron}</code> (
-            {timeZoneInWords(zone)}). The agent set it; it cannot be changed here.
+            {timeZoneInWords(zones.zone)}). The agent set it; it cannot be changed here.
           </p>
         ) : (
-          <ScheduleFields state={state} zone={zone} localZone={timeZone} onChange={change} />
+          <ScheduleFields state={state} {...zones} onChange={change} />
         )}
       </Choice>
       <Choice label="Results go to">
@@ -119,10 +129,12 @@ export function RoutineForm(props: RoutineFormProps) {
       </Choice>
       <FailureLine>{error}</FailureLine>
       <div className="flex gap-2">
-        <Button type="submit" look="primary" busy={pending}>
-          {pending ? "Saving…" : routine ? "Save routine" : "Create routine"}
-        </Button>
-        <Button look="quiet" onClick={cancel}>
+        {!isGone && (
+          <Button type="submit" look="primary" busy={pending}>
+            {pending ? "Saving…" : routine ? "Save routine" : "Create routine"}
+          </Button>
+        )}
+        <Button look="quiet" disabled={pending} onClick={cancel}>
           Cancel
         </Button>
       </div>

@@ -10,6 +10,7 @@ import { DropdownMenu, type MenuEntry } from "../../ui/menu.tsx";
 import { Notice } from "../../ui/notice.tsx";
 import { Switch } from "../../ui/switch.tsx";
 import { useFocusReturn } from "../use-focus-return.ts";
+import type { OpenForm } from "../use-open-forms.ts";
 import { RoutineForm } from "./routine-form.tsx";
 import {
   deliveryInWords,
@@ -24,14 +25,15 @@ import type { WorkView } from "./work-view.ts";
 interface RoutineRowProps {
   view: WorkView;
   routine: RoutineRecord;
+  form: OpenForm;
 }
 
-export function RoutineRow({ view, routine }: RoutineRowProps) {
+export function RoutineRow({ view, routine, form }: RoutineRowProps) {
   const { agentId } = view;
   const { id, title, state } = routine;
   const { updateRoutine, runRoutine, deleteRoutine } = useWorkStore.getState();
   const pending = useWorkStore((store) => store.pending[id]);
-  const [mode, setMode] = useState<"showing" | "editing" | "deleting">("showing");
+  const [isDeleting, setDeleting] = useState(false);
   const { failure, run } = useWrite(`${title} could not be changed`);
   const isBusy = pending !== undefined;
   const isLive = state === "active" || state === "paused";
@@ -39,42 +41,43 @@ export function RoutineRow({ view, routine }: RoutineRowProps) {
   const toggle = useRef<HTMLButtonElement>(null);
   const more = useRef<HTMLButtonElement>(null);
   useFocusReturn(pending === "pause" || pending === "resume", toggle);
-  useFocusReturn(mode !== "showing" || isBusy, more);
+  useFocusReturn(form.isOpen || isDeleting || isBusy, more);
 
   const turn = (on: boolean) =>
     run(() =>
       updateRoutine(agentId, id, { state: on ? "active" : "paused" }, on ? "resume" : "pause"),
     );
   const remove = () => {
-    setMode("showing");
+    setDeleting(false);
     run(() => deleteRoutine(agentId, id));
   };
 
-  if (mode === "editing") {
+  if (form.isOpen) {
     return (
       <RoutineForm
         agentId={agentId}
         routine={routine}
         timeZone={view.timeZone}
         pending={pending === "save"}
+        isGone={form.isGone}
         onSubmit={(_, changes) => updateRoutine(agentId, id, changes, "save")}
-        onSaved={() => setMode("showing")}
-        onCancel={() => setMode("showing")}
+        onSaved={() => form.setOpen(false)}
+        onCancel={() => form.setOpen(false)}
       />
     );
   }
 
   const whileLive: MenuEntry[] = [
     { label: "Run now", icon: <Play />, onSelect: () => run(() => runRoutine(agentId, id)) },
-    { label: "Edit", icon: <Pencil />, onSelect: () => setMode("editing") },
+    { label: "Edit", icon: <Pencil />, onSelect: () => form.setOpen(true) },
   ];
   const entries: MenuEntry[] = [
     ...(isLive ? whileLive : []),
-    { label: "Delete", icon: <Trash2 />, danger: true, onSelect: () => setMode("deleting") },
+    { label: "Delete", icon: <Trash2 />, danger: true, onSelect: () => setDeleting(true) },
   ];
   const answers = (
     <>
-      <Button size="small" onClick={() => setMode("showing")}>
+      <Button size="small" onClick={() => setDeleting(false)}>
         Keep
       </Button>
       <Button size="small" look="danger" disabled={isBusy} onClick={remove}>
@@ -109,7 +112,7 @@ export function RoutineRow({ view, routine }: RoutineRowProps) {
           Starting a run…
         </p>
       )}
-      {mode === "deleting" && (
+      {isDeleting && (
         <Notice role="status" action={answers} className="wrap-anywhere">
           Delete {title}? Its past runs stay in the chats.
         </Notice>
@@ -119,7 +122,9 @@ export function RoutineRow({ view, routine }: RoutineRowProps) {
   );
 }
 
-function RoutineSummary({ view: { agentName, now, timeZone }, routine }: RoutineRowProps) {
+function RoutineSummary(props: Pick<RoutineRowProps, "view" | "routine">) {
+  const { routine } = props;
+  const { agentName, now, timeZone } = props.view;
   const { title, schedule, state, nextRunAt } = routine;
   const lastRun = lastRunInWords(routine.lastRun, now, timeZone);
   return (
@@ -128,7 +133,7 @@ function RoutineSummary({ view: { agentName, now, timeZone }, routine }: Routine
         <p className="flex flex-wrap items-baseline gap-x-2">
           <span className="font-medium text-ui">{title}</span>
           <span className="text-ink-faint">
-            {dotted(...routineNotes(routine, agentName, timeZone))}
+            {dotted(...routineNotes(routine, agentName, now, timeZone))}
           </span>
         </p>
         <p className="text-ink-muted">

@@ -1,5 +1,6 @@
 import type { RoutineRecord, RoutineRun, RoutineSchedule } from "../../../shared/work.ts";
-import { dayMonth, timeZoneInWords, whenInWords } from "./time-words.ts";
+import { hasSameClock, timeZoneInWords } from "../../lib/time-zones.ts";
+import { dayMonth, whenInWords } from "./time-words.ts";
 
 const WEEKDAY_NAMES = [
   "Mondays",
@@ -28,7 +29,7 @@ export function scheduleInWords(
   now: number = Date.now(),
 ): string {
   const time = ({ at, timezone }: { at: string; timezone: string }) =>
-    timezone === localZone ? at : `${at} (${timeZoneInWords(timezone)})`;
+    hasSameClock(timezone, localZone, now) ? at : `${at} (${timeZoneInWords(timezone)})`;
   switch (schedule.kind) {
     case "daily":
       return `Every day at ${time(schedule)}`;
@@ -82,12 +83,17 @@ export function lastRunInWords(run: RoutineRun | null, now: number, zone: string
   }
 }
 
-export function routineNotes(routine: RoutineRecord, agentName: string, zone: string): string[] {
+export function routineNotes(
+  routine: RoutineRecord,
+  agentName: string,
+  now: number,
+  zone: string,
+): string[] {
   const { createdBy, state, expiresAt, missedCount } = routine;
   return [
     createdBy === "agent" && `by ${agentName}`,
     state === "ended" && "ended",
-    state === "expired" ? "expired" : expiresAt && `expires ${dayMonth(expiresAt, zone)}`,
+    state === "expired" ? "expired" : expiresAt && `expires ${dayMonth(expiresAt, now, zone)}`,
     missedCount > 0 &&
       `missed ${missedCount} ${missedCount === 1 ? "run" : "runs"} while HQ was off`,
   ].flatMap((note) => note || []);

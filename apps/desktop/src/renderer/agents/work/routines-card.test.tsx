@@ -8,6 +8,7 @@ import { RoutinesCard } from "./routines-card.tsx";
 
 afterEach(cleanup);
 
+const view = { agentId: "a1", agentName: "Mira", now: 0, timeZone: "UTC" };
 const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
 const field = (label: string) => screen.getByLabelText<HTMLInputElement>(label);
 const type = (label: string, value: string) =>
@@ -20,13 +21,14 @@ it.each([
   const answer = Promise.withResolvers<RoutineRecord>();
   installFakeBridge({ routineCreate: () => answer.promise });
   useUndoToastStore.getState().dismiss();
-  const view = { agentId: "a1", agentName: "Mira", now: 0, timeZone: "UTC" };
   render(<RoutinesCard view={view} routines={[]} />);
   press("New routine");
   type("Name", "First");
   type("Instructions", "Sum up.");
   press("Create routine");
-  press("Cancel");
+  expect(screen.getByRole<HTMLButtonElement>("button", { name: "Cancel" }).disabled).toBe(true);
+  cleanup();
+  render(<RoutinesCard view={view} routines={[]} />);
   press("New routine");
   type("Name", "Second");
 
@@ -38,4 +40,24 @@ it.each([
   expect(useUndoToastStore.getState().toast?.message).toBe(
     refusal && `First could not be saved: ${refusal}`,
   );
+});
+
+it("a routine that is deleted elsewhere leaves its open form with what was typed", async () => {
+  installFakeBridge({});
+  const [first, second, third] = ["First", "Second", "Third"].map((title) => {
+    const schedule = { kind: "interval", everyMinutes: 60 };
+    return { id: title, title, schedule, state: "active", missedCount: 0 } as RoutineRecord;
+  }) as [RoutineRecord, RoutineRecord, RoutineRecord];
+  const shown = render(<RoutinesCard view={view} routines={[first, second, third]} />);
+  screen.getByRole("button", { name: "More for Second" }).focus();
+  fireEvent.keyDown(document.activeElement as Element, { key: "Enter" });
+  fireEvent.click(await screen.findByRole("menuitem", { name: "Edit" }));
+  type("Instructions", "Ten pages.");
+  shown.rerender(<RoutinesCard view={view} routines={[first, third]} />);
+
+  expect(field("Instructions").value).toBe("Ten pages.");
+  expect(screen.getByRole("alert").textContent).toMatch(/^This routine was deleted elsewhere/);
+  expect(screen.getAllByRole("listitem")[1]?.contains(field("Instructions"))).toBe(true);
+  press("Cancel");
+  expect(screen.getAllByRole("listitem")).toHaveLength(2);
 });

@@ -5,6 +5,7 @@ import { useWorkStore } from "../../hq-state/work-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { useFocusReturn } from "../use-focus-return.ts";
+import { useOpenForms } from "../use-open-forms.ts";
 import type { RoutineEdit } from "./routine-draft.ts";
 import { RoutineForm } from "./routine-form.tsx";
 import { RoutineRow } from "./routine-row.tsx";
@@ -15,6 +16,7 @@ export function RoutinesCard(props: { view: WorkView; routines: readonly Routine
   const { view, routines } = props;
   const [isAdding, setAdding] = useState(false);
   const isSaving = useWorkStore(({ pending }) => pending[`create:${view.agentId}`] !== undefined);
+  const rows = useOpenForms(routines, ({ id }) => id);
   const newButton = useRef<HTMLButtonElement>(null);
   useFocusReturn(isAdding, newButton);
 
@@ -52,15 +54,15 @@ export function RoutinesCard(props: { view: WorkView; routines: readonly Routine
           onCancel={() => setAdding(false)}
         />
       )}
-      {!isAdding && routines.length === 0 && (
+      {!isAdding && rows.length === 0 && (
         <p className="text-ink-muted">
           No routines. A routine runs the agent on a schedule, for example a morning brief.
         </p>
       )}
       <ul className="divide-y divide-line empty:hidden">
-        {routines.map((routine) => (
+        {rows.map(([routine, form]) => (
           <li key={routine.id} className="flex flex-col gap-2 py-3 first:pt-0 last:pb-0">
-            <RoutineRow view={view} routine={routine} />
+            <RoutineRow view={view} routine={routine} form={form} />
           </li>
         ))}
       </ul>

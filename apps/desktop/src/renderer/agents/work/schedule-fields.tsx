@@ -1,10 +1,12 @@
-import type { ComponentProps } from "react";
+import type { ReactNode } from "react";
+import { timeZoneInWords } from "../../lib/time-zones.ts";
+import { typedNumber } from "../../lib/typed.ts";
 import { Checkbox } from "../../ui/checkbox.tsx";
 import { cx } from "../../ui/cx.ts";
 import { inputClass } from "../../ui/field.tsx";
 import { RadioGroup } from "../../ui/radio-group.tsx";
-import { INTERVAL_BOUNDS, type RoutineFormState } from "./routine-draft.ts";
-import { timeZoneInWords } from "./time-words.ts";
+import type { FormZones, RoutineFormState } from "./routine-draft.ts";
+import { TimeField } from "./time-field.tsx";
 
 const WHEN_LABELS = [
   { value: "daily", label: "Every day" },
@@ -16,17 +18,14 @@ const WHEN_LABELS = [
 
 const DAY_LABELS = ["Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"];
 
-interface ScheduleFieldsProps {
+interface ScheduleFieldsProps extends FormZones {
   state: RoutineFormState;
-  /** That of the routine's clock time. */
-  zone: string;
-  /** A single date is read on this computer's clock. */
-  localZone: string;
   onChange: (change: Partial<RoutineFormState>) => void;
 }
 
 export function ScheduleFields({ state, zone, localZone, onChange }: ScheduleFieldsProps) {
   const { kind, days, everyUnit } = state;
+  const [day = "", time = ""] = state.onceAt.split("T");
   const tick = (day: number, isOn: boolean) =>
     onChange({ days: isOn ? [...days, day] : days.filter((other) => other !== day) });
 
@@ -53,53 +52,51 @@ export function ScheduleFields({ state, zone, localZone, onChange }: ScheduleFie
         </fieldset>
       )}
       {kind === "interval" && (
-        <InSentence
-          before="Every"
-          after={everyUnit}
-          type="number"
-          {...INTERVAL_BOUNDS[everyUnit]}
-          // Left to itself, so that it can be emptied without a 0 appearing.
-          defaultValue={state.everyValue}
-          onChange={({ target }) => onChange({ everyValue: Number(target.value) })}
-          className="w-24"
-        />
+        <InSentence before="Every" after={everyUnit}>
+          <span className="w-16">
+            <input
+              autoComplete="off"
+              // Left to itself: what was typed so far needn't be a number yet.
+              defaultValue={state.everyValue || ""}
+              onChange={({ target }) => onChange({ everyValue: typedNumber(target.value) || 0 })}
+              className={cx(inputClass, "h-8 text-ui tabular-nums")}
+            />
+          </span>
+        </InSentence>
       )}
       {kind === "once" && (
-        <InSentence
-          before="At"
-          after={timeZoneInWords(localZone)}
-          type="datetime-local"
-          value={state.onceAt}
-          onChange={({ target }) => onChange({ onceAt: target.value })}
-        />
+        <InSentence before="At" after={timeZoneInWords(localZone)}>
+          <span className="w-36">
+            <input
+              type="date"
+              aria-label="Date"
+              value={day}
+              onChange={({ target }) => onChange({ onceAt: `${target.value}T${time}` })}
+              className={cx(inputClass, "scheme-dark h-8 text-ui")}
+            />
+          </span>
+          <TimeField
+            aria-label="Time"
+            value={time}
+            onChange={(time) => onChange({ onceAt: `${day}T${time}` })}
+          />
+        </InSentence>
       )}
       {kind !== "interval" && kind !== "once" && (
-        <InSentence
-          before="at"
-          after={timeZoneInWords(zone)}
-          type="time"
-          value={state.at}
-          onChange={({ target }) => onChange({ at: target.value })}
-        />
+        <InSentence before="at" after={timeZoneInWords(zone)}>
+          <TimeField value={state.at} onChange={(at) => onChange({ at })} />
+        </InSentence>
       )}
     </div>
   );
 }
 
 /** A field between two words, which together name it. */
-function InSentence({
-  before,
-  after,
-  className,
-  ...input
-}: ComponentProps<"input"> & { before: string; after: string }) {
-  return (
-    <label className="flex items-center gap-2 self-start text-ink-muted">
-      {before}
-      <span className={className}>
-        <input {...input} className={cx(inputClass, "scheme-dark h-8 text-ui")} />
-      </span>
-      {after}
-    </label>
-  );
-}
+const InSentence = (props: { before: string; after: string; children: ReactNode }) => (
+  // biome-ignore lint/a11y/noLabelWithoutControl: the field is a child
+  <label className="flex items-center gap-2 self-start text-ink-muted">
+    {props.before}
+    {props.children}
+    {props.after}
+  </label>
+);

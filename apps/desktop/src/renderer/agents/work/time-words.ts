@@ -5,19 +5,29 @@ type Instant = string | number;
 const MINUTE_MS = 60_000;
 const DAY_MS = 86_400_000;
 
-/** "New York time" */
-export function timeZoneInWords(zone: string): string {
-  if (zone === "UTC" || zone === "Etc/UTC") return "UTC";
-  return `${zone.slice(zone.lastIndexOf("/") + 1).replaceAll("_", " ")} time`;
-}
-
-/** "08:00", "tomorrow 08:00", "Wed 08:00" or "5 Jan 08:00", by the calendar of the zone. */
+/**
+ * "08:00", "tomorrow 08:00", "Wed 08:00", "5 Jan 08:00" or, a year away, "5 Jan 2028 08:00", by the
+ * calendar of the zone.
+ */
 export function whenInWords(instant: string, now: number, zone: string): string {
-  const days = daysAhead(instant, now, zone);
   const time = clockInWords(instant, zone);
+  if (!time) return "";
+  const days = daysAhead(instant, now, zone);
   if (days === 0) return time;
   if (days === 1) return `tomorrow ${time}`;
-  return `${days > 1 && days < 7 ? weekdayShort(instant, zone) : dayMonth(instant, zone)} ${time}`;
+  if (days > 1 && days < 7) return `${weekdayShort(instant, zone)} ${time}`;
+  return `${dayMonth(instant, now, zone)} ${time}`;
+}
+
+/** "5 Jan" or, a year away, "5 Jan 2028" */
+export function dayMonth(instant: string, now: number, timeZone: string): string {
+  const isFar = Math.abs(daysAhead(instant, now, timeZone)) >= 365;
+  return new Date(instant).toLocaleDateString("en-GB", {
+    day: "numeric",
+    month: "short",
+    ...(isFar && { year: "numeric" }),
+    timeZone,
+  });
 }
 
 export function wakeInWords(instant: string, now: number, zone: string): string {
@@ -27,9 +37,6 @@ export function wakeInWords(instant: string, now: number, zone: string): string 
   if (minutes < 60) return `in ${minutes} min · ${time}`;
   return minutes < 1440 ? `in ${Math.round(minutes / 60)} h · ${time}` : time;
 }
-
-export const dayMonth = (instant: Instant, timeZone: string): string =>
-  new Date(instant).toLocaleDateString("en-GB", { day: "numeric", month: "short", timeZone });
 
 const weekdayShort = (instant: Instant, timeZone: string): string =>
   new Date(instant).toLocaleDateString("en-GB", { weekday: "short", timeZone });

@@ -1,6 +1,8 @@
+import { useNavigate } from "@tanstack/react-router";
 import { type FormEvent, useEffect, useRef, useState } from "react";
 import type { AutonomyStatus } from "../../../shared/work.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
+import { typedNumber } from "../../lib/typed.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
@@ -14,11 +16,19 @@ import type { WorkView } from "./work-view.ts";
 interface TodayCardProps {
   view: WorkView;
   status: AutonomyStatus;
+  /** A link has asked for the editor. */
   startEditing: boolean;
 }
 
 export function TodayCard({ view, status, startEditing }: TodayCardProps) {
-  const [isEditing, setEditing] = useState(startEditing);
+  const [isEditing, setEditing] = useState(false);
+  const navigate = useNavigate({ from: "/agents/$id" });
+  useEffect(() => {
+    if (!startEditing) return;
+    setEditing(true);
+    // Left in the address, the wish would open the editor again at each return.
+    navigate({ search: { tab: "work" }, replace: true });
+  }, [startEditing, navigate]);
   const editButton = useRef<HTMLButtonElement>(null);
   useFocusReturn(isEditing, editButton);
   const { amount, detail, fraction } = todayInWords(status, view.timeZone);
@@ -61,7 +71,8 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
   const { agentId, status, onClose } = props;
   // Usage that comes in meanwhile must not turn the typed dollars into tokens.
   const [byTokens] = useState(limitUnit(status) === "tokens");
-  const [draft, setDraft] = useState(limitDraft(status));
+  const [initial] = useState(limitDraft(status));
+  const [draft, setDraft] = useState(initial);
   const { failure, run } = useWrite("The daily limit could not be saved");
   const isSaving = useWorkStore(({ pending }) => pending[`limit:${agentId}`] !== undefined);
   const draftError = limitDraftError(draft, byTokens);
@@ -75,7 +86,9 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
 
   function save(event: FormEvent) {
     event.preventDefault();
-    const limit = Number(draft);
+    // Untouched, it isn't to undo what was stored elsewhere since.
+    if (draft === initial) return onClose();
+    const limit = typedNumber(draft);
     const patch = byTokens ? { dailyLimitTokens: limit } : { dailyLimitUsd: limit };
     run(() => useWorkStore.getState().setLimit(agentId, patch), onClose);
   }
@@ -91,17 +104,16 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
             <input
               {...control}
               ref={field}
-              type="number"
-              min={0}
-              step={byTokens ? 1 : 0.01}
+              inputMode="decimal"
+              autoComplete="off"
               value={draft}
               onChange={({ target }) => setDraft(target.value)}
-              className={cx(inputClass, "scheme-dark h-8 max-w-36 text-ui")}
+              className={cx(inputClass, "h-8 max-w-36 text-ui tabular-nums")}
             />
             <Button type="submit" look="primary" busy={isSaving} disabled={draftError !== null}>
               {isSaving ? "Saving…" : "Save"}
             </Button>
-            <Button look="quiet" onClick={onClose}>
+            <Button look="quiet" disabled={isSaving} onClick={onClose}>
               Cancel
             </Button>
           </div>

@@ -5,6 +5,7 @@ import type {
   RoutineRun,
   RoutineSchedule,
 } from "../../../shared/work.ts";
+import { typedNumber, typedTime } from "../../lib/typed.ts";
 import { limitDraft, limitDraftError, todayInWords } from "./limit-words.ts";
 import { initialState, type RoutineFormState, routineEdit } from "./routine-draft.ts";
 import { lastRunInWords, routineNotes, scheduleInWords, wakeUpNote } from "./routine-words.ts";
@@ -32,6 +33,9 @@ test.each([
   ["2026-10-24T22:30Z", "2026-10-25T22:30Z", BERLIN, "23:30"],
   ["2026-10-30T12:00Z", "2026-11-05T13:00Z", NEW_YORK, "Thu 08:00"],
   ["2026-10-30T12:00Z", "2026-11-06T13:00Z", NEW_YORK, "6 Nov 08:00"],
+  ["2026-01-05T10:00Z", "", BERLIN, ""],
+  ["2026-01-05T10:00Z", "2027-01-04T07:00Z", BERLIN, "4 Jan 08:00"],
+  ["2026-01-05T10:00Z", "2027-01-05T07:00Z", BERLIN, "5 Jan 2027 08:00"],
 ])("at %s, %s reads in %s as “%s”", (at, instant, zone, words) => {
   expect(whenInWords(instant, Date.parse(at), zone)).toBe(words);
 });
@@ -60,6 +64,20 @@ test.each<[RoutineSchedule, string]>([
   expect(scheduleInWords(schedule, BERLIN, now)).toBe(words);
 });
 
+test.each([
+  // Two names of one zone, of which systems prefer either.
+  ["Asia/Kolkata", "Asia/Calcutta", ""],
+  ["Asia/Calcutta", BERLIN, " (Kolkata time)"],
+  ["Asia/Saigon", BERLIN, " (Ho Chi Minh time)"],
+  ["Europe/Paris", BERLIN, ""],
+  // The same clock for most of the year.
+  ["Africa/Cairo", "Europe/Athens", " (Cairo time)"],
+  ["Mars/Base", BERLIN, " (Base time)"],
+])("a routine of %s read in %s adds “%s”", (timezone, zone, note) => {
+  const words = scheduleInWords({ kind: "daily", at: "07:00", timezone }, zone, now);
+  expect(words).toBe(`Every day at 07:00${note}`);
+});
+
 test.each<[Omit<RoutineRun, "scheduledFor">, string]>([
   [{ status: "running", waitingReason: "chat_busy" }, "Waiting for the chat"],
   [{ status: "quiet", startedAt: "2026-01-05T08:05Z" }, "Last: 08:05 · No update"],
@@ -72,11 +90,12 @@ test.each<[Omit<RoutineRun, "scheduledFor">, string]>([
 });
 
 test("notes on a routine and on a wake-up", () => {
-  const routine = { createdBy: "agent", expiresAt: "2026-01-31T23:30Z", missedCount: 1 };
-  expect(routineNotes({ ...routine, state: "ended" } as RoutineRecord, "Mira", BERLIN)).toEqual([
+  const routine = { createdBy: "agent", expiresAt: "2027-01-31T23:30Z", missedCount: 1 };
+  const notes = routineNotes({ ...routine, state: "ended" } as RoutineRecord, "Mira", now, BERLIN);
+  expect(notes).toEqual([
     "by Mira",
     "ended",
-    "expires 1 Feb",
+    "expires 1 Feb 2027",
     "missed 1 run while HQ was off",
   ]);
   expect(["WAKE-UP:  look", "wake-up:"].map(wakeUpNote)).toEqual(["look", "wake-up:"]);
@@ -101,18 +120,38 @@ test.each([
 });
 
 test("which drafts of a limit pass", () => {
-  const drafts = [" 3 ", "0", "2.55", "2.505", ".5", "5.", "1e3", "-1", ""];
-  expect(drafts.filter((draft) => !limitDraftError(draft, false))).toEqual([" 3 ", "0", "2.55"]);
+  const drafts = [" 3 ", "0", "2.55", "2,50", "2.505", "1,000", ".5", "5.", "1e3", "-1", ""];
+  const good = [" 3 ", "0", "2.55", "2,50"];
+  expect(drafts.filter((draft) => !limitDraftError(draft, false))).toEqual(good);
   expect(drafts.filter((draft) => !limitDraftError(draft, true))).toEqual([" 3 ", "0"]);
+  expect(good.map(typedNumber)).toEqual([3, 0, 2.55, 2.5]);
+});
+
+test.each([
+  ["20:30", "20:30"],
+  ["2030", "20:30"],
+  ["8,30", "08:30"],
+  [" 8 ", "08:00"],
+  ["8:30 PM", "20:30"],
+  ["12:05am", "00:05"],
+  ["24:00", ""],
+  ["20:60", ""],
+  ["13 pm", ""],
+  ["20:3", ""],
+  ["", ""],
+])("the typed time “%s” is “%s”", (text, time) => {
+  expect(typedTime(text)).toBe(time);
 });
 
 const stored = (schedule: RoutineSchedule) =>
-  initialState({ title: "Brief", instructions: "Sum up.", schedule } as RoutineRecord);
+  initialState({ title: "Brief", instructions: "Sum up.", schedule } as RoutineRecord, BERLIN);
 
 test.each<[Partial<RoutineFormState>, unknown]>([
   [{ title: "News" }, undefined],
   [{ title: " " }, "Enter a name."],
+  [{ instructions: "x".repeat(8193) }, "The instructions have 8193 characters. 8192 are possible."],
   [{ at: "" }, "Enter a time."],
+  [{ at: "20.30" }, { kind: "weekly", at: "20:30", days: [1, 3], timezone: "Asia/Tokyo" }],
   [{ days: [] }, "Choose at least one day."],
   [{ days: [5, 1] }, { kind: "weekly", at: "07:00", days: [1, 5], timezone: "Asia/Tokyo" }],
   [
@@ -121,21 +160,22 @@ test.each<[Partial<RoutineFormState>, unknown]>([
   ],
   [{ kind: "interval", everyValue: 0 }, "Enter a number of hours from 1 to 168."],
   [{ kind: "once" }, "Enter a date and time."],
+  [{ kind: "once", onceAt: "2026-07-01T" }, "Enter a date and time."],
   [{ kind: "once", onceAt: "2026-01-05T11:00" }, "Choose a time in the future."],
-  // On this computer's clock as it will go then, whatever the routine's zone.
+  // On the clock that the form names, whatever the routine's zone or where the computer is by now.
   [
-    { kind: "once", onceAt: "2026-07-01T08:00" },
+    { kind: "once", onceAt: "2026-07-01T8" },
     { kind: "once", at: "2026-07-01T06:00:00.000Z" },
   ],
 ])("the edit %j of a weekly routine gives %j", (change, outcome) => {
-  vi.stubEnv("TZ", BERLIN);
+  vi.stubEnv("TZ", NEW_YORK);
   const initial = stored({ kind: "weekly", at: "07:00", days: [1, 3], timezone: "Asia/Tokyo" });
-  const edit = routineEdit({ ...initial, ...change }, initial, "Asia/Tokyo", now);
+  const zones = { zone: "Asia/Tokyo", localZone: BERLIN };
+  const edit = routineEdit({ ...initial, ...change }, initial, zones, now);
   expect(typeof edit === "string" ? edit : edit.schedule).toEqual(outcome);
 });
 
-test("the form opens with what is stored, on this computer's clock", () => {
-  vi.stubEnv("TZ", BERLIN);
+test("the form opens with what is stored, on its own clock", () => {
   expect(stored({ kind: "once", at: "2026-06-30T22:30Z" }).onceAt).toBe("2026-07-01T00:30");
   expect(stored({ kind: "interval", everyMinutes: 90 })).toMatchObject({
     everyValue: 90,

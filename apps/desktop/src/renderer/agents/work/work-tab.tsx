@@ -1,7 +1,8 @@
 import { useEffect, useState } from "react";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { api } from "../../lib/bridge.ts";
-import { localTimeZone } from "../../lib/clock.ts";
+import { localTimeZone } from "../../lib/time-zones.ts";
+import { whileSeen } from "../../lib/while-seen.ts";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { GoalsCard } from "./goals-card.tsx";
 import { RoutinesCard } from "./routines-card.tsx";
@@ -21,18 +22,17 @@ export function WorkTab({ agentId, agentName, editLimit }: WorkTabProps) {
   const work = useWorkStore(({ byAgent }) => byAgent[agentId]);
   const error = useWorkStore(({ errors }) => errors[agentId]);
   const load = useWorkStore((store) => store.load);
-  const [timeZone] = useState(localTimeZone);
   const [now, setNow] = useState(Date.now);
 
   useEffect(() => {
     load(agentId);
-    const timer = setInterval(() => {
+    const stopReading = whileSeen(() => {
       setNow(Date.now());
       load(agentId);
     }, REFRESH_MS);
     const stopOpenings = api().onGatewayEventsOpened(() => load(agentId));
     return () => {
-      clearInterval(timer);
+      stopReading();
       stopOpenings();
     };
   }, [load, agentId]);
@@ -40,7 +40,8 @@ export function WorkTab({ agentId, agentName, editLimit }: WorkTabProps) {
   const failure = error && <ReadFailure onRetry={() => load(agentId)}>{error}</ReadFailure>;
   if (!work) return failure || <Reading>Loading…</Reading>;
 
-  const view = { agentId, agentName, now, timeZone };
+  // Asked each time: the computer may have travelled.
+  const view = { agentId, agentName, now, timeZone: localTimeZone() };
   const routines = work.routines.filter(({ purpose }) => purpose === "routine");
   const wakeUps = work.routines.filter(
     ({ purpose, state }) => purpose === "wake" && state === "active",

@@ -55,7 +55,11 @@ export interface InnerOperations {
   assertMutable(ref: ConversationRef): ConversationSummary;
   generationOf(key: ConversationKey): number;
   isHeld(key: ConversationKey): boolean;
-  refreshProjection(ref: ConversationRef, options?: { resubscribe?: boolean }): Promise<void>;
+  /** After a gap, and when asked to resubscribe, the frames that follow are asked for again too. */
+  refreshProjection(
+    ref: ConversationRef,
+    options?: { resubscribe?: boolean; hasGap?: boolean },
+  ): Promise<void>;
   /** Frames that were applied: a read that is under way may not hold them yet. */
   noteApplied(key: ConversationKey, frames: readonly MobileSequencedFrame[]): void;
   /** Opens a conversation again that owners hold without a live link. */

@@ -53,7 +53,7 @@ export function frames(
     const before = get().projections[key];
     if (!before || !inner.isHeld(key)) return;
     const isSelected = keyOrNull(get().selectedConversationRef) === key;
-    if (isSelected) refreshAfterFrame(ref, frames);
+    if (isSelected) refreshSubagentsAfter(frames);
 
     const { state, needsBootstrap } = advance(get(), before, frames);
     if (state !== before) {
@@ -68,13 +68,15 @@ export function frames(
         ...runState(current, ref, state, frames.at(-1)),
       }));
     }
-    if (needsBootstrap) await inner.refreshProjection(ref);
+    const hasGap = (frames.at(-1)?.seq ?? 0) > state.lastAppliedSeq;
+    if (needsBootstrap) await inner.refreshProjection(ref, { hasGap });
   }
 
-  function refreshAfterFrame(ref: ConversationRef, frames: readonly MobileSequencedFrame[]): void {
-    const hasEnded = frames.some(isTerminal);
-    if (hasEnded) void inner.refreshSummary(ref);
-    if (hasEnded || frames.some(tellsOfSubagents)) void get().refreshSubagents();
+  /** How sub-agents fare at a run's end is told in no frame; the run's summary comes as news anyway. */
+  function refreshSubagentsAfter(frames: readonly MobileSequencedFrame[]): void {
+    const { subagents, refreshSubagents } = get();
+    const isDue = frames.some(subagents.length > 0 ? endsOrTellsOfSubagents : tellsOfSubagents);
+    if (isDue) void refreshSubagents();
   }
 
   return {
@@ -124,12 +126,13 @@ export function frames(
   };
 }
 
-const isTerminal = ({ type }: MobileSequencedFrame): boolean => type === "done" || type === "error";
-
 const tellsOfSubagents = (frame: MobileSequencedFrame): boolean =>
   frame.type === "event"
     ? frame.event.type === "subagent_started" || frame.event.type === "subagent_finished"
     : frame.type === "accepted" && frame.origin === "notification";
+
+const endsOrTellsOfSubagents = (frame: MobileSequencedFrame): boolean =>
+  frame.type === "done" || frame.type === "error" || tellsOfSubagents(frame);
 
 function advance(
   { ordinarySendIntentsByConversation }: ChatState,

@@ -1,6 +1,15 @@
 import { describe, expect, it } from "vitest";
 import type { ConversationBootstrap } from "../../../shared/conversations.ts";
-import { accepted, bootstrap, c1, event, storedRun, summary, word } from "../testing/fixtures.ts";
+import {
+  accepted,
+  bootstrap,
+  c1,
+  done,
+  event,
+  storedRun,
+  summary,
+  word,
+} from "../testing/fixtures.ts";
 import { apiError, chatHarness, settle } from "./testing/harness.ts";
 
 const KEY = "gateway:c1";
@@ -141,6 +150,35 @@ it("applies words ten times a second, not at every frame, while no chat is on sh
   expect(chat.get().projections[KEY]?.lastAppliedSeq).toBe(1);
   await chat.advance(100);
   expect(chat.get().projections[KEY]?.lastAppliedSeq).toBe(2);
+});
+
+it("reads an open chat once for each reply, and for all that has no frame", async () => {
+  const chat = chatHarness();
+  await chat.openChat();
+  await chat.get().sendMessage(c1, "Hello");
+  const turnId = String(chat.callsOf("chatSend")[0]?.[2]);
+  const { activeTurnId } = chat.get().projections[KEY]?.conversation ?? {};
+  expect(activeTurnId).toBe(turnId);
+  const before = chat.calls.length;
+  const news = async (changes: object) => {
+    chat.hq.conversations = [summary(changes)];
+    await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+    return chat.calls.slice(before).map(([method]) => method);
+  };
+  const running = { status: "running", activeTurnId: turnId, revision: 2 };
+  expect(await news(running)).toEqual(["chatGetConversation"]);
+  expect(await news(running)).toEqual([
+    "chatGetConversation",
+    "chatGetConversation",
+    "chatGetInitialState",
+  ]);
+
+  await chat.get().applyFrame(done(turnId, 2));
+  chat.hq.bootstrap = bootstrap({ messages: storedRun(turnId, 1), throughSeq: 2 });
+  expect((await news({ revision: 3 })).slice(3)).toEqual([
+    "chatGetConversation",
+    "chatGetInitialState",
+  ]);
 });
 
 describe("a lost link", () => {

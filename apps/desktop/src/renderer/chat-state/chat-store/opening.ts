@@ -33,7 +33,9 @@ type Inner = Provides<
 interface Refresh {
   readonly generation: number;
   readonly epoch: number;
-  readonly done: Promise<void>;
+  /** Frames came that could not be applied: the HQ has to send them again. */
+  hasGap: boolean;
+  done: Promise<void>;
 }
 
 /**
@@ -124,6 +126,7 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
   async function reread(
     ref: ConversationRef,
     resubscribe: boolean,
+    refresh: Refresh,
     isCurrent: () => boolean,
   ): Promise<void> {
     const key = conversationKey(ref);
@@ -144,7 +147,7 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
         // a new run: its message can only be read.
         const missing = reading.frames.filter(({ seq }) => seq > throughSeq);
         if (missing.some(({ type }) => type === "accepted")) {
-          return reread(ref, resubscribe, isCurrent);
+          return reread(ref, resubscribe, refresh, isCurrent);
         }
         installBootstrap(ref, bootstrap, true, missing);
         if (resubscribe) set((state) => withLostAnswersRejected(state, key));
@@ -154,7 +157,7 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
     } finally {
       readings.delete(reading);
     }
-    await chat.chatSubscribeConversation(ref, lastSeqOf(key));
+    if (resubscribe || refresh.hasGap) await chat.chatSubscribeConversation(ref, lastSeqOf(key));
   }
 
   const actions: Actions = {
@@ -272,12 +275,13 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
     const state = get();
     const source = conversationSourceFor(state, ref);
     const row = state.conversations.find((summary) => sameConversation(summary, ref));
-    if (!source || !row) throw new Error("Conversation not found");
+    if (!source) throw new Error("Conversation not found");
     const { summary } = source;
     if (
       !state.gatewayOnline ||
-      row.offline ||
-      row.readOnly ||
+      // The list needn't hold an old conversation that is open.
+      row?.offline ||
+      row?.readOnly ||
       summary.status === "archived" ||
       summary.status === "deleted"
     ) {
@@ -300,12 +304,13 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
       generationOf,
       isHeld,
 
-      refreshProjection(ref, { resubscribe = false } = {}) {
+      refreshProjection(ref, { resubscribe = false, hasGap = false } = {}) {
         const key = conversationKey(ref);
         const generation = generationOf(key);
         const epoch = epochOf(key);
         const running = refreshes.get(key);
         if (!resubscribe && running?.generation === generation && running.epoch === epoch) {
+          running.hasGap ||= hasGap;
           return running.done;
         }
         const isCurrent = () =>
@@ -315,11 +320,12 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
           isHeld(key);
         const isLinked = isSubscribed(key) || key in get().openingPromiseByConversation;
         if (!isCurrent() || !isLinked) return Promise.resolve();
-        const done = reread(ref, resubscribe, isCurrent).finally(() => {
-          if (refreshes.get(key)?.done === done) refreshes.delete(key);
+        const refresh: Refresh = { generation, epoch, hasGap, done: Promise.resolve() };
+        refreshes.set(key, refresh);
+        refresh.done = reread(ref, resubscribe, refresh, isCurrent).finally(() => {
+          if (refreshes.get(key) === refresh) refreshes.delete(key);
         });
-        refreshes.set(key, { generation, epoch, done });
-        return done;
+        return refresh.done;
       },
 
       noteApplied(key, frames) {

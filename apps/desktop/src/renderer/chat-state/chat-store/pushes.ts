@@ -1,8 +1,12 @@
-import type { CommandIssue, ConversationRef } from "../../../shared/conversations.ts";
+import type {
+  CommandIssue,
+  ConversationRef,
+  ConversationSummary,
+} from "../../../shared/conversations.ts";
 import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
 import { forgetDrafts } from "../../hq-state/drafts.ts";
 import { withoutKey } from "../../lib/without.ts";
-import { conversationKey, draftOwner } from "../conversation-keys.ts";
+import { type ConversationKey, conversationKey, draftOwner } from "../conversation-keys.ts";
 import type { ChatContext } from "./context.ts";
 import { isOffline } from "./offline.ts";
 import { CONVERSATION_RECONNECT_GAVE_UP_MESSAGE } from "./reopening.ts";
@@ -29,6 +33,20 @@ export function pushes({ chat, get, set, followers, inner }: ChatContext): Actio
     }
   }
 
+  /** By conversation: the last run whose start the HQ has announced. */
+  const announcedRuns = new Map<ConversationKey, string>();
+
+  /**
+   * Whether this news is that of a run whose first frame has been applied, so that nothing is left to
+   * read. Any other may tell of a notice, which has no frame; and at its end a reply becomes a message.
+   */
+  function isKnownStart({ activeTurnId }: ConversationSummary, key: ConversationKey): boolean {
+    const isNew = activeTurnId !== null && announcedRuns.get(key) !== activeTurnId;
+    if (!isNew || get().projections[key]?.conversation.activeTurnId !== activeTurnId) return false;
+    announcedRuns.set(key, activeTurnId);
+    return true;
+  }
+
   async function changed(ref: ConversationRef): Promise<void> {
     const key = conversationKey(ref);
     const purges = inner.purgeCountOf(key);
@@ -42,7 +60,7 @@ export function pushes({ chat, get, set, followers, inner }: ChatContext): Actio
     inner.reconcile(summary);
     // Restored on another device: until now it was held without a live link.
     if (wasArchived && summary.status !== "archived") await inner.reopenForOwners(ref);
-    else await inner.refreshProjection(ref);
+    else if (!isKnownStart(summary, key)) await inner.refreshProjection(ref);
   }
 
   return {

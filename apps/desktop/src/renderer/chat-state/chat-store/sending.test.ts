@@ -136,6 +136,18 @@ it("resolves a send that the HQ took although the re-read that it calls for fail
   await sent;
 });
 
+it("sends into an open conversation that is too old for the list", async () => {
+  const { chat, answer } = sendingChat();
+  chat.hq.conversations = [];
+  await chat.get().loadConversations();
+  await chat.get().openConversation(c1, "needs-you:1");
+  const sent = chat.get().sendMessage(c1, "A table");
+  answer.resolve(accepted("id-1", 1));
+  await sent;
+  expect(chat.get().conversations).toEqual([]);
+  expect(shown(chat)).toEqual(["A table", "reply"]);
+});
+
 it.each([
   [
     "while a reply runs",

@@ -1,4 +1,6 @@
+import { useEffect } from "react";
 import { useStore } from "zustand";
+import { HQ_OFFLINE_MESSAGE } from "../../chat-state/chat-store/offline.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { conversationRefFromKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
@@ -20,6 +22,13 @@ export function ComposerProblems({ conversationKey, draft, maxImages }: Composer
   const refusal = useChatStore(
     (state) => state.commandIssuesByConversation[conversationKey]?.apiError.error,
   );
+  const isOnline = useChatStore((state) => state.gatewayOnline);
+  useEffect(() => {
+    const { failure } = draft.getState();
+    // What was refused for that reason alone can go out now.
+    if (isOnline && failure?.startsWith(HQ_OFFLINE_MESSAGE)) draft.setState({ failure: null });
+  }, [isOnline, draft]);
+
   const dismiss = () => {
     if (refusal === undefined) draft.setState({ failure: null });
     else useChatStore.getState().clearCommandIssue(conversationRefFromKey(conversationKey));

@@ -16,6 +16,10 @@ export interface SearchEntry {
   readonly instead?: ReactNode;
 }
 
+/** So many rows more than fill the list; the next ones follow as its end comes into sight. */
+const ROWS_AT_ONCE = 50;
+const NEAR_END = 400;
+
 interface SearchDialogProps {
   title: string;
   placeholder: string;
@@ -56,10 +60,12 @@ export function SearchDialog({
       entries.findIndex(({ key }) => key === initialKey),
     ),
   );
+  const [reach, setReach] = useState(selected + ROWS_AT_ONCE);
   const hasChosen = useRef(false);
   const field = useRef<HTMLInputElement>(null);
   const id = useId();
-  const shown = matching(entries, search);
+  const found = matching(entries, search);
+  const shown = found.slice(0, reach);
   const rowId = (index: number) => `${id}-${index}`;
 
   const choose = (index: number) => {
@@ -71,6 +77,7 @@ export function SearchDialog({
   const select = (index: number) => {
     const place = Math.min(Math.max(index, 0), shown.length - 1);
     setSelected(place);
+    if (place === shown.length - 1) setReach(shown.length + ROWS_AT_ONCE);
     document.getElementById(rowId(place))?.scrollIntoView({ block: "nearest" });
   };
   const onKeyDown = (event: KeyboardEvent) => {
@@ -121,6 +128,7 @@ export function SearchDialog({
                   setSearch(currentTarget.value);
                   onSearch?.(currentTarget.value);
                   setSelected(0);
+                  setReach(ROWS_AT_ONCE);
                 }}
                 onKeyDown={onKeyDown}
                 className="h-10 min-w-0 flex-1 bg-transparent text-body outline-none placeholder:text-ink-faint"
@@ -135,7 +143,13 @@ export function SearchDialog({
             aria-label={title}
             aria-owns={shown.map((_, index) => rowId(index)).join(" ")}
           />
-          <div className="min-h-0 overflow-y-auto border-line border-t p-2">
+          <div
+            onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
+              const isNearEnd = scrollHeight - scrollTop - clientHeight < NEAR_END;
+              if (isNearEnd && shown.length < found.length) setReach(shown.length + ROWS_AT_ONCE);
+            }}
+            className="min-h-0 overflow-y-auto border-line border-t p-2"
+          >
             {shown.map((entry, index) => (
               <Row
                 key={entry.key}

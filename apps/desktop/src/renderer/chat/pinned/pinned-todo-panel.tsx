@@ -8,10 +8,12 @@ import { Progress } from "../../ui/progress.tsx";
 
 interface PinnedTodoPanelProps {
   todos: readonly TodoItem[];
+  /** The agent still works through them. */
+  isUnderWay: boolean;
   onDismiss: () => void;
 }
 
-export function PinnedTodoPanel({ todos, onDismiss }: PinnedTodoPanelProps) {
+export function PinnedTodoPanel({ todos, isUnderWay, onDismiss }: PinnedTodoPanelProps) {
   const completed = todos.filter(({ status }) => status === "completed").length;
   const underWay = todos.filter(({ status }) => status === "in_progress");
   const isDone = completed === todos.length;
@@ -44,7 +46,7 @@ export function PinnedTodoPanel({ todos, onDismiss }: PinnedTodoPanelProps) {
             )}
           />
         </button>
-        {isDone && (
+        {(isDone || !isUnderWay) && (
           <IconButton
             label="Dismiss task list"
             size="small"

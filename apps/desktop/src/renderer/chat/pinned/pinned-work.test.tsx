@@ -49,10 +49,10 @@ test.each([
   expect(tasks()?.textContent).toBe(shown);
 });
 
-test("a finished list stays dismissed in its own chat only", async () => {
+test("a list that is done or left undone stays dismissed in its own chat only", async () => {
   const { hq } = await openChat();
   hq.c1 = withReply(plans, todoCall("call", ["completed"]));
-  hq.c2 = withReply(dates, todoCall("call", ["completed"]));
+  hq.c2 = withReply(dates, todoCall("call", ["completed", "in_progress"]));
   await show(dates);
   click("Dismiss task list");
   await show(plans);

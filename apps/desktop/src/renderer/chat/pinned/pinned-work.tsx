@@ -59,6 +59,7 @@ export function PinnedWork({ chat, pane, messageBox }: PinnedWorkProps) {
       {!isAbsorbed && list && list.todos.length > 0 && !isDismissed && (
         <PinnedTodoPanel
           todos={list.todos}
+          isUnderWay={chat.activeTurnId !== null}
           onDismiss={() => {
             useDismissedTodos.setState({ [key]: list.callId });
             messageBox.current?.focus();

@@ -2,6 +2,7 @@ import { Pencil, Trash2 } from "lucide-react";
 import { type ReactNode, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { MobileEffort } from "../../../shared/conversations.ts";
+import { createTurns } from "../../../shared/turns.ts";
 import { deleteFailure } from "../../chat-state/chat-errors.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
@@ -61,14 +62,23 @@ export function ChatStrip({ children }: { children: ReactNode }) {
   );
 }
 
-async function changeModel(agentId: string, { value, label }: ModelOption): Promise<void> {
-  try {
-    await useAgentsStore.getState().updateAgent(agentId, { model: value });
-    showToast("change", { text: `Model changed to ${label}` });
-  } catch (failure) {
-    console.error("[Chat] Failed to update agent model:", failure);
-    showToast("change", { text: "Could not change the model. Try again.", isFailure: true });
-  }
+const inTurn = createTurns();
+/** By agent, what was chosen last: of the choices that wait for their turn only that one is saved. */
+const lastChoices = new Map<string, ModelOption>();
+
+function changeModel(agentId: string, model: ModelOption): Promise<void> {
+  const isLastChoice = () => lastChoices.get(agentId) === model;
+  lastChoices.set(agentId, model);
+  return inTurn(async () => {
+    if (!isLastChoice()) return;
+    try {
+      await useAgentsStore.getState().updateAgent(agentId, { model: model.value });
+      if (isLastChoice()) showToast("change", { text: `Model changed to ${model.label}` });
+    } catch (failure) {
+      console.error("[Chat] Failed to update agent model:", failure);
+      if (isLastChoice()) showFailure("Could not change the model. Try again.");
+    }
+  });
 }
 
 async function changeEffort({ ref }: SelectedChat, effort: MobileEffort | null): Promise<void> {

@@ -9,13 +9,13 @@ import {
   threadSentence,
 } from "../../chat-state/thread-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { formatClock } from "../../lib/clock.ts";
+import { localClock } from "../../lib/clock.ts";
 import { Markdown } from "../../transcript/markdown/markdown.tsx";
 import { ThreadButtons } from "../../transcript/threads/thread-buttons.tsx";
 import { useThread } from "../../transcript/threads/use-thread.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
-import { useFollowEnd } from "../use-follow-end.ts";
+import { FROM_END_CLASS, useFollowEnd } from "../use-follow-end.ts";
 import { WorkPanel } from "./work-panel.tsx";
 
 type AgentNames = ReadonlyMap<string, string>;
@@ -95,7 +95,7 @@ function Messages({
       ref={scroller}
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
       tabIndex={0}
-      className="min-h-0 flex-1 overflow-y-auto -outline-offset-2"
+      className={`${FROM_END_CLASS} min-h-0 flex-1 -outline-offset-2`}
     >
       <div className="overflow-y-clip">
         <ol ref={list} className="space-y-4 p-4">
@@ -126,7 +126,7 @@ function ThreadMessage({
         <span className="font-medium text-ink-muted">
           {from} → {to}
         </span>{" "}
-        · {formatClock(createdAt)} · {chatTitle}
+        · {localClock(createdAt)} · {chatTitle}
       </p>
       <Markdown>{body}</Markdown>
       {status === "refused" && (

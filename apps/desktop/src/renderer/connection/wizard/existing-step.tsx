@@ -1,5 +1,6 @@
 import { Check, ShieldCheck } from "lucide-react";
 import { Button } from "../../ui/button.tsx";
+import { ReadableAddressNote } from "../readable-address-note.tsx";
 import type { RelayForm } from "./forms.ts";
 import type { ConnectionWizard } from "./use-connection-wizard.ts";
 import { type FormField, WizardForm } from "./wizard-form.tsx";
@@ -25,6 +26,7 @@ export function ExistingStep({ wizard, onBack }: { wizard: ConnectionWizard; onB
       onBack={onBack}
       onSubmit={isTested ? wizard.save : wizard.test}
     >
+      <ReadableAddressNote addresses={[wizard.relay.managementBaseUrl, wizard.relay.chatBaseUrl]} />
       <div className="mt-1 flex flex-wrap gap-2">
         <Button
           type={isTested ? "button" : "submit"}

@@ -4,6 +4,8 @@ import { afterEach, expect, test, vi } from "vitest";
 import type { GatewayConnectionStatus, GatewayRelayTest } from "../../../shared/hq.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
+import { DeploymentBanner } from "../deployment-banner.tsx";
+import { ReadableAddressNote } from "../readable-address-note.tsx";
 import { GatewayConnectionWizard } from "./gateway-connection-wizard.tsx";
 
 afterEach(cleanup);
@@ -51,11 +53,69 @@ test("only the details that passed the test can be used", async () => {
   expect(onConnected).toHaveBeenCalledExactlyOnceWith(status);
 });
 
-test("a deployment sends what was filled in, and its failure reaches a user who has left", async () => {
-  const { promise, reject } = Promise.withResolvers<GatewayConnectionStatus>();
+test.each([
+  ["http://hq.example", true],
+  ["ws://192.0.2.1:9300", true],
+  ["https://hq.example", false],
+  ["http://127.0.0.1:9300", false],
+  ["http://hq.relay.localhost:4712", false],
+])("%s is called readable: %s", (address, isReadable) => {
+  render(<ReadableAddressNote addresses={[undefined, address]} />);
+  expect(screen.queryByText(/cross the network readable/) !== null).toBe(isReadable);
+});
+
+test("a choice that is taken back or overtaken shows nothing", async () => {
+  let answer = (_status: GatewayConnectionStatus | null) => {};
+  const gatewayConnectionKeep = vi.fn(async () => {});
+  installFakeBridge({
+    gatewayConnectionKeep,
+    gatewayConnectionUseLocal: () => new Promise((resolve) => (answer = resolve)),
+  });
+  const onConnected = vi.fn();
+  render(<GatewayConnectionWizard onConnected={onConnected} onCancel={vi.fn()} />);
+  await press("Use this computer");
+  await press("Cancel");
+  expect(gatewayConnectionKeep).toHaveBeenCalledOnce();
+  await act(async () => answer(null));
+  expect(onConnected).not.toHaveBeenCalled();
+});
+
+function startDeployment() {
+  const { promise, resolve, reject } = Promise.withResolvers<void>();
   const gatewayDeployVps = vi.fn(() => promise);
-  installFakeBridge({ gatewayDeployVps });
-  const { unmount } = render(<GatewayConnectionWizard onConnected={vi.fn()} />);
+  const gatewayUseDeployed = vi.fn(async () => status);
+  installFakeBridge({ gatewayDeployVps, gatewayUseDeployed });
+  const onConnected = vi.fn();
+  const { unmount } = render(<GatewayConnectionWizard onConnected={onConnected} />);
+  return { resolve, reject, gatewayDeployVps, gatewayUseDeployed, onConnected, unmount };
+}
+
+test("whoever waits for a new HQ gets it, and whoever has left is asked", async () => {
+  const awaited = startDeployment();
+  await press("Self-host on a VPS");
+  type("HQ id", " vps-1 ");
+  await press("Deploy and connect");
+  screen.getByText(/^Installing vps-1 on your server/);
+  await act(async () => awaited.resolve());
+  expect(awaited.onConnected).toHaveBeenCalledExactlyOnceWith(status);
+  awaited.unmount();
+
+  const left = startDeployment();
+  await press("Self-host on a VPS");
+  type("HQ id", "vps-2");
+  await press("Deploy and connect");
+  left.unmount();
+  render(<DeploymentBanner />);
+  await act(async () => left.resolve());
+  expect(left.gatewayUseDeployed).not.toHaveBeenCalled();
+  screen.getByText("vps-2 is ready. Use it?");
+  await press("Use it");
+  expect(left.gatewayUseDeployed).toHaveBeenCalledOnce();
+  expect(screen.queryByText(/is ready/)).toBeNull();
+});
+
+test("a deployment sends what was filled in, and its failure reaches a user who has left", async () => {
+  const { reject, gatewayDeployVps, unmount } = startDeployment();
   await press("Self-host on a VPS");
   type("Host", "server.example");
   type("User", " ");
@@ -71,4 +131,7 @@ test("a deployment sends what was filled in, and its failure reaches a user who 
   expect(useUndoToastStore.getState().toast?.message).toBe(
     "SSH deployment failed: npm is required",
   );
+  render(<GatewayConnectionWizard onConnected={vi.fn()} />);
+  await press("Self-host on a VPS");
+  expect(screen.getByLabelText<HTMLInputElement>("Host").value).toBe("server.example");
 });

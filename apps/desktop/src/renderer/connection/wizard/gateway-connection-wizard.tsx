@@ -6,6 +6,7 @@ import { choiceClass } from "../../ui/choice.ts";
 import { cx } from "../../ui/cx.ts";
 import { SectionHeading } from "../../ui/section-heading.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
+import { DeploymentNote } from "../deployment-note.tsx";
 import { ExistingStep } from "./existing-step.tsx";
 import { useConnectionWizard } from "./use-connection-wizard.ts";
 import { VpsStep } from "./vps-step.tsx";
@@ -49,7 +50,15 @@ export function GatewayConnectionWizard(props: {
           Choose an HQ
         </SectionHeading>
         {onCancel && (
-          <Button look="quiet" size="small" className="-mr-2" onClick={onCancel}>
+          <Button
+            look="quiet"
+            size="small"
+            className="-mr-2"
+            onClick={() => {
+              wizard.cancel();
+              onCancel();
+            }}
+          >
             Cancel
           </Button>
         )}
@@ -83,6 +92,7 @@ export function GatewayConnectionWizard(props: {
       )}
       {step === "existing" && <ExistingStep wizard={wizard} onBack={back} />}
       {step === "vps" && <VpsStep wizard={wizard} onBack={back} />}
+      <DeploymentNote onConnected={props.onConnected} />
       {wizard.error && <ErrorLine key={wizard.error} text={wizard.error} />}
     </section>
   );

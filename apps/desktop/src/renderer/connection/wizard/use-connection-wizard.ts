@@ -5,6 +5,7 @@ import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { useFocusAfterWork } from "../../lib/use-focus-after-work.ts";
 import { useIsShown } from "../../lib/use-is-shown.ts";
+import { deployHq } from "../deployment.ts";
 import {
   emptyRelayForm,
   emptyVpsForm,
@@ -16,12 +17,15 @@ import {
 
 type Action = "local" | "test" | "save" | "vps";
 
+/** Of the last deployment, until it has worked: minutes later the wizard may long be gone. */
+let unfinished: VpsForm = emptyVpsForm;
+
 export type ConnectionWizard = ReturnType<typeof useConnectionWizard>;
 
 /** Both forms, and the one action that may run with them. */
 export function useConnectionWizard(onConnected: (status: GatewayConnectionStatus) => void) {
   const [relay, setRelay] = useState<RelayForm>(emptyRelayForm);
-  const [vps, setVps] = useState<VpsForm>(emptyVpsForm);
+  const [vps, setVps] = useState(unfinished);
   // Every edit makes a new form, so no test holds for it, not even one that ends afterwards.
   const [tested, setTested] = useState<RelayForm | null>(null);
   const [running, setRunning] = useState<Action | null>(null);
@@ -44,8 +48,11 @@ export function useConnectionWizard(onConnected: (status: GatewayConnectionStatu
     setRunning(null);
   }
 
-  const connect = (action: Action, call: () => Promise<GatewayConnectionStatus>) =>
-    run(action, "HQ update failed", async () => onConnected(await call()));
+  const connect = (action: Action, call: () => Promise<GatewayConnectionStatus | null>) =>
+    run(action, "HQ update failed", async () => {
+      const status = await call();
+      if (status) onConnected(status);
+    });
 
   return {
     relay,
@@ -67,7 +74,21 @@ export function useConnectionWizard(onConnected: (status: GatewayConnectionStatu
       }),
     save: () => connect("save", () => api().gatewayConnectionSaveRelay(relayPayload(relay))),
     switchToLocal: () => connect("local", () => api().gatewayConnectionUseLocal()),
-    deploy: () => connect("vps", () => api().gatewayDeployVps(vpsPayload(vps))),
+    deploy: () =>
+      connect("vps", async () => {
+        unfinished = vps;
+        const status = await deployHq(vpsPayload(vps), isShown);
+        unfinished = emptyVpsForm;
+        return status;
+      }),
+    /** The HQ in use stays. What a server has begun goes on, and asks at its end. */
+    cancel() {
+      if (running === "local" || running === "save") {
+        api()
+          .gatewayConnectionKeep()
+          .catch(() => {});
+      }
+    },
   };
 }
 

@@ -1,5 +1,7 @@
 import { DEFAULT_BRANCH, DEFAULT_REPO_URL } from "../../../shared/product-addresses.ts";
 import { Button } from "../../ui/button.tsx";
+import { useDeployment } from "../deployment.ts";
+import { ReadableAddressNote } from "../readable-address-note.tsx";
 import type { VpsForm } from "./forms.ts";
 import type { ConnectionWizard } from "./use-connection-wizard.ts";
 import { type FormField, WizardForm } from "./wizard-form.tsx";
@@ -18,7 +20,7 @@ const FIELDS: readonly FormField<VpsForm>[] = [
 ];
 
 export function VpsStep({ wizard, onBack }: { wizard: ConnectionWizard; onBack: () => void }) {
-  const isDeploying = wizard.running === "vps";
+  const isDeploying = useDeployment(({ deployment }) => deployment?.state === "running");
   return (
     <WizardForm
       label="Self-host on a VPS"
@@ -28,11 +30,12 @@ export function VpsStep({ wizard, onBack }: { wizard: ConnectionWizard; onBack: 
       onBack={onBack}
       onSubmit={wizard.deploy}
     >
+      <ReadableAddressNote addresses={[wizard.vps.relayUrl]} />
       <Button
         type="submit"
         look="primary"
         className="mt-1 self-start"
-        disabled={wizard.running !== null}
+        disabled={isDeploying || wizard.running !== null}
         busy={isDeploying}
       >
         {isDeploying ? "Deploying..." : "Deploy and connect"}

@@ -76,15 +76,27 @@ function useAccountCheck(ready: boolean, onOtherAccount: () => void): boolean {
       const facts = await api()
         .setupFacts()
         .catch((error) => console.warn("HQ account check failed; keeping the app", error));
+      const isOthers = facts?.otherAccountHq === true && (await isThisComputersHqInUse());
       if (!current) return;
-      if (facts?.otherAccountHq) onOtherAccount();
+      if (isOthers) onOtherAccount();
       setChecked(true);
     };
     check();
+    const stop = api().onHqSwitched(check);
     return () => {
       current = false;
+      stop();
     };
   }, [ready, isSignedIn, userId, orgId, onOtherAccount]);
 
   return checked;
 }
+
+/** Of an HQ elsewhere the user has the keys, whoever this computer's belongs to. */
+const isThisComputersHqInUse = () =>
+  api()
+    .gatewayConnectionGet()
+    .then(
+      ({ profile }) => profile.mode === "local",
+      () => true,
+    );

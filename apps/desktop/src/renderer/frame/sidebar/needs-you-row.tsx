@@ -1,11 +1,13 @@
 import { useNavigate, useRouterState } from "@tanstack/react-router";
 import { Bell } from "lucide-react";
 import { useEffect, useEffectEvent } from "react";
-import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { onChatChanges } from "../../chat-state/chat-changes.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { createNeedsYouNudge } from "../../hq-state/needs-you-nudge.ts";
 import { useNeedsYouStore, visibleNeedsYou } from "../../hq-state/needs-you-store.ts";
 import { api } from "../../lib/bridge.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
+import { whileSeen } from "../../lib/while-seen.ts";
 import { cx } from "../../ui/cx.ts";
 import { navRowClass } from "../../ui/nav-row.ts";
 import { Tooltip } from "../../ui/tooltip.tsx";
@@ -71,22 +73,34 @@ export function NeedsYouRow({ collapsed }: { collapsed: boolean }) {
   );
 }
 
-/** A chat that moves on can ask something, or have got its answer; a deleted agent asks nothing. */
+/** A chat that comes to rest may ask something; a deleted agent asks nothing. */
 function useFreshNeedsYou() {
-  const conversations = useChatStore((state) => state.conversations);
   const agentCount = useAgentsStore((state) => state.agents.length);
-  const load = useNeedsYouStore((state) => state.load);
   const pollMs = useNeedsYouStore(({ error }) => (error ? READ_AGAIN_MS : NEEDS_YOU_POLL_MS));
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a changed list is the reason to ask
-  useEffect(() => {
-    load();
-  }, [load, conversations, agentCount]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another number is the reason to ask
+  useEffect(load, [agentCount]);
+  useEffect(() => whileSeen(load, pollMs), [pollMs]);
 
   useEffect(() => {
-    const timer = setInterval(load, pollMs);
-    return () => clearInterval(timer);
-  }, [load, pollMs]);
-
-  useEffect(() => api().onGatewayEventsOpened(load), [load]);
+    const { nudge, cancel } = createNeedsYouNudge();
+    const stopChanges = onChatChanges((changes) => {
+      const { items } = useNeedsYouStore.getState();
+      // A reply that begins only matters where it answers the user's answer.
+      const matters = changes.some(
+        ({ now }) =>
+          now?.status !== "running" ||
+          items.some(({ conversationId }) => conversationId === now.id),
+      );
+      if (matters) nudge();
+    });
+    const stopOpenings = api().onGatewayEventsOpened(nudge);
+    return () => {
+      cancel();
+      stopChanges();
+      stopOpenings();
+    };
+  }, []);
 }
+
+const load = (): void => void useNeedsYouStore.getState().load();

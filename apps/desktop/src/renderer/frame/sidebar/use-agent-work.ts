@@ -1,48 +1,67 @@
-import { useEffect } from "react";
+import { type RefObject, useEffect, useRef } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
-import type { ConversationSummary } from "../../../shared/conversations.ts";
-import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { onChatChanges } from "../../chat-state/chat-changes.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
+import { whileSeen } from "../../lib/while-seen.ts";
 
 const WORK_REFRESH_MS = 60_000;
+/** One agent at a time, so that many agents cost no more than a few. */
+const TURN_MS = 12_000;
 
-/** Keeps the listed agents' work fresh. */
-export function useAgentWork(agents: readonly AgentRecord[]): void {
+/** Keeps the work of the agents fresh whose rows can be seen in the list. */
+export function useAgentWork(
+  agents: readonly AgentRecord[],
+  list: RefObject<HTMLElement | null>,
+): void {
   // A list that was read again with the same agents is no reason to ask for their work again.
   const ids = JSON.stringify(agents.map(({ id }) => id));
+  const readAt = useRef(new Map<string, number>());
 
   useEffect(() => {
-    let isOver = false;
-    // One after the other: fifty agents at once would make whatever moves on the page stumble.
-    const refresh = async () => {
-      for (const id of JSON.parse(ids)) if (!isOver) await useWorkStore.getState().load(id);
+    const rows = list.current;
+    const inView = (): string[] =>
+      JSON.parse(ids).filter((_: string, at: number) => isInView(rows?.children[at], rows));
+    const ageOf = (id: string) =>
+      id in useWorkStore.getState().byAgent
+        ? Date.now() - (readAt.current.get(id) ?? 0)
+        : Number.POSITIVE_INFINITY;
+    const read = (id: string, how: "load" | "refresh" = "load") => {
+      readAt.current.set(id, Date.now());
+      void useWorkStore.getState()[how](id);
     };
-    // Each agent takes three requests: one that comes or goes must not have all others read again.
-    const { byAgent, load } = useWorkStore.getState();
-    for (const id of JSON.parse(ids)) if (!byAgent[id]) load(id);
-    const timer = setInterval(refresh, WORK_REFRESH_MS);
-    return () => {
-      isOver = true;
-      clearInterval(timer);
-    };
-  }, [ids]);
 
-  // Routines, wake-ups and usage change with a run, and a run shows in its chat.
-  useEffect(
-    () =>
-      useChatStore.subscribe(({ conversations }, before) => {
-        if (conversations === before.conversations) return;
-        const { byAgent, refresh } = useWorkStore.getState();
-        for (const id of Object.keys(byAgent)) {
-          if (lastChange(conversations, id) > lastChange(before.conversations, id)) refresh(id);
-        }
-      }),
-    [],
-  );
+    const catchUp = () => {
+      for (const id of inView()) if (ageOf(id) >= WORK_REFRESH_MS) read(id);
+    };
+    const takeTurn = () => {
+      const [oldest] = inView().toSorted((a, b) => ageOf(b) - ageOf(a));
+      if (oldest && ageOf(oldest) >= WORK_REFRESH_MS) read(oldest);
+    };
+    catchUp();
+    const stopTurns = whileSeen(takeTurn, TURN_MS);
+    // Routines, wake-ups and usage change with a run, which shows in its chat when it ends.
+    const stopChanges = onChatChanges((changes) => {
+      const seen = inView();
+      // A chat that is merely listed for the first time tells nothing new of its agent.
+      const ended = changes.flatMap(({ before, now }) =>
+        before && now && now.status !== "running" ? now.agentId : [],
+      );
+      for (const id of new Set(ended)) {
+        if (seen.includes(id)) read(id, "refresh");
+        else readAt.current.delete(id);
+      }
+    });
+    rows?.addEventListener("scroll", catchUp);
+    return () => {
+      stopTurns();
+      stopChanges();
+      rows?.removeEventListener("scroll", catchUp);
+    };
+  }, [ids, list]);
 }
 
-const lastChange = (chats: readonly ConversationSummary[], id: string): string =>
-  chats.reduce(
-    (last, { agentId, updatedAt }) => (agentId === id && updatedAt > last ? updatedAt : last),
-    "",
-  );
+function isInView(row: Element | undefined, list: HTMLElement | null): boolean {
+  if (!row || !list) return false;
+  const [own, frame] = [row.getBoundingClientRect(), list.getBoundingClientRect()];
+  return own.bottom >= frame.top && own.top <= frame.bottom;
+}

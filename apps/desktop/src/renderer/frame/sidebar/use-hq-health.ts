@@ -1,6 +1,5 @@
-import { useEffect, useState } from "react";
 import type { GatewayStatus } from "../../../shared/hq.ts";
-import { api } from "../../lib/bridge.ts";
+import { useGatewayStatus } from "../../hq-state/use-gateway-status.ts";
 import type { HealthState } from "../../ui/health-dot.tsx";
 
 const words: Record<GatewayStatus, HealthState> = {
@@ -9,14 +8,4 @@ const words: Record<GatewayStatus, HealthState> = {
   unhealthy: "disconnected",
 };
 
-export function useHqHealth(): HealthState {
-  const [status, setStatus] = useState<GatewayStatus>("starting");
-  useEffect(() => {
-    api()
-      .gatewayGetStatus()
-      .then(setStatus)
-      .catch(() => {});
-    return api().gatewayOnStatus(setStatus);
-  }, []);
-  return words[status];
-}
+export const useHqHealth = (): HealthState => words[useGatewayStatus().status];

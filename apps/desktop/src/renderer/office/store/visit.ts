@@ -4,6 +4,7 @@ import { chatsByAgent } from "../../chat-state/chats-by-agent.ts";
 import { hqConversation } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { createNeedsYouNudge } from "../../hq-state/needs-you-nudge.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { OFFICE_KINDS } from "../art/sheets.ts";
@@ -25,7 +26,6 @@ import {
   selectLiveWanted,
   syncLiveSubscriptions,
 } from "./holds.ts";
-import { createNeedsYouNudge } from "./needs-you-nudge.ts";
 import {
   authoritativeRows,
   isFirstListPending,

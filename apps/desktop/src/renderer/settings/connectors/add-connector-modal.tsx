@@ -1,4 +1,5 @@
 import { useEffect, useRef } from "react";
+import { visibleText } from "../../../shared/visible-text.ts";
 import { Button, buttonClass } from "../../ui/button.tsx";
 import { Dialog } from "../../ui/dialog.tsx";
 import { Notice } from "../../ui/notice.tsx";
@@ -14,7 +15,7 @@ export function AddConnectorModal({ flows }: { flows: ConnectorFlows }) {
     <Dialog
       open
       onOpenChange={close}
-      title={existingName ? `Authorize ${existingName}` : "New connector"}
+      title={existingName ? `Authorize ${visibleText(existingName)}` : "New connector"}
       description={
         existingName
           ? "Complete sign-in to connect this server."

@@ -1,7 +1,10 @@
 import { Trash2 } from "lucide-react";
-import { type FormEvent, useEffect, useRef, useState } from "react";
+import { type FormEvent, useEffect, useRef } from "react";
+import { visibleText } from "../../../shared/visible-text.ts";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
+import { useDraft } from "../../hq-state/drafts.ts";
 import { onFirstClick } from "../../lib/first-click.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextField } from "../../ui/field.tsx";
 import { FoldingCard } from "../../ui/folding-card.tsx";
@@ -9,28 +12,31 @@ import { IconButton } from "../../ui/icon-button.tsx";
 
 /** The addresses that connectors may have. Failures stand in the page's alert. */
 export function AllowlistSection() {
-  const { allowlist, savingAllowlist, loadAllowlist, changeAllowlist } = useConnectorsStore();
-  const [text, setText] = useState("");
+  const { allowlist, loadAllowlist, changeAllowlist } = useConnectorsStore();
+  const { busy, run } = useWrite("The URL Allowlist could not be saved");
+  const draft = useDraft("hq", "URL pattern", "");
   const field = useRef<HTMLInputElement>(null);
-  const pattern = text.trim();
+  const pattern = draft.value.trim();
 
   useEffect(() => void loadAllowlist(), [loadAllowlist]);
 
   /** The button that asked is switched off meanwhile, and would lose the focus. */
-  function write(patternsFrom: (patterns: readonly string[]) => readonly string[]) {
+  function write(change: () => Promise<unknown>) {
     field.current?.focus();
-    return changeAllowlist(patternsFrom);
+    run(change);
   }
 
-  async function add(event: FormEvent) {
+  function add(event: FormEvent) {
     event.preventDefault();
-    if (!allowlist || !pattern) return;
-    const isStored = await write((patterns) => [...patterns, pattern]);
-    if (isStored) setText((typed) => (typed === text ? "" : typed));
+    if (!pattern) return;
+    write(() => changeAllowlist((patterns) => [...patterns, pattern]).then(draft.letGo));
   }
 
   return (
-    <FoldingCard title="URL Allowlist">
+    <FoldingCard
+      title="URL Allowlist"
+      actions={allowlist && <span className="text-ink-muted text-small">{extent(allowlist)}</span>}
+    >
       {allowlist === null ? (
         <p className="text-ink-muted">The allowlist has not been read from your HQ.</p>
       ) : (
@@ -44,12 +50,14 @@ export function AllowlistSection() {
               {allowlist.map((entry, index) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: a pattern may be listed twice
                 <li key={index} className="flex items-center justify-between gap-3">
-                  <span className="wrap-anywhere font-mono text-small">{entry}</span>
+                  <span className="wrap-anywhere font-mono text-small">{visibleText(entry)}</span>
                   <IconButton
-                    label={`Remove ${entry}`}
+                    label={`Remove ${visibleText(entry)}`}
                     tooltip={null}
-                    disabled={savingAllowlist}
-                    onClick={onFirstClick(() => write((patterns) => without(patterns, entry)))}
+                    disabled={busy}
+                    onClick={onFirstClick(() =>
+                      write(() => changeAllowlist((patterns) => without(patterns, entry))),
+                    )}
                   >
                     <Trash2 />
                   </IconButton>
@@ -67,10 +75,10 @@ export function AllowlistSection() {
               spellCheck={false}
               className="flex-1"
               placeholder="https://*.example.com/*"
-              value={text}
-              onChange={(event) => setText(event.currentTarget.value)}
+              value={draft.value}
+              onChange={(event) => draft.write(event.currentTarget.value)}
             />
-            <Button type="submit" disabled={!pattern || savingAllowlist}>
+            <Button type="submit" disabled={!pattern || busy}>
               Add
             </Button>
           </form>
@@ -81,6 +89,12 @@ export function AllowlistSection() {
       )}
     </FoldingCard>
   );
+}
+
+/** Says also while the card is folded what holds. */
+function extent({ length }: readonly string[]): string {
+  if (length === 0) return "All URLs allowed";
+  return length === 1 ? "1 pattern allowed" : `${length} patterns allowed`;
 }
 
 /** A pattern may be listed twice. */

@@ -1,6 +1,7 @@
 import { RefreshCw, Trash2 } from "lucide-react";
 import { useId } from "react";
 import type { ConnectorRecord, ConnectorTransport } from "../../../shared/integrations.ts";
+import { visibleText } from "../../../shared/visible-text.ts";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
 import { connectorHealthStatus } from "../../integrations/connector-health.ts";
 import { onFirstClick } from "../../lib/first-click.ts";
@@ -29,7 +30,7 @@ export function ConnectorCard({ connector, heading, flows }: ConnectorCardProps)
           <div className="flex items-center gap-2">
             <HealthDot health={connectorHealthStatus(status)} />
             <SectionHeading as={heading} id={titleId}>
-              {name}
+              {visibleText(name)}
             </SectionHeading>
             <Badge>{transportLabel(transport.type)}</Badge>
           </div>
@@ -50,7 +51,7 @@ export function ConnectorCard({ connector, heading, flows }: ConnectorCardProps)
         <ul aria-label="Tools" className="flex flex-wrap gap-1.5">
           {tools.map((tool) => (
             <li key={tool} className="flex font-mono">
-              <Badge>{tool.split("__")[1] ?? tool}</Badge>
+              <Badge>{shortName(tool, name)}</Badge>
             </li>
           ))}
         </ul>
@@ -103,6 +104,10 @@ function Controls({ connector, flows }: Omit<ConnectorCardProps, "heading">) {
     </div>
   );
 }
+
+/** Either name may hold the very signs that part them. */
+const shortName = (tool: string, connector: string): string =>
+  tool.startsWith(`${connector}__`) ? tool.slice(connector.length + 2) : tool;
 
 const TRANSPORTS = new Map([
   ["streamable-http", "HTTP"],

@@ -1,4 +1,5 @@
 import type { ConnectorConfig, ConnectorTransport } from "../../../shared/integrations.ts";
+import { visibleText } from "../../../shared/visible-text.ts";
 
 export interface Variable {
   readonly id: string;
@@ -38,6 +39,10 @@ export function draftFault(draft: ConnectorDraft): string | null {
   const name = draft.name.trim();
   // Addresses fold these two, so such a connector could never be removed.
   if (name === "." || name === "..") return `"${name}" can't be used as a name here.`;
+  const { url, command, args } = draft;
+  const pasted = draft.type === "stdio" ? [name, command, args] : [name, url];
+  const unseen = pasted.find((text) => visibleText(text) !== text);
+  if (unseen) return `This can't be read as it is: ${visibleText(unseen)}`;
   const issuer = draft.issuer.trim();
   const isFine = draft.type === "stdio" || issuer === "" || isHttpsUrl(issuer);
   return isFine ? null : "Authorization server must be an https address.";

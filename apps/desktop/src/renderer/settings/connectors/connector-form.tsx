@@ -1,7 +1,6 @@
 import { Trash2 } from "lucide-react";
 import { type ChangeEvent, type FormEvent, useState } from "react";
-import type { ConnectorConfig } from "../../../shared/integrations.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextField } from "../../ui/field.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
@@ -16,6 +15,7 @@ import {
   isFilledIn,
   type Variable,
 } from "./connector-draft.ts";
+import type { ConnectorFlows } from "./use-connector-flows.ts";
 
 const TYPES = [
   { value: "streamable-http", label: "Standard (HTTP)" },
@@ -24,14 +24,15 @@ const TYPES = [
 ] as const;
 
 interface ConnectorFormProps {
-  onAdd: (config: ConnectorConfig) => Promise<void>;
+  onAdd: ConnectorFlows["add"];
   onCancel: () => void;
 }
 
 export function ConnectorForm({ onAdd, onCancel }: ConnectorFormProps) {
   const [draft, setDraft] = useState(EMPTY_DRAFT);
-  const [submitting, setSubmitting] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const [fault, setFault] = useState<string | null>(null);
+  const { busy, failure, run } = useWrite("The connector could not be added");
+  const error = failure ?? fault;
   const edit = (change: Partial<ConnectorDraft>) => setDraft({ ...draft, ...change });
   const field = (name: Exclude<keyof ConnectorDraft, "type" | "variables">) => ({
     compact: true,
@@ -41,14 +42,11 @@ export function ConnectorForm({ onAdd, onCancel }: ConnectorFormProps) {
     onChange: (event: ChangeEvent<HTMLInputElement>) => edit({ [name]: event.currentTarget.value }),
   });
 
-  async function submit(event: FormEvent) {
+  function submit(event: FormEvent) {
     event.preventDefault();
-    const fault = draftFault(draft);
-    setError(fault);
-    if (fault) return;
-    setSubmitting(true);
-    await onAdd(connectorConfig(draft)).catch((failure) => setError(ipcErrorMessage(failure)));
-    setSubmitting(false);
+    const found = draftFault(draft);
+    setFault(found);
+    if (!found) run(() => onAdd(connectorConfig(draft), setFault));
   }
 
   return (
@@ -109,7 +107,7 @@ export function ConnectorForm({ onAdd, onCancel }: ConnectorFormProps) {
       )}
       <footer className="flex justify-end gap-2 pt-1">
         <Button onClick={onCancel}>Cancel</Button>
-        <Button type="submit" look="primary" busy={submitting} disabled={!isFilledIn(draft)}>
+        <Button type="submit" look="primary" busy={busy} disabled={!isFilledIn(draft)}>
           Connect
         </Button>
       </footer>

@@ -1,6 +1,7 @@
 import { useLocation } from "@tanstack/react-router";
 import { Cable, Plus } from "lucide-react";
 import { useEffect, useRef } from "react";
+import { useConnectedAccountsStore } from "../../hq-state/connected-accounts-store.ts";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
 import { ACCOUNTS_CAPABILITY } from "../../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
@@ -20,6 +21,9 @@ export function ConnectorsPage() {
   const store = useConnectorsStore();
   const { connectors, loaded, loading, loadConnectors, initConnectorListeners } = store;
   const hasAccounts = useHqCapability(ACCOUNTS_CAPABILITY);
+  const areAccountsRead = useConnectedAccountsStore(
+    ({ snapshot, missing, readError }) => snapshot !== null || missing || readError !== null,
+  );
   const flows = useConnectorFlows();
   const failure = flows.actionError ?? store.error ?? store.allowlistError;
 
@@ -48,7 +52,8 @@ export function ConnectorsPage() {
       }
     >
       {hasAccounts && <ConnectedAccountsSection />}
-      <div ref={keepFocus} className="flex flex-col gap-3">
+      {/* The accounts above would push it down just as somebody presses a button. */}
+      <div ref={keepFocus} hidden={hasAccounts && !areAccountsRead} className="flex flex-col gap-3">
         {hasAccounts && (
           <SectionHeading as="h3" className="mt-2">
             MCP servers

@@ -32,6 +32,10 @@ describe("the form", () => {
 
   test.each<[Partial<ConnectorDraft>, string | null]>([
     [{ name: " .. " }, `".." can't be used as a name here.`],
+    [
+      { url: "https://a\u202e.test" },
+      "This can't be read as it is: https://a[hidden character].test",
+    ],
     [{ issuer: "http://a.test" }, "Authorization server must be an https address."],
     [{ issuer: "no address", type: "stdio" }, null],
   ])("judges %j", (typed, fault) => expect(draftFault({ ...draft, ...typed })).toBe(fault));
@@ -86,7 +90,7 @@ describe("an authorization", () => {
   test("doesn't open a dialog again that was closed while the connector was added", async () => {
     const added = Promise.withResolvers<ConnectorRecord>();
     const flows = open({ mcpAddConnector: () => added.promise });
-    act(() => void flows().add(connectorConfig(EMPTY_DRAFT)));
+    act(() => void flows().add(connectorConfig(EMPTY_DRAFT), vi.fn()));
     act(() => flows().close());
     added.resolve(record());
     await after(0);

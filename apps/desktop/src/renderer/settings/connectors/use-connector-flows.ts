@@ -2,6 +2,7 @@ import { useRef, useState } from "react";
 import type { ConnectorConfig, ConnectorRecord } from "../../../shared/integrations.ts";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { untilKnown } from "../../lib/outcome-unknown.ts";
 import { useConnectorAuthorization } from "./use-connector-authorization.ts";
 
 export type ConnectorFlows = ReturnType<typeof useConnectorFlows>;
@@ -41,6 +42,10 @@ export function useConnectorFlows() {
     return () => own === generation.current;
   }
 
+  const tell = (isCurrent: () => boolean) => (actionError: string) => {
+    if (isCurrent()) setState((now) => ({ ...now, actionError }));
+  };
+
   function close() {
     step({});
     authorization.stop();
@@ -51,10 +56,10 @@ export function useConnectorFlows() {
     authorization.start(name, authUrl);
   }
 
-  /** Rejects with what the form is to say. */
-  async function add(config: ConnectorConfig) {
+  /** Rejects with what the form is to say, and lets it `say` why it takes longer. */
+  async function add(config: ConnectorConfig, say: (reason: string) => void) {
     const isCurrent = step({ dialog: "new" });
-    const { status, authUrl } = await store().addConnector(config);
+    const { status, authUrl } = await untilKnown(store().addConnector(config), say);
     if (!isCurrent()) return;
     if (status !== "awaiting_authorization") return close();
     if (!authUrl) throw new Error(NO_LINK_AFTER_ADD);
@@ -64,7 +69,7 @@ export function useConnectorFlows() {
   async function connect(name: string, how: "reconnectConnector" | "reauthorizeConnector") {
     const isCurrent = step({ busyAction: "connect" });
     try {
-      const { status, authUrl } = await store()[how](name);
+      const { status, authUrl } = await untilKnown(store()[how](name), tell(isCurrent));
       if (!isCurrent()) return;
       if (status === "connected" || status === "reconnecting") close();
       else if (status !== "awaiting_authorization") step({ actionError: NOT_CONNECTED });
@@ -86,7 +91,7 @@ export function useConnectorFlows() {
     const isCurrent = step({ dialog, busyAction: "cancel" });
     authorization.pause();
     try {
-      await store().cancelAuthorization(name);
+      await untilKnown(store().cancelAuthorization(name), tell(isCurrent));
       if (isCurrent()) close();
     } catch (failure) {
       if (!isCurrent()) return;

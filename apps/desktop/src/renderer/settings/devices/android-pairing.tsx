@@ -8,9 +8,9 @@ import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { Notice } from "../../ui/notice.tsx";
 import { QrPicture } from "../../ui/qr-picture.tsx";
-import { SET_UP_REMOTE_ACCESS } from "./device-words.ts";
 import { type Pairing, type PairingPhase, type PendingPairing, qrPayload } from "./pairing.ts";
 import { Platform } from "./platform.tsx";
+import { SetUpRemoteAccess } from "./set-up-remote-access.tsx";
 
 const ADVICE: Record<PairingPhase["kind"], string> = {
   idle: "select Show QR code, then scan it in the orvanta app.",
@@ -33,7 +33,7 @@ export function AndroidPairing({ enrolled, hqName, pairing }: AndroidPairingProp
   if (enrolled === false || message?.text === NOT_ENROLLED_MESSAGE) {
     return (
       <Platform name="Android" advice="scan the QR code that appears here after setup.">
-        <Notice>{SET_UP_REMOTE_ACCESS}</Notice>
+        <SetUpRemoteAccess />
       </Platform>
     );
   }

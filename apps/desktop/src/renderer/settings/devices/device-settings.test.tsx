@@ -1,4 +1,10 @@
 // @vitest-environment happy-dom
+import {
+  createMemoryHistory,
+  createRootRoute,
+  createRouter,
+  RouterProvider,
+} from "@tanstack/react-router";
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ControlPlaneStatus, PairingCheck } from "../../../shared/account.ts";
@@ -35,7 +41,12 @@ async function open(answers: Partial<BridgeApi>) {
     }),
     ...answers,
   });
-  await act(async () => render(<DeviceSettings />));
+  const router = createRouter({
+    routeTree: createRootRoute({ component: DeviceSettings }),
+    history: createMemoryHistory(),
+  });
+  await act(async () => render(<RouterProvider router={router as never} />));
+  await pass(0);
 }
 
 beforeEach(() => vi.useFakeTimers());
@@ -86,6 +97,32 @@ test.each(["pending", "gone"] as const)(
     expect(pairingClaim).toHaveBeenCalledTimes(2);
   },
 );
+
+test("a phone that was paired here is read anew", async () => {
+  const devicesList = vi.fn(async () => [{ id: "p", label: "Pixel", clientKind: "mobile" }]);
+  devicesList.mockResolvedValueOnce([]);
+  const info = { host: "h", mgmtToken: "t", chatToken: "t", relayCredential: "r", pairingId: "p" };
+  await open({
+    devicesList,
+    pairingGetInfo: async () => ({ kind: "ready", info: { ...info, mode: "relay", secure: true } }),
+  });
+  await press("Show QR code");
+  await pass(0);
+  screen.getByRole("button", { name: "Revoke Pixel" });
+});
+
+test("with a remote HQ in use a first phone waits for the local one", async () => {
+  await open({
+    signersActiveCount: async () => 0,
+    gatewayConnectionGet: async () => ({
+      profile: { mode: "relay" },
+      hasRemoteSecrets: true,
+      health: "healthy",
+    }),
+  });
+  screen.getByText(/switch to the local HQ before adding your phone/);
+  expect(screen.queryByRole("button", { name: "Add your phone" })).toBeNull();
+});
 
 test("a refused revoke keeps the row; one that works ends the pairing, whatever comes late", async () => {
   const late = Promise.withResolvers<PairingCheck>();

@@ -1,7 +1,5 @@
 import type { PairedDevice } from "../../../shared/account.ts";
 
-export const SET_UP_REMOTE_ACCESS = "Set up remote access in Settings > General.";
-
 export function deviceName({ label, clientKind }: PairedDevice): string {
   if (label?.trim()) return label.trim();
   if (clientKind === "web") return "Web browser";

@@ -3,6 +3,7 @@ import type { ControlPlaneStatus } from "../../../shared/account.ts";
 import { FIRST_PHONE_PAUSED_MESSAGE } from "../../../shared/phones.ts";
 import { PhoneOfferPanel } from "../../connection/phone-offer-panel.tsx";
 import { TrustedPhoneUnknown, useTrustedPhone } from "../../connection/trusted-phone.tsx";
+import { useIsRemoteHq } from "../../hq-state/use-hq-capability.ts";
 import { Button } from "../../ui/button.tsx";
 import { Platform } from "./platform.tsx";
 
@@ -11,13 +12,19 @@ const JUST_SIGN_IN =
   "sign in to the orvanta app with the same orvanta account, then choose this HQ. No QR code needed.";
 
 /** These phones find the HQ through the account. Only the account's first one needs a code. */
-export function IphonePairing({ status }: { status: ControlPlaneStatus | undefined }) {
-  if (status?.enrolled && status.signedIn) return <ByAccount />;
+export function IphonePairing(props: {
+  status: ControlPlaneStatus | undefined;
+  onPhoneAdded: () => void;
+}) {
+  const { status } = props;
+  if (status?.enrolled && status.signedIn) return <ByAccount onPhoneAdded={props.onPhoneAdded} />;
   return <Platform name={NAME} advice={status ? JUST_SIGN_IN : null} />;
 }
 
-function ByAccount() {
+function ByAccount({ onPhoneAdded }: { onPhoneAdded: () => void }) {
   const trusted = useTrustedPhone();
+  // The code comes from the HQ in use, and has to be that of this account.
+  const isElsewhere = useIsRemoteHq();
   const [offer, setOffer] = useState<"closed" | "open" | "unavailable">("closed");
   const [isAdded, setAdded] = useState(false);
 
@@ -30,17 +37,20 @@ function ByAccount() {
   }
 
   const needsPhone = trusted.state === "none" && !isAdded;
-  const howToAdd =
-    offer === "unavailable"
+  const howToAdd = () => {
+    if (isElsewhere) return "switch to the local HQ before adding your phone.";
+    return offer === "unavailable"
       ? FIRST_PHONE_PAUSED_MESSAGE
       : "select Add your phone, then scan the code in the orvanta app.";
+  };
   return (
     <Platform
       name={NAME}
-      advice={needsPhone ? howToAdd : JUST_SIGN_IN}
+      advice={needsPhone ? howToAdd() : JUST_SIGN_IN}
       stage={offer}
       action={
         needsPhone &&
+        !isElsewhere &&
         offer === "closed" && (
           <Button look="primary" onClick={() => setOffer("open")}>
             Add your phone
@@ -52,7 +62,10 @@ function ByAccount() {
         <section aria-label="Add your phone">
           <PhoneOfferPanel
             onUnavailable={() => setOffer("unavailable")}
-            onPhoneAdded={() => setAdded(true)}
+            onPhoneAdded={() => {
+              setAdded(true);
+              onPhoneAdded();
+            }}
           >
             <Button onClick={() => setOffer("closed")}>Close</Button>
           </PhoneOfferPanel>

@@ -9,9 +9,11 @@ interface PairDeviceCardProps {
   readonly status: ControlPlaneStatus | undefined;
   readonly hqName: string | undefined;
   readonly pairing: Pairing;
+  readonly onPhoneAdded: () => void;
 }
 
-export function PairDeviceCard({ status, hqName, pairing }: PairDeviceCardProps) {
+export function PairDeviceCard(props: PairDeviceCardProps) {
+  const { status, hqName, pairing, onPhoneAdded } = props;
   return (
     <TitledCard
       level={3}
@@ -19,7 +21,7 @@ export function PairDeviceCard({ status, hqName, pairing }: PairDeviceCardProps)
       description="Connect the orvanta mobile app to this HQ."
     >
       <ul className="-mx-4 mt-1 -mb-4">
-        <IphonePairing status={status} />
+        <IphonePairing status={status} onPhoneAdded={onPhoneAdded} />
         <AndroidPairing enrolled={status?.enrolled} hqName={hqName} pairing={pairing} />
       </ul>
     </TitledCard>

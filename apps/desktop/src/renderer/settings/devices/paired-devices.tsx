@@ -1,5 +1,5 @@
 import { Globe, Smartphone } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import type { PairedDevice } from "../../../shared/account.ts";
 import { api } from "../../lib/bridge.ts";
 import { onFirstClick } from "../../lib/first-click.ts";
@@ -13,6 +13,8 @@ import { deviceName, pairedLabel } from "./device-words.ts";
 import { useKeptFocus } from "./use-kept-focus.ts";
 
 interface PairedDevicesProps {
+  /** How many phones this page has helped to pair. */
+  readonly helped: number;
   /** The pairing whose code is on the screen: it can be revoked before the account lists it. */
   readonly displayedPairingId: string | null;
   readonly onRevoked: (deviceId: string) => void;
@@ -20,8 +22,14 @@ interface PairedDevicesProps {
 
 const readDevices = () => api().devicesList();
 
-export function PairedDevices({ displayedPairingId, onRevoked }: PairedDevicesProps) {
+export function PairedDevices({ helped, displayedPairingId, onRevoked }: PairedDevicesProps) {
   const { value: listed, failure, reload } = useRead(readDevices);
+  useEffect(() => {
+    if (helped > 0) reload();
+    // The rest happens on the phone: whoever comes back from it sees the outcome.
+    window.addEventListener("focus", reload);
+    return () => window.removeEventListener("focus", reload);
+  }, [helped, reload]);
   const revoking = useWrite("The device could not be revoked");
   // Their rows go at once, also when the list can't be read again.
   const [revokedIds, setRevokedIds] = useState<readonly string[]>([]);

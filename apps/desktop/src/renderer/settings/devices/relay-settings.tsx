@@ -1,9 +1,8 @@
 import type { ReactNode } from "react";
 import type { ControlPlaneStatus } from "../../../shared/account.ts";
 import { TitledCard } from "../../ui/card.tsx";
-import { Notice } from "../../ui/notice.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
-import { SET_UP_REMOTE_ACCESS } from "./device-words.ts";
+import { SetUpRemoteAccess } from "./set-up-remote-access.tsx";
 
 interface RelaySettingsProps {
   /** None until it is read. */
@@ -25,7 +24,7 @@ export function RelaySettings({ status, failure, onRetry, hqName, children }: Re
     >
       {failure !== null && <ReadFailure onRetry={onRetry}>{failure}</ReadFailure>}
       {!status && failure === null && <Reading>Checking this HQ…</Reading>}
-      {status?.enrolled === false && <Notice>{SET_UP_REMOTE_ACCESS}</Notice>}
+      {status?.enrolled === false && <SetUpRemoteAccess />}
       {status?.enrolled && !status.signedIn && (
         <p>Your phones stay paired. Sign in to change remote access.</p>
       )}

@@ -17,18 +17,21 @@ const readLanguage = () => api().speechGetLanguage();
 export function VoiceInputSettings() {
   const { value: stored, failure, reload, put } = useRead(readLanguage);
   const [chosen, setChosen] = useState<string | null>(null);
-  const saving = useWrite("The voice language could not be saved");
+  const saving = useWrite(
+    "The voice language could not be saved",
+    "The language was not saved. Try again.",
+  );
   const language = saving.busy ? chosen : stored;
 
   const choose = (code: string) => {
     const next = code === AUTO_DETECT ? null : code;
     setChosen(next);
     saving.run(async () => {
-      await settle(
-        () => api().speechSetLanguage(next),
-        async () => (await readLanguage()) === next,
+      const { language } = await settle(
+        async () => ({ language: await api().speechSetLanguage(next) }),
+        async () => (await readLanguage()) === next && { language: next },
       );
-      put(next);
+      put(language);
     });
   };
 

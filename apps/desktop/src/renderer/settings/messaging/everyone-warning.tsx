@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect, useRef } from "react";
 import { Button } from "../../ui/button.tsx";
 
 interface EveryoneWarningProps {
@@ -16,13 +16,19 @@ export function EveryoneWarning({
   onCancel,
   onConfirm,
 }: EveryoneWarningProps) {
+  const cancel = useRef<HTMLButtonElement>(null);
+  // The button that asked for it may have given way to it.
+  useEffect(() => {
+    if (document.activeElement === document.body) cancel.current?.focus();
+  }, []);
+
   return (
     <div className="flex flex-col gap-3 rounded-control bg-warn-soft p-3 ring-1 ring-warn/25 ring-inset">
       <div role="alert" className="text-ui text-warn">
         {children}
       </div>
       <div className="flex flex-wrap gap-2">
-        <Button size="small" onClick={onCancel}>
+        <Button ref={cancel} size="small" onClick={onCancel}>
           Cancel
         </Button>
         <Button size="small" disabled={connecting} onClick={onConfirm}>

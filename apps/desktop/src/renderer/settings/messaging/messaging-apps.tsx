@@ -1,7 +1,7 @@
 import { Link } from "@tanstack/react-router";
 import { MessageSquare, Plus } from "lucide-react";
 import { useEffect, useState } from "react";
-import type { ChannelRecord } from "../../../shared/integrations.ts";
+import { type ChannelRecord, MESSAGING_ADAPTERS } from "../../../shared/integrations.ts";
 import { useChannelsStore } from "../../hq-state/channels-store.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -9,22 +9,7 @@ import { EmptyState } from "../../ui/empty-state.tsx";
 import { Page } from "../../ui/page.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { SectionHeading } from "../../ui/section-heading.tsx";
-import { PlatformIcon } from "./platform-icon.tsx";
-
-const APP_CHOICES = [
-  {
-    type: "telegram",
-    route: "/settings/messaging-apps/new-telegram",
-    name: "Telegram",
-    hint: "Connect a Telegram bot.",
-  },
-  {
-    type: "whatsapp",
-    route: "/settings/messaging-apps/new-whatsapp",
-    name: "WhatsApp",
-    hint: "Link a WhatsApp account with a QR code.",
-  },
-] as const;
+import { APP_CHOICES, PlatformIcon } from "./messaging-app.tsx";
 
 const gridClass = "grid @lg:grid-cols-2 grid-cols-1 gap-3";
 const tileClass =
@@ -70,15 +55,18 @@ function AppChooser() {
     <section aria-label="Choose an app" className="mb-2 flex animate-appear flex-col gap-4">
       <SectionHeading as="h3">Choose an app</SectionHeading>
       <div className={gridClass}>
-        {APP_CHOICES.map(({ type, route, name, hint }) => (
-          <Link key={type} to={route} className={tileClass}>
-            <PlatformIcon type={type} />
-            <span>
-              <span className="block font-semibold">{name}</span>
-              <span className="text-ink-muted text-small">{hint}</span>
-            </span>
-          </Link>
-        ))}
+        {MESSAGING_ADAPTERS.map((type) => {
+          const { route, name, hint } = APP_CHOICES[type];
+          return (
+            <Link key={type} to={route} className={tileClass}>
+              <PlatformIcon type={type} />
+              <span>
+                <span className="block font-semibold">{name}</span>
+                <span className="text-ink-muted text-small">{hint}</span>
+              </span>
+            </Link>
+          );
+        })}
       </div>
     </section>
   );

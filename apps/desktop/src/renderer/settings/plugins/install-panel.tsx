@@ -2,8 +2,8 @@ import { Download } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import type { PluginRecord } from "../../../shared/integrations.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { useRefusal } from "../../lib/use-refusal.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { TextField } from "../../ui/field.tsx";
@@ -12,34 +12,33 @@ import { Notice } from "../../ui/notice.tsx";
 export function InstallPanel() {
   const [source, setSource] = useState("");
   const [name, setName] = useState("");
-  // The failure, or the warning about a plugin that was installed all the same.
-  const [error, setError] = useRefusal("Installing a plugin");
+  const { busy: isInstalling, failure, run } = useWrite("Installing a plugin");
+  // About a plugin that was installed all the same.
+  const [warning, setWarning] = useRefusal("Installing a plugin");
   const [note, setNote] = useState<string | null>(null);
-  const [isInstalling, setInstalling] = useState(false);
+  const error = failure ?? warning;
 
-  async function install(event: FormEvent) {
+  async function install() {
+    const request = { source: source.trim(), ...(name.trim() && { name: name.trim() }) };
+    const answer = await usePluginsStore.getState().install(request);
+    setWarning(scanWarning("installed" in answer ? answer.installed : answer));
+    if ("installed" in answer && answer.note) setNote(`Installed; reload pending. ${answer.note}`);
+  }
+
+  function submit(event: FormEvent) {
     event.preventDefault();
-    setError(null);
+    setWarning(null);
     setNote(null);
-    setInstalling(true);
-    try {
-      const request = { source: source.trim(), ...(name.trim() && { name: name.trim() }) };
-      const answer = await usePluginsStore.getState().install(request);
-      setError(scanWarning("installed" in answer ? answer.installed : answer));
-      if ("installed" in answer && answer.note)
-        setNote(`Installed; reload pending. ${answer.note}`);
+    run(install, () => {
       setSource("");
       setName("");
-    } catch (failure) {
-      setError(ipcErrorMessage(failure));
-    }
-    setInstalling(false);
+    });
   }
 
   const field = { compact: true, spellCheck: false, readOnly: isInstalling };
   return (
     <TitledCard level={3} title="Install plugin">
-      <form className="flex flex-col gap-3" onSubmit={install}>
+      <form className="flex flex-col gap-3" onSubmit={submit}>
         <TextField
           {...field}
           label="Source"

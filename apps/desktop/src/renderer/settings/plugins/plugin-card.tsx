@@ -3,8 +3,7 @@ import type { PluginPatch, PluginRecord } from "../../../shared/integrations.ts"
 import { isBuiltin, needsTrust, pluginControls, pluginTitle } from "../../hq-state/plugin-rules.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
 import { onFirstClick } from "../../lib/first-click.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
-import { useRefusal } from "../../lib/use-refusal.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
@@ -20,22 +19,26 @@ const STATUSES = new Map<string, { text: string; tone: Tone }>([
 ]);
 
 export function PluginCard({ plugin }: { plugin: PluginRecord }) {
-  const { name, displayName, version, description, failure, enabled, trusted } = plugin;
+  const { name, version, description, enabled, trusted } = plugin;
   const [dialog, setDialog] = useState<"trust" | "remove" | null>(null);
-  const [refusal, setRefusal] = useRefusal(`${pluginTitle(plugin)} could not be changed`);
+  /** Its button shows that it runs. */
+  const [asked, setAsked] = useState<object>({});
+  const { busy, failure, run } = useWrite(`${pluginTitle(plugin)} could not be changed`);
   const titleId = useId();
   const controls = pluginControls(plugin);
   const status = STATUSES.get(plugin.status);
   const closeDialog = () => setDialog(null);
 
-  async function change(patch: PluginPatch) {
-    setRefusal(null);
-    try {
-      const changed = await usePluginsStore.getState().setState(name, patch);
-      if ("enabled" in patch && needsTrust(changed)) setDialog("trust");
-    } catch (error) {
-      setRefusal(ipcErrorMessage(error));
-    }
+  function change(next: PluginPatch) {
+    setAsked(next);
+    const { setState } = usePluginsStore.getState();
+    run(
+      () => setState(name, next),
+      () => {
+        const changed = usePluginsStore.getState().records.find((one) => one.name === name);
+        if ("enabled" in next && changed && needsTrust(changed)) setDialog("trust");
+      },
+    );
   }
 
   return (
@@ -51,7 +54,7 @@ export function PluginCard({ plugin }: { plugin: PluginRecord }) {
             {status && <Badge tone={status.tone}>{status.text}</Badge>}
           </div>
           {description && <p className="text-ink-muted">{description}</p>}
-          {failure && <p className="text-bad">{failure}</p>}
+          {plugin.failure && <p className="text-bad">{plugin.failure}</p>}
           {needsTrust(plugin) && (
             <p className="text-warn">
               Not trusted. Its code components do not run until you trust it.
@@ -61,28 +64,35 @@ export function PluginCard({ plugin }: { plugin: PluginRecord }) {
         </div>
         <div className="@xl:-my-1 flex gap-2 empty:hidden">
           {controls.toggle && (
-            <Button size="small" onClick={onFirstClick(() => change({ enabled: !enabled }))}>
+            <Button
+              size="small"
+              busy={busy && "enabled" in asked}
+              disabled={busy}
+              onClick={onFirstClick(() => change({ enabled: !enabled }))}
+            >
               {enabled ? "Disable" : "Enable"}
             </Button>
           )}
           {controls.trust && (
             <Button
               size="small"
+              busy={busy && "trusted" in asked}
+              disabled={busy}
               onClick={() => (trusted ? change({ trusted: false }) : setDialog("trust"))}
             >
               {trusted ? "Revoke trust" : "Trust"}
             </Button>
           )}
           {controls.remove && (
-            <Button size="small" look="quiet" onClick={() => setDialog("remove")}>
+            <Button size="small" look="quiet" disabled={busy} onClick={() => setDialog("remove")}>
               Remove
             </Button>
           )}
         </div>
       </div>
-      {refusal && (
+      {failure && (
         <Notice tone="bad" role="alert">
-          {refusal}
+          {failure}
         </Notice>
       )}
       {dialog === "trust" && <PluginTrustModal plugin={plugin} onClose={closeDialog} />}
@@ -90,7 +100,7 @@ export function PluginCard({ plugin }: { plugin: PluginRecord }) {
         <ConfirmDialog
           what={`${pluginTitle(plugin)} could not be removed`}
           title="Remove plugin?"
-          description={displayName || name}
+          description={pluginTitle(plugin)}
           confirmLabel="Remove"
           onConfirm={() => usePluginsStore.getState().remove(name)}
           onClose={closeDialog}

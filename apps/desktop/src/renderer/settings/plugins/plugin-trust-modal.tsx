@@ -1,4 +1,5 @@
 import type { PluginRecord } from "../../../shared/integrations.ts";
+import { visibleText } from "../../../shared/visible-text.ts";
 import { codeComponentsOf, pluginTitle } from "../../hq-state/plugin-rules.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
 import { useWrite } from "../../lib/use-write.ts";
@@ -31,7 +32,7 @@ export function PluginTrustModal({
       onOpenChange={() => submitting || onClose()}
       closeButton
       title="Trust plugin"
-      description={`${displayName || name}${version ? ` v${version}` : ""}`}
+      description={`${displayName || visibleText(name)}${version ? ` v${version}` : ""}`}
       actions={
         <>
           <Button disabled={submitting} onClick={onClose}>

@@ -14,6 +14,8 @@ import type { CheckedKey } from "./use-provider-keys.ts";
 export interface Connecting {
   readonly keyName: string | undefined;
   readonly methods: "key" | "oauth";
+  /** For one more key, which replaces none. */
+  readonly isNew?: boolean;
 }
 
 interface ProviderCardProps {
@@ -61,7 +63,10 @@ export function ProviderCard({ provider, keys, isStale, onConnect, children }: P
         </div>
         <div className="flex gap-2">
           {signIn && (
-            <Button size="small" onClick={() => onConnect({ keyName: freeName, methods: "oauth" })}>
+            <Button
+              size="small"
+              onClick={() => onConnect({ keyName: freeName, methods: "oauth", isNew: true })}
+            >
               Add {signIn.badgeLabel} Login Key
             </Button>
           )}
@@ -69,7 +74,11 @@ export function ProviderCard({ provider, keys, isStale, onConnect, children }: P
             size="small"
             aria-label={`Add key for ${label}`}
             onClick={() =>
-              onConnect({ keyName: keys?.length ? undefined : freeName, methods: "key" })
+              onConnect({
+                keyName: keys?.length ? undefined : freeName,
+                methods: "key",
+                isNew: true,
+              })
             }
           >
             <Plus />

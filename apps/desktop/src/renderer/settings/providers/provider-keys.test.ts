@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { formatClock } from "../../lib/clock.ts";
+import { localClock } from "../../lib/clock.ts";
 import type { KeyCheck } from "../../providers/key-checks.ts";
 import { keysOf, providerBadge, suggestLabel } from "./provider-keys.ts";
 
@@ -12,7 +12,7 @@ test.each<[(KeyCheck | undefined)[], string]>([
   [[accepted(LATE), "checking", refused], "Key not accepted"],
   [
     [accepted(EARLY), accepted(LATE), accepted(EARLY)],
-    `Key accepted · checked ${formatClock(LATE)}`,
+    `Key accepted · checked ${localClock(LATE)}`,
   ],
   [[accepted(EARLY), "checking"], "Key added, not checked"],
   [[accepted(EARLY), undefined], "Key added, not checked"],

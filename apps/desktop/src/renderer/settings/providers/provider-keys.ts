@@ -1,4 +1,4 @@
-import { formatClock } from "../../lib/clock.ts";
+import { localClock } from "../../lib/clock.ts";
 import { type KeyCheck, providerKeyNames } from "../../providers/key-checks.ts";
 import type { Tone } from "../../ui/notice.tsx";
 
@@ -46,7 +46,7 @@ export function providerBadge(checks: readonly (KeyCheck | undefined)[], keyless
       Date.parse(other) > Date.parse(one) ? other : one,
     );
     return {
-      text: `Key accepted · checked ${formatClock(latest)}`,
+      text: `Key accepted · checked ${localClock(latest)}`,
       tone: "good",
       title: "The provider accepted every saved key. This does not prove access to each model.",
     };
@@ -63,7 +63,7 @@ export function keyCheckLine(check: KeyCheck): Verdict {
   if (isRefused(check)) return { text: "Not accepted", tone: "bad" };
   const time = acceptedAt(check);
   return time
-    ? { text: `Accepted · checked ${formatClock(time)}`, tone: "good" }
+    ? { text: `Accepted · checked ${localClock(time)}`, tone: "good" }
     : { text: "Not checked", tone: "neutral" };
 }
 

@@ -3,22 +3,27 @@ import { ArrowLeft } from "lucide-react";
 import { useCallback } from "react";
 import { useAccountText } from "../../account/use-account-text.ts";
 import { useCreationDraft } from "../../agent-parts/creation/creation-draft.ts";
-import { accountOfScope, readCreationTarget } from "../../agent-parts/creation/creation-target.ts";
+import {
+  accountOfScope,
+  isAnotherPerson,
+  isSameHq,
+  readCreationTarget,
+} from "../../agent-parts/creation/creation-target.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { buttonClass } from "../../ui/button.tsx";
 
-/** The way back for someone who came from a new agent, if that draft is for this account and HQ. */
+/** The way back for someone who came from a new agent, if that draft is his and for this HQ. */
 export function ReturnToCreationDraft() {
   const account = useAccountText();
   const scope = useCreationDraft((draft) => draft.scope);
-  const isOwn = accountOfScope(scope) === account;
+  const isOwn = scope !== null && !isAnotherPerson(accountOfScope(scope), account);
   const readTarget = useCallback(
-    async () => (scope && isOwn ? readCreationTarget(account) : null),
-    [scope, isOwn, account],
+    async () => (isOwn ? readCreationTarget(account) : null),
+    [isOwn, account],
   );
   const target = useRead(readTarget).value;
 
-  if (!isOwn || target?.scope !== scope) return null;
+  if (!isOwn || !target || !isSameHq(target.scope, scope)) return null;
   return (
     <Link to="/deploy" className={buttonClass()}>
       <ArrowLeft />

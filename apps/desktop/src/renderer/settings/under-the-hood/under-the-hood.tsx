@@ -3,6 +3,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { api } from "../../lib/bridge.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { useWrite } from "../../lib/use-write.ts";
+import { whileSeen } from "../../lib/while-seen.ts";
 import { Button } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/checkbox.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -37,8 +38,7 @@ export function UnderTheHood() {
   const reloadShown = activeTab === "models" ? null : logs[activeTab].reload;
   useEffect(() => {
     if (!autoRefresh || !reloadShown) return;
-    const timer = setInterval(reloadShown, REFRESH_MS);
-    return () => clearInterval(timer);
+    return whileSeen(reloadShown, REFRESH_MS);
   }, [autoRefresh, reloadShown]);
 
   const actions = (

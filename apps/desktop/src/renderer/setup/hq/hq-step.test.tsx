@@ -31,7 +31,7 @@ async function open(answers: Partial<BridgeApi> = {}, otherAccount = false) {
   await act(async () =>
     render(
       <StrictMode>
-        <HqStep otherAccount={otherAccount} onEvent={onEvent} />
+        <HqStep otherAccount={otherAccount} onEvent={onEvent} onEditConnection={() => {}} />
       </StrictMode>,
     ),
   );

@@ -19,10 +19,11 @@ interface HqStepProps {
   /** The HQ on this Mac belongs to someone else. */
   readonly otherAccount: boolean;
   readonly onEvent: (event: SetupEvent) => void;
+  readonly onEditConnection: () => void;
 }
 
 /** Makes the HQ on this Mac exist for the account that is signed in. */
-export function HqStep({ otherAccount, onEvent }: HqStepProps) {
+export function HqStep({ otherAccount, onEvent, onEditConnection }: HqStepProps) {
   const create = useHqCreate(otherAccount);
   switch (create.phase) {
     case "checking":
@@ -64,7 +65,7 @@ export function HqStep({ otherAccount, onEvent }: HqStepProps) {
     case "creating":
       return <Creating create={create} />;
     case "failed":
-      return <Failed create={create} />;
+      return <Failed create={create} onEditConnection={onEditConnection} />;
     case "ready":
       return <HqReady initialName={create.result?.displayName ?? ""} onEvent={onEvent} />;
   }
@@ -115,7 +116,8 @@ function Creating({ create: { progress, approval, startedAt } }: { create: HqCre
   );
 }
 
-function Failed({ create }: { create: HqCreate }) {
+function Failed(props: { create: HqCreate; onEditConnection: () => void }) {
+  const { create } = props;
   const error = create.error ?? "";
   const recovery = recoveryFor(error);
   const [isRecovering, setRecovering] = useState(false);
@@ -135,6 +137,7 @@ function Failed({ create }: { create: HqCreate }) {
       title={isRegistration ? "We could not register your HQ" : undefined}
       hint={hintFor(error)}
       onRetry={create.start}
+      onEditConnection={props.onEditConnection}
       extraAction={
         recovery && {
           label: recovery.label,

@@ -9,7 +9,8 @@ import { HqStartFailure } from "../hq-start-failure.tsx";
 import { Explanation } from "./explanation.tsx";
 
 /** The later steps talk to an HQ that exists already, so it has to run first. */
-export function StartHqStep({ onStarted }: { onStarted: () => void }) {
+export function StartHqStep(props: { onStarted: () => void; onEditConnection: () => void }) {
+  const { onStarted, onEditConnection } = props;
   const [phase, setPhase] = useState<"checking" | "explain" | "starting" | "failed">("checking");
   const [error, setError] = useState("");
   const isRunning = useRef(false);
@@ -49,7 +50,16 @@ export function StartHqStep({ onStarted }: { onStarted: () => void }) {
     };
   }, [start]);
 
-  if (phase === "failed") return <HqStartFailure reason={error} onRetry={start} showQuit={false} />;
+  if (phase === "failed") {
+    return (
+      <HqStartFailure
+        reason={error}
+        onRetry={start}
+        onEditConnection={onEditConnection}
+        showQuit={false}
+      />
+    );
+  }
   if (phase === "explain") {
     return (
       <Explanation title={TITLE} action="Start my HQ" onStart={start}>

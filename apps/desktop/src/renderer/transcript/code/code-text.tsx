@@ -1,6 +1,7 @@
 import { createContext, memo, type ReactNode, use, useMemo, useState } from "react";
 import { cx } from "../../ui/cx.ts";
 import { type BoxProps, BUNCH_SIZE, type BunchedProps, Bunches } from "../bunches.tsx";
+import { useSteps } from "../use-steps.ts";
 import { type GrowingCode, highlightGrowing, type WrittenCode } from "./growing-code.ts";
 import type { CodeLine, CodeTone } from "./tokens.ts";
 import { type Highlighter, useHighlighter } from "./use-highlighter.ts";
@@ -18,26 +19,36 @@ const tones: Readonly<Record<CodeTone, string | undefined>> = {
 /** The code within is still being written. */
 export const CodeIsGrowing = createContext(false);
 
-/** Code as it is, in colour where its language is known. */
-export function HighlightedCode({
-  code,
-  language,
-}: {
+interface Code {
   code: string;
   language?: string | undefined;
-}) {
+}
+
+/** Code as it is, in colour where its language is known. */
+export const HighlightedCode = (code: Code) => (
+  <Bunches items={useCodeLines(code)} View={Line} Box={Lines} />
+);
+
+/** In characters: longer code comes in steps of this length, and is coloured as if it were being written. */
+const STEP_LENGTH = 8_000;
+
+/** The lines of a code, of a long one at first only those that are soon in sight. */
+export function useCodeLines({ code, language }: Code): readonly CodeLine[] {
   const highlighter = useHighlighter(Boolean(language));
-  const isGrowing = use(CodeIsGrowing);
+  const isWritten = use(CodeIsGrowing);
+  const step = isWritten ? Number.POSITIVE_INFINITY : STEP_LENGTH;
+  const end = code.indexOf("\n", useSteps(code.length, step, highlighter));
+  const shown = end < 0 ? code : code.slice(0, end);
+  const isGrowing = isWritten || code.length > STEP_LENGTH;
   const [read] = useState(createLineReader);
-  const lines = useMemo(
-    () => read(highlighter, { code, language, isGrowing }),
-    [read, highlighter, code, language, isGrowing],
+  return useMemo(
+    () => read(highlighter, { code: shown, language, isGrowing }),
+    [read, highlighter, shown, language, isGrowing],
   );
-  return <Bunches items={lines} View={Line} Box={Lines} />;
 }
 
 /** Lines that are out of sight are neither laid out nor painted; all bunches but the last are full. */
-const Lines = ({ children }: BoxProps) => (
+export const Lines = ({ children }: BoxProps) => (
   <span className="block min-w-min not-last:[content-visibility:auto]" style={FULL_BUNCH}>
     {children}
   </span>
@@ -62,12 +73,16 @@ export const CodeRow = ({ className, children }: { className?: string; children:
 );
 
 export function CodeTokens({ tokens }: { tokens: CodeLine }) {
-  return tokens.map(({ text, tone }, index) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: tokens have nothing but their place
-    <span key={index} className={tone && tones[tone]}>
-      {text}
-    </span>
-  ));
+  return tokens.map(({ text, tone }, index) =>
+    tone ? (
+      // biome-ignore lint/suspicious/noArrayIndexKey: tokens have nothing but their place
+      <span key={index} className={tones[tone]}>
+        {text}
+      </span>
+    ) : (
+      text
+    ),
+  );
 }
 
 function createLineReader() {

@@ -1,5 +1,6 @@
 import MarkdownIt, { type Env, type Token } from "markdown-it";
 import footnotes from "markdown-it-footnote";
+import { cellBreaks } from "./cell-breaks.ts";
 import { withLastLineClosed } from "./half-written.ts";
 import { taskLists } from "./task-lists.ts";
 import { wwwLinks } from "./www-links.ts";
@@ -34,6 +35,7 @@ const parser = new MarkdownIt({ linkify: true })
   .use(footnotes)
   .disable("footnote_inline")
   .use(taskLists)
+  .use(cellBreaks)
   .use(wwwLinks);
 
 /** The blocks of a text that stands at `offset` in a longer one. */

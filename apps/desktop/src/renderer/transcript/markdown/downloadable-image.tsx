@@ -1,10 +1,37 @@
-import { Download, ImageOff } from "lucide-react";
-import { useState } from "react";
+import { Download, Image, ImageOff } from "lucide-react";
+import { type MouseEvent, useState } from "react";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 
+/**
+ * A picture that an agent put into its text. Merely to load it tells its server whatever the address
+ * holds, and the agent may have been talked into that: one from elsewhere waits for a click.
+ */
 export function DownloadableImage({ src, alt = "" }: { src?: string; alt?: string }) {
+  const [wanted, setWanted] = useState<string>();
   const [missing, setMissing] = useState<string>();
+  if (src && src !== wanted && !src.startsWith("data:")) {
+    const show = (event: MouseEvent) => {
+      // It may stand in a link.
+      event.preventDefault();
+      event.stopPropagation();
+      setWanted(src);
+    };
+    const { host, pathname } = URL.parse(src, document.baseURI) ?? { host: "", pathname: src };
+    return (
+      <button
+        type="button"
+        title={src}
+        onClick={show}
+        className="inline-flex max-w-full items-center gap-2 rounded-control bg-panel align-middle px-2.5 py-1 text-start text-ui ring-1 ring-line-strong ring-inset hover:bg-overlay"
+      >
+        <Image className="size-4 shrink-0 text-ink-muted" aria-label="Show picture" />
+        <span className="min-w-0">
+          {alt || pathname.split("/").at(-1)} <span className="text-ink-muted">{host}</span>
+        </span>
+      </button>
+    );
+  }
   if (src && src === missing) {
     return (
       <button
@@ -23,6 +50,7 @@ export function DownloadableImage({ src, alt = "" }: { src?: string; alt?: strin
       <img
         src={src}
         alt={alt}
+        referrerPolicy="no-referrer"
         onError={() => setMissing(src)}
         className="max-w-full rounded-control"
       />

@@ -154,7 +154,10 @@ function alignment(token: Token): string {
 
 const attribute = (token: Token, name: string): string => String(token.attrGet(name) ?? "");
 
-/** The page's own address holds its route, so no link may ever be followed in it. */
+/**
+ * The page's own address holds its route, so no link may ever be followed in it. Its words may name
+ * another address than the one that it leads to.
+ */
 function Link({ href, children }: { href: string; children?: ReactNode }) {
   const open = (event: MouseEvent) => {
     event.preventDefault();
@@ -163,6 +166,7 @@ function Link({ href, children }: { href: string; children?: ReactNode }) {
   return (
     <a
       href={href}
+      title={href}
       onClick={open}
       onAuxClick={(event) => event.preventDefault()}
       className="text-accent underline decoration-accent/40 underline-offset-2 hover:decoration-accent"

@@ -11,6 +11,8 @@ test.each([
   ["a `b**c` d", "a `b**c` d"],
   ["see [the docs](https://exa", "see the docs"],
   ["see [the docs](https://example.com)", "see [the docs](https://example.com)"],
+  ["a [1] and ![a [shot](https://exa", "a [1] and ![a shot"],
+  ["](x", "](x"],
   ["Items:\n-", "Items:\n"],
 ])("the half-written %j reads like %j", (text, closed) => {
   expect(withLastLineClosed(text)).toBe(closed);

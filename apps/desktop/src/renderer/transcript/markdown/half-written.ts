@@ -10,8 +10,16 @@ export function withLastLineClosed(text: string): string {
   const withoutCode = line.replace(/`[^`]*`/g, "'");
   if (withoutCode.includes("`")) return closed(text, "`");
   if (endsInBold(withoutCode)) return closed(text, "**");
-  // Of a link only its words are there yet.
-  return text.replace(/!?\[([^\]\n]*)\]\([^)\s]*$/, "$1");
+  return text.slice(0, start) + withoutOpenAddress(line);
+}
+
+/** Of a link whose address is still being written only its words are there yet. */
+function withoutOpenAddress(line: string): string {
+  const end = line.lastIndexOf("](");
+  const start = line.lastIndexOf("[", end);
+  const isOpen = start >= 0 && end > start && !/[)\s]/.test(line.slice(end + 2));
+  if (!isOpen || line.slice(start, end).includes("]")) return line;
+  return line.slice(0, start).replace(/!$/, "") + line.slice(start + 1, end);
 }
 
 /** Between spaces or within a word the asterisks are a power, as in "2 ** 8". */

@@ -26,8 +26,8 @@ test("only web links open, in the system's browser, and no link is followed in t
 
 test("a long text is there from its end, and soon as a whole", async () => {
   const paragraphs = Array.from({ length: 200 }, (_, n) => `${n} ${"word ".repeat(40)}`.trim());
-  render(<Markdown isEndFirst>{paragraphs.join("\n\n")}</Markdown>);
-  const shown = () => screen.getAllByRole("paragraph").map(({ textContent }) => textContent);
+  const { container } = render(<Markdown isEndFirst>{paragraphs.join("\n\n")}</Markdown>);
+  const shown = () => [...container.querySelectorAll("p")].map(({ textContent }) => textContent);
   expect(shown()).toEqual(paragraphs.slice(-shown().length));
   expect(shown().length).toBeLessThan(50);
   await expect.poll(shown).toEqual(paragraphs);
@@ -38,6 +38,14 @@ test("HTML and script addresses in a text stay text", () => {
   const { container } = render(<Markdown>{text}</Markdown>);
   expect(container.textContent).toBe(text);
   expect(container.querySelector("img, a, script")).toBeNull();
+});
+
+test("a line break can stand in a table's cell, and nowhere else", () => {
+  const { container } = render(
+    <Markdown>{"a<br>b\n\n| a |\n|-|\n| one<br>two<BR/>three |"}</Markdown>,
+  );
+  expect(container.querySelector("p")?.innerHTML).toBe("a&lt;br&gt;b");
+  expect(container.querySelector("td")?.innerHTML).toBe("one<br>two<br>three");
 });
 
 test("a copy tells how it went only while the code is still the one copied", async () => {

@@ -3,7 +3,7 @@ import { CornerDownRight } from "lucide-react";
 import { useState } from "react";
 import type { OriginDetail } from "../../../shared/conversations.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
-import { formatClock } from "../../lib/clock.ts";
+import { localClock } from "../../lib/clock.ts";
 import { Markdown } from "../markdown/markdown.tsx";
 import { ThreadLink } from "../threads/thread-link.tsx";
 import { agentOriginDetail } from "./origin-detail.ts";
@@ -52,7 +52,7 @@ export function AgentMessageTurn({ detail, text, at }: AgentMessageProps) {
           )}
         </span>
         <time dateTime={at} className="ml-auto shrink-0 text-ink-faint">
-          {formatClock(at)}
+          {localClock(at)}
         </time>
       </header>
       <Markdown className={isLong && !isOpen ? "line-clamp-6" : ""}>{body}</Markdown>

@@ -82,7 +82,12 @@ export function QuestionBlock({
       {options.length > 0 ? (
         <div className="flex flex-wrap gap-2">
           {options.map((option) => (
-            <Button key={option} disabled={!onAnswer} onClick={() => onAnswer?.(option)}>
+            <Button
+              key={option}
+              disabled={!onAnswer}
+              onClick={() => onAnswer?.(option)}
+              className="h-auto! min-h-8 max-w-full shrink! whitespace-normal! py-1 text-start"
+            >
               {option}
             </Button>
           ))}

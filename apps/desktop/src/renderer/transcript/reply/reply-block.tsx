@@ -1,7 +1,8 @@
 import { Brain, RotateCw, Unplug } from "lucide-react";
-import { memo, useContext } from "react";
+import { createContext, memo, useContext } from "react";
 import { AccountCall } from "../../integrations/account-call.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
+import type { BunchedProps } from "../bunches.tsx";
 import { useTranscriptControls } from "../controls.ts";
 import { Disclosure } from "../disclosure.tsx";
 import { Markdown } from "../markdown/markdown.tsx";
@@ -23,21 +24,19 @@ import type { ReplyPart } from "./reply-part.ts";
 
 type Part<Kind extends ReplyPart["kind"]> = Extract<ReplyPart, { kind: Kind }>;
 
-interface BlockProps {
-  block: ReplyBlock;
-  failedRunId?: string | undefined;
-}
+/** The run of the reply, if that has failed. */
+export const FailedRunContext = createContext<string | undefined>(undefined);
 
 /** One block of a reply. It is drawn again only when it has changed itself. */
-export const ReplyBlockView = memo(function ReplyBlockView({ block, failedRunId }: BlockProps) {
+export const ReplyBlockView = memo(function ReplyBlockView({ item }: BunchedProps<ReplyBlock>) {
   return (
-    <RowBoundary shows={block}>
-      <BlockContent block={block} failedRunId={failedRunId} />
+    <RowBoundary shows={item}>
+      <BlockContent block={item} />
     </RowBoundary>
   );
 });
 
-function BlockContent({ block, failedRunId }: BlockProps) {
+function BlockContent({ block }: { block: ReplyBlock }) {
   switch (block.kind) {
     case "text":
       return (
@@ -62,14 +61,7 @@ function BlockContent({ block, failedRunId }: BlockProps) {
     case "compaction":
       return <CompactionDivider overflow={block.overflow} />;
     case "error":
-      return (
-        <ProviderRecoveryCard
-          errorText={block.text}
-          failure={block.failure}
-          timestamp={block.timestamp}
-          failedRunId={failedRunId}
-        />
-      );
+      return <ProviderError part={block} />;
     case "retry":
       return (
         <MutedRow icon={RotateCw}>
@@ -92,6 +84,17 @@ function BlockContent({ block, failedRunId }: BlockProps) {
         </p>
       );
   }
+}
+
+function ProviderError({ part: { text, failure, timestamp } }: { part: Part<"error"> }) {
+  return (
+    <ProviderRecoveryCard
+      errorText={text}
+      failure={failure}
+      timestamp={timestamp}
+      failedRunId={useContext(FailedRunContext)}
+    />
+  );
 }
 
 function Step({ part: { toolCallId, name, input, isLive } }: { part: Part<"step"> }) {

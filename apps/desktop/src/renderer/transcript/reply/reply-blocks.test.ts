@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
 import { replyBlocks } from "./reply-blocks.ts";
+import { extractTextFromEvents } from "./reply-text.ts";
 
 const text = (words: string) => ({ type: "text_delta", text: words });
 const start = (id: string, name = "bash") => ({ type: "tool_use_start", id, name, input: {} });
@@ -74,6 +75,11 @@ test.each<[string, MobileAgentEvent[], string[]]>([
     [error, start("x"), result("x"), retry],
     ["error overloaded", "tool ok", "retry Retried (attempt 1) — overloaded"],
   ],
+  [
+    "words before and after a result stand apart",
+    [start("x"), text("Wait."), result("x"), text("It passed.")],
+    ["tool ok", "text Wait.", "text It passed."],
+  ],
   ["blank errors are left out", [{ type: "error", error: " " }], []],
   ["questions become a card, which outlives their result", [ask(4), result("q")], ["questions"]],
   [
@@ -89,6 +95,16 @@ test.each<[string, MobileAgentEvent[], string[]]>([
   ],
 ])("%s", (_, events, blocks) => {
   expect(outline(events)).toEqual(blocks);
+});
+
+test.each([
+  ["all that was written", undefined, "One.\n\nTwo.\n\nThree."],
+  ["it run together", "One.Two.Three.", "One.\n\nTwo.\n\nThree."],
+  ["its end", "Two.Three.", "Two.\n\nThree."],
+  ["another word", "In short: all well.", "In short: all well."],
+])("what is copied of a reply keeps its paragraphs apart: %s", (_, content, copied) => {
+  const words = [text("One."), start("x"), text("Two."), result("x"), text("Three.")];
+  expect(extractTextFromEvents([...words, { type: "response", content }])).toBe(copied);
 });
 
 test("a retry at the end of a live reply is still going on", () => {

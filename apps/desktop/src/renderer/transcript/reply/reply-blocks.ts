@@ -6,8 +6,11 @@ import {
   groupSubagentEvents,
   isSubagentEvent,
 } from "../../chat-state/subagent-groups.ts";
+import { terminalText } from "../../chat-state/terminal-text.ts";
+import { normalizeTool } from "../../chat-state/tool-names.ts";
 import { memoByIdentity } from "../../lib/memo.ts";
 import { groupCrewletSends } from "../threads/crewlet-sends.ts";
+import type { ToolCall } from "../tools/tool-block.tsx";
 import { partOf, type ReplyPart, textOf } from "./reply-part.ts";
 
 /** Its key stays the same while the reply grows. */
@@ -71,18 +74,11 @@ export function replyBlocks(events: readonly MobileAgentEvent[], isLive: boolean
     const start = openCalls.get(toolCallId);
     const started = start && blocks[start.index];
     openCalls.delete(toolCallId);
+    prose = null;
     const isError = event.isError === true;
     // Its answers come with the user's next message.
     if (started?.kind === "questions" && !isError) return;
-    const call = {
-      toolCallId,
-      name: start?.name || textOf(event.name),
-      input: start?.input ?? "",
-      result: textOf(event.content),
-      isError,
-      details: event.details,
-      images: Array.isArray(event.images) ? event.images.filter(isImage) : [],
-    };
+    const call = finishedCall(event, start?.name || textOf(event.name), start?.input ?? "");
     if (started) blocks[start.index] = { key: started.key, kind: "tool", call };
     else add({ kind: "tool", call });
   }
@@ -123,6 +119,27 @@ export function replyBlocks(events: readonly MobileAgentEvent[], isLive: boolean
     }
   }
   return groupCrewletSends(blocks);
+}
+
+const finishedCalls = new WeakMap<MobileAgentEvent, ToolCall>();
+
+/** The very same record for the same call: a reply may hold a thousand, and is read for every word. */
+function finishedCall(event: MobileAgentEvent, name: string, input: string): ToolCall {
+  const known = finishedCalls.get(event);
+  if (known?.name === name && known.input === input) return known;
+  const call = {
+    toolCallId: textOf(event.id),
+    name,
+    input,
+    // A file's text is no terminal's.
+    result:
+      normalizeTool(name) === "read" ? textOf(event.content) : terminalText(textOf(event.content)),
+    isError: event.isError === true,
+    details: event.details,
+    images: Array.isArray(event.images) ? event.images.filter(isImage) : [],
+  };
+  finishedCalls.set(event, call);
+  return call;
 }
 
 const isImage = (image: unknown): image is MobileImage =>

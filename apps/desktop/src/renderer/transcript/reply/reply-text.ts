@@ -2,13 +2,27 @@ import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { inThousands } from "../../chat-state/subagent-words.ts";
 import { memoByIdentity } from "../../lib/memo.ts";
-import { textOf } from "./reply-part.ts";
+import { replyBlocks } from "./reply-blocks.ts";
 
 /** A reply's text for the clipboard: the agent's final word, or else all that it wrote. */
 export function extractTextFromEvents(events: readonly MobileAgentEvent[]): string {
   const response = events.findLast(({ type }) => type === "response");
-  if (typeof response?.content === "string") return response.content;
-  return events.map(({ type, text }) => (type === "text_delta" ? textOf(text) : "")).join("");
+  const written = replyBlocks(events, false).flatMap((block) =>
+    block.kind === "text" ? [block.text] : [],
+  );
+  const all = written.join("");
+  const word = typeof response?.content === "string" ? response.content : all;
+  // The last word may be all that was written since some point, run together.
+  if (!all.endsWith(word)) return word;
+  const before = all.length - word.length;
+  let end = 0;
+  return written
+    .map((text) => {
+      end += text.length;
+      return text.slice(Math.max(0, before - end + text.length)).trim();
+    })
+    .filter(Boolean)
+    .join("\n\n");
 }
 
 /** The token counts of one answer of the model, under one of two spellings. */

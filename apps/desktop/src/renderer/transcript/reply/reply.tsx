@@ -5,8 +5,9 @@ import { reuseList } from "../../lib/reuse.ts";
 import { cx } from "../../ui/cx.ts";
 import { Notice } from "../../ui/notice.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
+import { type BoxProps, Bunches } from "../bunches.tsx";
 import { CopyButton } from "../copy-button.tsx";
-import { ReplyBlockView } from "./reply-block.tsx";
+import { FailedRunContext, ReplyBlockView } from "./reply-block.tsx";
 import { type ReplyBlock, replyBlocks } from "./reply-blocks.ts";
 import { extractTextFromEvents, tokenCounts } from "./reply-text.ts";
 
@@ -28,14 +29,10 @@ export function Reply({ events, status, runId }: ReplyProps) {
   if (blocks.length === 0 && !isCancelled && !failsSilently) return null;
 
   return (
-    <div className="group [&>*+*]:mt-3 [&>[data-tool]+[data-tool]]:mt-0.5">
-      {blocks.map((block) => (
-        <ReplyBlockView
-          key={block.key}
-          block={block}
-          failedRunId={status === "failed" ? runId : undefined}
-        />
-      ))}
+    <div className="group [&>*+*]:mt-3">
+      <FailedRunContext value={status === "failed" ? runId : undefined}>
+        <Bunches items={blocks} keyOf={keyOf} View={ReplyBlockView} Box={Blocks} />
+      </FailedRunContext>
       {failsSilently && (
         <Notice tone="bad" role="alert">
           This reply failed. No error details are available. Review any completed work before you
@@ -52,6 +49,26 @@ export function Reply({ events, status, runId }: ReplyProps) {
     </div>
   );
 }
+
+const keyOf = ({ key }: ReplyBlock) => key;
+
+/** What is out of sight is neither laid out nor painted, however many tools an agent has used. */
+function Blocks({ items, children }: BoxProps<ReplyBlock>) {
+  // Counts until it has been in sight. Changed later, it would cost the reader's place.
+  const [height] = useState(() => items.reduce((sum, item) => sum + heightOf(item), 0));
+  return (
+    <div
+      style={{ containIntrinsicHeight: `auto ${height}px` }}
+      className="[content-visibility:auto] [overflow-clip-margin:0.5rem] [&:has(>[data-tool]:last-child)+:has(>[data-tool]:first-child)]:mt-0.5 [&>*+*]:mt-3 [&>[data-tool]+[data-tool]]:mt-0.5"
+    >
+      {children}
+    </div>
+  );
+}
+
+/** Roughly: it makes the scroll bar right for what hasn't been in sight yet. */
+const heightOf = (block: ReplyBlock): number =>
+  block.kind === "text" ? 12 + 24 * Math.ceil(block.text.length / 85) : 40;
 
 const ThinkingIndicator = () => (
   <p role="status" className="flex h-6 items-center gap-2 text-ink-muted">

@@ -15,6 +15,9 @@ export interface DiffLine {
   readonly change?: Span;
 }
 
+/** In characters: the page stands still while a diff is coloured. */
+const MAX_COLOURED = 30_000;
+
 export function diffLines(
   diff: string,
   language: string | undefined,
@@ -22,7 +25,10 @@ export function diffLines(
 ): DiffLine[] {
   const lines = diff.split("\n").map(readLine);
   const code = lines.map((line) => line.code).join("\n");
-  const highlighted = highlighter?.highlight(code, language ?? highlighter.guessLanguage(code));
+  const highlighted =
+    code.length < MAX_COLOURED
+      ? highlighter?.highlight(code, language ?? highlighter.guessLanguage(code))
+      : null;
   return withChanges(lines).map((line, index) => ({
     ...line,
     tokens: highlighted?.[index] ?? [{ text: line.code }],

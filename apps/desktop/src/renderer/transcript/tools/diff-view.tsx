@@ -1,9 +1,11 @@
-import { useMemo } from "react";
+import { memo, useMemo } from "react";
 import { cx } from "../../ui/cx.ts";
-import { CodeRow, CodeTokens } from "../code/code-text.tsx";
+import { type BunchedProps, Bunches } from "../bunches.tsx";
+import { CodeRow, CodeTokens, Lines } from "../code/code-text.tsx";
 import { detectLanguage } from "../code/languages.ts";
 import { sliceTokens } from "../code/tokens.ts";
 import { useHighlighter } from "../code/use-highlighter.ts";
+import { useSteps } from "../use-steps.ts";
 import { type DiffLine, type DiffLineKind, diffLines } from "./diff-lines.ts";
 
 const rows: Readonly<Record<DiffLineKind, string>> = {
@@ -25,25 +27,30 @@ const changes: Readonly<Partial<Record<DiffLineKind, string>>> = {
   removed: "rounded-small bg-bad/30",
 };
 
+/** In lines. */
+const STEP = 200;
+
 export function DiffView({ diff, path }: { diff: string; path?: string | undefined }) {
   const highlighter = useHighlighter();
   const lines = useMemo(
     () => diffLines(diff.replace(/\n$/, ""), detectLanguage(path), highlighter),
     [diff, path, highlighter],
   );
+  const shown = useSteps(lines.length, STEP);
   return (
     <pre className="-mx-2.5 max-h-96 overflow-auto font-mono text-small leading-5">
       <div className="w-max min-w-full">
-        {lines.map((line, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: lines are told apart by their place
-          <CodeRow key={index} className={cx("px-2.5", rows[line.kind])}>
-            {line.kind === "separator" ? "⋯" : <LineText {...line} />}
-          </CodeRow>
-        ))}
+        <Bunches items={lines.slice(0, shown)} View={Line} Box={Lines} />
       </div>
     </pre>
   );
 }
+
+const Line = memo(({ item }: BunchedProps<DiffLine>) => (
+  <CodeRow className={cx("px-2.5", rows[item.kind])}>
+    {item.kind === "separator" ? "⋯" : <LineText {...item} />}
+  </CodeRow>
+));
 
 function LineText({ kind, gutter, tokens, change }: DiffLine) {
   return (

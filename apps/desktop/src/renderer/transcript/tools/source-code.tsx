@@ -1,6 +1,12 @@
-import { useMemo } from "react";
-import { CodeRow, CodeTokens } from "../code/code-text.tsx";
-import { type Highlighter, useHighlighter } from "../code/use-highlighter.ts";
+import { memo, useMemo } from "react";
+import { type BunchedProps, Bunches } from "../bunches.tsx";
+import { CodeRow, CodeTokens, Lines, useCodeLines } from "../code/code-text.tsx";
+import type { CodeLine } from "../code/tokens.ts";
+
+interface NumberedLine {
+  readonly number: string | undefined;
+  readonly tokens: CodeLine;
+}
 
 /** A file's text whose lines begin with their numbers. */
 export function SourceCode({
@@ -10,36 +16,41 @@ export function SourceCode({
   content: string;
   language?: string | undefined;
 }) {
-  const highlighter = useHighlighter(Boolean(language));
-  const lines = useMemo(
-    () => numberedLines(content, language, highlighter),
-    [content, language, highlighter],
-  );
+  const { code, withNumbers } = useMemo(() => withoutNumbers(content), [content]);
+  const lines = withNumbers(useCodeLines({ code, language }));
   return (
     <pre className="max-h-96 overflow-auto font-mono text-small leading-5">
-      {lines.map(({ number, tokens }, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: lines are told apart by their place
-        <CodeRow key={index}>
-          {number !== undefined && (
-            <span className="mr-4 inline-block min-w-8 select-none text-right text-ink-faint">
-              {number}
-            </span>
-          )}
-          <CodeTokens tokens={tokens} />
-        </CodeRow>
-      ))}
+      <Bunches items={lines} View={Line} Box={Lines} />
     </pre>
   );
 }
 
-function numberedLines(content: string, language: string | undefined, highlighter?: Highlighter) {
+const Line = memo(({ item: { number, tokens } }: BunchedProps<NumberedLine>) => (
+  <CodeRow>
+    {number !== undefined && (
+      <span className="mr-4 inline-block min-w-8 select-none text-right text-ink-faint">
+        {number}
+      </span>
+    )}
+    <CodeTokens tokens={tokens} />
+  </CodeRow>
+));
+
+function withoutNumbers(content: string) {
   const lines = content.split("\n").map((line) => {
     const prefix = /^\s*\d+[\t|]/.exec(line)?.[0] ?? "";
     return { number: prefix.trim() || undefined, code: line.slice(prefix.length) };
   });
-  const highlighted = highlighter?.highlight(lines.map(({ code }) => code).join("\n"), language);
-  return lines.map(({ number, code }, index) => ({
-    number,
-    tokens: highlighted?.[index] ?? [{ text: code }],
-  }));
+  let last: readonly NumberedLine[] = [];
+  return {
+    code: lines.map(({ code }) => code).join("\n"),
+    /** A line whose colours stay the same is the same object. */
+    withNumbers(coloured: readonly CodeLine[]): readonly NumberedLine[] {
+      last = coloured.map((tokens, index) => {
+        const known = last[index];
+        return known?.tokens === tokens ? known : { number: lines[index]?.number, tokens };
+      });
+      return last;
+    },
+  };
 }

@@ -35,10 +35,11 @@ export function TodoListBlock({ todos, input }: { todos: readonly TodoItem[]; in
 export function TodoItems({ todos }: { todos: readonly TodoItem[] }) {
   return (
     <ul className="space-y-1">
-      {todos.map(({ id, content, status = "pending" }) => {
+      {todos.map(({ content, status = "pending" }, index) => {
         const { mark, look } = STATUS_INDICATOR[status] ?? STATUS_INDICATOR.pending;
         return (
-          <li key={id ?? content} className="flex gap-2">
+          // biome-ignore lint/suspicious/noArrayIndexKey: two entries may read the same
+          <li key={index} className="flex gap-2">
             <span className={cx("w-3.5 shrink-0 text-center", look)}>{mark}</span>
             <span
               className={cx(

@@ -27,6 +27,11 @@ test.each<[string, Partial<ToolCall> & { fields?: object }, string]>([
   ],
   ["a short text", { name: "bash", fields: { command: "x" }, result: "done" }, "done"],
   [
+    "an output as it is, with its first column and its indentation",
+    { name: "bash", fields: { command: "x" }, result: "  7|Alice\n8|Bob\n9|Cleo\n10|Dan\n" },
+    "  7|Alice\n8|Bob\n9|Cleo\n10|Dan\n",
+  ],
+  [
     "a written file, indented",
     { name: "write", fields: { path: "a.json", content: '{"a":1}' }, result: "Wrote it" },
     '{\n  "a": 1\n}\n',
@@ -39,7 +44,7 @@ test.each<[string, Partial<ToolCall> & { fields?: object }, string]>([
   [
     "a connector's fields",
     { name: "files__read_text", fields: { file: "a", deep: { x: 1 } }, result: "text" },
-    'Deep:{"x":1}text',
+    'Deep:{"x":1}\ntext',
   ],
 ])("a finished call opens to %s", (_, changes, content) => {
   const { container } = render(<ToolBlock {...call(changes)} />);

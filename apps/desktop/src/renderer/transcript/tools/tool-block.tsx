@@ -18,6 +18,7 @@ import {
 import { resultSummary } from "../../chat-state/tool-result.ts";
 import { cx } from "../../ui/cx.ts";
 import { Spinner } from "../../ui/spinner.tsx";
+import { HighlightedCode } from "../code/code-text.tsx";
 import { forgetTool } from "./step-clock.ts";
 import { TodoListBlock } from "./todo-list.tsx";
 import { ToolImage } from "./tool-image.tsx";
@@ -51,6 +52,7 @@ export function ToolBlock(call: ToolCall) {
   }, [isError]);
 
   const namespace = toolNamespace(name);
+  const summary = summaryOf(call);
   return (
     <section
       data-tool
@@ -73,7 +75,8 @@ export function ToolBlock(call: ToolCall) {
         <StatusMark isRunning={isRunning} isError={isError} />
         {namespace && <span className="shrink-0 text-ink-muted">{namespace} ·</span>}
         <span className="shrink-0 font-mono text-small">{toolLabel(name)}</span>
-        <ToolSummary name={name} summary={summaryOf(call)} />
+        {/* One that was cut stands whole in the details. */}
+        <ToolSummary name={name} summary={summary} wraps={isOpen && !summary.includes("…")} />
         {!isOpen && (
           <span
             className={cx("max-w-1/3 shrink-0 truncate text-small", !isError && "text-ink-faint")}
@@ -126,22 +129,25 @@ function ToolBody({ hasDiff, ...call }: ToolCall & { hasDiff: boolean }) {
   const file = writtenFile(name, input);
   return (
     <>
-      {input && !hasDiff && <Details name={name} input={input} />}
+      {input && <Details name={name} input={input} hasDiff={hasDiff} />}
       {(!file || isError) && <ToolResult {...call} />}
       {file && <WrittenFile file={file} />}
     </>
   );
 }
 
-function Details({ name, input }: { name: string; input: string }) {
-  const details = formatVisibleDetails(name, input);
+function Details({ name, input, hasDiff }: { name: string; input: string; hasDiff: boolean }) {
+  // The diff tells all the rest.
+  const details = formatVisibleDetails(name, input).filter(({ key }) => !hasDiff || key === "path");
   if (details.length === 0) return null;
   return (
-    <dl className="wrap-anywhere grid grid-cols-[auto_1fr] gap-x-3 gap-y-0.5 text-small">
+    <dl className="wrap-anywhere grid max-h-64 grid-cols-[auto_1fr] gap-x-3 gap-y-0.5 overflow-y-auto text-small">
       {details.map(({ key, value }) => (
         <div key={key} className="contents">
           <dt className="text-ink-faint">{key.slice(0, 1).toUpperCase() + key.slice(1)}:</dt>
-          <dd className="whitespace-pre-wrap text-ink-muted">{value}</dd>
+          <dd className="whitespace-pre-wrap font-mono text-ink-muted">
+            <HighlightedCode code={value} />
+          </dd>
         </div>
       ))}
     </dl>

@@ -21,10 +21,7 @@ interface ToolResultProps {
 
 /** What a finished call gave, in the view that suits it. */
 export function ToolResult({ name, input, result, isError, details }: ToolResultProps) {
-  if (isError)
-    return (
-      <p className="wrap-anywhere whitespace-pre-wrap font-mono text-bad text-small">{result}</p>
-    );
+  if (isError) return <CodeArea code={result} className="text-bad" />;
   if (result.trim() === "") return <p className="text-ink-faint text-small italic">No output</p>;
 
   const inputPath = pathIn(input);
@@ -36,8 +33,9 @@ export function ToolResult({ name, input, result, isError, details }: ToolResult
   const language = detectLanguage(path ?? inputPath);
   const pathLine = path && <PathLine path={path} />;
   const isRead = normalizeTool(name) === "read";
+  const isNumbered = isRead && isNumberedSource(content);
 
-  if (type === "directory" || (path && !isNumberedSource(content) && isDirectoryListing(content))) {
+  if (type === "directory" || (path && !isNumbered && isDirectoryListing(content))) {
     return (
       <>
         {pathLine}
@@ -45,14 +43,7 @@ export function ToolResult({ name, input, result, isError, details }: ToolResult
       </>
     );
   }
-  if (isNumberedSource(content)) {
-    return (
-      <>
-        {!isRead && pathLine}
-        <SourceCode content={content} language={language} />
-      </>
-    );
-  }
+  if (isNumbered) return <SourceCode content={content} language={language} />;
   if (fitsInline(content)) {
     return (
       <p className="wrap-anywhere whitespace-pre-wrap font-mono text-good text-small">{content}</p>

@@ -1,10 +1,18 @@
 import { useMemo } from "react";
 import { normalizeTool } from "../../chat-state/tool-names.ts";
+import { cx } from "../../ui/cx.ts";
 import { CodeTokens } from "../code/code-text.tsx";
 import { useHighlighter } from "../code/use-highlighter.ts";
 
+interface ToolSummaryProps {
+  name: string;
+  summary: string;
+  /** It may take more lines than one. */
+  wraps?: boolean;
+}
+
 /** What a call is about, in one line. */
-export function ToolSummary({ name, summary }: { name: string; summary: string }) {
+export function ToolSummary({ name, summary, wraps = false }: ToolSummaryProps) {
   const isCommand = normalizeTool(name) === "bash";
   const highlighter = useHighlighter(isCommand);
   const command = useMemo(
@@ -12,7 +20,12 @@ export function ToolSummary({ name, summary }: { name: string; summary: string }
     [isCommand, highlighter, summary],
   );
   return (
-    <span className="min-w-0 flex-1 truncate text-left text-ink-muted">
+    <span
+      className={cx(
+        "min-w-0 flex-1 text-left text-ink-muted",
+        wraps ? "wrap-anywhere whitespace-pre-wrap" : "truncate",
+      )}
+    >
       {command ? (
         <span className="font-mono text-small">
           <CodeTokens tokens={command} />

@@ -8,7 +8,16 @@ import type {
   HeldActionDetail,
   SignInAttempt,
 } from "../../../../shared/connected-accounts.ts";
-import { list, number, optional, orElse, record, text, wholeList } from "../../../lib/reader.ts";
+import {
+  list,
+  number,
+  optional,
+  orElse,
+  record,
+  shownText,
+  text,
+  wholeList,
+} from "../../../lib/reader.ts";
 
 type Refusal = NonNullable<AccountRefusal["error"]>;
 
@@ -20,7 +29,7 @@ export const accountsSnapshot = record<ConnectedAccountsSnapshot>({
   services: list(
     record<AccountService>({
       id: text,
-      title: text,
+      title: shownText,
       capabilityId: orElse(text, ""),
       redirects: orElse(list(text), []),
     }),
@@ -30,8 +39,8 @@ export const accountsSnapshot = record<ConnectedAccountsSnapshot>({
     record<ConnectedAccount>({
       id: text,
       serviceId: text,
-      label: orElse(text, ""),
-      address: optional(text),
+      label: orElse(shownText, ""),
+      address: optional(shownText),
       status: text,
       allowed: orElse(list(text), []),
       attemptId: optional(text),
@@ -52,8 +61,8 @@ export const accountsSnapshot = record<ConnectedAccountsSnapshot>({
       accountId: text,
       conversationId: orElse(text, ""),
       toolCallId: orElse(text, ""),
-      title: text,
-      agentName: orElse(text, ""),
+      title: shownText,
+      agentName: orElse(shownText, ""),
       effect: text,
       status: text,
       expiresAt: text,
@@ -66,7 +75,9 @@ export const accountsSnapshot = record<ConnectedAccountsSnapshot>({
 export const heldAction = record<HeldActionDetail>({
   actionId: text,
   digest: text,
-  fields: wholeList(record<HeldActionDetail["fields"][number]>({ label: text, value: text })),
+  fields: wholeList(
+    record<HeldActionDetail["fields"][number]>({ label: shownText, value: shownText }),
+  ),
 });
 
 export const accountCommandResult = record<AccountCommandResult>({

@@ -2,9 +2,10 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { list, type Reader } from "../../../lib/reader.ts";
 import { summary } from "../../testing/conversation-fixtures.ts";
 import { fromHq } from "../hq-fetch.ts";
+import { heldAction } from "./accounts.ts";
 import { agent } from "./agents.ts";
 import { bootstrap, conversation, conversationPage } from "./conversations.ts";
-import { channel } from "./integrations.ts";
+import { channel, connector, plugin } from "./integrations.ts";
 import { routines } from "./work.ts";
 
 const ada = { id: "a1", name: "Ada", status: "active", registeredAt: "", effortLevels: [] };
@@ -51,6 +52,20 @@ test.each<[string, unknown, Reader<unknown>]>([
   expect(() => fromHq(answer, "odd", reader)).toThrow(
     /^HQ sent an answer that this version of orvanta can't read\.$/,
   );
+});
+
+test("what the user may agree to is read with a name for what can't be seen", () => {
+  const hidden = "a\u202eb";
+  const fields = [{ label: hidden, value: hidden }];
+  const transport = { type: "stdio", command: hidden, args: [hidden] };
+  const code = { name: "p", displayName: hidden, enabled: true, trusted: false };
+  const read = [
+    fromHq({ actionId: "a", digest: "d", fields }, "action", heldAction).fields,
+    fromHq({ name: "c", status: "connected", transport }, "connector", connector).transport,
+    fromHq({ ...code, activated: [], noop: [] }, "plugin", plugin).displayName,
+  ];
+  expect(JSON.stringify(read)).not.toContain("\u202e");
+  expect(JSON.stringify(read).match(/a\[hidden character\]b/g)).toHaveLength(5);
 });
 
 test("an older and a newer HQ keep working", () => {

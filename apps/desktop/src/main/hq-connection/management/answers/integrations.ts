@@ -17,6 +17,7 @@ import {
   orElse,
   type Reader,
   record,
+  shownText,
   text,
   wholeList,
 } from "../../../lib/reader.ts";
@@ -48,7 +49,7 @@ export const channel = record<ChannelRecord>({
 
 const remote = record<Exclude<ConnectorTransport, { readonly type: "stdio" }>>({
   type: text,
-  url: text,
+  url: shownText,
 });
 
 export const connector = record<ConnectorRecord>({
@@ -58,8 +59,8 @@ export const connector = record<ConnectorRecord>({
     sse: remote,
     stdio: record<Extract<ConnectorTransport, { readonly type: "stdio" }>>({
       type: text,
-      command: text,
-      args: ifGiven(list(text)),
+      command: shownText,
+      args: ifGiven(list(shownText)),
     }),
   }),
   status: text,
@@ -72,9 +73,9 @@ export const connector = record<ConnectorRecord>({
 /** What runs code and whether it is trusted must be right. */
 export const plugin = record<PluginRecord>({
   name: text,
-  displayName: optional(text),
-  version: optional(text),
-  description: optional(text),
+  displayName: optional(shownText),
+  version: optional(shownText),
+  description: optional(shownText),
   builtin: optional(flag),
   source: optional(text),
   status: orElse(text, ""),

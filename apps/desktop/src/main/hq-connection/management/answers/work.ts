@@ -20,6 +20,7 @@ import {
   orElse,
   orNull,
   record,
+  shownText,
   text,
   wholeList,
 } from "../../../lib/reader.ts";
@@ -32,9 +33,9 @@ export const needsYou = record<{ readonly items: NeedsYouItem[] }>({
       id: text,
       kind: text,
       agentId: text,
-      agentName: orElse(text, ""),
+      agentName: orElse(shownText, ""),
       conversationId: optional(text),
-      title: orElse(text, ""),
+      title: orElse(shownText, ""),
       createdAt: orElse(text, ""),
       ref: orElse(
         record<NeedsYouItem["ref"]>({

@@ -1,6 +1,9 @@
 import { Cloud, Server } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { GatewayConnectionStatus } from "../../../../shared/hq.ts";
+import { useDeployment } from "../../../connection/deployment.ts";
+import { DeploymentNote } from "../../../connection/deployment-note.tsx";
+import { ReadableAddressNote } from "../../../connection/readable-address-note.tsx";
 import { GatewayConnectionWizard } from "../../../connection/wizard/gateway-connection-wizard.tsx";
 import { api } from "../../../lib/bridge.ts";
 import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
@@ -31,6 +34,7 @@ export function GatewayRuntimeSettings({ onSwitched }: { onSwitched: () => void 
     (error) => ipcErrorMessage(error) || SWITCH_FAILED,
   );
   const [showWizard, setShowWizard] = useState(false);
+  const isDeploying = useDeployment(({ deployment }) => deployment?.state === "running");
   const keepFocus = useFocusAfterWork(showWizard);
   useEffect(() => api().gatewayOnStatus(reload), [reload]);
 
@@ -41,8 +45,14 @@ export function GatewayRuntimeSettings({ onSwitched }: { onSwitched: () => void 
     // With another HQ the page begins anew at its top, far from these controls.
     useUndoToastStore.getState().show(statusText(next));
   };
-  const switchToLocal = () =>
-    switching.run(() => api().gatewayConnectionUseLocal().then(connected));
+  const switchToLocal = () => {
+    // Whoever chooses here no longer waits for a server.
+    if (isDeploying) setShowWizard(false);
+    return switching.run(async () => {
+      const next = await api().gatewayConnectionUseLocal();
+      if (next) connected(next);
+    });
+  };
 
   const remote = status?.profile.mode === "relay" ? status.profile : null;
   const Icon = remote ? Cloud : Server;
@@ -72,6 +82,8 @@ export function GatewayRuntimeSettings({ onSwitched }: { onSwitched: () => void 
           Change HQ
         </Button>
       </div>
+      <ReadableAddressNote addresses={[remote?.managementBaseUrl, remote?.chatBaseUrl]} />
+      {!showWizard && <DeploymentNote onConnected={connected} />}
       {showWizard && (
         <div className="-mx-4 mt-1 border-line border-t px-4 pt-3">
           <GatewayConnectionWizard onConnected={connected} onCancel={() => setShowWizard(false)} />

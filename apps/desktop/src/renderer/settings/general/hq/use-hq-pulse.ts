@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import type { GatewayStatus, HqVersionContext } from "../../../../shared/hq.ts";
 import { api } from "../../../lib/bridge.ts";
+import { whileSeen } from "../../../lib/while-seen.ts";
 
 /** The relay's state changes without a push. */
 const READ_EVERY_MS = 10_000;
@@ -19,7 +20,6 @@ export function useHqPulse(): HqPulse {
     let sent = 0;
     let applied = 0;
     let wasPushed = false;
-    let timer: ReturnType<typeof setInterval> | undefined;
 
     const read = async () => {
       sent += 1;
@@ -30,14 +30,6 @@ export function useHqPulse(): HqPulse {
       if (!answer || own < applied) return;
       applied = own;
       setContext(answer);
-    };
-    const pace = () => {
-      clearInterval(timer);
-      if (!document.hidden) timer = setInterval(read, READ_EVERY_MS);
-    };
-    const onVisibilityChange = () => {
-      pace();
-      if (!document.hidden) read();
     };
 
     api()
@@ -50,13 +42,11 @@ export function useHqPulse(): HqPulse {
       read();
     });
     read();
-    pace();
-    document.addEventListener("visibilitychange", onVisibilityChange);
+    const stopReads = whileSeen(read, READ_EVERY_MS);
     return () => {
       applied = Number.POSITIVE_INFINITY;
       stopStatus();
-      clearInterval(timer);
-      document.removeEventListener("visibilitychange", onVisibilityChange);
+      stopReads();
     };
   }, []);
 

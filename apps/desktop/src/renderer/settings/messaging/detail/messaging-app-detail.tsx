@@ -2,6 +2,7 @@ import { Link, useNavigate, useParams } from "@tanstack/react-router";
 import { ArrowLeft, Trash2 } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { ChannelRecord } from "../../../../shared/integrations.ts";
+import { visibleText } from "../../../../shared/visible-text.ts";
 import { useAgentsStore } from "../../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
 import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
@@ -17,7 +18,7 @@ import { linkClass } from "../../../ui/link-button.tsx";
 import { Page } from "../../../ui/page.tsx";
 import { ReadFailure } from "../../../ui/read-state.tsx";
 import { Fact, Facts } from "../../card-parts.tsx";
-import { PlatformIcon } from "../platform-icon.tsx";
+import { appName, PlatformIcon } from "../messaging-app.tsx";
 import { BlockList } from "./block-list.tsx";
 import { Rules } from "./rules.tsx";
 import { useAttempts } from "./use-attempts.ts";
@@ -63,7 +64,7 @@ function ChannelPage({ name }: { name: string }) {
     );
   }
 
-  const app = channel.adapter.charAt(0).toUpperCase() + channel.adapter.slice(1);
+  const app = appName(channel.adapter);
   return (
     <Page
       level={2}
@@ -109,7 +110,7 @@ function ChannelPage({ name }: { name: string }) {
       {doomed && (
         <ConfirmDialog
           what={`${name} could not be deleted`}
-          title={`Delete ${name}?`}
+          title={`Delete ${visibleText(name)}?`}
           description={`This will permanently delete this ${channel.adapter} connection.`}
           confirmLabel="Delete"
           busyLabel="Deleting…"

@@ -1,5 +1,6 @@
 import { useRef, useState } from "react";
 import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
+import { untilKnown } from "../../../lib/outcome-unknown.ts";
 import { useFocusAfterWork } from "../../../lib/use-focus-after-work.ts";
 import { useRefusal } from "../../../lib/use-refusal.ts";
 
@@ -28,12 +29,16 @@ export function useAttempts(channel: string): Attempts {
       keepFocus();
       setPending([...running.current]);
       setRefusal(null);
+      const say = (reason: string) => {
+        setRefused(section);
+        setRefusal(reason);
+      };
       try {
-        await write();
+        await untilKnown(write(), say);
+        setRefused((now) => (now === section ? null : now));
         return true;
       } catch (error) {
-        setRefused(section);
-        setRefusal(`${failure} ${ipcErrorMessage(error)}`);
+        say(`${failure} ${ipcErrorMessage(error)}`);
         return false;
       } finally {
         running.current.delete(section);

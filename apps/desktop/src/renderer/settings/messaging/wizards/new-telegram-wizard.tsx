@@ -5,10 +5,10 @@ import { useAgentsStore } from "../../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
 import { openWebAddress } from "../../../lib/web-address.ts";
 import { Button } from "../../../ui/button.tsx";
-import { TextField } from "../../../ui/field.tsx";
 import { Notice } from "../../../ui/notice.tsx";
 import { firstRule } from "../routing-rules.ts";
 import { AgentChoice } from "./agent-choice.tsx";
+import { NameConnection, useConnectionName } from "./name-connection.tsx";
 import { ChoosePath, GUIDE, PATH_STEPS, type Path, telegramLink } from "./telegram-guide.tsx";
 import { type CheckedBot, PasteToken, RestrictSenders } from "./telegram-steps.tsx";
 import { DoneLink, Success, WizardPage, WizardStep } from "./wizard-parts.tsx";
@@ -20,7 +20,7 @@ export function NewTelegramWizard() {
   const [path, setPath] = useState<Path | null>(null);
   const [token, setToken] = useState("");
   const [bot, setBot] = useState<CheckedBot | null>(null);
-  const [name, setName] = useState("");
+  const connection = useConnectionName(`${bot?.firstName}'s Bot`);
   const [allowedIds, setAllowedIds] = useState("");
   const [agentId, setAgentId] = useState<string | null>(null);
   useEffect(() => void loadAgents(), [loadAgents]);
@@ -32,7 +32,7 @@ export function NewTelegramWizard() {
 
   function takeBot(checked: CheckedBot) {
     setBot(checked);
-    setName(`${checked.firstName}'s Bot`);
+    connection.setName(null);
     next();
   }
 
@@ -40,13 +40,12 @@ export function NewTelegramWizard() {
     if (!agentId || !bot) return;
     const routing = [firstRule(condition, agentId)];
     await createChannel({
-      name,
+      name: connection.name,
       adapter: "telegram",
       token: bot.token,
       globalDenyList: [],
       routing,
     });
-    next();
   }
 
   function drawStep() {
@@ -57,24 +56,19 @@ export function NewTelegramWizard() {
         return <PasteToken token={token} onChange={setToken} onVerified={takeBot} onBack={back} />;
       case "name-connection":
         return (
-          <WizardStep
-            title="Name this connection"
+          <NameConnection
+            connection={connection}
+            label="Connection name"
+            placeholder={'e.g. "Customer Support Bot"'}
+            onNext={next}
             onBack={back}
-            onNext={name.trim() ? next : undefined}
           >
             <Notice tone="good" role="status">
               <span className="block font-semibold">Bot verified!</span>@{bot?.username} ·{" "}
               {bot?.firstName}
             </Notice>
             <p>Give this connection a friendly name.</p>
-            <TextField
-              autoFocus
-              label="Connection name"
-              placeholder={'e.g. "Customer Support Bot"'}
-              value={name}
-              onChange={(event) => setName(event.target.value)}
-            />
-          </WizardStep>
+          </NameConnection>
         );
       case "choose-assistant":
         return (
@@ -93,6 +87,7 @@ export function NewTelegramWizard() {
             ids={allowedIds}
             onChange={setAllowedIds}
             onSave={handleSave}
+            onSaved={next}
             onBack={back}
           />
         );

@@ -2,12 +2,13 @@ import { useNavigate } from "@tanstack/react-router";
 import { Check } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useAgentsStore } from "../../../hq-state/agents-store.ts";
-import { api } from "../../../lib/bridge.ts";
+import { useChannelsStore } from "../../../hq-state/channels-store.ts";
 import { useWrite } from "../../../lib/use-write.ts";
 import { Button } from "../../../ui/button.tsx";
-import { TextField } from "../../../ui/field.tsx";
+import { EveryoneWarning } from "../everyone-warning.tsx";
 import { firstRule } from "../routing-rules.ts";
 import { AgentChoice } from "./agent-choice.tsx";
+import { NameConnection, useConnectionName } from "./name-connection.tsx";
 import { PairingCode } from "./pairing-code.tsx";
 import { DoneLink, ErrorLine, InfoBox, Success, WizardPage, WizardStep } from "./wizard-parts.tsx";
 
@@ -15,11 +16,14 @@ const STEPS = ["intro", "scan-qr", "name-connection", "choose-assistant", "done"
 
 export function NewWhatsAppWizard() {
   const loadAgents = useAgentsStore((store) => store.loadAgents);
+  const createChannel = useChannelsStore((store) => store.createChannel);
   const [index, setIndex] = useState(0);
   const [pairingId] = useState(() => crypto.randomUUID().slice(0, 8));
   const [isLinked, setLinked] = useState(false);
-  const [name, setName] = useState("My WhatsApp");
+  const connection = useConnectionName("My WhatsApp");
   const [agentId, setAgentId] = useState<string | null>(null);
+  /** The agent whom everyone may reach. */
+  const [openedId, setOpenedId] = useState<string | null>(null);
   const { busy, failure, run } = useWrite("WhatsApp could not be connected");
   useEffect(() => void loadAgents(), [loadAgents]);
 
@@ -34,18 +38,17 @@ export function NewWhatsAppWizard() {
 
   async function handleSave() {
     if (!agentId) return;
-    await api().channelsCreate({
-      name,
+    await createChannel({
+      name: connection.name,
       adapter: "whatsapp",
       whatsappPairingId: pairingId,
       globalDenyList: [],
       routing: [firstRule({ type: "default" }, agentId)],
     });
-    next();
   }
 
   const connect = (
-    <Button look="primary" busy={busy} onClick={() => run(handleSave)}>
+    <Button autoFocus look="primary" busy={busy} onClick={() => run(handleSave, next)}>
       {!busy && <Check />}
       {busy ? "Connecting…" : "Connect WhatsApp"}
     </Button>
@@ -71,29 +74,36 @@ export function NewWhatsAppWizard() {
         </WizardStep>
       )}
       {step === "name-connection" && (
-        <WizardStep
-          title="Name this connection"
+        <NameConnection
+          connection={connection}
+          label="Connection Name"
+          placeholder={'e.g. "Personal WhatsApp"'}
+          onNext={next}
           onBack={back}
-          onNext={name.trim() ? next : undefined}
         >
           <p>Give this connection a name so you can recognise it later.</p>
-          <TextField
-            autoFocus
-            label="Connection Name"
-            placeholder={'e.g. "Personal WhatsApp"'}
-            value={name}
-            onChange={(event) => setName(event.target.value)}
-          />
-        </WizardStep>
+        </NameConnection>
       )}
       {step === "choose-assistant" && (
         <WizardStep
           title="Choose your assistant"
           onBack={busy ? undefined : back}
-          action={agentId && connect}
+          action={agentId && agentId === openedId && connect}
         >
           <p>Which AI assistant should handle WhatsApp messages?</p>
-          <AgentChoice chosen={agentId} onChoose={setAgentId} />
+          <AgentChoice chosen={agentId} onChoose={(id) => busy || setAgentId(id)} />
+          {agentId && agentId !== openedId && (
+            <EveryoneWarning
+              onCancel={() => setAgentId(null)}
+              onConfirm={() => setOpenedId(agentId)}
+            >
+              <p className="font-semibold">Everyone who writes to you will reach this agent</p>
+              <p>
+                Anyone who has your number will be able to message it, and it uses all its tools to
+                answer, also a shell if it has one.
+              </p>
+            </EveryoneWarning>
+          )}
           <ErrorLine>{failure}</ErrorLine>
         </WizardStep>
       )}

@@ -83,10 +83,12 @@ interface RestrictSendersProps {
   ids: string;
   onChange: (ids: string) => void;
   onSave: (condition: RoutingCondition) => Promise<void>;
+  onSaved: () => void;
   onBack: () => void;
 }
 
-export function RestrictSenders({ ids, onChange, onSave, onBack }: RestrictSendersProps) {
+export function RestrictSenders(props: RestrictSendersProps) {
+  const { ids, onChange, onSave, onSaved, onBack } = props;
   const [isWarned, setWarned] = useState(false);
   const { busy, failure, run } = useWrite("Telegram could not be connected");
 
@@ -96,7 +98,7 @@ export function RestrictSenders({ ids, onChange, onSave, onBack }: RestrictSende
       look="primary"
       busy={busy}
       disabled={commaList(ids).length === 0}
-      onClick={() => run(() => onSave(buildCondition("sender", ids)))}
+      onClick={() => run(() => onSave(buildCondition("sender", ids)), onSaved)}
     >
       {!busy && <Check />}
       {busy ? "Connecting…" : "Connect bot"}
@@ -135,7 +137,7 @@ export function RestrictSenders({ ids, onChange, onSave, onBack }: RestrictSende
         <EveryoneWarning
           connecting={busy}
           onCancel={() => setWarned(false)}
-          onConfirm={() => run(() => onSave(buildCondition("default")))}
+          onConfirm={() => run(() => onSave(buildCondition("default")), onSaved)}
         >
           <p className="font-semibold">This bot will be publicly accessible</p>
           <p>Anyone who finds your bot on Telegram will be able to message your agent.</p>

@@ -1,16 +1,17 @@
 import { Link } from "@tanstack/react-router";
 import { ArrowLeft, ArrowRight, Check } from "lucide-react";
 import { type ReactNode, useEffect, useRef } from "react";
-import type { ChannelRecord } from "../../../../shared/integrations.ts";
+import type { MessagingAdapter } from "../../../../shared/integrations.ts";
+import { keepFocus } from "../../../lib/keep-focus.ts";
 import { Button, buttonClass } from "../../../ui/button.tsx";
 import { Card } from "../../../ui/card.tsx";
 import { cx } from "../../../ui/cx.ts";
 import { FailureLine } from "../../../ui/failure-line.tsx";
 import { Page } from "../../../ui/page.tsx";
-import { PlatformIcon } from "../platform-icon.tsx";
+import { appName, PlatformIcon } from "../messaging-app.tsx";
 
 interface WizardPageProps {
-  app: ChannelRecord["adapter"];
+  app: MessagingAdapter;
   /** The last one, "done", has no segment of the bar; without steps there is no bar. */
   steps: readonly string[];
   index: number;
@@ -20,11 +21,7 @@ interface WizardPageProps {
 export function WizardPage({ app, steps, index, children }: WizardPageProps) {
   const segments = steps.slice(0, -1);
   return (
-    <Page
-      level={2}
-      title={app === "telegram" ? "Telegram" : "WhatsApp"}
-      leading={<PlatformIcon type={app} />}
-    >
+    <Page level={2} title={appName(app)} leading={<PlatformIcon type={app} />}>
       {segments.length > 0 && (
         <div
           role="progressbar"
@@ -78,6 +75,7 @@ export function WizardStep({
     <form
       // Each step starts anew, so that a held Return key doesn't run through them all.
       key={title}
+      ref={keepFocus}
       className="flex flex-col gap-4"
       onSubmit={(event) => {
         event.preventDefault();

@@ -1,4 +1,4 @@
-import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
+import { useNeedsYouStore } from "./needs-you-store.ts";
 
 const NEEDS_YOU_NUDGE_MIN_MS = 2000;
 

@@ -1,0 +1,53 @@
+import type { Page } from "playwright-core";
+import { expect, test, vi } from "vitest";
+import { createAccountClient } from "../../../tools/cloud/src/testing/account-client.ts";
+import { AFTER_SETUP, startApp } from "./support/app.ts";
+import { startTestCloud } from "./support/cloud.ts";
+import { mainButton } from "./support/controls.ts";
+import { signIn } from "./support/first-run.ts";
+import { openSettings } from "./support/settings.ts";
+
+vi.setConfig({ testTimeout: 180_000 });
+
+const patience = { timeout: 60_000 };
+
+async function startAgent(page: Page, name: string): Promise<void> {
+  await page.getByRole("link", { name: "Manage" }).click();
+  await page.getByRole("main").getByRole("link", { name: "Create agent" }).click();
+  await page.getByLabel("Agent name").fill(name);
+}
+
+test("agents are made while the account is silent, and a late sign-in takes nothing away", async () => {
+  const cloud = await startTestCloud();
+  const env = cloud.applicationEnv;
+  await createAccountClient(() => cloud.accountUrl).signUp("ada@example.test");
+  const first = await startApp({ settings: AFTER_SETUP, env });
+  await openSettings(first.page, "General");
+  await first.page.getByRole("link", { name: "Sign in" }).click();
+  await signIn(first.page, cloud);
+  await first.page.waitForURL(/#\/chat/);
+  await first.api.credentialsSet("anthropic-api-key:default", "secret");
+  await first.end();
+
+  const silence = (isSilent: boolean) =>
+    cloud.operate("PATCH", "/switches", {
+      accountServiceSilent: isSilent,
+      controlPlaneSilent: isSilent,
+    });
+  await silence(true);
+  const { page, api } = await startApp({ home: first.home, env });
+  await startAgent(page, "Scout");
+  // Waiting for the account before each step would take longer.
+  await mainButton(page, "Create and open chat").click({ timeout: 20_000 });
+  await page.waitForURL(/#\/chat\?.*conversationId/, { timeout: 20_000 });
+
+  await startAgent(page, "Juno");
+  await silence(false);
+  await expect.poll(async () => (await api.controlPlaneStatus()).signedIn, patience).toBe(true);
+  expect(await page.getByLabel("Agent name").inputValue()).toBe("Juno");
+  // Whoever leaves at once has asked for the agent all the same.
+  await mainButton(page, "Create and open chat").click();
+  await page.getByRole("link", { name: "Settings", exact: true }).click();
+  const names = async () => (await api.agentsList()).map(({ name }) => name);
+  await expect.poll(names, patience).toEqual(expect.arrayContaining(["Scout", "Juno"]));
+});

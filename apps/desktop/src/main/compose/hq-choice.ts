@@ -1,0 +1,64 @@
+import type { GatewayRelayInput, VpsDeployRequest } from "../../shared/hq.ts";
+import type { HqConnection } from "../hq-connection/hq-connection.ts";
+import { createHqChoice } from "../remote-hq/hq-choice.ts";
+import {
+  type RemoteHqDeps,
+  saveGatewayRelayConnection,
+  testGatewayRelayConnection,
+  verifiedHq,
+} from "../remote-hq/relay-connection.ts";
+import type { RemoteHq } from "../remote-hq/relay-input.ts";
+import { checkRemoteHq } from "../remote-hq/remote-check.ts";
+import { defaultSshRunner } from "../remote-hq/vps/ssh.ts";
+import { createVpsDeployer } from "../remote-hq/vps/vps-deployer.ts";
+import type { DataHome } from "./data-home.ts";
+import type { HqWatch } from "./hq-watch.ts";
+import type { LocalHqServices } from "./local-hq.ts";
+
+export type HqChoiceServices = ReturnType<typeof createHqChoiceServices>;
+
+/** The ways to another HQ: this computer's, one that runs elsewhere, or a new one on a server. */
+export function createHqChoiceServices(deps: {
+  home: DataHome;
+  localHq: LocalHqServices;
+  connection: HqConnection;
+  watch: HqWatch;
+}) {
+  const { localHq } = deps;
+  const now = () => new Date().toISOString();
+  const choice = createHqChoice({
+    now,
+    activeHq: deps.connection.activeHq,
+    keychain: localHq.keychain,
+    settings: deps.home.settings,
+    refresh: deps.watch.refreshSwitchedHq,
+  });
+  const remote: RemoteHqDeps = { now, check: checkRemoteHq };
+  const deployer = createVpsDeployer({ ...remote, runSsh: defaultSshRunner });
+  // Every end of the application comes by here, also one that skips the quit.
+  process.once("exit", deployer.stop);
+  let deployed: RemoteHq | undefined;
+
+  return {
+    keep: choice.keep,
+    chooseNewFolder: choice.chooseNewFolder,
+    useLocal: () =>
+      choice.choose(async () => {
+        await localHq.hq.start();
+        return { profile: { mode: "local", updatedAt: now() } };
+      }),
+    test: (input: GatewayRelayInput) => testGatewayRelayConnection(input, remote),
+    save: (input: GatewayRelayInput) =>
+      saveGatewayRelayConnection(input, { ...remote, choose: choice.choose }),
+    /** Minutes later the user may be busy elsewhere, so the new HQ waits until he wants it. */
+    async deploy(request: VpsDeployRequest) {
+      deployed = await deployer.deploy(request);
+    },
+    useDeployed: () =>
+      choice.choose(async () => {
+        if (!deployed) throw new Error("The new HQ is no longer known here. Deploy it again.");
+        return verifiedHq(deployed, remote);
+      }),
+    isDeploying: deployer.isRunning,
+  };
+}

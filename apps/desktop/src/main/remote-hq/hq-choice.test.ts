@@ -1,0 +1,133 @@
+import { expect, test, vi } from "vitest";
+import type { GatewayConnectionProfile } from "../../shared/hq.ts";
+import { createActiveHq, type LocalHq } from "../hq-connection/active-hq/active-hq.ts";
+import type { RemoteGatewaySecrets } from "../hq-connection/active-hq/endpoint.ts";
+import { memorySettings } from "../hq-connection/testing/development-hq.ts";
+import { createHqChoice, type NextHq } from "./hq-choice.ts";
+
+const hqAt = (name: string): Required<NextHq> => ({
+  profile: { mode: "relay", managementBaseUrl: `https://${name}.example` },
+  secrets: { managementToken: `${name}-management`, chatToken: `${name}-chat` },
+});
+const thisComputer: NextHq = { profile: { mode: "local" } };
+
+/** A remote HQ is in use, and nothing can be reached. */
+function withOldHq() {
+  const settings = memorySettings({
+    gatewayConnection: hqAt("old").profile,
+    setupCompletedAt: "then",
+  });
+  let secrets: RemoteGatewaySecrets = hqAt("old").secrets;
+  const keychain = {
+    getRemoteGatewaySecrets: async () => secrets,
+    setRemoteGatewaySecrets: vi.fn(async (next: RemoteGatewaySecrets) => {
+      secrets = next;
+    }),
+  };
+  const remoteSecrets = vi.fn(keychain.getRemoteGatewaySecrets);
+  const local = { running: async () => null } as Partial<LocalHq> as LocalHq;
+  const activeHq = createActiveHq({ local, settings, remoteSecrets });
+  const refresh = vi.fn(async () => {});
+  const now = () => "now";
+  const connectionStatus = async () => ({
+    profile: await activeHq.profile(),
+    hasRemoteSecrets: true,
+    health: "unknown" as const,
+  });
+  const choice = createHqChoice({
+    now,
+    activeHq: { change: activeHq.change, connectionStatus },
+    keychain,
+    settings,
+    refresh,
+  });
+  return {
+    ...choice,
+    settings,
+    keychain,
+    remoteSecrets,
+    refresh,
+    chooseNew: () => choice.choose(async () => hqAt("new")),
+    async pair() {
+      const endpoint = await activeHq.remoteEndpoint();
+      return `${endpoint?.managementToken} to ${endpoint?.managementBaseUrl}`;
+    },
+  };
+}
+
+test("the last choice counts, however long an earlier one takes and however it ends", async () => {
+  const { choose, keep, refresh, pair, settings } = withOldHq();
+  const slow = Promise.withResolvers<NextHq>();
+  const failing = Promise.withResolvers<NextHq>();
+  const overtaken = [choose(() => slow.promise), choose(() => failing.promise)];
+  expect((await choose(async () => thisComputer))?.profile).toEqual({ mode: "local" });
+
+  slow.resolve(hqAt("slow"));
+  failing.reject(new Error("nobody there"));
+  expect(await Promise.all(overtaken)).toEqual([null, null]);
+  expect((await settings.get()).gatewayConnection).toEqual({ mode: "local" });
+  expect(refresh).toHaveBeenCalledOnce();
+
+  await choose(async () => hqAt("old"));
+  const takenBack = choose(async () => thisComputer);
+  keep();
+  expect(await takenBack).toBeNull();
+  expect(await pair()).toBe("old-management to https://old.example");
+});
+
+test("an HQ that doesn't get ready leaves the old one in use, all the time", async () => {
+  const { choose, refresh, pair } = withOldHq();
+  const start = Promise.withResolvers<NextHq>();
+  const choice = choose(() => start.promise);
+  expect(await pair()).toBe("old-management to https://old.example");
+  start.reject(new Error("Another program uses port 9300."));
+  await expect(choice).rejects.toThrow("port 9300");
+  expect(await pair()).toBe("old-management to https://old.example");
+  expect(refresh).not.toHaveBeenCalled();
+});
+
+test("a new HQ on this computer is the one in use, and is set up", async () => {
+  const { chooseNewFolder, settings } = withOldHq();
+  await chooseNewFolder("0123");
+  const gatewayConnection: GatewayConnectionProfile = { mode: "local", updatedAt: "now" };
+  expect(await settings.get()).toEqual({ activeHqId: "0123", gatewayConnection });
+});
+
+test("a read that a switch overtakes, or that begins within it, gets the new HQ as a whole", async () => {
+  const { settings, keychain, remoteSecrets, chooseNew, pair } = withOldHq();
+  const { set } = settings;
+  let within: Promise<string> | undefined;
+  vi.spyOn(settings, "set").mockImplementation(async (patch) => {
+    within = pair();
+    await new Promise(setImmediate);
+    await set(patch);
+  });
+  remoteSecrets.mockImplementationOnce(() => chooseNew().then(keychain.getRemoteGatewaySecrets));
+
+  expect(await pair()).toBe("new-management to https://new.example");
+  expect(await within).toBe("new-management to https://new.example");
+});
+
+test("a failed switch leaves the old address with its own tokens, or leaves no address", async () => {
+  const { settings, keychain, chooseNew, pair } = withOldHq();
+  const { set } = settings;
+  vi.spyOn(settings, "set").mockRejectedValueOnce(new Error("disk full"));
+  await expect(chooseNew()).rejects.toThrow("disk full");
+  expect(await pair()).toBe("old-management to https://old.example");
+
+  vi.mocked(settings.set).mockImplementationOnce(set).mockRejectedValueOnce(new Error("no room"));
+  await expect(chooseNew()).rejects.toThrow("no room");
+  expect(await pair()).toBe("old-management to https://old.example");
+
+  keychain.setRemoteGatewaySecrets.mockRejectedValue(new Error("locked"));
+  await expect(chooseNew()).rejects.toThrow("locked");
+  await expect(pair()).rejects.toThrow("missing its management URL");
+});
+
+test("an application that ends while the keychain is written has no address for the new tokens", async () => {
+  const { settings, keychain, chooseNew } = withOldHq();
+  keychain.setRemoteGatewaySecrets.mockReturnValue(new Promise(() => {}));
+  void chooseNew();
+  await vi.waitFor(() => expect(keychain.setRemoteGatewaySecrets).toHaveBeenCalled());
+  expect((await settings.get()).gatewayConnection).toEqual({ mode: "relay" });
+});

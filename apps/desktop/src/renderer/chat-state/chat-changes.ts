@@ -1,0 +1,32 @@
+import type { ConversationSummary } from "../../shared/conversations.ts";
+import { useChatStore } from "./use-chat-store.ts";
+
+/** A chat whose row the HQ has changed; one that left the list has no new row. */
+export interface ChatChange {
+  readonly before: ConversationSummary | undefined;
+  readonly now: ConversationSummary | undefined;
+}
+
+/** Tells which chats have changed; a page that nobody sees is told when it is seen again. */
+export function onChatChanges(listener: (changes: readonly ChatChange[]) => void): () => void {
+  let seen = useChatStore.getState().conversations;
+
+  const look = () => {
+    const { conversations } = useChatStore.getState();
+    if (document.hidden || conversations === seen) return;
+    const before = new Map(seen.map((chat) => [chat.id, chat]));
+    const now = new Map(conversations.map((chat) => [chat.id, chat]));
+    seen = conversations;
+    const changes = [...new Set([...before.keys(), ...now.keys()])]
+      .map((id) => ({ before: before.get(id), now: now.get(id) }))
+      .filter((change) => change.before?.updatedAt !== change.now?.updatedAt);
+    if (changes.length > 0) listener(changes);
+  };
+
+  const unsubscribe = useChatStore.subscribe(look);
+  document.addEventListener("visibilitychange", look);
+  return () => {
+    unsubscribe();
+    document.removeEventListener("visibilitychange", look);
+  };
+}

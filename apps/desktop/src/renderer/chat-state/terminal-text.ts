@@ -1,0 +1,65 @@
+const ESC = "\u001b";
+const STYLES = new RegExp(`${ESC}\\[[\\d;:]*m`, "g");
+const MOVES = new RegExp(`[\\r\\b${ESC}]`);
+/** A command to the terminal with its numbers, another sequence, a single sign, or plain text. */
+const PIECES = new RegExp(
+  `${ESC}\\[([\\d;:?<=>]*)[ -/]*([@-~])|${ESC}\\][^\\u0007${ESC}]*(?:\\u0007|${ESC}\\\\)?|${ESC}[ -/]*[0-~]?|[\\r\\n\\b]|[^\\r\\n\\b${ESC}]+`,
+  "g",
+);
+/** No real screen is wider or higher. */
+const MAX_STEP = 1000;
+
+/** What a terminal shows in the end of what a program wrote to it, without the colours. */
+export function terminalText(output: string): string {
+  const text = output.replace(STYLES, "").replaceAll("\r\n", "\n");
+  if (!MOVES.test(text)) return text;
+
+  const lines = [""];
+  let row = 0;
+  let column = 0;
+  const write = (words: string) => {
+    const line = (lines[row] ?? "").padEnd(column);
+    lines[row] = line.slice(0, column) + words + line.slice(column + words.length);
+    column += words.length;
+  };
+  const moveTo = (toRow: number, toColumn: number) => {
+    row = Math.max(0, toRow);
+    column = Math.max(0, toColumn);
+    while (lines.length <= row) lines.push("");
+  };
+  /** Clears the line from one column up to another. */
+  const clear = (from: number, to = Number.POSITIVE_INFINITY) => {
+    const line = lines[row] ?? "";
+    lines[row] =
+      line.slice(0, from) + " ".repeat(Math.min(to, line.length) - from) + line.slice(to);
+    if (to >= line.length) lines[row] = line.slice(0, from);
+  };
+  const run = (command: string, numbers: string) => {
+    const [first = 0, second = 0] = numbers
+      .split(";")
+      .map((number) => Math.min(Number.parseInt(number, 10) || 0, MAX_STEP));
+    const step = first || 1;
+    if (command === "A") moveTo(row - step, column);
+    else if (command === "B") moveTo(row + step, column);
+    else if (command === "C") moveTo(row, column + step);
+    else if (command === "D") moveTo(row, column - step);
+    else if (command === "E") moveTo(row + step, 0);
+    else if (command === "F") moveTo(row - step, 0);
+    else if (command === "G") moveTo(row, step - 1);
+    else if (command === "H") moveTo(step - 1, (second || 1) - 1);
+    else if (command === "K") clear(first === 0 ? column : 0, first === 1 ? column : undefined);
+    else if (command === "J" && first === 0) {
+      clear(column);
+      lines.length = row + 1;
+    } else if (command === "J" && first > 1) lines.fill("");
+  };
+
+  for (const [piece, numbers = "", command] of text.matchAll(PIECES)) {
+    if (command) run(command, numbers);
+    else if (piece === "\n") moveTo(row + 1, 0);
+    else if (piece === "\r") column = 0;
+    else if (piece === "\b") moveTo(row, column - 1);
+    else if (!piece.startsWith(ESC)) write(piece);
+  }
+  return lines.map((line) => line.trimEnd()).join("\n");
+}

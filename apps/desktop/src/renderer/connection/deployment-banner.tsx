@@ -1,0 +1,29 @@
+import { Server } from "lucide-react";
+import { useWrite } from "../lib/use-write.ts";
+import { Banner } from "../ui/banner.tsx";
+import { Button } from "../ui/button.tsx";
+import { askLater, chooseDeployedHq, useDeployment } from "./deployment.ts";
+
+/** An HQ was installed on a server while the user went on working: he says when to change to it. */
+export function DeploymentBanner() {
+  const deployment = useDeployment((store) => store.deployment);
+  const { busy, failure, run } = useWrite("The new HQ could not be used");
+  if (deployment?.state !== "asking") return null;
+  return (
+    <Banner
+      icon={<Server />}
+      action={
+        <>
+          <Button size="small" look="primary" busy={busy} onClick={() => run(chooseDeployedHq)}>
+            Use it
+          </Button>
+          <Button size="small" disabled={busy} onClick={askLater}>
+            Later
+          </Button>
+        </>
+      }
+    >
+      {deployment.name} is ready. Use it?{failure !== null && ` ${failure}`}
+    </Banner>
+  );
+}

@@ -1,0 +1,55 @@
+import { create } from "zustand";
+import type { GatewayConnectionStatus, VpsDeployRequest } from "../../shared/hq.ts";
+import { api } from "../lib/bridge.ts";
+
+interface Deployment {
+  /** The new HQ's id. */
+  readonly name: string;
+  /** Once it is ready, whoever has left its page is asked whether to use it now or later. */
+  readonly state: "running" | "asking" | "later";
+}
+
+interface DeploymentStore {
+  readonly deployment: Deployment | null;
+}
+
+/** The HQ that is being installed on a server. It takes minutes, so it outlives the page. */
+export const useDeployment = create<DeploymentStore>()(() => ({ deployment: null }));
+
+const show = (deployment: Deployment | null) => useDeployment.setState({ deployment });
+
+/** Changes to the new HQ if it is still awaited then. Otherwise the answer is null, and the user is asked. */
+export async function deployHq(
+  request: VpsDeployRequest,
+  isAwaited: () => boolean,
+): Promise<GatewayConnectionStatus | null> {
+  const name = request.gatewayId.trim();
+  const { deployment: before } = useDeployment.getState();
+  show({ name, state: "running" });
+  try {
+    await api().gatewayDeployVps(request);
+  } catch (failure) {
+    show(before);
+    throw failure;
+  }
+  if (!isAwaited()) {
+    show({ name, state: "asking" });
+    return null;
+  }
+  try {
+    return await chooseDeployedHq();
+  } finally {
+    if (useDeployment.getState().deployment) show({ name, state: "later" });
+  }
+}
+
+export async function chooseDeployedHq(): Promise<GatewayConnectionStatus | null> {
+  const status = await api().gatewayUseDeployed();
+  if (status) show(null);
+  return status;
+}
+
+export function askLater(): void {
+  const { deployment } = useDeployment.getState();
+  if (deployment?.state === "asking") show({ ...deployment, state: "later" });
+}

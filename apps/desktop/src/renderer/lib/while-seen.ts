@@ -1,0 +1,20 @@
+/**
+ * Runs something every so often, but not for a page that nobody can see: it rests, and catches up as
+ * soon as it is seen again. The answer ends it.
+ */
+export function whileSeen(run: () => void, milliseconds: number): () => void {
+  let isDue = false;
+  const beat = () => {
+    isDue = document.hidden;
+    if (!isDue) run();
+  };
+  const onVisibilityChange = () => {
+    if (isDue) beat();
+  };
+  const timer = setInterval(beat, milliseconds);
+  document.addEventListener("visibilitychange", onVisibilityChange);
+  return () => {
+    clearInterval(timer);
+    document.removeEventListener("visibilitychange", onVisibilityChange);
+  };
+}

@@ -1,0 +1,38 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import type { GatewayConnectionStatus } from "../../shared/hq.ts";
+import { installFakeBridge } from "../testing/fake-bridge.ts";
+import { EMPTY_FACTS } from "./setup-steps.ts";
+import { SetupWizard } from "./setup-wizard.tsx";
+
+afterEach(cleanup);
+
+test("where this computer's HQ doesn't start, one elsewhere ends the set-up", async () => {
+  const status: GatewayConnectionStatus = {
+    profile: { mode: "relay" },
+    hasRemoteSecrets: true,
+    health: "healthy",
+  };
+  const setupCompleteLater = vi.fn(async () => {});
+  installFakeBridge({
+    setupFacts: async () => ({ ...EMPTY_FACTS, signedIn: true, hqEnrolled: true }),
+    hqKeychainItemExists: async () => false,
+    setupEnsureGateway: () => Promise.reject(new Error("Another program uses port 9300.")),
+    gatewayConnectionTest: async () => ({ ok: true, status }),
+    gatewayConnectionSaveRelay: async () => status,
+    setupCompleteLater,
+  });
+  const onComplete = vi.fn();
+  render(<SetupWizard onComplete={onComplete} />);
+  await screen.findByText("Reason: Another program uses port 9300.");
+  const press = (name: RegExp) =>
+    act(async () => fireEvent.click(screen.getByRole("button", { name })));
+
+  await press(/^Edit HQ connection/);
+  await press(/^Connect existing HQ/);
+  await press(/^Test connection/);
+  await press(/^Use this HQ/);
+  expect(setupCompleteLater).toHaveBeenCalledOnce();
+  expect(onComplete).toHaveBeenCalledOnce();
+});

@@ -1,0 +1,16 @@
+import { useEffect, useState } from "react";
+
+/**
+ * How much of something long is in place: a step more with every frame, since all of it at once would
+ * hold the page up. It begins anew when what it is `for` changes.
+ */
+export function useSteps(length: number, step: number, isFor?: unknown): number {
+  const [done, setDone] = useState({ end: step, isFor });
+  const end = done.isFor === isFor ? done.end : step;
+  useEffect(() => {
+    if (end >= length) return;
+    const frame = requestAnimationFrame(() => setDone({ end: end + step, isFor }));
+    return () => cancelAnimationFrame(frame);
+  }, [end, length, step, isFor]);
+  return end;
+}

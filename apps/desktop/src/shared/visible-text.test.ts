@@ -1,0 +1,21 @@
+import { expect, test } from "vitest";
+import { visibleText } from "./visible-text.ts";
+
+const inTags = (secret: string) =>
+  secret.replace(/./g, (letter) => String.fromCodePoint(0xe0000 + letter.charCodeAt(0)));
+
+test.each([
+  ["\u202e0001\u202c EUR", "[hidden character]0001[hidden character] EUR"],
+  [`Bye.${inTags("key=1")}`, "Bye.[5 hidden characters]"],
+  ["😀\ufe0f\ufe01\u{e0101}", "😀\ufe0f[2 hidden characters]"],
+  ["a\u200db\u00adc\u2800d\re\u2028f\0", "a_b_c_d_e_f_"],
+  ["\u200f1 - 2", "_1 - 2"],
+])("%j is shown as %j", (text, shown) => {
+  expect(visibleText(text)).toBe(shown.replaceAll("_", "[hidden character]"));
+});
+
+test.each([
+  "Two lines,\r\n\ta tab,\nno\u00a0break",
+  "👩‍👩‍👧 👍🏽 ❤️‍🔥 ❤‍🔥 🏴󠁧󠁢󠁥󠁮󠁧󠁿 1️⃣ ☎︎ 🇳🇱",
+  "می\u200cخواهم ১ক্\u200dষ שלום!\u200f 100",
+])("%j is shown as it is", (text) => expect(visibleText(text)).toBe(text));
