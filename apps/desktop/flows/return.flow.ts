@@ -1,9 +1,13 @@
+import { globSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
+import { seedFolder } from "../../hq/src/seed/seed-folder.ts";
 import type { RoutineRequest } from "../src/shared/work.ts";
-import { type RunningApp, startApp } from "./support/app.ts";
+import { AFTER_SETUP, type RunningApp, startApp } from "./support/app.ts";
 import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
 import { button } from "./support/controls.ts";
+import { endHqs } from "./support/hq-processes.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
 vi.setConfig({ testTimeout: 240_000 });
@@ -61,4 +65,26 @@ test("after a night everything stands where it was, and what ended meanwhile is 
   await conversation(again).getByText("You wrote: “Notes”.").waitFor();
   await chats(again, "Wren").waitFor({ state: "attached" });
   expect(await again.page.getByText("Unread").count()).toBe(1);
+});
+
+test("a chat from months ago is found, however it is spelled", async () => {
+  const first = await startApp({ settings: AFTER_SETUP });
+  const { home } = first;
+  await button(first.page, "Robin").waitFor();
+  await first.end();
+  await endHqs(home.data);
+  const [database = ""] = globSync(join(home.data, "orvanta/*/hq.db"));
+  const folder = { dataDir: dirname(database), agents: 1, conversations: 160, messages: 640 };
+  // A process that ends lets go of its files last.
+  await vi.waitFor(() => seedFolder(folder));
+
+  const app = await startApp({ home });
+  const { page } = app;
+  await button(page, "Robin").click();
+  await button(page, "Show all (50+)").waitFor();
+  await button(page, "Browse conversations").click();
+  await page.getByRole("combobox").fill("SÜMMARISE the löng mail from the (160)");
+  await page.screenshot({ path: "/tmp/return-search.png" });
+  await page.getByRole("option", { name: /\(160\)/ }).click();
+  await conversation(app).waitFor();
 });

@@ -74,8 +74,9 @@ export function ChatComposer({
       event.preventDefault();
       submit(hasModifier);
     }
-    // On Return the field breaks the line by itself.
-    if (action === "newline" && key === "Tab") {
+    // On Return the field breaks the line by itself. An empty one has no line to break: there the
+    // keyboard goes up, to what stands above.
+    if (action === "newline" && key === "Tab" && currentTarget.value !== "") {
       event.preventDefault();
       breakLine(currentTarget, draftStore);
     }

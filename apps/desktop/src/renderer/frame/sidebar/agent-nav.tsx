@@ -13,7 +13,6 @@ import { AgentListState } from "./agent-list-state.tsx";
 import { AgentNavHeader } from "./agent-nav-header.tsx";
 import { openSelectedAgent } from "./agent-views.ts";
 import { resetChatRows } from "./chat-rows.ts";
-import { UndoToast } from "./undo-toast.tsx";
 import { useAgentWork } from "./use-agent-work.ts";
 
 /** The agents with their chats; in the narrow sidebar one initial for each agent. */
@@ -79,7 +78,6 @@ export function AgentNav({ collapsed }: { collapsed: boolean }) {
           ),
         )}
       </ul>
-      <UndoToast />
     </>
   );
 }

@@ -7,6 +7,7 @@ import { toastClass } from "../../ui/toast.ts";
 
 const UNDO_TOAST_MS = 8_000;
 
+/** Stands after the screen, so that Tab reaches "Undo" from the message box. */
 export function UndoToast() {
   const collapsed = useUIStore((state) => state.sidebarCollapsed);
   const toast = useUndoToastStore((state) => state.toast);
@@ -32,7 +33,13 @@ export function UndoToast() {
         <div key={toast.id} className={toastClass}>
           <p className="line-clamp-3 min-w-0 flex-1 break-words">{toast.message}</p>
           {toast.onUndo && (
-            <Button look="quiet" size="small" className="-mr-1.5 text-accent" onClick={undo}>
+            <Button
+              ref={lendFocus}
+              look="quiet"
+              size="small"
+              className="-mr-1.5 text-accent"
+              onClick={undo}
+            >
               Undo
             </Button>
           )}
@@ -40,4 +47,20 @@ export function UndoToast() {
       )}
     </div>
   );
+}
+
+/**
+ * "Undo" is there for seconds only: whoever works in the sidebar by keyboard gets the focus on it.
+ * When it goes, the focus returns to where it came from.
+ */
+function lendFocus(button: HTMLButtonElement): () => void {
+  let lender: EventTarget | null = null;
+  button.addEventListener("focus", ({ relatedTarget }) => {
+    lender = relatedTarget;
+  });
+  const focused = document.activeElement;
+  if (focused?.closest("nav") && focused.matches(":focus-visible")) button.focus();
+  return () => {
+    if (document.activeElement === button && lender instanceof HTMLElement) lender.focus();
+  };
 }
