@@ -31,7 +31,7 @@ test("the window follows an HQ that goes away and comes back", async () => {
   const newChat = page.getByRole("button", { name: "New chat with Robin" });
   await page.getByRole("button", { name: "Robin", exact: true }).hover();
   await newChat.click();
-  await page.getByRole("img", { name: "connected", exact: true }).waitFor();
+  await page.getByRole("img", { name: / · connected$/ }).waitFor();
 
   playTrial(home.data, { http: [{ route: "*", drop: true }] });
   await page.getByRole("img", { name: "disconnected" }).waitFor();
@@ -39,7 +39,7 @@ test("the window follows an HQ that goes away and comes back", async () => {
   await newChat.waitFor({ state: "detached" });
 
   playTrial(home.data, {});
-  await page.getByRole("img", { name: "connected", exact: true }).waitFor();
+  await page.getByRole("img", { name: / · connected$/ }).waitFor();
   await newChat.waitFor({ state: "attached" });
   await page.getByText("HQ offline").waitFor({ state: "detached" });
 });

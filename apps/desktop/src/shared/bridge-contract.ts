@@ -435,6 +435,8 @@ export const bridge = {
 
   // The HQ's status and the connection to it
   gatewayGetStatus: request<[], GatewayStatus>("gateway:getStatus"),
+  /** Of the active HQ, as the tray calls it too. */
+  gatewayName: request<[], string>("gateway:name"),
   /** The local HQ ended by itself, and didn't start again. */
   gatewayHasGivenUp: request<[], boolean>("gateway:hasGivenUp"),
   gatewayGetHqVersion: request<[], HqVersionContext>("gateway:hqVersion"),

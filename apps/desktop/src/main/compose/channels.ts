@@ -111,6 +111,7 @@ export function openChannels(deps: {
     ...localHq,
     ...watch,
     activeHq: connection.activeHq,
+    name: tray.refreshLabel,
     label: () =>
       readHqLabel({
         ...account,

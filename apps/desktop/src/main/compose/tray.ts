@@ -3,7 +3,7 @@ import { app, clipboard } from "electron";
 import { countPhones } from "../account/paired-devices.ts";
 import { notify } from "../desktop/notify.ts";
 import type { HqConnection } from "../hq-connection/hq-connection.ts";
-import { readHqMeta } from "../hq-lifecycle/data-home/hq-meta.ts";
+import { localHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
 import { inBackground } from "../lib/in-background.ts";
 import { createHqTray } from "../tray/hq-tray.ts";
 import { hasStatusArea } from "../tray/status-area.ts";
@@ -42,7 +42,10 @@ export function createDesktopTray(deps: {
           quitWithHq: () => inBackground(deps.quitWithHq(), "[quit] could not quit:"),
         },
       }),
-    hqName: async () => (await readHqMeta(home.folder.dir))?.displayName,
+    async hqName() {
+      const { mode, name } = await connection.activeHq.profile();
+      return mode === "local" ? localHqLabel(home.folder.dir) : name || "Existing HQ";
+    },
     async countAgents() {
       const hq = await connection.activeHq.runningClient();
       return (await hq?.listAgents())?.length;

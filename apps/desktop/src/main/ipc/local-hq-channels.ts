@@ -10,6 +10,7 @@ export function registerLocalHqChannels(
   deps: {
     status: () => GatewayStatus;
     hasGivenUp: () => boolean;
+    name: () => Promise<string>;
     label: () => Promise<string>;
     chatTokenNotice: ChatTokenNotice;
     activeHq: Pick<ActiveHq, "connectionStatus">;
@@ -19,6 +20,7 @@ export function registerLocalHqChannels(
 
   channels.handle(bridge.gatewayGetStatus, deps.status);
   channels.handle(bridge.gatewayHasGivenUp, deps.hasGivenUp);
+  channels.handle(bridge.gatewayName, deps.name);
   channels.handle(bridge.gatewayConnectionGet, deps.activeHq.connectionStatus);
   channels.handle(bridge.hqLabel, deps.label);
   channels.handle(bridge.chatTokenNotice, chatTokenNotice.isOpen);

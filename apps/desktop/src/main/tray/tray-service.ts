@@ -14,7 +14,8 @@ export interface TrayService {
   start(): void;
   tearDown(): void;
   label(): string;
-  refreshLabel(): Promise<void>;
+  /** Reads the name anew and answers it. */
+  refreshLabel(): Promise<string>;
   pollerStatus(): GatewayStatus;
   setPollerStatus(status: GatewayStatus): void;
   setAgents(count: number): void;
@@ -62,6 +63,7 @@ export function createTrayService(deps: TrayServiceDeps): TrayService {
   const refreshLabel = async () => {
     label = (await deps.hqName().catch(() => undefined)) || THIS_COMPUTER;
     refresh();
+    return label;
   };
 
   /** A count that can't be read stays as it was. */

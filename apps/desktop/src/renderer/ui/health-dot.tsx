@@ -13,16 +13,20 @@ const tones: Record<HealthState, Tone> = {
 
 export function HealthDot({
   health,
+  name,
   className,
 }: {
   health: HealthState | null;
+  /** Where nothing beside the dot says whose health it is. */
+  name?: string | null;
   className?: string;
 }) {
   if (!health) return null;
+  const word = health.replace("_", " ");
   return (
     <StatusDot
       tone={tones[health]}
-      label={health.replace("_", " ")}
+      label={name ? `${name} · ${word}` : word}
       pulsing={health === "connecting"}
       {...(className ? { className } : {})}
     />

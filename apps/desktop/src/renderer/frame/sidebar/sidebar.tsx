@@ -1,6 +1,7 @@
 import { useLocation } from "@tanstack/react-router";
 import { Building2, PanelLeftClose, PanelLeftOpen, Settings } from "lucide-react";
-import { useRef } from "react";
+import { useEffect, useRef } from "react";
+import { readHqName, useHqName } from "../../hq-state/hq-name.ts";
 import { keepFocus } from "../../lib/keep-focus.ts";
 import { sidebarMaxWidth, useUIStore } from "../../lib/ui-store.ts";
 import { OrvantaLogo, OrvantaMark } from "../../ui/brand-mark.tsx";
@@ -23,8 +24,10 @@ export function Sidebar() {
   const maxWidth = sidebarMaxWidth(useWindowWidth());
   const width = Math.min(chosenWidth, maxWidth);
   const health = useHqHealth();
+  const hqName = useHqName((state) => state.name);
   const isAway = useLocation({ select: ({ pathname }) => pathname !== "/chat" });
   const column = useRef<HTMLDivElement>(null);
+  useEffect(readHqName, []);
 
   return (
     <section
@@ -42,7 +45,7 @@ export function Sidebar() {
         )}
       >
         {collapsed ? <OrvantaMark size={24} /> : <OrvantaLogo />}
-        {!collapsed && <HealthDot health={health} className="ml-auto" />}
+        {!collapsed && <HealthDot health={health} name={hqName} className="ml-auto" />}
         <CollapseButton />
       </header>
       <nav

@@ -1,4 +1,5 @@
 import { type FormEvent, useState } from "react";
+import { readHqName } from "../../../hq-state/hq-name.ts";
 import { api } from "../../../lib/bridge.ts";
 import { useWrite } from "../../../lib/use-write.ts";
 import { Button } from "../../../ui/button.tsx";
@@ -26,6 +27,7 @@ export function HqName({ saved, canRename, onRenamed }: HqNameProps) {
     run(async () => {
       await api().hqRename(name);
       onRenamed(name);
+      readHqName();
       setDraft(null);
       setWasSaved(true);
     });
