@@ -141,7 +141,7 @@ test("what can't be done to a chat says why, and an archived one can be deleted"
 test("a first list that the HQ refuses says so, until it is read", async () => {
   const app = await startChat(50);
   const { page } = app;
-  await page.getByRole("button", { name: "Close New Conversation" }).click();
+  await page.getByRole("button", { name: "Close Robin" }).click();
   await page.waitForURL((url) => !url.hash.includes("conversationId"));
   play(app, { http: [{ route: "GET /conversations", status: 500, body: refusal("Disk full.") }] });
   await page.reload();

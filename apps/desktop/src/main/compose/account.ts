@@ -19,7 +19,7 @@ export function createAccountServices(deps: {
   localHq: LocalHqServices;
   usage: UsageData;
   mainWindow: MainWindow;
-  onHqRenamed: () => Promise<void>;
+  onHqRenamed: () => Promise<unknown>;
   onSignedIn: () => Promise<void>;
 }) {
   const { client, token } = deps.controlPlane;

@@ -2,6 +2,7 @@ import { X } from "lucide-react";
 import { useEffect, useRef } from "react";
 import { flushSync } from "react-dom";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
+import { isUnusedConversation } from "../../chat-state/chat-store/summaries.ts";
 import { conversationKey, refFor } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { cx } from "../../ui/cx.ts";
@@ -20,6 +21,8 @@ interface TabProps {
 
 export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
   const key = conversationKey(chat);
+  // Until it has a title of its own, only its agent tells it from other new ones.
+  const name = (isUnusedConversation(chat) && chat.agentName) || chat.title;
   const isUnread = useChatStore((state) => state.unreadConversations.has(key));
   const locked = useChatStore((state) => isLocked(chat, state.gatewayOnline));
   const tab = useRef<HTMLDivElement>(null);
@@ -64,7 +67,7 @@ export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
             type="button"
             role="tab"
             aria-selected={isSelected}
-            title={chat.title}
+            title={chat.agentName ? `${chat.title} · ${chat.agentName}` : chat.title}
             onClick={select}
             onDoubleClick={() => !locked && onRename(true)}
             onKeyDown={({ key: pressed }) => pressed === "F2" && !locked && onRename(true)}
@@ -78,10 +81,10 @@ export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
                 <span className="sr-only">Unread</span>
               </span>
             )}
-            <span className="truncate">{chat.title}</span>
+            <span className="truncate">{name}</span>
           </button>
           <IconButton
-            label={`Close ${chat.title}`}
+            label={`Close ${name}`}
             tooltip={null}
             size="small"
             onClick={() => useChatStore.getState().closeTab(key)}
