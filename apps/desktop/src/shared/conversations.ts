@@ -12,6 +12,9 @@ import type { GoalStatus } from "./work.ts";
 export const MOBILE_EFFORTS = ["low", "medium", "high", "xhigh"] as const;
 export type MobileEffort = (typeof MOBILE_EFFORTS)[number];
 
+/** The title of a chat that nobody and nothing has named yet. */
+export const UNTITLED = "New Conversation";
+
 export interface ConversationRef {
   readonly id: string;
   readonly origin: "gateway";

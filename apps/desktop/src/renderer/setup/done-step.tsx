@@ -52,7 +52,7 @@ export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneSt
       <div className="flex flex-col gap-2 text-pretty text-center text-ink-muted">
         <p>
           orvanta HQ keeps running when you close this window. Find it in the menu bar. Quitting
-          orvanta stops it.
+          orvanta there stops it.
         </p>
         {!hasCredential && (
           <p>

@@ -1,5 +1,5 @@
 import { parseJson } from "../../shared/json.ts";
-import { SKIPPED_KEY } from "../account/skipped-setup.ts";
+import { PHONE_ADDED_KEY, SKIPPED_KEY } from "../account/skipped-setup.ts";
 import type { SetupStep, SkippedSteps } from "./setup-steps.ts";
 
 const SKIPPABLE = ["phone", "provider"] as const;
@@ -14,6 +14,20 @@ export function readSkipped(): SkippedSteps {
   } catch {
     return new Set();
   }
+}
+
+export function wasPhoneAdded(): boolean {
+  try {
+    return localStorage.getItem(PHONE_ADDED_KEY) !== null;
+  } catch {
+    return false;
+  }
+}
+
+export function notePhoneAdded(): void {
+  try {
+    localStorage.setItem(PHONE_ADDED_KEY, "true");
+  } catch {}
 }
 
 /** There is nothing to remember once the set-up is through. */

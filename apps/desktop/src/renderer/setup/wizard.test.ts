@@ -63,6 +63,18 @@ test("from the sign-in to the closing page", async () => {
   expect(saved()).toBeNull();
 });
 
+test("a phone that was allowed is asked for once, but the next user is asked again", async () => {
+  await enter({ ...enrolled, hasCredential: false });
+  wizard.hqRuns();
+  await shown("phone");
+  raise("phone-connected");
+  await enter(enrolled);
+  expect(state().startTarget).toBe("provider");
+  wizard.signedOut();
+  await enter(enrolled);
+  expect(state().startTarget).toBe("phone");
+});
+
 test("once the HQ runs, new facts decide; without any the wizard goes where it was heading", async () => {
   await enter(enrolled, '["phone"]');
   facts = { ...enrolled, hasCredential: true };

@@ -1,5 +1,6 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
 import type { SetupFacts } from "../../shared/setup.ts";
+import { clearSkipped } from "../account/skipped-setup.ts";
 import { api } from "../lib/bridge.ts";
 import {
   deriveInitialStep,
@@ -10,7 +11,7 @@ import {
   type SkippedSteps,
   skippedAfter,
 } from "./setup-steps.ts";
-import { readSkipped, saveSkipped } from "./skipped-steps.ts";
+import { notePhoneAdded, readSkipped, saveSkipped, wasPhoneAdded } from "./skipped-steps.ts";
 
 export interface WizardState {
   /** None while the wizard finds out where to go. */
@@ -78,7 +79,8 @@ export function createWizard(): Wizard {
     const { generation } = get();
     const isCurrent = () => get().generation === generation;
     try {
-      const facts = await read();
+      const answer = await read();
+      const facts = { ...answer, phonePaired: answer.phonePaired || wasPhoneAdded() };
       if (isCurrent()) land(stepFor(facts), facts);
     } catch (error) {
       if (isCurrent()) land(onFailed(error));
@@ -118,6 +120,7 @@ export function createWizard(): Wizard {
       const { step, generation, skipped } = get();
       if (!step || shown.step !== step || shown.generation !== generation) return;
       if (event.type === "signed-in") return signedIn();
+      if (event.type === "phone-connected") notePhoneAdded();
       set({
         ...(event.type === "hq-ready" && { hqStarted: true }),
         ...(event.type === "provider-connected" && { providerConnected: true }),
@@ -141,6 +144,7 @@ export function createWizard(): Wizard {
 
     signedOut() {
       invalidate();
+      clearSkipped();
       set({
         skipped: new Set(),
         startTarget: null,

@@ -7,12 +7,13 @@ import type {
   QuestionCardAnswers,
   QueueTransitionFrame,
 } from "../../../shared/chat-frames.ts";
-import type {
-  ConnectionIssue,
-  ConversationRef,
-  ConversationSummary,
-  EditFollowUpRequest,
-  EnqueueInputRequest,
+import {
+  type ConnectionIssue,
+  type ConversationRef,
+  type ConversationSummary,
+  type EditFollowUpRequest,
+  type EnqueueInputRequest,
+  UNTITLED,
 } from "../../../shared/conversations.ts";
 import type { MobileApiError } from "../../../shared/hq-error.ts";
 import type { ChatTransportError } from "../../../shared/wire/chat-errors.ts";
@@ -21,7 +22,7 @@ import { quietDelay } from "../../lib/timers.ts";
 import { chatConnection, type GatewayEndpoint } from "../active-hq/endpoint.ts";
 import type { ConversationController } from "../conversations/conversation-controller.ts";
 import { ConversationRepositoryOfflineError } from "../conversations/conversation-repository.ts";
-import { titleConversation, UNTITLED } from "../conversations/conversation-titles.ts";
+import { titleConversation } from "../conversations/conversation-titles.ts";
 import {
   type ConversationChatTransport,
   createConversationChatTransport,

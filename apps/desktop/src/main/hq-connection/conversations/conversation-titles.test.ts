@@ -1,5 +1,9 @@
 import { afterEach, expect, it } from "vitest";
-import type { ConversationRef, ConversationSummary } from "../../../shared/conversations.ts";
+import {
+  type ConversationRef,
+  type ConversationSummary,
+  UNTITLED,
+} from "../../../shared/conversations.ts";
 import { GatewayHttpError } from "../management/management-errors.ts";
 import {
   type Answer,
@@ -9,7 +13,7 @@ import {
 import { summary } from "../testing/conversation-fixtures.ts";
 import { createConversationController } from "./conversation-controller.ts";
 import type { ConversationPatch } from "./conversation-repository.ts";
-import { titleConversation, UNTITLED } from "./conversation-titles.ts";
+import { titleConversation } from "./conversation-titles.ts";
 
 const ref: ConversationRef & { agentId: string } = { id: "c", origin: "gateway", agentId: "ada" };
 

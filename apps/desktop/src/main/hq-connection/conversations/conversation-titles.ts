@@ -1,4 +1,4 @@
-import type { ConversationRef } from "../../../shared/conversations.ts";
+import { type ConversationRef, UNTITLED } from "../../../shared/conversations.ts";
 import { pathSegment } from "../../lib/path-segment.ts";
 import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
 import { conversationTitle } from "../management/answers/conversations.ts";
@@ -6,9 +6,6 @@ import { hqFetch, hqJson } from "../management/hq-fetch.ts";
 import { hqHeaders } from "../management/hq-headers.ts";
 import { isGatewayHttpError } from "../management/management-errors.ts";
 import type { ConversationController } from "./conversation-controller.ts";
-
-/** The HQ's title of a conversation that nobody named yet. */
-export const UNTITLED = "New Conversation";
 
 const TITLE_TIMEOUT_MS = 30_000;
 const RENAME_ATTEMPTS = 2;

@@ -1,8 +1,7 @@
 import { X } from "lucide-react";
 import { useEffect, useRef } from "react";
 import { flushSync } from "react-dom";
-import type { ConversationSummary } from "../../../shared/conversations.ts";
-import { isUnusedConversation } from "../../chat-state/chat-store/summaries.ts";
+import { type ConversationSummary, UNTITLED } from "../../../shared/conversations.ts";
 import { conversationKey, refFor } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { cx } from "../../ui/cx.ts";
@@ -22,7 +21,7 @@ interface TabProps {
 export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
   const key = conversationKey(chat);
   // Until it has a title of its own, only its agent tells it from other new ones.
-  const name = (isUnusedConversation(chat) && chat.agentName) || chat.title;
+  const name = (chat.title === UNTITLED && chat.agentName) || chat.title;
   const isUnread = useChatStore((state) => state.unreadConversations.has(key));
   const locked = useChatStore((state) => isLocked(chat, state.gatewayOnline));
   const tab = useRef<HTMLDivElement>(null);
