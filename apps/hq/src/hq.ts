@@ -123,6 +123,7 @@ export async function startHq(dependencies: {
   const onAgentRemoved = (agentId: string) => {
     runner.stopAgent(agentId);
     areas.forgetAgent(agentId);
+    conversations.archiveAllOf(agentId);
   };
   const routes = {
     "GET /events": () => events.open,

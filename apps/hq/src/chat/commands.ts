@@ -121,10 +121,10 @@ function turnOf({ id, text, images, questionAnswers, retryOf }: MessageFrame): T
 
 function assertWritable(conversation: string, agent: string | undefined): void {
   const reason =
-    conversation === "archived"
-      ? "This conversation is archived."
-      : agent === undefined
-        ? "The agent of this conversation was removed."
+    agent === undefined
+      ? "The agent of this conversation was removed."
+      : conversation === "archived"
+        ? "This conversation is archived."
         : agent === "disabled"
           ? "The agent of this conversation is disabled."
           : null;

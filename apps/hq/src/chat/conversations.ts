@@ -122,6 +122,17 @@ export function createConversations(dependencies: {
       });
     },
 
+    /** Those of an agent that was removed. Without a time they can't be restored. */
+    archiveAllOf(agentId: string): void {
+      const chats = store.list({ agentId, limit: Number.MAX_SAFE_INTEGER });
+      for (const { id } of chats) {
+        log.change(id, (draft) => {
+          draft.patch({ status: "archived", archivedAt: null });
+          draft.announce();
+        });
+      }
+    },
+
     restore(id: string): HqConversationSummary {
       const summary = get(id);
       if (summary.status !== "archived") return summary;

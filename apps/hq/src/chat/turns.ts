@@ -97,7 +97,10 @@ export function endRun(store: ConversationStore, draft: ConversationDraft, end: 
     draft.frame({ type: "error", ...run, ...end });
   }
   const interrupted = "outcome" in end && end.outcome === "interrupted";
-  draft.patch({ status: interrupted ? "interrupted" : "idle", activeTurnId: null });
+  const status = interrupted ? "interrupted" : "idle";
+  // The chat of an agent that was removed is archived before its last run has ended.
+  const isArchived = draft.summary.status === "archived";
+  draft.patch({ status: isArchived ? "archived" : status, activeTurnId: null });
 }
 
 /** Keeps what the running segment said as a message and gives that message. */

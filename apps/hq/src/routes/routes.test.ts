@@ -56,6 +56,10 @@ describe("agents", () => {
     await expect(hq.client.updateAgent(id, { name: "robin" })).rejects.toThrow(/already exists/);
 
     await hq.client.removeAgent(id);
+    expect(await hq.client.getConversation(conversation.id)).toMatchObject({
+      status: "archived",
+      archivedAt: null,
+    });
     const chat = await hq.follow(conversation);
     chat.send(messageTo(conversation, "Are you there?"));
     expect((await chat.frame("command_rejected")).code).toBe("validation_failed");

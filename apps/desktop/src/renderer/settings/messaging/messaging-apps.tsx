@@ -2,6 +2,7 @@ import { Link } from "@tanstack/react-router";
 import { MessageSquare, Plus } from "lucide-react";
 import { useEffect, useState } from "react";
 import { type ChannelRecord, MESSAGING_ADAPTERS } from "../../../shared/integrations.ts";
+import { agentListStatus, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../hq-state/channels-store.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -42,7 +43,7 @@ export function MessagingApps() {
       ) : (
         <div className={gridClass}>
           {channels.map((channel) => (
-            <ChannelCard key={channel.name} channel={channel} agentCount={channel.routing.length} />
+            <ChannelCard key={channel.name} channel={channel} />
           ))}
         </div>
       )}
@@ -72,7 +73,17 @@ function AppChooser() {
   );
 }
 
-function ChannelCard({ channel, agentCount }: { channel: ChannelRecord; agentCount: number }) {
+function ChannelCard({ channel }: { channel: ChannelRecord }) {
+  const agents = useAgentsStore((state) => state.agents);
+  // Only a list that was read can show that an agent is missing.
+  const areAgentsKnown = useAgentsStore((state) =>
+    ["ready", "empty"].includes(agentListStatus(state)),
+  );
+  const routed = new Set(channel.routing.map(({ agentId }) => agentId));
+  const agentCount = areAgentsKnown
+    ? agents.filter(({ id }) => routed.has(id)).length
+    : routed.size;
+  const isMissingOne = agentCount < routed.size;
   return (
     <Link to="/settings/messaging-apps/$id" params={{ id: channel.name }} className={tileClass}>
       <PlatformIcon type={channel.adapter} />
@@ -82,7 +93,11 @@ function ChannelCard({ channel, agentCount }: { channel: ChannelRecord; agentCou
           {agentCount} {agentCount === 1 ? "agent" : "agents"} connected
         </span>
       </span>
-      <Badge tone="good">Connected</Badge>
+      {isMissingOne ? (
+        <Badge tone="warn">Agent not found</Badge>
+      ) : (
+        <Badge tone="good">Connected</Badge>
+      )}
     </Link>
   );
 }
