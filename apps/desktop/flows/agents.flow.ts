@@ -50,7 +50,7 @@ test("a refused creation can be mended; one that nobody can judge yet goes on by
   await page.getByText("Agent created. The chat could not open. Retry the chat.").waitFor();
   await mainButton(page, "Open chat").click();
   await page.getByRole("textbox", { name: "Message" }).waitFor();
-  const [lost, again] = hqRequests(home.data, "POST /conversations");
+  const [lost, again] = hqRequests(home.data, "POST /conversations").slice(-2);
   expect(again?.body).toEqual(lost?.body);
   expect(posts()).toHaveLength(3);
 });
