@@ -15,7 +15,7 @@ async function startWithKey(): Promise<RunningApp> {
   return app;
 }
 
-test("a refused creation can be mended; one that nobody can judge is never sent again", async () => {
+test("a refused creation can be mended; one that nobody can judge yet goes on by itself", async () => {
   const { page, home } = await startWithKey();
   const name = page.getByLabel("Agent name");
   const create = mainButton(page, "Create and open chat");
@@ -37,26 +37,20 @@ test("a refused creation can be mended; one that nobody can judge is never sent 
   await create.click();
   await page.getByText(/^We could not confirm agent creation\./).waitFor();
   expect([await name.isDisabled(), await create.count()]).toEqual([true, 0]);
-  playTrial(home.data, {});
   await focusReaches(mainButton(page, "Check crewlet"));
-  await page.keyboard.press("Enter");
-  await page.getByRole("table").getByRole("button", { name: "Scout", exact: true }).waitFor();
-
-  await page.getByRole("main").getByRole("link", { name: "Create agent" }).click();
-  await mainButton(page, "Start a new draft").click();
-  await focusReaches(name);
-  await mainButton(page, "Previous uncertain draft").click();
-  await page.getByText("Instructions: Be brief.").waitFor();
+  playTrial(home.data, {});
+  await page.getByText("What can Scout do for you?").waitFor();
   expect(posts()).toEqual([409, "broken off"]);
 
   // The same loss at the first chat is mended by asking again with the same id.
   playTrial(home.data, { http: [{ route: "POST /conversations", loseAnswer: true, times: 1 }] });
+  await page.getByRole("link", { name: "Create agent" }).click();
   await name.fill("Pilot");
   await create.click();
   await page.getByText("Agent created. The chat could not open. Retry the chat.").waitFor();
   await mainButton(page, "Open chat").click();
   await page.getByRole("textbox", { name: "Message" }).waitFor();
-  const [lost, again] = hqRequests(home.data, "POST /conversations");
+  const [lost, again] = hqRequests(home.data, "POST /conversations").slice(-2);
   expect(again?.body).toEqual(lost?.body);
   expect(posts()).toHaveLength(3);
 });

@@ -52,8 +52,10 @@ test("a frozen keychain leaves the application alive, and gets a sentence", asyn
   const cloud = await startTestCloud();
   const { page, api, home } = await startApp({ env: cloud.applicationEnv });
   const keychain = keychainProcess(home.sessionBus);
+  let isThawed = false;
   process.kill(keychain, "SIGSTOP");
-  onTestFinished(() => void process.kill(keychain, "SIGCONT"));
+  const thaw = () => void process.kill(keychain, "SIGCONT");
+  onTestFinished(() => (isThawed ? undefined : thaw()));
   await signUp(page, cloud);
 
   let longestAnswer = 0;
@@ -67,8 +69,18 @@ test("a frozen keychain leaves the application alive, and gets a sentence", asyn
   expect(longestAnswer).toBeLessThan(4000);
   expect(await alertOf(page)).toBe("Reason: Your Mac did not answer the keychain request.");
 
-  process.kill(keychain, "SIGCONT");
-  await page.getByRole("button", { name: "Try again" }).click();
+  thaw();
+  isThawed = true;
+  // The keychain may break down over the calls that it missed; then another one takes its place.
+  const tryAgain = page.getByRole("button", { name: "Try again" });
+  const ready = page.getByRole("heading", { name: "Your HQ is ready" });
+  await vi.waitUntil(
+    async () => {
+      if (await tryAgain.isVisible()) await tryAgain.click();
+      return ready.isVisible();
+    },
+    { timeout: 40_000, interval: 500 },
+  );
   await nameHq(page, "Attic Mac");
   await skipPhone(page);
 });

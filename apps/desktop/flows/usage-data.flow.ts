@@ -50,7 +50,7 @@ test("usage data and errors arrive without what is the user's, until the user re
     `window.ResizeObserver = class { constructor() { throw new Error("secret text"); } }`,
   );
   await mainButton(first.page, /^Robin/).click();
-  await first.page.getByText("secret text").waitFor();
+  await first.page.getByText("This part stopped working.").waitFor();
   await fillQueue(first);
   await expect.poll(() => arrived("app_error")).toHaveLength(1);
   expect((await arrived("app_error"))[0]?.properties).toMatchObject({

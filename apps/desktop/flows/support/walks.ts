@@ -90,7 +90,7 @@ async function secondComputer(): ReturnType<Walk> {
     "its pairing code": [
       scan(/^Approval QR code/),
       see("img", /^Pairing QR code/),
-      see("button", "Revoke Phone"),
+      see("button", /^Revoke Android phone/),
     ],
   };
   return { app: await startWalker({ env }), places };

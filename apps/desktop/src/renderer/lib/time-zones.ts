@@ -1,3 +1,5 @@
+const DAY_MS = 86_400_000;
+
 /** The system's time zone by its IANA name. */
 export const localTimeZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone;
 
@@ -35,7 +37,7 @@ export function timeZoneInWords(zone: string): string {
  */
 export function hasSameClock(zone: string, other: string, now: number): boolean {
   if (zone === other) return true;
-  const weeks = Array.from({ length: 53 }, (_, week) => now + week * 7 * 86_400_000);
+  const weeks = Array.from({ length: 53 }, (_, week) => now + week * 7 * DAY_MS);
   try {
     return weeks.every((instant) => offsetMs(instant, zone) === offsetMs(instant, other));
   } catch {
@@ -50,9 +52,12 @@ export function instantIn(zone: string, reading: string): number {
     ? Date.parse(`${reading}Z`)
     : Number.NaN;
   if (Number.isNaN(asUtc)) return asUtc;
-  // The offset is that of the instant itself, which a change of the clock may lie before.
-  const nearby = asUtc - offsetMs(asUtc, zone);
-  return asUtc - offsetMs(nearby, zone);
+  // The clocks of the day before and of the day after differ around a change.
+  const before = asUtc - offsetMs(asUtc - DAY_MS, zone);
+  const after = asUtc - offsetMs(asUtc + DAY_MS, zone);
+  const isRead = (instant: number) => localInputValue(zone, instant) === reading;
+  // An hour that is left out in spring counts as the one after it.
+  return isRead(after) && !isRead(before) ? after : before;
 }
 
 /** What a zone's calendar and clock read at an instant: "2026-01-05T08:00"; empty for none. */

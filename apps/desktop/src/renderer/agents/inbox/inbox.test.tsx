@@ -108,7 +108,18 @@ test("a limit that was raised higher elsewhere isn't lowered by the card's butto
     .toEqual([["autonomyPatch", "a1", { dailyLimitUsd: 50 }]]);
 });
 
+/** The page is as high as it needs to be. */
+class EverythingInView {
+  readonly #tell: (entries: { isIntersecting: boolean }[]) => void;
+  constructor(tell: (entries: { isIntersecting: boolean }[]) => void) {
+    this.#tell = tell;
+  }
+  observe = () => this.#tell([{ isIntersecting: true }]);
+  disconnect = () => {};
+}
+
 test("a question in an old chat can be answered, as soon as nothing runs there", async () => {
+  vi.stubGlobal("IntersectionObserver", EverythingInView);
   const [user, reply] = storedRun("r1", 0);
   const options = ["A table", "A text"].map((label) => ({ label, description: "" }));
   const input = {

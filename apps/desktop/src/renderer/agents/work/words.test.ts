@@ -5,6 +5,7 @@ import type {
   RoutineRun,
   RoutineSchedule,
 } from "../../../shared/work.ts";
+import { instantIn } from "../../lib/time-zones.ts";
 import { typedNumber, typedTime } from "../../lib/typed.ts";
 import { limitDraft, limitDraftError, todayInWords } from "./limit-words.ts";
 import { initialState, type RoutineFormState, routineEdit } from "./routine-draft.ts";
@@ -173,6 +174,16 @@ test.each<[Partial<RoutineFormState>, unknown]>([
   const zones = { zone: "Asia/Tokyo", localZone: BERLIN };
   const edit = routineEdit({ ...initial, ...change }, initial, zones, now);
   expect(typeof edit === "string" ? edit : edit.schedule).toEqual(outcome);
+});
+
+test.each([
+  [BERLIN, "2026-03-29T01:59", "2026-03-29T00:59Z"],
+  [BERLIN, "2026-03-29T02:30", "2026-03-29T01:30Z"],
+  [BERLIN, "2026-10-25T02:30", "2026-10-25T00:30Z"],
+  [NEW_YORK, "2026-03-08T02:30", "2026-03-08T07:30Z"],
+  [NEW_YORK, "2026-03-08T03:30", "2026-03-08T07:30Z"],
+])("around a change of the clock in %s, %s is %s", (zone, reading, instant) => {
+  expect(instantIn(zone, reading)).toBe(Date.parse(instant));
 });
 
 test("the form opens with what is stored, on its own clock", () => {
