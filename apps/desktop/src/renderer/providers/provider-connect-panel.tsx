@@ -26,7 +26,8 @@ interface ProviderConnectPanelProps {
   readonly methods?: "all" | "key" | "oauth";
   /** What else the place asks for, under the title. */
   readonly extraFields?: ReactNode;
-  readonly onConnected?: () => void;
+  /** What it fails with is said beside the key or the sign-in. */
+  readonly onConnected?: () => void | Promise<void>;
   readonly onCancel?: () => void;
 }
 

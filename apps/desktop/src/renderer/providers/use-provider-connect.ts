@@ -40,7 +40,7 @@ export function useProviderConnect(
   provider: RuntimeProvider,
   keyName: string,
   isNew: boolean,
-  onConnected?: () => void,
+  onConnected?: () => void | Promise<void>,
 ): ProviderConnect {
   const [view, setView] = useState(CHOOSE);
   const [busy, setBusy] = useState<ProviderConnect["busy"]>(null);
@@ -84,13 +84,19 @@ export function useProviderConnect(
     }
   }
 
+  const finishSignIn = () =>
+    Promise.resolve(onConnected?.()).catch((thrown) => {
+      fail("sign-in", plainError(thrown, SIGN_IN_FAILED));
+      setView(CHOOSE);
+    });
+
   async function saveKey(key: string) {
     if (!(await mayUseName())) return;
     setBusy("key");
     setFailure(null);
     try {
       await settleBySending(() => api().credentialsSet(secretKey, key));
-      onConnected?.();
+      await onConnected?.();
     } catch (thrown) {
       fail("key", plainError(thrown, "The key was not saved. Try again."));
     }
@@ -127,7 +133,7 @@ export function useProviderConnect(
     if (!isCurrent()) return;
     setBusy(null);
     if (reason) fail("sign-in", reason);
-    else onConnected?.();
+    else await finishSignIn();
   }
 
   async function signInInBrowser({ start, cancel }: BrowserFlow) {
@@ -145,7 +151,7 @@ export function useProviderConnect(
     clearTimeout(timer);
     if (!isCurrent()) return;
     cancelBrowser.current = null;
-    if (!reason) return onConnected?.();
+    if (!reason) return finishSignIn();
     fail("sign-in", reason);
     setView(CHOOSE);
   }

@@ -6,6 +6,7 @@ import { ProviderStep } from "./provider-step.tsx";
 import { WizardShell } from "./wizard-shell.tsx";
 
 let bridge: FakeBridge;
+let saved = "";
 const onEvent = vi.fn();
 const press = (name: string | RegExp) =>
   act(async () => fireEvent.click(screen.getByRole("button", { name })));
@@ -20,6 +21,14 @@ beforeEach(async () => {
   bridge = installFakeBridge({
     plugins: { ...fakeBridge().api.plugins, runtime: async () => ({ providers, plugins: [] }) },
     setupCompleteLater: async () => {},
+    credentialsList: async () => [],
+    credentialsSet: async (_, value) => {
+      saved = value;
+    },
+    credentialsCheckKey: async () => ({
+      result: saved === "wrong" ? "not_accepted" : "accepted",
+      checkedAt: null,
+    }),
     analyticsTrack: async () => {},
   });
   await act(async () =>
@@ -36,6 +45,19 @@ test("a provider that needs no key is connected at once", async () => {
   expect(screen.getByRole("button", { name: "Continue with Beta" })).toBeTruthy();
   await press(/^Local LLM/);
   await press("Continue with Local LLM");
+  expect(onEvent).toHaveBeenCalledExactlyOnceWith({ type: "provider-connected" });
+});
+
+test("a key that the provider refuses connects nothing, and can be put right", async () => {
+  await press("Continue with Beta");
+  const enter = async (value: string) => {
+    fireEvent.change(screen.getByLabelText("API key"), { target: { value } });
+    await press("Save the key");
+  };
+  await enter("wrong");
+  expect(screen.getByRole("alert").textContent).toMatch("Beta did not accept the key.");
+  expect(onEvent).not.toHaveBeenCalled();
+  await enter("right");
   expect(onEvent).toHaveBeenCalledExactlyOnceWith({ type: "provider-connected" });
 });
 

@@ -31,7 +31,10 @@ export function ProviderStep({ onEvent }: { onEvent: (event: SetupEvent) => void
             provider={picked}
             guidance
             titleAs="h1"
-            onConnected={connected}
+            onConnected={async () => {
+              await assertAccepted(picked);
+              connected();
+            }}
           />
         </Screen>
       ) : (
@@ -78,6 +81,16 @@ export function ProviderStep({ onEvent }: { onEvent: (event: SetupEvent) => void
       </FooterActions>
     </>
   );
+}
+
+/** The HQ keeps the key either way; one that it could not check may well be right. */
+async function assertAccepted({ id, label }: RuntimeProvider): Promise<void> {
+  const check = await api()
+    .credentialsCheckKey(id, "default")
+    .catch(() => null);
+  if (check?.result === "not_accepted") {
+    throw new Error(`${label} did not accept the key. Check it and save it again.`);
+  }
 }
 
 interface ProviderGridProps {
