@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { archivedLine, chatsByAgent, recentChats } from "./chats-by-agent.ts";
+import { archivedLine, chatsByAgent, previewOf, recentChats } from "./chats-by-agent.ts";
 import { summary } from "./testing/fixtures.ts";
 
 const chat = (id: string, changes: Parameters<typeof summary>[0] = {}) =>
@@ -32,4 +32,10 @@ test("when a chat was archived", () => {
   expect(archivedLine("2026-03-03T12:00:00Z")).toBe("Archived 3 Mar");
   expect(archivedLine("")).toBe("Archived");
   expect(archivedLine(null)).toBe("Archived");
+});
+
+test("a preview shows words, whoever wrote them, and however short it was cut", () => {
+  const preview = (lastMessagePreview: string) => previewOf({ ...chat("c1"), lastMessagePreview });
+  expect(preview('<agent-message id="m1"> Done? </agent-message id="m1">')).toBe("Done?");
+  expect(preview('<agent-message id="m1"> Is 2 < 3? </agent-mess')).toBe("Is 2 < 3?");
 });

@@ -31,6 +31,10 @@ export function splitArchived(chats: Chats): { active: Chats; archived: Chats } 
 export const isRunning = ({ status, activeTurnId }: ConversationSummary): boolean =>
   status === "running" || activeTurnId !== null;
 
+/** The last message in words: what another agent wrote comes wrapped in marks of the HQ. */
+export const previewOf = ({ lastMessagePreview }: ConversationSummary): string =>
+  (lastMessagePreview ?? "").replace(/<\/?(sub)?agent-message[^>]*(>|$)|<\/?[a-z-]*$/g, "").trim();
+
 const RECENT_CHATS = 5;
 
 /** The latest few; those further down that the user is busy with follow them. */

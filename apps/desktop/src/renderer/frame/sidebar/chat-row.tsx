@@ -1,7 +1,7 @@
 import { Target } from "lucide-react";
 import { memo, useState } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
-import { archivedLine, isRunning } from "../../chat-state/chats-by-agent.ts";
+import { archivedLine, isRunning, previewOf } from "../../chat-state/chats-by-agent.ts";
 import { conversationKey } from "../../chat-state/conversation-keys.ts";
 import { isUnfinishedGoal } from "../../chat-state/goal-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
@@ -64,7 +64,7 @@ export const ChatRow = memo(function ChatRow({ chat, selected, archiveSupported 
 
 function ChatTitle({ chat, unread }: { chat: ConversationSummary; unread: boolean }) {
   const detail =
-    chat.status === "archived" ? archivedLine(chat.archivedAt) : unread && chat.lastMessagePreview;
+    chat.status === "archived" ? archivedLine(chat.archivedAt) : unread && previewOf(chat);
   return (
     <span className="min-w-0 flex-1">
       <span className={cx("block truncate", unread && "font-semibold text-ink")}>{chat.title}</span>

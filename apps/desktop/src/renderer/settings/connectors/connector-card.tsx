@@ -1,7 +1,9 @@
+import { Link } from "@tanstack/react-router";
 import { RefreshCw, Trash2 } from "lucide-react";
 import { useId } from "react";
 import type { ConnectorRecord, ConnectorTransport } from "../../../shared/integrations.ts";
 import { visibleText } from "../../../shared/visible-text.ts";
+import { agentListStatus, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
 import { connectorHealthStatus } from "../../integrations/connector-health.ts";
 import { onFirstClick } from "../../lib/first-click.ts";
@@ -47,6 +49,7 @@ export function ConnectorCard({ connector, heading, flows }: ConnectorCardProps)
         <p className="text-small text-warn">Waiting for authorization</p>
       )}
       {error && <p className="text-bad text-small">{error}</p>}
+      {status === "connected" && <UnusedNote name={name} />}
       {tools.length > 0 && (
         <ul aria-label="Tools" className="flex flex-wrap gap-1.5">
           {tools.map((tool) => (
@@ -57,6 +60,26 @@ export function ConnectorCard({ connector, heading, flows }: ConnectorCardProps)
         </ul>
       )}
     </Card>
+  );
+}
+
+/** Agents get the tools of a connector only when it is assigned to them. */
+function UnusedNote({ name }: { name: string }) {
+  const isUnused = useAgentsStore(
+    (state) =>
+      agentListStatus(state) === "ready" &&
+      !state.agents.some(({ config }) => config?.mcpServers?.includes(name)),
+  );
+  return (
+    isUnused && (
+      <p className="text-small text-warn">
+        No agent uses this connector yet. Assign it in{" "}
+        <Link to="/agents" className="underline">
+          an agent's configuration
+        </Link>
+        .
+      </p>
+    )
   );
 }
 
