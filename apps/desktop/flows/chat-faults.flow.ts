@@ -175,6 +175,8 @@ test.each([
   expect(await page.getByRole("alert").count()).toBe(0);
 });
 
+const unknownChat = { code: "not_found", error: "There is none.", retryable: false };
+
 test("nothing of an HQ stays on the page when another one answers in its place", async () => {
   const app = await startChat(50);
   const { page } = app;
@@ -186,6 +188,8 @@ test("nothing of an HQ stays on the page when another one answers in its place",
       { route: "GET /identity", change: { gatewayId: "another-hq" } },
       { route: "GET /agents", status: 200, body: [{ ...robin, id: "kim", name: "Kim" }] },
       { route: "GET /conversations", change: { items: [] } },
+      { route: "GET /conversations/*", status: 404, body: unknownChat },
+      { route: "GET /conversations/*/bootstrap", status: 404, body: unknownChat },
     ],
   });
   await app.control.power("resume");

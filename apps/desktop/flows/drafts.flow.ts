@@ -63,6 +63,5 @@ test("each HQ has its own, and gives it back", async () => {
   await holds(app, "");
   await messageBox(app).fill("For Ada");
   await app.api.gatewayConnectionUseLocal();
-  await mainButton(app.page, /^Robin/).click();
   await holds(app, "For this computer");
 });

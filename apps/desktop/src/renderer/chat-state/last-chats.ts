@@ -20,7 +20,7 @@ export function bringBackChats(): void {
   useChatStore.setState({
     openTabKeys: tabs,
     selectedConversationRef: selected ? conversationRefFromKey(selected) : null,
-    unreadConversations: new Set(unread),
+    unreadConversations: new Set(unread.filter((key) => key !== selected)),
     heardUntil: heardUntil || null,
   });
 }

@@ -1,5 +1,6 @@
 import { useRouter, useSearch } from "@tanstack/react-router";
 import { useEffect, useEffectEvent, useRef } from "react";
+import { conversationKey } from "../chat-state/conversation-keys.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 
 /**
@@ -13,6 +14,10 @@ export function useChatLink(): void {
   const open = useEffectEvent(async () => {
     const store = useChatStore.getState();
     if (!conversationId && !agentId) return;
+    // After a reload it was brought back already, and if it is gone, its tab goes by itself.
+    const { selectedConversationRef: selected, unreadConversations } = store;
+    const isNews = selected && unreadConversations.has(conversationKey(selected));
+    if (conversationId && conversationId === selected?.id && !isNews) return;
     const reservation = store.reserveMainChatSelection();
     try {
       if (conversationId) {

@@ -94,8 +94,10 @@ export function selection(context: ChatContext): { actions: Actions; inner: Inne
 
     retainMainChatSurface() {
       const generation = changeSurface(true);
-      const selected = get().selectedConversationRef;
+      const { selectedConversationRef: selected, subagentsRead } = get();
       if (selected) hold(selected).catch(ignoreFailure);
+      // One from an earlier start was selected before there was an HQ to ask.
+      if (selected && !subagentsRead) get().refreshSubagents().catch(ignoreFailure);
       return () => {
         if (get().mainChatSurfaceGeneration !== generation) return;
         changeSurface(false);
