@@ -50,7 +50,8 @@ test("questions are answered one at a time and sent in the order of their option
   expect(screen.queryByRole("button", { name: "Database, answered" })).toBeNull();
   write("A file");
   pick("radio", "SQLite");
-  expect(screen.getByText("Where?")).toBeTruthy();
+  // Not on one of its options: the same key once more would pick that.
+  expect(document.activeElement).toBe(screen.getByText("Where?"));
   pick("checkbox", "There");
   pick("checkbox", "Here");
   pick("button", "Database, answered");

@@ -1,5 +1,6 @@
 import { MessageCircleQuestionMark, X } from "lucide-react";
-import { useEffect, useId, useState } from "react";
+import { useEffect, useId, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import type { QuestionAnswer } from "../../../shared/chat-frames.ts";
 import { type ConversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
 import {
@@ -61,6 +62,7 @@ export function QuestionCard({
   });
   const [current, setCurrent] = useState(0);
   const questionId = useId();
+  const text = useRef<HTMLParagraphElement>(null);
 
   if (state.kind === "answered") return <Answers answers={state.answers} />;
   if (state.kind === "superseded") {
@@ -84,7 +86,11 @@ export function QuestionCard({
   };
   const pick = (option: number) => {
     const changed = change(withOption(draft, option, multiSelect));
-    if (!multiSelect) setCurrent(nextOpenQuestion(changed, current));
+    const next = nextOpenQuestion(changed, current);
+    if (multiSelect || next === current) return;
+    flushSync(() => setCurrent(next));
+    // On an option of the next question, the same key once more would answer that too.
+    text.current?.focus();
   };
 
   return (
@@ -108,7 +114,7 @@ export function QuestionCard({
         </IconButton>
       </header>
 
-      <p id={questionId} className="mt-2 font-medium text-body">
+      <p ref={text} id={questionId} tabIndex={-1} className="mt-2 font-medium text-body">
         {question.question}
       </p>
       {multiSelect && <p className="text-ink-faint text-small">Select all that apply</p>}
