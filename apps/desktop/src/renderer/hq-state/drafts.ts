@@ -33,8 +33,8 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 
 /**
  * What is typed into a field, until it is saved or discarded: it outlives the field, a change of HQ
- * and the application itself. While it is there, nothing that is saved elsewhere touches it. Not for
- * secrets: drafts lie on the disk as they are.
+ * and the application itself. While it is there, nothing that is saved elsewhere touches it. How a
+ * list was left is kept in the same way. Not for secrets: drafts lie on the disk as they are.
  */
 export function useDraft<Value>(owner: DraftOwner, field: string, saved: Value): Draft<Value> {
   const key = draftKey(owner, field);
