@@ -49,7 +49,7 @@ export function ConnectorCard({ connector, heading, flows }: ConnectorCardProps)
         <p className="text-small text-warn">Waiting for authorization</p>
       )}
       {error && <p className="text-bad text-small">{error}</p>}
-      {status === "connected" && <UnusedNote name={name} />}
+      {status === "connected" && !plugin && <UnusedNote name={name} />}
       {tools.length > 0 && (
         <ul aria-label="Tools" className="flex flex-wrap gap-1.5">
           {tools.map((tool) => (
@@ -72,7 +72,7 @@ function UnusedNote({ name }: { name: string }) {
   );
   return (
     isUnused && (
-      <p className="text-small text-warn">
+      <p className="text-ink-muted text-small">
         No agent uses this connector yet. Assign it in{" "}
         <Link to="/agents" className="underline">
           an agent's configuration
