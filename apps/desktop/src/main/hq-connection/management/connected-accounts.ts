@@ -17,11 +17,17 @@ import {
 import { fromHq, hqFetch, hqJson } from "./hq-fetch.ts";
 import { hqHeaders, type ManagementAccess } from "./hq-headers.ts";
 
+/** What lies below the accounts waits for them. */
+const READ_TIMEOUT_MS = 5000;
+
 /** Null from an HQ that knows no accounts. */
 export async function readConnectedAccounts(
   hq: ManagementAccess,
 ): Promise<ConnectedAccountsSnapshot | null> {
-  const answer = await hqFetch(`${hq.managementBaseUrl}/accounts`, requestInit(hq));
+  const answer = await hqFetch(`${hq.managementBaseUrl}/accounts`, {
+    ...requestInit(hq),
+    signal: AbortSignal.timeout(READ_TIMEOUT_MS),
+  });
   if (answer.ok) return hqJson(answer, "accounts", accountsSnapshot);
   await answer.body?.cancel();
   if (answer.status === 404) return null;
