@@ -124,6 +124,7 @@ async function remoteHq(): ReturnType<Walk> {
     // An HQ on this computer that can't list its agents counts as one that did not start.
     "a chat without agents": [
       leave,
+      click(/^Close /),
       async () => playTrialIn(dataDir, readsFailBut()),
       reload,
       alert,
