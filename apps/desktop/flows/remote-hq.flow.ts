@@ -101,14 +101,12 @@ test("one remote HQ after another takes this computer's place, and gives it back
   await press(again.page, "Edit HQ connection");
   await press(again.page, "Connect existing HQ");
   await connect(again.page, ada.fields);
-  await button(again.page, "Ada").click();
   await expectOnly(again.page, "Ada");
   expect(await again.api.gatewayGetStatus()).toBe("healthy");
 
   await openSettings(again.page, "General");
   await press(again.page, "Use this computer");
   await connectedTo(again.page, "This computer");
-  await button(again.page, "Robin").click();
   await expectOnly(again.page, "Robin");
 });
 
