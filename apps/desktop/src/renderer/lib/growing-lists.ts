@@ -1,12 +1,8 @@
-/** Whether a list begins with all of another one's entries: it has only grown at its end, if at all. */
-export function goesOnFrom<Entry>(list: readonly Entry[], before: readonly Entry[]): boolean {
-  if (before.length > list.length) return false;
-  // A long reply is compared for every streamed word, which a callback for each entry would slow down.
-  for (let index = 0; index < before.length; index += 1) {
-    if (list[index] !== before[index]) return false;
-  }
-  return true;
-}
+import { sameAtStart } from "./reuse.ts";
+
+/** Whether a list has only grown at its end, if at all. */
+export const goesOnFrom = <Entry>(before: readonly Entry[], list: readonly Entry[]): boolean =>
+  sameAtStart(before, list) === before.length;
 
 /**
  * Reduces lists that grow at their end, by what is new in them. An entry that tells nothing has to
@@ -23,7 +19,7 @@ export function reduceGrowing<Entry extends object, Answer>(
     if (!first) return start;
     const before = known.get(first);
     if (before?.list === list) return before.answer;
-    const goesOn = before && goesOnFrom(list, before.list);
+    const goesOn = before && goesOnFrom(before.list, list);
     const news = goesOn ? list.slice(before.list.length) : list;
     const answer = news.reduce(add, goesOn ? before.answer : start);
     known.set(first, { list, answer });

@@ -11,7 +11,7 @@ import { normalizeTool } from "../../chat-state/tool-names.ts";
 import { goesOnFrom } from "../../lib/growing-lists.ts";
 import { memoByIdentity } from "../../lib/memo.ts";
 import { reuseList } from "../../lib/reuse.ts";
-import { groupCrewletSends } from "../threads/crewlet-sends.ts";
+import { groupCrewletSends, isCrewletSend } from "../threads/crewlet-sends.ts";
 import type { ToolCall } from "../tools/tool-block.tsx";
 import { partOf, type ReplyPart, textOf } from "./reply-part.ts";
 
@@ -48,7 +48,7 @@ export function createBlockReader(): typeof replyBlocks {
   return (events, isLive) => {
     const goesOn =
       fold?.isLive === isLive &&
-      goesOnFrom(events, known) &&
+      goesOnFrom(known, events) &&
       !events.slice(known.length).some(({ type }) => isSubagentEvent(type));
     const from = goesOn ? known.length : 0;
     if (!fold || !goesOn) fold = startFold(events, isLive);
@@ -65,6 +65,7 @@ type BlockFold = ReturnType<typeof startFold>;
 function startFold(events: readonly MobileAgentEvent[], isLive: boolean) {
   const blocks: ReplyBlock[] = [];
   const openCalls = new Map<string, OpenCall>();
+  let hasSends = false;
   const clusters = new Map(
     clusterAdjacent(groupSubagentEvents(events, isLive)).map((groups) => [
       groups[0]?.anchorIndex,
@@ -123,6 +124,7 @@ function startFold(events: readonly MobileAgentEvent[], isLive: boolean) {
     // Its answers come with the user's next message.
     if (started?.kind === "questions" && !isError) return;
     const call = finishedCall(event, start?.name || textOf(event.name), start?.input ?? "");
+    hasSends ||= isCrewletSend(call);
     if (started) blocks[start.index] = { key: started.key, kind: "tool", call };
     else add({ kind: "tool", call });
   }
@@ -159,7 +161,7 @@ function startFold(events: readonly MobileAgentEvent[], isLive: boolean) {
 
     /** What stands at the end of a live reply is still going on. */
     shown(end: MobileAgentEvent | undefined): ReplyBlock[] {
-      const shown = groupCrewletSends(blocks);
+      const shown = hasSends ? groupCrewletSends(blocks) : [...blocks];
       const last = shown.at(-1);
       if (!isLive || !last) return shown;
       const retry = end?.type === "agent_retry" && partOf(end, true);
