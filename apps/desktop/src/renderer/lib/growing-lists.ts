@@ -1,8 +1,16 @@
 import { sameAtStart } from "./reuse.ts";
 
-/** Whether a list has only grown at its end, if at all. */
-export const goesOnFrom = <Entry>(before: readonly Entry[], list: readonly Entry[]): boolean =>
-  sameAtStart(before, list) === before.length;
+type List = readonly unknown[];
+
+let latest: { readonly before: List; readonly list: List; readonly goesOn: boolean } | undefined;
+
+/** Whether a list has only grown at its end, if at all. All readers of a reply ask the same at each word. */
+export function goesOnFrom(before: List, list: List): boolean {
+  if (latest?.before !== before || latest.list !== list) {
+    latest = { before, list, goesOn: sameAtStart(before, list) === before.length };
+  }
+  return latest.goesOn;
+}
 
 /**
  * Reduces lists that grow at their end, by what is new in them. An entry that tells nothing has to
