@@ -38,10 +38,6 @@ export function AgentNav({ collapsed }: { collapsed: boolean }) {
     if (selectedAgent) openSelectedAgent(selectedAgent);
   }, [selectedAgent]);
   useEffect(() => {
-    useChatStore
-      .getState()
-      .loadConversations()
-      .catch(() => {});
     return () => {
       resetAgentViews();
       resetChatRows();
