@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { reduceGrowing } from "./growing-lists.ts";
 
-const [a, b, c] = ["a", "b", "c"].map((name) => ({ name }));
+const [a, b, c] = [{ name: "a" }, { name: "b" }, { name: "c" }];
 
 test("a list is read on from where it stood, and again where it has changed", () => {
   const read: string[] = [];
