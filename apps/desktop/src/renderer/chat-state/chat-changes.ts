@@ -7,12 +7,19 @@ export interface ChatChange {
   readonly now: ConversationSummary | undefined;
 }
 
-/** Tells which chats have changed; a page that nobody sees is told when it is seen again. */
-export function onChatChanges(listener: (changes: readonly ChatChange[]) => void): () => void {
-  let seen = useChatStore.getState().conversations;
+/**
+ * Tells which chats have changed; a page that nobody sees is told when it is seen again. All that the
+ * first list of a start holds is news as well, which matters only to some.
+ */
+export function onChatChanges(
+  listener: (changes: readonly ChatChange[], isFirstList: boolean) => void,
+): () => void {
+  let { conversations: seen, conversationListGeneration: lists } = useChatStore.getState();
 
   const look = () => {
-    const { conversations } = useChatStore.getState();
+    const { conversations, conversationListGeneration } = useChatStore.getState();
+    const isFirstList = lists === 0 && conversationListGeneration > 0;
+    lists = conversationListGeneration;
     if (document.hidden || conversations === seen) return;
     const before = new Map(seen.map((chat) => [chat.id, chat]));
     const now = new Map(conversations.map((chat) => [chat.id, chat]));
@@ -20,7 +27,7 @@ export function onChatChanges(listener: (changes: readonly ChatChange[]) => void
     const changes = [...new Set([...before.keys(), ...now.keys()])]
       .map((id) => ({ before: before.get(id), now: now.get(id) }))
       .filter((change) => change.before?.updatedAt !== change.now?.updatedAt);
-    if (changes.length > 0) listener(changes);
+    if (changes.length > 0) listener(changes, isFirstList);
   };
 
   const unsubscribe = useChatStore.subscribe(look);

@@ -1,6 +1,6 @@
 import type { MobileAgentEvent } from "../../shared/chat-frames.ts";
 import type { SubagentEntry } from "../../shared/conversations.ts";
-import { memoByIdentity } from "../lib/memo.ts";
+import { reduceGrowing } from "../lib/growing-lists.ts";
 
 export type SubagentStatus =
   "running" | "waiting" | "done" | "failed" | "cancelled" | "interrupted" | "max_turns";
@@ -213,8 +213,9 @@ export function clusterAdjacent(groups: readonly SubagentGroup[]): SubagentGroup
 
 type EventList = readonly MobileAgentEvent[] | null;
 
-export const subagentEventsIn = memoByIdentity((events: readonly MobileAgentEvent[]) =>
-  events.filter(subagentIdOf),
+export const subagentEventsIn = reduceGrowing<MobileAgentEvent, readonly MobileAgentEvent[]>(
+  (found, event) => (subagentIdOf(event) ? [...found, event] : found),
+  [],
 );
 
 /**

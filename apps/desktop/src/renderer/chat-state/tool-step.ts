@@ -1,4 +1,5 @@
 import type { MobileAgentEvent } from "../../shared/chat-frames.ts";
+import { reduceGrowing } from "../lib/growing-lists.ts";
 import { formatElapsed } from "./subagent-words.ts";
 import { summarize } from "./tool-input.ts";
 import { toolLabel } from "./tool-names.ts";
@@ -17,15 +18,22 @@ export interface SteerWait {
 }
 
 /** Of the calls still open, the one that was opened last. */
-export function currentStep(events: readonly MobileAgentEvent[]): ToolStep | null {
-  const open = new Map<string, ToolStep>();
-  for (const { type, id, name, input } of events) {
-    if (typeof id !== "string") continue;
-    if (type === "tool_use_start" && typeof name === "string") open.set(id, { id, name, input });
-    if (type === "tool_result") open.delete(id);
-  }
-  return [...open.values()].at(-1) ?? null;
-}
+export const currentStep = (events: readonly MobileAgentEvent[]): ToolStep | null =>
+  openSteps(events).at(-1) ?? null;
+
+const openSteps = reduceGrowing<MobileAgentEvent, readonly ToolStep[]>(
+  (open, { type, id, name, input }) => {
+    if (typeof id !== "string") return open;
+    if (type === "tool_result") return open.filter((step) => step.id !== id);
+    if (type !== "tool_use_start" || typeof name !== "string") return open;
+    const step = { id, name, input };
+    // A call that is opened again keeps its place.
+    return open.some((other) => other.id === id)
+      ? open.map((other) => (other.id === id ? step : other))
+      : [...open, step];
+  },
+  [],
+);
 
 const STEP_SUMMARY_MAX = 40;
 
@@ -48,11 +56,12 @@ export function steerWait(step: ToolStep | null, elapsedMs: number | null): Stee
 }
 
 /** The agent has a browser whose live view can be offered. */
-export const usedBrowserTool = (events: readonly MobileAgentEvent[]): boolean =>
-  events.some(
-    ({ type, name }) =>
-      (type === "tool_use_start" || type === "tool_result") &&
+export const usedBrowserTool = reduceGrowing<MobileAgentEvent, boolean>(
+  (hasUsed, { type, name }) =>
+    hasUsed ||
+    ((type === "tool_use_start" || type === "tool_result") &&
       typeof name === "string" &&
       name.startsWith("browser_") &&
-      name !== "browser_profiles",
-  );
+      name !== "browser_profiles"),
+  false,
+);

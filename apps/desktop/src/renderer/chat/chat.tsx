@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import { readLists } from "../chat-state/read-lists.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { isActiveAgent, useAgentsStore } from "../hq-state/agents-store.ts";
 import { useConnectedAccountsWatch } from "../hq-state/connected-accounts-watch.ts";
@@ -53,11 +54,9 @@ export function Chat() {
   };
 
   useEffect(() => {
-    const store = useChatStore.getState();
-    useAgentsStore.getState().loadAgents();
-    store.loadConversations().catch(() => {});
+    void readLists();
     // Before a link reserves the selection: a reservation belongs to the screen of its moment.
-    return store.retainMainChatSurface();
+    return useChatStore.getState().retainMainChatSurface();
   }, []);
   useEffect(() => {
     // The screen is drawn first.

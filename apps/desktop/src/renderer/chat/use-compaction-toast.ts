@@ -1,8 +1,10 @@
 import { useEffect, useRef } from "react";
 import { useShallow } from "zustand/react/shallow";
+import type { MobileAgentEvent } from "../../shared/chat-frames.ts";
 import type { ChatState } from "../chat-state/chat-store/state.ts";
 import { keyOrNull } from "../chat-state/conversation-keys.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { reduceGrowing } from "../lib/growing-lists.ts";
 import { showToast } from "./toasts.tsx";
 
 /** Tells when the agent's memory is condensed while the user looks on, not when an old chat opens. */
@@ -30,8 +32,7 @@ function newestReply({ selectedConversationRef, projections }: ChatState) {
   const projection = key === null ? undefined : projections[key];
   const entry = projection?.timeline.findLast(({ kind }) => kind === "assistant_segment");
   const replyId = entry?.kind === "assistant_segment" ? entry.assistantMessageId : "";
-  const events = projection?.liveSegments.get(replyId)?.events ?? [];
-  const compactions = events.filter(({ type }) => type === "context_compacted");
+  const compactions = compactionsIn(projection?.liveSegments.get(replyId)?.events ?? []);
   return {
     key,
     isOpen: projection !== undefined,
@@ -40,3 +41,8 @@ function newestReply({ selectedConversationRef, projections }: ChatState) {
     isOverflow: compactions.at(-1)?.overflow === true,
   };
 }
+
+const compactionsIn = reduceGrowing<MobileAgentEvent, readonly MobileAgentEvent[]>(
+  (found, event) => (event.type === "context_compacted" ? [...found, event] : found),
+  [],
+);

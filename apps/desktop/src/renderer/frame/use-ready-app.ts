@@ -1,7 +1,7 @@
 import { useRouterState } from "@tanstack/react-router";
 import { useEffect } from "react";
 import { initChatListeners } from "../chat-state/chat-listeners.ts";
-import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { readLists } from "../chat-state/read-lists.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
 import { forgetDrafts } from "../hq-state/drafts.ts";
 import { onHqChange } from "../hq-state/hq-events.ts";
@@ -19,12 +19,8 @@ export function useReadyApp(ready: boolean, hqSwitches: number): void {
     if (!ready) return;
     const loadAgents = () => useAgentsStore.getState().loadAgents();
     initChatListeners();
-    loadAgents().then(forgetDraftsOfRemovedAgents);
-    // No chat can be started before the list is read, so it is asked for while the shell is built.
-    useChatStore
-      .getState()
-      .loadConversations()
-      .catch(() => {});
+    // No chat can be started before the lists are read, so they are asked for while the shell is built.
+    readLists().then(forgetDraftsOfRemovedAgents);
     const stopEvents = onHqChange(AGENT_EVENTS, loadAgents);
     // An HQ that was too busy to list them tells of nothing that changed.
     const stopStatus = api().gatewayOnStatus((status) => {

@@ -6,7 +6,7 @@ import { api } from "../lib/bridge.ts";
 import { useConnectedAccountsStore } from "./connected-accounts-store.ts";
 import { ACCOUNTS_CAPABILITY } from "./hq-capabilities.ts";
 import { onHqChange } from "./hq-events.ts";
-import { useHqCapability } from "./use-hq-capability.ts";
+import { readConnectionProfile, useHqCapability } from "./use-hq-capability.ts";
 
 /** For a screen that shows accounts or held actions. Answers whether the HQ has any. */
 export function useConnectedAccountsWatch(): boolean {
@@ -25,13 +25,9 @@ export function watchConnectedAccounts(): () => void {
 
   async function readProfile() {
     const reading = latest.begin();
-    const status = await api()
-      .gatewayConnectionGet()
-      .catch(() => null);
+    const profile = await readConnectionProfile().catch(() => null);
     if (!reading.isNews()) return;
-    if (status) {
-      useConnectedAccountsStore.setState({ signsInHere: hqSignsInHere(status.profile) });
-    }
+    if (profile) useConnectedAccountsStore.setState({ signsInHere: hqSignsInHere(profile) });
     await store().load();
   }
 

@@ -24,6 +24,21 @@ const hasTrait = ({ mode, capabilities }: GatewayConnectionProfile, trait: Trait
     ? mode === trait
     : (capabilities?.includes(trait) ?? false);
 
+let asked: Promise<GatewayConnectionProfile> | undefined;
+
+/** For every answer the HQ itself is asked how it is: those who want it in one moment share it. */
+export function readConnectionProfile(): Promise<GatewayConnectionProfile> {
+  if (!asked) {
+    asked = api()
+      .gatewayConnectionGet()
+      .then(({ profile }) => profile);
+    setTimeout(() => {
+      asked = undefined;
+    });
+  }
+  return asked;
+}
+
 function useTrait(trait: Trait): boolean {
   const [offered, setOffered] = useState(() => lastAnswer.get(trait) ?? false);
 
@@ -32,7 +47,7 @@ function useTrait(trait: Trait): boolean {
     const read = async () => {
       newest += 1;
       const own = newest;
-      const { profile } = await api().gatewayConnectionGet();
+      const profile = await readConnectionProfile();
       if (own !== newest) return;
       const answer = hasTrait(profile, trait);
       lastAnswer.set(trait, answer);

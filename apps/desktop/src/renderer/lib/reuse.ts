@@ -9,9 +9,20 @@ export const reuse = <T>(previous: T | undefined, next: T): T =>
 
 /** The next list with the previous one's equal entries, or the previous list itself. */
 export function reuseList<T>(previous: readonly T[], next: readonly T[]): readonly T[] {
-  const list = next.map((entry, index) => reuse(previous[index], entry));
-  const isSame = previous.length === list.length && list.every((entry, i) => entry === previous[i]);
-  return isSame ? previous : list;
+  const from = sameAtStart(previous, next);
+  if (from === previous.length && from === next.length) return previous;
+  const rest = next.slice(from).map((entry, index) => reuse(previous[from + index], entry));
+  const isSame =
+    previous.length === next.length && rest.every((entry, i) => entry === previous[from + i]);
+  return isSame ? previous : [...next.slice(0, from), ...rest];
+}
+
+/** How many entries two lists share before they part: a plain loop, for the longest of them. */
+export function sameAtStart<T>(a: readonly T[], b: readonly T[]): number {
+  const length = Math.min(a.length, b.length);
+  let index = 0;
+  while (index < length && a[index] === b[index]) index += 1;
+  return index;
 }
 
 /** Whether the record holds all that the patch would set. */

@@ -3,7 +3,6 @@ import { type RefObject, useRef, useState } from "react";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { usedBrowserTool } from "../../chat-state/tool-step.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { memoByIdentity } from "../../lib/memo.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 
 interface BrowserPanel {
@@ -40,7 +39,7 @@ export function BrowserToggle({
   const isOffered = useChatStore(
     ({ browserSessions, projections }) =>
       browserSessions[chatKey]?.open ||
-      projections[chatKey]?.liveSegments.values().some(({ events }) => usedBrowser(events)),
+      projections[chatKey]?.liveSegments.values().some(({ events }) => usedBrowserTool(events)),
   );
   if (!isOffered) return null;
   return (
@@ -54,5 +53,3 @@ export function BrowserToggle({
     </IconButton>
   );
 }
-
-const usedBrowser = memoByIdentity(usedBrowserTool);

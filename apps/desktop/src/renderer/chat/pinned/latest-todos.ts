@@ -2,6 +2,7 @@ import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { parseTodos, type TodoItem } from "../../chat-state/tool-input.ts";
 import { isTodoWrite } from "../../chat-state/tool-names.ts";
+import { reduceGrowing } from "../../lib/growing-lists.ts";
 import { memoByIdentity } from "../../lib/memo.ts";
 import { textOf } from "../../transcript/reply/reply-part.ts";
 
@@ -19,7 +20,8 @@ export const extractLatestTodos = memoByIdentity(
       const reply =
         entry?.kind === "assistant_segment" && liveSegments.get(entry.assistantMessageId);
       if (!reply) continue;
-      const { saved, pending } = listsIn(reply.events);
+      const { open, latestId, saved } = todoCallsIn(reply.events);
+      const pending = open.get(latestId);
       const isRunning = reply.status === "streaming" && reply.runId === conversation.activeTurnId;
       if (isRunning && pending?.todos.length) return pending;
       if (saved) return saved;
@@ -28,21 +30,27 @@ export const extractLatestTodos = memoByIdentity(
   },
 );
 
-const listsIn = memoByIdentity((events: readonly MobileAgentEvent[]) => {
-  const open = new Map<unknown, TodoList | null>();
-  let saved: TodoList | null = null;
-  let latestId: unknown;
-  for (const event of events) {
-    if (event.type === "tool_use_start" && isTodoWrite(textOf(event.name))) {
-      open.set(event.id, listOf(event));
-      latestId = event.id;
-    } else if (event.type === "tool_result") {
-      if (event.isError !== true) saved = open.get(event.id) ?? saved;
-      open.delete(event.id);
+interface TodoCalls {
+  /** Those without a result yet. */
+  readonly open: ReadonlyMap<unknown, TodoList | null>;
+  readonly latestId: unknown;
+  readonly saved: TodoList | null;
+}
+
+const todoCallsIn = reduceGrowing<MobileAgentEvent, TodoCalls>(
+  (calls, event) => {
+    const { open, saved } = calls;
+    const { type, id } = event;
+    if (type === "tool_use_start" && isTodoWrite(textOf(event.name))) {
+      return { saved, open: new Map(open).set(id, listOf(event)), latestId: id };
     }
-  }
-  return { saved, pending: open.get(latestId) };
-});
+    if (type !== "tool_result" || !open.has(id)) return calls;
+    const written = event.isError === true ? null : open.get(id);
+    const others = new Map([...open].filter(([other]) => other !== id));
+    return { ...calls, open: others, saved: written ?? saved };
+  },
+  { open: new Map(), latestId: undefined, saved: null },
+);
 
 const listOf = memoByIdentity(({ id, input }: MobileAgentEvent): TodoList | null => {
   const todos = parseTodos(JSON.stringify(input ?? null));

@@ -36,13 +36,7 @@ export function AgentNav({ collapsed }: { collapsed: boolean }) {
   useEffect(() => {
     if (selectedAgent) openSelectedAgent(selectedAgent);
   }, [selectedAgent]);
-  useEffect(() => {
-    useChatStore
-      .getState()
-      .loadConversations()
-      .catch(() => {});
-    return resetChatRows;
-  }, []);
+  useEffect(() => resetChatRows, []);
 
   return (
     <>

@@ -75,16 +75,21 @@ export function NeedsYouRow({ collapsed }: { collapsed: boolean }) {
 
 /** A chat that comes to rest may ask something; a deleted agent asks nothing. */
 function useFreshNeedsYou() {
-  const agentCount = useAgentsStore((state) => state.agents.length);
   const pollMs = useNeedsYouStore(({ error }) => (error ? READ_AGAIN_MS : NEEDS_YOU_POLL_MS));
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another number is the reason to ask
-  useEffect(load, [agentCount]);
+  useEffect(() => {
+    load();
+    return useAgentsStore.subscribe(({ agents }, before) => {
+      if (agents.length < before.agents.length) load();
+    });
+  }, []);
   useEffect(() => whileSeen(load, pollMs), [pollMs]);
 
   useEffect(() => {
     const { nudge, cancel } = createNeedsYouNudge();
-    const stopChanges = onChatChanges((changes) => {
+    const stopChanges = onChatChanges((changes, isFirstList) => {
+      // The row has asked as it appeared, and what happens from then on is told by itself.
+      if (isFirstList) return;
       const { items } = useNeedsYouStore.getState();
       // A reply that begins only matters where it answers the user's answer.
       const matters = changes.some(

@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
+import type { RoutineRecord } from "../../../shared/work.ts";
 import { summary } from "../../chat-state/testing/fixtures.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import type { FakeBridge } from "../../testing/fake-bridge.ts";
@@ -159,4 +160,46 @@ test("a list of chats that the HQ refuses is no empty one, and is asked for unti
   expect(button("Plans")).toBeTruthy();
   await after(60_000);
   expect(list).toHaveBeenCalledTimes(2);
+});
+
+test("a start asks at once only for agents that had work of their own or a chat since", async () => {
+  const asked: string[] = [];
+  let items = [summary({ agentId: "talks", updatedAt: "2020-01-01T00:00:00.000Z" })];
+  const nextRunAt = new Date(Date.now() + 3_600_000).toISOString();
+  const routine = { purpose: "routine", state: "active", nextRunAt } as RoutineRecord;
+  const start = async () => {
+    cleanup();
+    asked.length = 0;
+    await openWindow({
+      agentsList: async () =>
+        ["rests", "talks", "plans"].map((id) => ({ ...agents[0], id, name: id }) as AgentRecord),
+      chatListConversations: async () => ({
+        items,
+        nextCursor: null,
+        authority: "gateway",
+        gatewayOnline: true,
+      }),
+      autonomyGet: async (id) => {
+        asked.push(id);
+        return null;
+      },
+      goalsList: async () => ({ items: [] }),
+      routinesList: async (id) => ({ items: id === "plans" ? [routine] : [] }),
+    });
+    await after(1000);
+  };
+
+  await start();
+  expect(asked).toEqual(["rests", "talks", "plans"]);
+  await start();
+  expect(asked).toEqual(["plans"]);
+  expect(button(/^plans/).textContent).toContain("Next routine");
+  items = [summary({ agentId: "talks", updatedAt: new Date().toISOString() })];
+  await start();
+  expect(asked.toSorted()).toEqual(["plans", "talks"]);
+  await start();
+  expect(asked).toEqual(["plans"]);
+  // What another client gave the idle ones is noticed as soon as in a window that stays open.
+  await after(60_000);
+  expect(asked).toContain("rests");
 });

@@ -3,6 +3,7 @@ import type { AgentRecord } from "../../../shared/agents.ts";
 import { onChatChanges } from "../../chat-state/chat-changes.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { whileSeen } from "../../lib/while-seen.ts";
+import { isLikelyIdle, rememberIfIdle } from "./idle-agents.ts";
 
 const WORK_REFRESH_MS = 60_000;
 /** One agent at a time, so that many agents cost no more than a few. */
@@ -21,17 +22,20 @@ export function useAgentWork(
     const rows = list.current;
     const inView = (): string[] =>
       JSON.parse(ids).filter((_: string, at: number) => isInView(rows?.children[at], rows));
+    const isRead = (id: string) => id in useWorkStore.getState().byAgent;
     const ageOf = (id: string) =>
-      id in useWorkStore.getState().byAgent
-        ? Date.now() - (readAt.current.get(id) ?? 0)
-        : Number.POSITIVE_INFINITY;
-    const read = (id: string, how: "load" | "refresh" = "load") => {
+      isRead(id) ? Date.now() - (readAt.current.get(id) ?? 0) : Number.POSITIVE_INFINITY;
+    const read = async (id: string, how: "load" | "refresh" = "load") => {
       readAt.current.set(id, Date.now());
-      void useWorkStore.getState()[how](id);
+      await useWorkStore.getState()[how](id);
+      rememberIfIdle(id);
     };
 
+    /** The idle ones wait for their turn: they have no line to show. */
     const catchUp = () => {
-      for (const id of inView()) if (ageOf(id) >= WORK_REFRESH_MS) read(id);
+      for (const id of inView()) {
+        if (ageOf(id) >= WORK_REFRESH_MS && (isRead(id) || !isLikelyIdle(id))) read(id);
+      }
     };
     const takeTurn = () => {
       const [oldest] = inView().toSorted((a, b) => ageOf(b) - ageOf(a));
@@ -40,7 +44,9 @@ export function useAgentWork(
     catchUp();
     const stopTurns = whileSeen(takeTurn, TURN_MS);
     // Routines, wake-ups and usage change with a run, which shows in its chat when it ends.
-    const stopChanges = onChatChanges((changes) => {
+    const stopChanges = onChatChanges((changes, isFirstList) => {
+      // Only now it shows which of them had a chat since they were found idle.
+      if (isFirstList) catchUp();
       const seen = inView();
       // A chat that is merely listed for the first time tells nothing new of its agent.
       const ended = changes.flatMap(({ before, now }) =>

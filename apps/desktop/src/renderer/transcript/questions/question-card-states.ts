@@ -9,7 +9,7 @@ import {
   type QuestionCardQuestion,
   type QuestionCardState,
 } from "../../chat-state/question-card.ts";
-import { memoByIdentity } from "../../lib/memo.ts";
+import { reduceGrowing } from "../../lib/growing-lists.ts";
 
 /** What a surface lets its question cards do. */
 export interface QuestionCardControls {
@@ -59,12 +59,12 @@ export function questionCardSendErrorMessage(failure: unknown): string {
 }
 
 /** The states are read again for every word of a reply, and most replies have long been finished. */
-const questionCallsIn = memoByIdentity((events: readonly MobileAgentEvent[]) =>
-  events.flatMap(({ type, name, id }) =>
+const questionCallsIn = reduceGrowing<MobileAgentEvent, readonly string[]>(
+  (calls, { type, name, id }) =>
     type === "tool_use_start" && name === ASK_USER_QUESTION_TOOL && typeof id === "string"
-      ? [id]
-      : [],
-  ),
+      ? [...calls, id]
+      : calls,
+  [],
 );
 
 const laterUserRows = (messages: readonly QuestionRow[], from: number): LaterUserRow[] =>

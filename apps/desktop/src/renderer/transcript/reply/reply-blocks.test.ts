@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
-import { replyBlocks } from "./reply-blocks.ts";
+import { createBlockReader, replyBlocks } from "./reply-blocks.ts";
 import { extractTextFromEvents } from "./reply-text.ts";
 
 const text = (words: string) => ({ type: "text_delta", text: words });
@@ -129,5 +129,52 @@ test("blocks keep their keys while the reply grows, and a step's result takes it
     "text",
     "questions",
     "text",
+  ]);
+});
+
+/** All that can change a block that has been shown. */
+const EVENTFUL = [
+  text("a"),
+  start("x"),
+  text("b"),
+  start("y", "send_message"),
+  result("y", { name: "send_message", content: '{"status":"queued"}' }),
+  start("z", "send_message"),
+  result("z", { name: "send_message", content: '{"status":"queued"}' }),
+  { type: "subagent_started", subagentId: "s" },
+  start("x"),
+  text("c"),
+  { type: "response" },
+  result("x"),
+  error,
+  text("d"),
+  retry,
+  { type: "subagent_finished", subagentId: "s", status: "done" },
+  ask(1),
+  text("e"),
+  result("q", { isError: true }),
+];
+
+test("a reply that is read while it grows shows what it would show if read at once", () => {
+  const read = createBlockReader();
+  for (let length = 1; length <= EVENTFUL.length; length += 1) {
+    const events = EVENTFUL.slice(0, length);
+    expect(read(events, true)).toEqual(replyBlocks(events, true));
+  }
+  const progress = { type: "subagent_progress", subagentId: "s", detail: "Reading" };
+  const replaced = EVENTFUL.with(7, progress);
+  expect(read(replaced, true)).toEqual(replyBlocks(replaced, true));
+  expect(read(replaced, false)).toEqual(replyBlocks(replaced, false));
+});
+
+test("a word leaves the blocks before it the same objects, and so does the end of the reply", () => {
+  const read = createBlockReader();
+  const words = [...EVENTFUL, text("f")];
+  const first = read(words, true).slice(0, -1);
+  const second = read([...words, text("g")], true).slice(0, -1);
+  expect(second.every((block, index) => block === first[index])).toBe(true);
+  const ended = read([...words, text("g")], false).slice(0, -1);
+  expect(ended.filter((block) => !first.includes(block)).map(({ kind }) => kind)).toEqual([
+    "subagents",
   ]);
 });

@@ -8,8 +8,10 @@ import {
 } from "../../chat-state/subagent-groups.ts";
 import { terminalText } from "../../chat-state/terminal-text.ts";
 import { normalizeTool } from "../../chat-state/tool-names.ts";
+import { goesOnFrom } from "../../lib/growing-lists.ts";
 import { memoByIdentity } from "../../lib/memo.ts";
-import { groupCrewletSends } from "../threads/crewlet-sends.ts";
+import { reuseList } from "../../lib/reuse.ts";
+import { groupCrewletSends, isCrewletSend } from "../threads/crewlet-sends.ts";
 import type { ToolCall } from "../tools/tool-block.tsx";
 import { partOf, type ReplyPart, textOf } from "./reply-part.ts";
 
@@ -19,7 +21,7 @@ export type ReplyBlock = { readonly key: string } & ReplyPart;
 interface Prose {
   readonly key: string;
   readonly kind: "text" | "thinking";
-  text: string;
+  readonly text: string;
 }
 
 interface OpenCall {
@@ -29,9 +31,41 @@ interface OpenCall {
 }
 
 /** Folds what an agent did into what is shown of it, in the order in which it happened. */
-export function replyBlocks(events: readonly MobileAgentEvent[], isLive: boolean): ReplyBlock[] {
+export const replyBlocks = (
+  events: readonly MobileAgentEvent[],
+  isLive: boolean,
+): readonly ReplyBlock[] => createBlockReader()(events, isLive);
+
+/**
+ * Reads a reply while it grows: only what is new in it, unless that tells of a sub-agent, whose block
+ * may stand anywhere. Blocks that a longer reply leaves as they are stay the same objects.
+ */
+export function createBlockReader(): typeof replyBlocks {
+  let known: readonly MobileAgentEvent[] = [];
+  let fold: BlockFold | null = null;
+  let shown: readonly ReplyBlock[] = [];
+
+  return (events, isLive) => {
+    const goesOn =
+      fold?.isLive === isLive &&
+      goesOnFrom(known, events) &&
+      !events.slice(known.length).some(({ type }) => isSubagentEvent(type));
+    const from = goesOn ? known.length : 0;
+    if (!fold || !goesOn) fold = startFold(events, isLive);
+    for (const [index, event] of events.slice(from).entries()) fold.add(event, from + index);
+    known = events;
+    shown = reuseList(shown, fold.shown(events.at(-1)));
+    return shown;
+  };
+}
+
+type BlockFold = ReturnType<typeof startFold>;
+
+/** Takes the events of a reply one by one. Blocks that were shown are replaced, never changed. */
+function startFold(events: readonly MobileAgentEvent[], isLive: boolean) {
   const blocks: ReplyBlock[] = [];
   const openCalls = new Map<string, OpenCall>();
+  let hasSends = false;
   const clusters = new Map(
     clusterAdjacent(groupSubagentEvents(events, isLive)).map((groups) => [
       groups[0]?.anchorIndex,
@@ -45,11 +79,13 @@ export function replyBlocks(events: readonly MobileAgentEvent[], isLive: boolean
     blocks.push({ key, ...part });
   };
 
-  /** The words of a run are joined in place: there are thousands of them. */
+  /** The words that the next ones go on from, while nothing else stands after them. */
   let prose: Prose | null = null;
   function addProse(kind: Prose["kind"], text: string): void {
-    if (prose && prose === blocks.at(-1) && prose.kind === kind) prose.text += text;
-    else if (text) {
+    if (prose && prose === blocks.at(-1) && prose.kind === kind) {
+      prose = { key: prose.key, kind, text: prose.text + text };
+      blocks[blocks.length - 1] = prose;
+    } else if (text) {
       prose = { key: nextKey(kind), kind, text };
       blocks.push(prose);
     }
@@ -59,14 +95,23 @@ export function replyBlocks(events: readonly MobileAgentEvent[], isLive: boolean
     const toolCallId = textOf(event.id);
     const name = textOf(event.name);
     const input = inputText(event.input);
+    giveUpCall(toolCallId);
     openCalls.set(toolCallId, { index: blocks.length, name, input });
     const questions = name === ASK_USER_QUESTION_TOOL && parseQuestionCardInput(event.input);
     if (questions) {
       add({ kind: "questions", toolCallId, questions }, `questions-${toolCallId}`);
     } else {
-      const call = { toolCallId, name, input, result: "", isError: false, isRunning: true };
-      add({ kind: "tool", call });
+      add({ kind: "step", toolCallId, name, input, isLive }, nextKey("tool"));
     }
+  }
+
+  /** Of two calls with one id the later gets the result. */
+  function giveUpCall(toolCallId: string): void {
+    const { index = -1, name = "", input = "" } = openCalls.get(toolCallId) ?? {};
+    const block = blocks[index];
+    if (block?.kind !== "step") return;
+    const call = { toolCallId, name, input, result: "", isError: false, isRunning: true };
+    blocks[index] = { key: block.key, kind: "tool", call };
   }
 
   function endCall(event: MobileAgentEvent): void {
@@ -79,6 +124,7 @@ export function replyBlocks(events: readonly MobileAgentEvent[], isLive: boolean
     // Its answers come with the user's next message.
     if (started?.kind === "questions" && !isError) return;
     const call = finishedCall(event, start?.name || textOf(event.name), start?.input ?? "");
+    hasSends ||= isCrewletSend(call);
     if (started) blocks[start.index] = { key: started.key, kind: "tool", call };
     else add({ kind: "tool", call });
   }
@@ -90,40 +136,45 @@ export function replyBlocks(events: readonly MobileAgentEvent[], isLive: boolean
     if (blocks[index]?.kind === "error") blocks.splice(index, 1);
   }
 
-  events.forEach((event, index) => {
-    const { type } = event;
-    if (type === "text_delta") addProse("text", textOf(event.text));
-    else if (type === "thinking_delta") addProse("thinking", textOf(event.text));
-    else if (type === "tool_use_start") startCall(event);
-    else if (type === "tool_result") endCall(event);
-    else if (isSubagentEvent(type)) {
-      const groups = clusters.get(index);
-      if (groups)
-        add(
-          { kind: "subagents", groups, isStreaming: isLive },
-          `subagents-${groups[0]?.subagentId}`,
-        );
-    } else {
-      if (type === "agent_retry") dropRetriedError();
-      const part = partOf(event, isLive && index === events.length - 1);
-      if (part) add(part);
-    }
-  });
+  return {
+    isLive,
 
-  const last = blocks.at(-1);
-  if (isLive && last?.kind === "text") blocks[blocks.length - 1] = { ...last, isGrowing: true };
-  for (const [toolCallId, { index, name, input }] of openCalls) {
-    const block = blocks[index];
-    if (block?.kind === "tool") {
-      blocks[index] = { key: block.key, kind: "step", toolCallId, name, input, isLive };
-    }
-  }
-  return groupCrewletSends(blocks);
+    add(event: MobileAgentEvent, index: number): void {
+      const { type } = event;
+      if (type === "text_delta") addProse("text", textOf(event.text));
+      else if (type === "thinking_delta") addProse("thinking", textOf(event.text));
+      else if (type === "tool_use_start") startCall(event);
+      else if (type === "tool_result") endCall(event);
+      else if (isSubagentEvent(type)) {
+        const groups = clusters.get(index);
+        if (groups)
+          add(
+            { kind: "subagents", groups, isStreaming: isLive },
+            `subagents-${groups[0]?.subagentId}`,
+          );
+      } else {
+        if (type === "agent_retry") dropRetriedError();
+        const part = partOf(event, false);
+        if (part) add(part);
+      }
+    },
+
+    /** What stands at the end of a live reply is still going on. */
+    shown(end: MobileAgentEvent | undefined): ReplyBlock[] {
+      const shown = hasSends ? groupCrewletSends(blocks) : [...blocks];
+      const last = shown.at(-1);
+      if (!isLive || !last) return shown;
+      const retry = end?.type === "agent_retry" && partOf(end, true);
+      if (retry) shown[shown.length - 1] = { key: last.key, ...retry };
+      if (last.kind === "text") shown[shown.length - 1] = { ...last, isGrowing: true };
+      return shown;
+    },
+  };
 }
 
 const finishedCalls = new WeakMap<MobileAgentEvent, ToolCall>();
 
-/** The very same record for the same call: a reply may hold a thousand, and is read for every word. */
+/** The very same record for the same call: a reply may hold a thousand, and is read again at its end. */
 function finishedCall(event: MobileAgentEvent, name: string, input: string): ToolCall {
   const known = finishedCalls.get(event);
   if (known?.name === name && known.input === input) return known;
@@ -145,7 +196,7 @@ function finishedCall(event: MobileAgentEvent, name: string, input: string): Too
 const isImage = (image: unknown): image is MobileImage =>
   isRecord(image) && typeof image.mediaType === "string" && typeof image.data === "string";
 
-/** A long file may stand in a call's input: it isn't written out anew for every word. */
+/** A long file may stand in a call's input: it isn't written out anew whenever the reply is read. */
 const jsonOf = memoByIdentity((input: object) => JSON.stringify(input));
 
 const inputText = (input: unknown): string =>

@@ -1,7 +1,7 @@
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { inThousands } from "../../chat-state/subagent-words.ts";
-import { memoByIdentity } from "../../lib/memo.ts";
+import { reduceGrowing } from "../../lib/growing-lists.ts";
 import { replyBlocks } from "./reply-blocks.ts";
 
 /** A reply's text for the clipboard: the agent's final word, or else all that it wrote. */
@@ -28,11 +28,9 @@ export function extractTextFromEvents(events: readonly MobileAgentEvent[]): stri
 /** The token counts of one answer of the model, under one of two spellings. */
 export type TokenUsage = Readonly<Record<string, unknown>>;
 
-export const extractUsage = memoByIdentity(
-  (events: readonly MobileAgentEvent[]): TokenUsage | undefined => {
-    const answer = events.findLast(({ type, usage }) => type === "response" && isRecord(usage));
-    return isRecord(answer?.usage) ? answer.usage : undefined;
-  },
+export const extractUsage = reduceGrowing<MobileAgentEvent, TokenUsage | undefined>(
+  (latest, { type, usage }) => (type === "response" && isRecord(usage) ? usage : latest),
+  undefined,
 );
 
 /** The tokens of a reply, as "15.3k in · 640 out"; null when the HQ didn't count them. */

@@ -1,14 +1,13 @@
 import { CircleSlash } from "lucide-react";
 import { useMemo, useState } from "react";
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
-import { reuseList } from "../../lib/reuse.ts";
 import { cx } from "../../ui/cx.ts";
 import { Notice } from "../../ui/notice.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { type BoxProps, Bunches } from "../bunches.tsx";
 import { CopyButton } from "../copy-button.tsx";
 import { FailedRunContext, ReplyBlockView } from "./reply-block.tsx";
-import { type ReplyBlock, replyBlocks } from "./reply-blocks.ts";
+import { createBlockReader, type ReplyBlock } from "./reply-blocks.ts";
 import { extractTextFromEvents, tokenCounts } from "./reply-text.ts";
 
 interface ReplyProps {
@@ -104,12 +103,3 @@ function Footer({ events }: Pick<ReplyProps, "events">) {
 /** The last error has no retry after it. */
 const endsInError = (blocks: readonly ReplyBlock[]): boolean =>
   blocks.findLast(({ kind }) => kind === "error" || kind === "retry")?.kind === "error";
-
-/** Blocks that a longer reply leaves as they are stay the same objects. */
-function createBlockReader() {
-  let last: readonly ReplyBlock[] = [];
-  return (events: readonly MobileAgentEvent[], isLive: boolean) => {
-    last = reuseList(last, replyBlocks(events, isLive));
-    return last;
-  };
-}

@@ -1,4 +1,5 @@
 import { parseSendMessageResult } from "../../chat-state/send-message-result.ts";
+import { memoByIdentity } from "../../lib/memo.ts";
 import type { ReplyBlock } from "../reply/reply-blocks.ts";
 import type { ToolCall } from "../tools/tool-block.tsx";
 
@@ -24,10 +25,11 @@ export function groupCrewletSends(blocks: readonly ReplyBlock[]): ReplyBlock[] {
   return grouped;
 }
 
-/** A sub-agent's "send_message" has another kind of result, and keeps its own block. */
 const crewletSendOf = (block: ReplyBlock): ToolCall | null =>
-  block.kind === "tool" &&
-  block.call.name === "send_message" &&
-  parseSendMessageResult(block.call.result)
-    ? block.call
-    : null;
+  block.kind === "tool" && isCrewletSend(block.call) ? block.call : null;
+
+/** A sub-agent's "send_message" has another kind of result, and keeps its own block. */
+export const isCrewletSend = (call: ToolCall): boolean =>
+  call.name === "send_message" && hasSendResult(call);
+
+const hasSendResult = memoByIdentity(({ result }: ToolCall) => !!parseSendMessageResult(result));

@@ -1,0 +1,26 @@
+import { useAgentsStore } from "../hq-state/agents-store.ts";
+import { onHqSwitch } from "../hq-state/hq-store.ts";
+import { useChatStore } from "./use-chat-store.ts";
+
+const MOMENT_MS = 3000;
+
+let last: { readonly at: number; readonly agents: Promise<void> } | undefined;
+const forget = () => {
+  last = undefined;
+};
+onHqSwitch(forget);
+
+/**
+ * Reads the agents and the chats for a page that begins and for a screen that opens. At a start both
+ * come together, and the second does with what was asked for the first. Ends with the agents.
+ */
+export function readLists(): Promise<void> {
+  if (last && Date.now() - last.at < MOMENT_MS) return last.agents;
+  const { loadAgents } = useAgentsStore.getState();
+  const agents = loadAgents().then(() => {
+    if (useAgentsStore.getState().error !== null) forget();
+  });
+  last = { at: Date.now(), agents };
+  useChatStore.getState().loadConversations().catch(forget);
+  return agents;
+}
