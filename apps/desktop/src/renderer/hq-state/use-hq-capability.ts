@@ -8,7 +8,10 @@ type Trait = HqCapability | "local" | "relay";
 
 /** What the page saw last: a screen that opens again doesn't hide for a moment what the HQ can do. */
 const lastAnswer = new Map<Trait, boolean>();
-onHqSwitch(() => lastAnswer.clear());
+onHqSwitch(() => {
+  lastAnswer.clear();
+  asked = undefined;
+});
 
 /** Whether the connected HQ offers something that an older one may not. */
 export const useHqCapability = (capability: HqCapability): boolean => useTrait(capability);

@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
 import { reduceGrowing } from "./growing-lists.ts";
 
-const [a, b, c] = [{ name: "a" }, { name: "b" }, { name: "c" }];
+const a = { name: "a" };
+const b = { name: "b" };
+const c = { name: "c" };
 
 test("a list is read on from where it stood, and again where it has changed", () => {
   const read: string[] = [];
@@ -11,5 +13,5 @@ test("a list is read on from where it stood, and again where it has changed", ()
   }, "");
   const lists = [[], [a, b], [a, b, c], [a, c, c], [a, b]];
   expect(lists.map(namesIn)).toEqual(["", "ab", "abc", "acc", "ab"]);
-  expect(read.join("")).toBe("ab" + "c" + "acc" + "ab");
+  expect(read.join("")).toBe("abcaccab");
 });

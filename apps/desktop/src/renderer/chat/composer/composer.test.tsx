@@ -99,9 +99,9 @@ test("so is one that was cut off by a look at another HQ", async () => {
   messageBox().focus();
   write("Hello");
   await press("Enter");
+  chat.hq.c1 = bootstrap({ messages: storedRun("run", 1, "Hello"), throughSeq: 3 }, plans);
   act(() => chat.emit("onHqSwitched"));
   await after(20);
-  chat.hq.c1 = bootstrap({ messages: storedRun("run", 1, "Hello"), throughSeq: 3 }, plans);
   await show(plans);
   expect(messageBox().value).toBe("");
 });
