@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { Trial } from "../../hq/src/trials/trial-file.ts";
 import type { RunningApp } from "./support/app.ts";
@@ -35,7 +36,8 @@ test("the chat comes back by itself after each single failure of its connection"
   const offline = page.getByText("HQ offline");
   const reconnecting = page.getByText("Reconnecting…");
 
-  // The list is read whenever the chat screen opens.
+  // The list is read whenever the chat screen opens, unless it was just read.
+  await sleep(3000);
   await page.evaluate(() => {
     location.hash = "#/nowhere";
   });

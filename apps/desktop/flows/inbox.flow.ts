@@ -47,6 +47,8 @@ test("the inbox is reached by Ctrl+J and emptied by arrows and Enter alone", asy
   await focusReaches(question);
   await question.getByRole("radio", { name: "A table" }).waitFor();
   await pressKeys(page, "Enter", "ArrowDown", "Enter");
+  await focusReaches(question.getByText("What belongs into it?"));
+  await pressKeys(page, "ArrowDown", "ArrowDown");
   await focusReaches(question.getByRole("checkbox", { name: "Dates" }));
   await pressKeys(page, "Enter", "ArrowDown", "ArrowDown", "ArrowDown", "Enter");
 
