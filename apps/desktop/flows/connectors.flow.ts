@@ -144,7 +144,8 @@ test("an unread allow-list can't be overwritten, and a plugin's code waits for t
   await button(page, "Add").click();
   await expect.poll(() => api.mcpGetAllowlist()).toEqual([...patterns, "https://d.example/*"]);
 
-  playTrial(home.data, { http: [{ route: "PUT /runtime/mcp/allowlist", status: 503 }] });
+  const late = { route: "PUT /runtime/mcp/allowlist", status: 503, delayMs: 1500 };
+  playTrial(home.data, { http: [late] });
   await page.getByRole("textbox", { name: "URL pattern" }).fill("https://e.example/*");
   await page.keyboard.press("Enter");
   await page.getByRole("link", { name: "Plugins" }).click();

@@ -1,6 +1,6 @@
 import type { GoalOperation, GoalSnapshot } from "../../shared/work.ts";
 import { createHqStore } from "../hq-state/hq-store.ts";
-import { settle } from "../hq-state/settle.ts";
+import { settleBySending } from "../hq-state/settle.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { createKeyedReads } from "../lib/keyed-reads.ts";
@@ -103,7 +103,7 @@ export const createGoalStore = () =>
           };
           // The HQ does a request once, and answers as often as it is asked.
           const send = () => api().goalCommand(id, request);
-          const answer = await settle(send, send);
+          const answer = await settleBySending(send);
           reads.supersede(id);
           if (answer.ok) {
             apply(id, answer.result.snapshot);

@@ -18,7 +18,7 @@ import {
   settled,
 } from "./account-sign-in.ts";
 import { createHqStore } from "./hq-store.ts";
-import { settle } from "./settle.ts";
+import { settleBySending } from "./settle.ts";
 
 export type ActionAnswer = Extract<AccountOperation, { type: "confirm_action" | "deny_action" }>;
 
@@ -78,7 +78,7 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
     try {
       // The HQ does a request once, and answers as often as it is asked.
       const request = () => api().connectedAccountsCommand({ requestId, operation });
-      const answer = await untilKnown(settle(request, request), say);
+      const answer = await untilKnown(settleBySending(request), say);
       take(answer.ok ? answer.result.snapshot : answer.error?.details.snapshot);
       return answer;
     } catch (failure) {

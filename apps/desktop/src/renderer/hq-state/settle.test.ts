@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { OutcomeUnknownError } from "../lib/outcome-unknown.ts";
 import { answerLost } from "../testing/fake-bridge.ts";
 import { resetHqStores } from "./hq-store.ts";
-import { settle } from "./settle.ts";
+import { settle, settleBySending } from "./settle.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -44,6 +44,14 @@ test("while the HQ can't be read nobody claims to know, and the truth is told as
   const [unknown, seconds] = (await outcomeOf(settle(lost, look))) as [OutcomeUnknownError, number];
   expect([unknown, seconds]).toEqual([expect.any(OutcomeUnknownError), 4]);
   expect(await unknown.outcome).toBe("made");
+});
+
+test("a change that is sent again ends with the HQ's refusal, and isn't sent for ever", async () => {
+  const send = vi
+    .fn(() => Promise.reject(new Error("The disk is full.")))
+    .mockImplementationOnce(lost);
+  expect(await outcomeOf(settleBySending(send))).toEqual([new Error("The disk is full."), 0]);
+  expect(send).toHaveBeenCalledTimes(2);
 });
 
 test("another HQ is never asked what became of a change", async () => {

@@ -1,4 +1,4 @@
-import { ipcErrorMessage, isAnswerLost } from "../lib/ipc-error.ts";
+import { ipcErrorMessage, isAnswerLost, isUnheard } from "../lib/ipc-error.ts";
 import { OutcomeUnknownError } from "../lib/outcome-unknown.ts";
 import { holdHq } from "./hq-store.ts";
 
@@ -18,13 +18,15 @@ type Found<Value> = Value | false | null | undefined;
 export async function settle<Answer, Value>(
   send: () => Promise<Answer>,
   look: () => Promise<Found<Value>>,
+  /** Whether a look that failed says it all. */
+  isFinal: (failure: unknown) => boolean = () => false,
 ): Promise<Answer | Value> {
   const isSameHq = holdHq();
   try {
     return await send();
   } catch (failure) {
     if (!isAnswerLost(failure)) throw failure;
-    const outcome = findOut(look, isSameHq, ipcErrorMessage(failure));
+    const outcome = findOut(look, isFinal, isSameHq, ipcErrorMessage(failure));
     const patience = pause(PATIENCE_MS).then(() => {
       throw new OutcomeUnknownError(outcome);
     });
@@ -32,16 +34,18 @@ export async function settle<Answer, Value>(
   }
 }
 
-/** For a change that may be made twice without harm: it is sent until an answer arrives. */
-export async function settleBySending(send: () => Promise<void>): Promise<void> {
-  await settle(send, async () => {
-    await send();
-    return true;
-  });
-}
+/**
+ * For a change that may be asked for twice without harm: it is sent until the HQ takes or refuses
+ * it, and the answer is that of the last try.
+ */
+export const settleBySending = <Answer>(send: () => Promise<Answer>): Promise<Answer> =>
+  settle(send, async () => (await send()) ?? true, isHeard) as Promise<Answer>;
+
+const isHeard = (failure: unknown): boolean => !isUnheard(failure);
 
 async function findOut<Value>(
   look: () => Promise<Found<Value>>,
+  isFinal: (failure: unknown) => boolean,
   isSameHq: () => boolean,
   refusal: string,
 ): Promise<Value> {
@@ -51,7 +55,10 @@ async function findOut<Value>(
     if (!isSameHq()) break;
     const reading = await look().then(
       (found) => ({ found }),
-      () => null,
+      (failure) => {
+        if (isFinal(failure)) throw failure;
+        return null;
+      },
     );
     if (!isSameHq()) break;
     if (reading?.found) return reading.found;

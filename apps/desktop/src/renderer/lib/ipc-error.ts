@@ -18,6 +18,11 @@ export const isAnswerLost = (error: unknown): boolean =>
   error instanceof Error &&
   /^Error invoking remote method '[^']*': HqAnswerLostError: /.test(error.message);
 
+/** Whether no HQ could be asked, so that another try may tell more. */
+export const isUnheard = (error: unknown): boolean =>
+  error instanceof Error &&
+  /^Error invoking remote method '[^']*': Hq(?:AnswerLost|Unreachable)Error: /.test(error.message);
+
 /** A command outlived the subscription it was sent under; nobody knows yet what became of it. */
 export class ConversationChatSupersededError extends Error {
   override readonly name = "ConversationChatSupersededError";

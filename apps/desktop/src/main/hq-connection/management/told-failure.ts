@@ -1,6 +1,11 @@
 import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
-import { HqAnswerLostError, isFetchFailure, OddAnswerError } from "../../lib/transport-failure.ts";
+import {
+  HqAnswerLostError,
+  HqUnreachableError,
+  isFetchFailure,
+  OddAnswerError,
+} from "../../lib/transport-failure.ts";
 
 const OFFLINE = "HQ is not reachable. Check that HQ runs, then try again.";
 
@@ -17,6 +22,7 @@ interface HttpRefusal extends Error {
 export function toldFailure(error: unknown): Error {
   const told = new Error(failureSentence(error), { cause: error });
   if (isAnswerLost(error)) told.name = HqAnswerLostError.name;
+  else if (isUnreachable(error)) told.name = HqUnreachableError.name;
   return told;
 }
 
@@ -53,9 +59,13 @@ const isSystemFailure = (error: Error): error is Error & { readonly code: string
 const isMistake = (error: Error): boolean =>
   error instanceof TypeError || error instanceof ReferenceError || error instanceof RangeError;
 
+const isUnreachable = (error: unknown): boolean =>
+  isFetchFailure(error) || (error instanceof Error && error.name === HqUnreachableError.name);
+
+/** With words of its own the HQ refuses, whatever the status. */
 const isAnswerLost = (error: unknown): boolean =>
   isHttpRefusal(error)
-    ? error.status >= 500
+    ? error.status >= 500 && wordsOfHq(error) === ""
     : error instanceof OddAnswerError ||
       (error instanceof Error && error.name === HqAnswerLostError.name);
 
