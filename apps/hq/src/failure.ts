@@ -1,4 +1,4 @@
-import type { MobileApiError, MobileApiErrorCode } from "../../desktop/src/shared/hq-error.ts";
+import type { MobileApiError, MobileApiErrorCode } from "@orvanta/desktop/shared/hq-error.ts";
 
 const STATUS: Readonly<Record<MobileApiErrorCode, number>> = {
   unauthorized: 401,

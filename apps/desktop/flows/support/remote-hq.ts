@@ -6,7 +6,7 @@ import { startRelay } from "../../../../tools/cloud/src/relay/relay.ts";
 import { startHq } from "../../../hq/src/hq.ts";
 import { readLaunchOptions } from "../../../hq/src/process/launch-options.ts";
 import { createTrials } from "../../../hq/src/trials/trial-file.ts";
-import { GatewayManagementClient } from "../../src/main/hq-connection/management/management-client.ts";
+import { GatewayManagementClient } from "../../src/main/hq-connection/management/gateway-management-client.ts";
 import { playTrialIn } from "./hq-trial.ts";
 
 const repository = join(import.meta.dirname, "../../../..");

@@ -1,4 +1,4 @@
-import type { MobileAgentEvent } from "../../../desktop/src/shared/chat-frames.ts";
+import type { MobileAgentEvent } from "@orvanta/desktop/shared/chat-frames.ts";
 import type { Turn } from "../chat/turns.ts";
 
 /** Someone who follows a run from outside: the parent of a sub-agent. */

@@ -1,10 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as delay, setImmediate as nextTurn } from "node:timers/promises";
-import type {
-  BrowserViewControl,
-  MobileAgentEvent,
-} from "../../../desktop/src/shared/chat-frames.ts";
-import type { NoticeContent } from "../../../desktop/src/shared/conversations.ts";
+import type { BrowserViewControl, MobileAgentEvent } from "@orvanta/desktop/shared/chat-frames.ts";
+import type { NoticeContent } from "@orvanta/desktop/shared/conversations.ts";
 import type { BrowserSessions } from "../browser/browser-sessions.ts";
 import type { ConversationLog } from "../chat/conversation-log.ts";
 import type { InputQueue } from "../chat/input-queue.ts";

@@ -3,9 +3,9 @@ import type {
   MessageOrigin,
   MobileAgentEvent,
   MobileImage,
-} from "../../../desktop/src/shared/chat-frames.ts";
-import type { NoticeContent } from "../../../desktop/src/shared/conversations.ts";
-import type { MobileApiError } from "../../../desktop/src/shared/hq-error.ts";
+} from "@orvanta/desktop/shared/chat-frames.ts";
+import type { NoticeContent } from "@orvanta/desktop/shared/conversations.ts";
+import type { MobileApiError } from "@orvanta/desktop/shared/hq-error.ts";
 import type { RunError } from "../chat/turns.ts";
 
 /** One thing that the scripted agent does. Scenarios are lists of these, as data. */

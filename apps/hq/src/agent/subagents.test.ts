@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
+import type { SubagentEntry } from "@orvanta/desktop/shared/conversations.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import type { SubagentEntry } from "../../../desktop/src/shared/conversations.ts";
 import { messageTo, startTestHq, type TestHq } from "../testing/test-hq.ts";
 
 let hq: TestHq;

@@ -3,11 +3,11 @@ import { setTimeout as delay } from "node:timers/promises";
 import type {
   MobileAgentEvent,
   SubagentProgressEvent,
-} from "../../../desktop/src/shared/chat-frames.ts";
+} from "@orvanta/desktop/shared/chat-frames.ts";
 import type {
   HqConversationSummary,
   SubagentEntry,
-} from "../../../desktop/src/shared/conversations.ts";
+} from "@orvanta/desktop/shared/conversations.ts";
 import type { ConversationLog } from "../chat/conversation-log.ts";
 import { newConversation } from "../chat/conversations.ts";
 import type { InputQueue } from "../chat/input-queue.ts";

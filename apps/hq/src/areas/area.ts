@@ -1,6 +1,6 @@
-import type { AgentRecord } from "../../../desktop/src/shared/agents.ts";
-import type { HqCapability } from "../../../desktop/src/shared/capabilities.ts";
-import type { NeedsYouItem } from "../../../desktop/src/shared/work.ts";
+import type { AgentRecord } from "@orvanta/desktop/shared/agents.ts";
+import type { HqCapability } from "@orvanta/desktop/shared/capabilities.ts";
+import type { NeedsYouItem } from "@orvanta/desktop/shared/work.ts";
 import type { Runner } from "../agent/runner.ts";
 import type { Scenario } from "../agent/scenarios/scenario.ts";
 import type { Scene } from "../agent/steps.ts";

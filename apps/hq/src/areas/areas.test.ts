@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import type { HqConversationSummary } from "@orvanta/desktop/shared/conversations.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { HqConversationSummary } from "../../../desktop/src/shared/conversations.ts";
 import { BEARERS, messageTo, startTestHq, type TestHq } from "../testing/test-hq.ts";
 
 let hq: TestHq;

@@ -1,5 +1,5 @@
-import { compareText } from "../../../desktop/src/shared/compare.ts";
-import type { NeedsYouItem } from "../../../desktop/src/shared/work.ts";
+import { compareText } from "@orvanta/desktop/shared/compare.ts";
+import type { NeedsYouItem } from "@orvanta/desktop/shared/work.ts";
 import type { Scenario } from "../agent/scenarios/scenario.ts";
 import type { Routes } from "../http/routes.ts";
 import { openAccounts } from "./accounts/accounts.ts";

@@ -1,4 +1,4 @@
-import type { AutonomyStatus, NeedsYouItem } from "../../../desktop/src/shared/work.ts";
+import type { AutonomyStatus, NeedsYouItem } from "@orvanta/desktop/shared/work.ts";
 import type { Scene, Step } from "../agent/steps.ts";
 import { invalid } from "../failure.ts";
 import type { Call } from "../http/routes.ts";

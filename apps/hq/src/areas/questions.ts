@@ -1,5 +1,5 @@
-import { isRecord } from "../../../desktop/src/shared/records.ts";
-import type { NeedsYouItem } from "../../../desktop/src/shared/work.ts";
+import { isRecord } from "@orvanta/desktop/shared/records.ts";
+import type { NeedsYouItem } from "@orvanta/desktop/shared/work.ts";
 import type { Step } from "../agent/steps.ts";
 import { QUESTION_TOOL } from "../store/conversation-store.ts";
 import type { Area, HqCore } from "./area.ts";

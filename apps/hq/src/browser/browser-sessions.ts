@@ -3,7 +3,7 @@ import type {
   BrowserSessionFrame,
   BrowserViewControl,
   BrowserViewInput,
-} from "../../../desktop/src/shared/chat-frames.ts";
+} from "@orvanta/desktop/shared/chat-frames.ts";
 
 export interface BrowserSession {
   readonly id: string;

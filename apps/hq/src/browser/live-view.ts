@@ -2,7 +2,7 @@ import type {
   BrowserViewServerFrame,
   BrowserViewStartFrame,
   RelayedClientFrame,
-} from "../../../desktop/src/shared/chat-frames.ts";
+} from "@orvanta/desktop/shared/chat-frames.ts";
 import type { BrowserSessions } from "./browser-sessions.ts";
 import { drawPage, PICTURE_HEIGHT, PICTURE_WIDTH } from "./picture.ts";
 

@@ -1,5 +1,5 @@
-import type { MobileEffort } from "../../../desktop/src/shared/conversations.ts";
-import type { CatalogModel } from "../../../desktop/src/shared/models.ts";
+import type { MobileEffort } from "@orvanta/desktop/shared/conversations.ts";
+import type { CatalogModel } from "@orvanta/desktop/shared/models.ts";
 
 interface ListedModel {
   readonly id: string;

@@ -1,4 +1,4 @@
-import type { RuntimeProvider } from "../../../desktop/src/shared/models.ts";
+import type { RuntimeProvider } from "@orvanta/desktop/shared/models.ts";
 
 export const PROVIDERS: readonly RuntimeProvider[] = [
   {

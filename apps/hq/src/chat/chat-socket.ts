@@ -1,13 +1,13 @@
 import { setTimeout as delay } from "node:timers/promises";
-import type { WebSocket } from "ws";
 import type {
   CommandRejectedFrame,
   HelloFrame,
   MobileClientFrame,
   MobileServerFrame,
   SubscribeConversationFrame,
-} from "../../../desktop/src/shared/chat-frames.ts";
-import { isRecord } from "../../../desktop/src/shared/records.ts";
+} from "@orvanta/desktop/shared/chat-frames.ts";
+import { isRecord } from "@orvanta/desktop/shared/records.ts";
+import type { WebSocket } from "ws";
 import type { Runner } from "../agent/runner.ts";
 import type { BrowserSessions } from "../browser/browser-sessions.ts";
 import { createLiveView } from "../browser/live-view.ts";

@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { get } from "node:http";
+import type { HqConversationSummary } from "@orvanta/desktop/shared/conversations.ts";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
-import type { HqConversationSummary } from "../../../desktop/src/shared/conversations.ts";
 import { connectChat } from "../testing/chat-client.ts";
 import { BEARERS, messageTo, startTestHq, type TestHq } from "../testing/test-hq.ts";
 import { replyText } from "./reply-events.ts";

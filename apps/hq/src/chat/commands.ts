@@ -3,8 +3,8 @@ import type {
   MessageFrame,
   MobileSequencedFrame,
   PromiseCommandFrame,
-} from "../../../desktop/src/shared/chat-frames.ts";
-import { isValidPromiseCommandFrame } from "../../../desktop/src/shared/wire/client-frames.ts";
+} from "@orvanta/desktop/shared/chat-frames.ts";
+import { isValidPromiseCommandFrame } from "@orvanta/desktop/shared/wire/client-frames.ts";
 import type { Runner } from "../agent/runner.ts";
 import type { Script } from "../agent/script.ts";
 import { Failure, invalid } from "../failure.ts";

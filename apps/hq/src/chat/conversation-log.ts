@@ -4,11 +4,11 @@ import type {
   BrowserSessionFrame,
   MobileSequencedFrame,
   SubagentProgressFrame,
-} from "../../../desktop/src/shared/chat-frames.ts";
+} from "@orvanta/desktop/shared/chat-frames.ts";
 import type {
   ConversationMessage,
   HqConversationSummary,
-} from "../../../desktop/src/shared/conversations.ts";
+} from "@orvanta/desktop/shared/conversations.ts";
 import { found } from "../failure.ts";
 import type { ConversationStore } from "../store/conversation-store.ts";
 import type { Database } from "../store/database.ts";

@@ -4,9 +4,9 @@ import type {
   ConversationMessage,
   HqConversationSummary,
   MessagePage,
-} from "../../../desktop/src/shared/conversations.ts";
-import { parseJson } from "../../../desktop/src/shared/json.ts";
-import { isRecord } from "../../../desktop/src/shared/records.ts";
+} from "@orvanta/desktop/shared/conversations.ts";
+import { parseJson } from "@orvanta/desktop/shared/json.ts";
+import { isRecord } from "@orvanta/desktop/shared/records.ts";
 import { conflict, Failure, found, invalid } from "../failure.ts";
 import type { AgentStore } from "../store/agent-store.ts";
 import type { ConversationStore, StoredMessage } from "../store/conversation-store.ts";

@@ -1,4 +1,4 @@
-import type { EnqueueInputFrame, PendingInput } from "../../../desktop/src/shared/chat-frames.ts";
+import type { EnqueueInputFrame, PendingInput } from "@orvanta/desktop/shared/chat-frames.ts";
 import { Failure } from "../failure.ts";
 import type { RoutingMode } from "../store/settings-store.ts";
 

@@ -5,7 +5,7 @@ import type {
   PendingInput,
   RemoveFollowUpFrame,
   ResumeFollowUpsFrame,
-} from "../../../desktop/src/shared/chat-frames.ts";
+} from "@orvanta/desktop/shared/chat-frames.ts";
 import { Failure } from "../failure.ts";
 import type { ConversationStore } from "../store/conversation-store.ts";
 import type { ConversationDraft } from "./conversation-log.ts";

@@ -1,7 +1,7 @@
 import type {
   MobileAgentEvent,
   MobileSequencedFrame,
-} from "../../../desktop/src/shared/chat-frames.ts";
+} from "@orvanta/desktop/shared/chat-frames.ts";
 
 const JOINED = ["text_delta", "thinking_delta"];
 

@@ -7,13 +7,13 @@ import type {
   PendingInput,
   QuestionCardAnswers,
   RunOutcome,
-} from "../../../desktop/src/shared/chat-frames.ts";
+} from "@orvanta/desktop/shared/chat-frames.ts";
 import type {
   ConversationMessage,
   MessageStatus,
   NoticeContent,
   OriginDetail,
-} from "../../../desktop/src/shared/conversations.ts";
+} from "@orvanta/desktop/shared/conversations.ts";
 import { oneLine } from "../lib/one-line.ts";
 import type { ConversationStore } from "../store/conversation-store.ts";
 import type { ConversationDraft, LiveNews } from "./conversation-log.ts";

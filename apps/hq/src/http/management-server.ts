@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { setTimeout as delay } from "node:timers/promises";
-import { MOBILE_CLIENT_CAPABILITIES_HEADER } from "../../../desktop/src/shared/capabilities.ts";
-import { isRecord } from "../../../desktop/src/shared/records.ts";
+import { MOBILE_CLIENT_CAPABILITIES_HEADER } from "@orvanta/desktop/shared/capabilities.ts";
+import { isRecord } from "@orvanta/desktop/shared/records.ts";
 import { Failure, found, invalid } from "../failure.ts";
 import { readJson } from "../lib/read-json.ts";
 import type { RequestLog } from "../trials/request-log.ts";

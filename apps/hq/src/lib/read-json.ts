@@ -1,4 +1,4 @@
-import { parseJson } from "../../../desktop/src/shared/json.ts";
+import { parseJson } from "@orvanta/desktop/shared/json.ts";
 
 const MOST_LEVELS = 32;
 

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
-import { parseJson } from "../../../desktop/src/shared/json.ts";
-import { isNonemptyString, isRecord } from "../../../desktop/src/shared/records.ts";
+import { parseJson } from "@orvanta/desktop/shared/json.ts";
+import { isNonemptyString, isRecord } from "@orvanta/desktop/shared/records.ts";
 import type { Bearers } from "./launch-options.ts";
 
 /** Takes the bearers from the pipe, or out of the environment so that no child inherits them. */

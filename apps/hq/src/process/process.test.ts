@@ -5,7 +5,7 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { GatewayManagementClient } from "../../../desktop/src/main/hq-connection/management/management-client.ts";
+import { GatewayManagementClient } from "../../../desktop/src/main/hq-connection/management/gateway-management-client.ts";
 import { replaceJson } from "../store/replace-file.ts";
 import { connectChat } from "../testing/chat-client.ts";
 import { BEARERS, messageTo } from "../testing/test-hq.ts";

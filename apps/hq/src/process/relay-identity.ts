@@ -1,7 +1,7 @@
 import { createPrivateKey, createPublicKey, generateKeyPairSync, randomUUID } from "node:crypto";
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import type { HqIdentity } from "../../../desktop/src/shared/hq.ts";
+import type { HqIdentity } from "@orvanta/desktop/shared/hq.ts";
 import { replaceFile } from "../store/replace-file.ts";
 import type { SettingsStore } from "../store/settings-store.ts";
 

@@ -1,5 +1,5 @@
-import type { AgentConfig } from "../../../desktop/src/shared/agents.ts";
-import { isRecord } from "../../../desktop/src/shared/records.ts";
+import type { AgentConfig } from "@orvanta/desktop/shared/agents.ts";
+import { isRecord } from "@orvanta/desktop/shared/records.ts";
 import { invalid } from "../failure.ts";
 import type { Routes } from "../http/routes.ts";
 import type { AgentStore } from "../store/agent-store.ts";

@@ -1,4 +1,4 @@
-import { MOBILE_EFFORTS } from "../../../desktop/src/shared/conversations.ts";
+import { MOBILE_EFFORTS } from "@orvanta/desktop/shared/conversations.ts";
 import type { Conversations } from "../chat/conversations.ts";
 import { invalid } from "../failure.ts";
 import type { Call, Routes } from "../http/routes.ts";

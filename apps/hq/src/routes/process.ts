@@ -1,5 +1,5 @@
-import { MOBILE_CONTRACT_VERSION } from "../../../desktop/src/shared/chat-frames.ts";
-import type { HqHealth, HqIdentity, RuntimeStatus } from "../../../desktop/src/shared/hq.ts";
+import { MOBILE_CONTRACT_VERSION } from "@orvanta/desktop/shared/chat-frames.ts";
+import type { HqHealth, HqIdentity, RuntimeStatus } from "@orvanta/desktop/shared/hq.ts";
 import manifest from "../../package.json" with { type: "json" };
 import type { Routes } from "../http/routes.ts";
 

@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
+import { isMobileApiError } from "@orvanta/desktop/shared/hq-error.ts";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
-import { GatewayManagementClient } from "../../../desktop/src/main/hq-connection/management/management-client.ts";
-import { isMobileApiError } from "../../../desktop/src/shared/hq-error.ts";
+import { GatewayManagementClient } from "../../../desktop/src/main/hq-connection/management/gateway-management-client.ts";
 import { messageTo, startTestHq, type TestHq } from "../testing/test-hq.ts";
 
 let hq: TestHq;

@@ -1,5 +1,5 @@
-import type { ModelCatalog } from "../../../desktop/src/shared/models.ts";
-import { isRecord } from "../../../desktop/src/shared/records.ts";
+import type { ModelCatalog } from "@orvanta/desktop/shared/models.ts";
+import { isRecord } from "@orvanta/desktop/shared/records.ts";
 import { MODELS } from "../catalogue/models.ts";
 import { PROVIDERS } from "../catalogue/providers.ts";
 import { invalid } from "../failure.ts";

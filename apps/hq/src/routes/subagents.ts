@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { isUuid } from "../../../desktop/src/shared/records.ts";
+import { isUuid } from "@orvanta/desktop/shared/records.ts";
 import type { Subagents } from "../agent/subagents.ts";
 import { invalid } from "../failure.ts";
 import type { Routes } from "../http/routes.ts";

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { GatewayManagementClient } from "../../../desktop/src/main/hq-connection/management/management-client.ts";
+import { GatewayManagementClient } from "../../../desktop/src/main/hq-connection/management/gateway-management-client.ts";
 import { startHq } from "../hq.ts";
 import { readLaunchOptions } from "../process/launch-options.ts";
 import { createTrials } from "../trials/trial-file.ts";

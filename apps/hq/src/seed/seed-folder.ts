@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
-import type { MobileAgentEvent } from "../../../desktop/src/shared/chat-frames.ts";
-import type { ConversationMessage } from "../../../desktop/src/shared/conversations.ts";
+import type { MobileAgentEvent } from "@orvanta/desktop/shared/chat-frames.ts";
+import type { ConversationMessage } from "@orvanta/desktop/shared/conversations.ts";
 import { longText, paragraph } from "../agent/prose.ts";
 import { newConversation } from "../chat/conversations.ts";
 import { createAgentStore } from "../store/agent-store.ts";

@@ -1,11 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import type {
-  AgentConfig,
-  AgentPatch,
-  ConfiguredAgent,
-} from "../../../desktop/src/shared/agents.ts";
+import type { AgentConfig, AgentPatch, ConfiguredAgent } from "@orvanta/desktop/shared/agents.ts";
 import { DEFAULT_MODEL, effortLevelsOf } from "../catalogue/models.ts";
 import { conflict, found, invalid } from "../failure.ts";
 import { replaceJson } from "./replace-file.ts";

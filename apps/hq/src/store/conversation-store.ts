@@ -3,11 +3,11 @@ import type {
   MobileSequencedFrame,
   PendingInput,
   ProviderFailure,
-} from "../../../desktop/src/shared/chat-frames.ts";
+} from "@orvanta/desktop/shared/chat-frames.ts";
 import type {
   ConversationMessage,
   HqConversationSummary,
-} from "../../../desktop/src/shared/conversations.ts";
+} from "@orvanta/desktop/shared/conversations.ts";
 import { type Database, fromJson } from "./database.ts";
 
 /** The tool by which an agent shows the user a card with questions. */

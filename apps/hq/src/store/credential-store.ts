@@ -1,4 +1,4 @@
-import type { ProviderKeyCheck } from "../../../desktop/src/shared/models.ts";
+import type { ProviderKeyCheck } from "@orvanta/desktop/shared/models.ts";
 import type { Database } from "./database.ts";
 import { fromJson } from "./database.ts";
 

@@ -1,5 +1,5 @@
 import { DatabaseSync, type SQLOutputValue } from "node:sqlite";
-import { isRecord } from "../../../desktop/src/shared/records.ts";
+import { isRecord } from "@orvanta/desktop/shared/records.ts";
 
 const SQLITE_BUSY = 5;
 

@@ -4,9 +4,9 @@ import {
   type MobileClientFrame,
   type MobileSequencedFrame,
   type MobileServerFrame,
-} from "../../../desktop/src/shared/chat-frames.ts";
-import type { HqConversationSummary } from "../../../desktop/src/shared/conversations.ts";
-import { parseMobileServerFrame } from "../../../desktop/src/shared/wire/server-frames.ts";
+} from "@orvanta/desktop/shared/chat-frames.ts";
+import type { HqConversationSummary } from "@orvanta/desktop/shared/conversations.ts";
+import { parseMobileServerFrame } from "@orvanta/desktop/shared/wire/server-frames.ts";
 
 type OfType<Type extends MobileServerFrame["type"]> = MobileServerFrame & { readonly type: Type };
 

@@ -1,6 +1,6 @@
 import { appendFileSync, statSync, truncateSync } from "node:fs";
 import { join } from "node:path";
-import { isRecord } from "../../../desktop/src/shared/records.ts";
+import { isRecord } from "@orvanta/desktop/shared/records.ts";
 
 const MAX_BYTES = 10 * 1024 * 1024;
 const LONG_TEXT = 2000;

@@ -1,6 +1,6 @@
 import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
-import type { MobileApiError } from "../../../desktop/src/shared/hq-error.ts";
+import type { MobileApiError } from "@orvanta/desktop/shared/hq-error.ts";
 import type { Step } from "../agent/steps.ts";
 
 /** What "trial.json" in the data folder makes this HQ do; the README tells how to use it. */

@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { createServer, request as forward, type IncomingMessage } from "node:http";
 import { type AddressInfo, connect } from "node:net";
 import { type Duplex, pipeline } from "node:stream";
-import { RELAY_CREDENTIAL_HEADER } from "../../../../apps/desktop/src/shared/hq.ts";
+import { RELAY_CREDENTIAL_HEADER } from "@orvanta/desktop/shared/hq.ts";
 
 const LOOPBACK = "127.0.0.1";
 const UNAUTHORIZED = { status: 401, code: "unauthorized", error: "Wrong relay credential." };

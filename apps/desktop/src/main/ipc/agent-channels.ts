@@ -1,5 +1,5 @@
 import { bridge } from "../../shared/bridge-contract.ts";
-import type { GatewayManagementClient } from "../hq-connection/management/management-client.ts";
+import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
 export function registerAgentChannels(

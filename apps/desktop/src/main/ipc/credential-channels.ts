@@ -1,7 +1,7 @@
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { ProviderKeyCheck } from "../../shared/models.ts";
-import type { ManagementClient } from "../hq-connection/management/direct-client.ts";
-import type { GatewayManagementClient } from "../hq-connection/management/management-client.ts";
+import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
+import type { ManagementClient } from "../hq-connection/management/management-client.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 import type { DirectHq } from "./direct-hq.ts";
 

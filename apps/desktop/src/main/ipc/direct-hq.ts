@@ -1,5 +1,5 @@
 import type { DirectFeature } from "../hq-connection/active-hq/active-hq.ts";
-import type { ManagementClient } from "../hq-connection/management/direct-client.ts";
+import type { ManagementClient } from "../hq-connection/management/management-client.ts";
 
 /** The active HQ for one named feature; a local one is started first. */
 export type DirectHq = (feature: DirectFeature) => Promise<ManagementClient>;

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { BridgeMethod, BridgeTable } from "../../shared/bridge-kinds.ts";
 import { createHqConnection } from "../hq-connection/hq-connection.ts";
-import { GatewayManagementClient } from "../hq-connection/management/management-client.ts";
+import { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import {
   type Answer,
   type AnsweringServer,

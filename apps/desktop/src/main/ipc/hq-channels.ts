@@ -1,5 +1,5 @@
 import type { HqConnection } from "../hq-connection/hq-connection.ts";
-import type { GatewayManagementClient } from "../hq-connection/management/management-client.ts";
+import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import { registerAgentChannels } from "./agent-channels.ts";
 import { registerBrowserChannels } from "./browser-channels.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";

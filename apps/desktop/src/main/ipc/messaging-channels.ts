@@ -1,5 +1,5 @@
 import { bridge } from "../../shared/bridge-contract.ts";
-import type { GatewayManagementClient } from "../hq-connection/management/management-client.ts";
+import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import { isGatewayHttpError } from "../hq-connection/management/management-errors.ts";
 import { createGatewayChannel } from "../messaging/create-channel.ts";
 import { readTelegramApi, verifyTelegramToken } from "../messaging/telegram-token.ts";

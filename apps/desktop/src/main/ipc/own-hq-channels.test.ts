@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { GatewayManagementClient } from "../hq-connection/management/management-client.ts";
+import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import {
   createSettingsStore,
   type SettingsStore,

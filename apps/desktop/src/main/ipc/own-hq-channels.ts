@@ -1,7 +1,7 @@
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { HqVersionContext, RelayConnection } from "../../shared/hq.ts";
 import type { HqCreated } from "../../shared/setup.ts";
-import type { GatewayManagementClient } from "../hq-connection/management/management-client.ts";
+import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import type { SettingsStore } from "../hq-lifecycle/settings/settings-store.ts";
 import type { GatewaySupervisor } from "../hq-lifecycle/supervisor/gateway-supervisor.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";

@@ -6,8 +6,8 @@ import { ControlPlaneError } from "../account/control-plane-error.ts";
 import { plainLine } from "../account/phone-approval-dialog.ts";
 import { createPhoneOffers } from "../account/phone-offers.ts";
 import { createRelayPairing } from "../account/relay-pairing.ts";
+import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import { createHqCall } from "../hq-connection/management/hq-call.ts";
-import type { GatewayManagementClient } from "../hq-connection/management/management-client.ts";
 import { registerPhoneChannels } from "./phone-channels.ts";
 import { createPageCalls } from "./testing/page-calls.ts";
 

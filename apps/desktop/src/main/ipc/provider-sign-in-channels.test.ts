@@ -8,7 +8,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { type Cloud, startCloud } from "../../../../../tools/cloud/src/cloud.ts";
 import type { ClaudeOAuthFlow } from "../../shared/models.ts";
 import { readProviderServices } from "../account/provider-sign-ins/provider-services.ts";
-import type { GatewayManagementClient } from "../hq-connection/management/management-client.ts";
+import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import { type DevelopmentHq, startDevelopmentHq } from "../hq-connection/testing/development-hq.ts";
 import { registerProviderSignInChannels } from "./provider-sign-in-channels.ts";
 import { createPageCalls } from "./testing/page-calls.ts";

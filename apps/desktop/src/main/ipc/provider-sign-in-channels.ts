@@ -17,7 +17,7 @@ import {
   setProviderOAuthCredentialAndRecordSetup,
 } from "../account/provider-sign-ins/save-credential.ts";
 import { createSoleFlow } from "../account/provider-sign-ins/sole-flow.ts";
-import type { GatewayManagementClient } from "../hq-connection/management/management-client.ts";
+import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import { errorMessage } from "../lib/error-message.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 

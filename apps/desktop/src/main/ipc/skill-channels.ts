@@ -1,5 +1,5 @@
 import { bridge } from "../../shared/bridge-contract.ts";
-import { nullIfMissing } from "../hq-connection/management/direct-client.ts";
+import { nullIfMissing } from "../hq-connection/management/management-client.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 import type { DirectHq } from "./direct-hq.ts";
 

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startCloud } from "../../../../../tools/cloud/src/cloud.ts";
-import { GatewayManagementClient } from "../hq-connection/management/management-client.ts";
+import { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import { startAnsweringServer } from "../hq-connection/testing/answering-server.ts";
 import { createPageCalls } from "./testing/page-calls.ts";
 import { registerWhatsAppPairingHandlers } from "./whatsapp-pairing-channels.ts";

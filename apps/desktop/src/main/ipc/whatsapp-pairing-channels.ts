@@ -1,7 +1,7 @@
 import type { EventEmitter } from "node:events";
 import type { CredentialStore } from "@zelk/channels";
 import { bridge } from "../../shared/bridge-contract.ts";
-import type { GatewayManagementClient } from "../hq-connection/management/management-client.ts";
+import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import type { PushToPage } from "../lib/push-to-page.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 

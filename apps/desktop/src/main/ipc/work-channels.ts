@@ -1,7 +1,7 @@
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { GoalCommand, GoalCommandAnswer, ThreadAction } from "../../shared/work.ts";
+import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import type { HqCall } from "../hq-connection/management/hq-call.ts";
-import type { GatewayManagementClient } from "../hq-connection/management/management-client.ts";
 import { GoalCommandError } from "../hq-connection/management/management-errors.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 

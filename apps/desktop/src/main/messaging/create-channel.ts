@@ -1,6 +1,6 @@
 import { channelNameFault } from "../../shared/channel-names.ts";
 import type { ChannelConfig } from "../../shared/integrations.ts";
-import type { GatewayManagementClient } from "../hq-connection/management/management-client.ts";
+import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 
 /** The app's token goes among the HQ's credentials, never into the channel's own record. */
 export async function createGatewayChannel(

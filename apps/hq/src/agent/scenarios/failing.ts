@@ -1,4 +1,4 @@
-import type { ProviderFailure } from "../../../../desktop/src/shared/chat-frames.ts";
+import type { ProviderFailure } from "@orvanta/desktop/shared/chat-frames.ts";
 import type { Scenario } from "./scenario.ts";
 
 const FAILURE: ProviderFailure = {

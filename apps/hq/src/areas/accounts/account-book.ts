@@ -6,7 +6,7 @@ import {
   type HeldAction,
   type HeldActionDetail,
   type SignInAttempt,
-} from "../../../../desktop/src/shared/connected-accounts.ts";
+} from "@orvanta/desktop/shared/connected-accounts.ts";
 import { Failure } from "../../failure.ts";
 import { openRecords } from "../../store/records.ts";
 import type { HqCore } from "../area.ts";

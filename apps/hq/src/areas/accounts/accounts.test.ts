@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
-import { expect, onTestFinished, test } from "vitest";
 import type {
   AccountCommandResult,
   ConnectedAccountsSnapshot,
-} from "../../../../desktop/src/shared/connected-accounts.ts";
+} from "@orvanta/desktop/shared/connected-accounts.ts";
+import { expect, onTestFinished, test } from "vitest";
 import { messageTo, startTestHq, type TestHq } from "../../testing/test-hq.ts";
 
 const command = (hq: TestHq, operation: object, requestId: string = randomUUID()) =>

@@ -1,6 +1,6 @@
-import type { AccountCommandResult } from "../../../../desktop/src/shared/connected-accounts.ts";
-import { isRecord } from "../../../../desktop/src/shared/records.ts";
-import type { NeedsYouItem } from "../../../../desktop/src/shared/work.ts";
+import type { AccountCommandResult } from "@orvanta/desktop/shared/connected-accounts.ts";
+import { isRecord } from "@orvanta/desktop/shared/records.ts";
+import type { NeedsYouItem } from "@orvanta/desktop/shared/work.ts";
 import { invalid } from "../../failure.ts";
 import type { Call } from "../../http/routes.ts";
 import { createScriptTimers } from "../../lib/script-timers.ts";

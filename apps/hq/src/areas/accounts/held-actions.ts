@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import type { HeldActionDetail } from "../../../../desktop/src/shared/connected-accounts.ts";
+import type { HeldActionDetail } from "@orvanta/desktop/shared/connected-accounts.ts";
 import type { ScriptTimers } from "../../lib/script-timers.ts";
 import { type AccountBook, type Action, isPast } from "./account-book.ts";
 

@@ -1,4 +1,4 @@
-import type { ChannelRecord, RoutingRule } from "../../../../desktop/src/shared/integrations.ts";
+import type { ChannelRecord, RoutingRule } from "@orvanta/desktop/shared/integrations.ts";
 import { conflict, found, notFound } from "../../failure.ts";
 import { addressableName, oneOf, text, texts } from "../../routes/fields.ts";
 import { openRecords } from "../../store/records.ts";

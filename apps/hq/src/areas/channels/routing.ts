@@ -1,5 +1,5 @@
-import type { RoutingRule } from "../../../../desktop/src/shared/integrations.ts";
-import { isRecord } from "../../../../desktop/src/shared/records.ts";
+import type { RoutingRule } from "@orvanta/desktop/shared/integrations.ts";
+import { isRecord } from "@orvanta/desktop/shared/records.ts";
 import { invalid } from "../../failure.ts";
 import { type Body, oneOf, text, texts } from "../../routes/fields.ts";
 

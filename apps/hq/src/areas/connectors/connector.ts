@@ -1,8 +1,5 @@
-import type {
-  ConnectorStatus,
-  ConnectorTransport,
-} from "../../../../desktop/src/shared/integrations.ts";
-import { isRecord } from "../../../../desktop/src/shared/records.ts";
+import type { ConnectorStatus, ConnectorTransport } from "@orvanta/desktop/shared/integrations.ts";
+import { isRecord } from "@orvanta/desktop/shared/records.ts";
 import { invalid } from "../../failure.ts";
 import { oneOf, text } from "../../routes/fields.ts";
 import { newTicket } from "../sign-in-page.ts";

@@ -1,4 +1,4 @@
-import type { ConnectorRecord } from "../../../../desktop/src/shared/integrations.ts";
+import type { ConnectorRecord } from "@orvanta/desktop/shared/integrations.ts";
 import type { Scene } from "../../agent/steps.ts";
 import { conflict, found, invalid } from "../../failure.ts";
 import type { Call } from "../../http/routes.ts";

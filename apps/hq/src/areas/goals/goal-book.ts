@@ -1,4 +1,4 @@
-import type { GoalSnapshot } from "../../../../desktop/src/shared/work.ts";
+import type { GoalSnapshot } from "@orvanta/desktop/shared/work.ts";
 import { openRecords } from "../../store/records.ts";
 import type { HqCore } from "../area.ts";
 import { type Goal, summaryOf } from "./goal.ts";

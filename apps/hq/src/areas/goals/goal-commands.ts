@@ -1,5 +1,5 @@
-import { isRecord } from "../../../../desktop/src/shared/records.ts";
-import type { GoalOperation, GoalSnapshot } from "../../../../desktop/src/shared/work.ts";
+import { isRecord } from "@orvanta/desktop/shared/records.ts";
+import type { GoalOperation, GoalSnapshot } from "@orvanta/desktop/shared/work.ts";
 import { Failure } from "../../failure.ts";
 import { type Body, oneOf, text } from "../../routes/fields.ts";
 import { openRecords } from "../../store/records.ts";

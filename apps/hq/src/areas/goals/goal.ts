@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
-import type { GoalSummary } from "../../../../desktop/src/shared/conversations.ts";
-import type { GoalRecord } from "../../../../desktop/src/shared/work.ts";
+import type { GoalSummary } from "@orvanta/desktop/shared/conversations.ts";
+import type { GoalRecord } from "@orvanta/desktop/shared/work.ts";
 
 export interface Goal extends GoalRecord {
   readonly iteration: number;

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
+import type { GoalOperation, NeedsYouItem } from "@orvanta/desktop/shared/work.ts";
 import { afterEach, expect, test } from "vitest";
-import type { GoalOperation, NeedsYouItem } from "../../../../desktop/src/shared/work.ts";
 import { messageTo, startTestHq, type TestHq } from "../../testing/test-hq.ts";
 
 let hq: TestHq;

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { NeedsYouItem } from "../../../../desktop/src/shared/work.ts";
+import type { NeedsYouItem } from "@orvanta/desktop/shared/work.ts";
 import type { Scenario } from "../../agent/scenarios/scenario.ts";
 import type { Step } from "../../agent/steps.ts";
 import { postNotice } from "../../chat/turns.ts";

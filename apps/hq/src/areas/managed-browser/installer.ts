@@ -1,4 +1,4 @@
-import type { BrowserInstall, BrowserStatus } from "../../../../desktop/src/shared/hq.ts";
+import type { BrowserInstall, BrowserStatus } from "@orvanta/desktop/shared/hq.ts";
 import { openRecords } from "../../store/records.ts";
 import type { HqCore } from "../area.ts";
 

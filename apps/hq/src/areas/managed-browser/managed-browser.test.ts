@@ -1,5 +1,5 @@
+import type { BrowserProfile, BrowserStatus } from "@orvanta/desktop/shared/hq.ts";
 import { expect, it, onTestFinished } from "vitest";
-import type { BrowserProfile, BrowserStatus } from "../../../../desktop/src/shared/hq.ts";
 import { messageTo, startTestHq, type TestHq } from "../../testing/test-hq.ts";
 
 const statusOf = async (hq: TestHq) =>

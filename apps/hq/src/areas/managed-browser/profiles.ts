@@ -1,4 +1,4 @@
-import type { BrowserProfile } from "../../../../desktop/src/shared/hq.ts";
+import type { BrowserProfile } from "@orvanta/desktop/shared/hq.ts";
 import { conflict, notFound } from "../../failure.ts";
 import { openRecords } from "../../store/records.ts";
 import type { HqCore } from "../area.ts";

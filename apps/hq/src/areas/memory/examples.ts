@@ -1,4 +1,4 @@
-import type { MemoryInput } from "../../../../desktop/src/shared/agents.ts";
+import type { MemoryInput } from "@orvanta/desktop/shared/agents.ts";
 
 export type Example = MemoryInput & { readonly name: string };
 

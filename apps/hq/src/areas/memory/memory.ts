@@ -1,8 +1,4 @@
-import type {
-  MemoryConfig,
-  MemoryEntry,
-  MemoryInput,
-} from "../../../../desktop/src/shared/agents.ts";
+import type { MemoryConfig, MemoryEntry, MemoryInput } from "@orvanta/desktop/shared/agents.ts";
 import type { Step } from "../../agent/steps.ts";
 import { found, invalid } from "../../failure.ts";
 import { oneOf } from "../../routes/fields.ts";

@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { isAbsolute, join } from "node:path";
-import { parseJson } from "../../../../desktop/src/shared/json.ts";
-import { isRecord } from "../../../../desktop/src/shared/records.ts";
+import { parseJson } from "@orvanta/desktop/shared/json.ts";
+import { isRecord } from "@orvanta/desktop/shared/records.ts";
 import { invalid } from "../../failure.ts";
 
 export interface Manifest {

@@ -2,8 +2,8 @@ import {
   BUNDLED_PROVIDERS_PLUGIN,
   CODE_KINDS,
   type PluginRecord,
-} from "../../../../desktop/src/shared/integrations.ts";
-import type { RuntimePlugins } from "../../../../desktop/src/shared/models.ts";
+} from "@orvanta/desktop/shared/integrations.ts";
+import type { RuntimePlugins } from "@orvanta/desktop/shared/models.ts";
 import { PROVIDERS } from "../../catalogue/providers.ts";
 import { conflict, found, invalid } from "../../failure.ts";
 import { addressableName, text } from "../../routes/fields.ts";

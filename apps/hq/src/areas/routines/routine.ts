@@ -1,9 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type {
-  RoutineRecord,
-  RoutineRequest,
-  RoutineRun,
-} from "../../../../desktop/src/shared/work.ts";
+import type { RoutineRecord, RoutineRequest, RoutineRun } from "@orvanta/desktop/shared/work.ts";
 import { nextRunAfter } from "./schedule.ts";
 
 export const MOST_FAILURES = 3;

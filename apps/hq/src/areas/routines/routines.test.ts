@@ -1,9 +1,9 @@
-import { afterEach, expect, test } from "vitest";
 import type {
   RoutineRecord,
   RoutineRequest,
   RoutineSchedule,
-} from "../../../../desktop/src/shared/work.ts";
+} from "@orvanta/desktop/shared/work.ts";
+import { afterEach, expect, test } from "vitest";
 import { messageTo, startTestHq, type TestHq } from "../../testing/test-hq.ts";
 import { nextRunAfter } from "./schedule.ts";
 

@@ -1,4 +1,4 @@
-import type { NeedsYouItem, RoutineRequest } from "../../../../desktop/src/shared/work.ts";
+import type { NeedsYouItem, RoutineRequest } from "@orvanta/desktop/shared/work.ts";
 import { conflict, found } from "../../failure.ts";
 import type { Call } from "../../http/routes.ts";
 import { clockOf } from "../../lib/clock.ts";

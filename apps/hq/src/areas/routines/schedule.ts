@@ -1,6 +1,6 @@
+import { isRecord } from "@orvanta/desktop/shared/records.ts";
+import type { RoutineSchedule } from "@orvanta/desktop/shared/work.ts";
 import { Cron } from "croner";
-import { isRecord } from "../../../../desktop/src/shared/records.ts";
-import type { RoutineSchedule } from "../../../../desktop/src/shared/work.ts";
 import { invalid } from "../../failure.ts";
 import { oneOf, text } from "../../routes/fields.ts";
 

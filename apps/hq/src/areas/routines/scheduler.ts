@@ -1,4 +1,4 @@
-import type { RoutineRun } from "../../../../desktop/src/shared/work.ts";
+import type { RoutineRun } from "@orvanta/desktop/shared/work.ts";
 import { replyText } from "../../chat/reply-events.ts";
 import type { RunEnd } from "../../chat/turns.ts";
 import { clockOf } from "../../lib/clock.ts";

@@ -1,4 +1,4 @@
-import type { SkillLesson, SkillRecord } from "../../../../desktop/src/shared/agents.ts";
+import type { SkillLesson, SkillRecord } from "@orvanta/desktop/shared/agents.ts";
 import type { Contribution } from "../plugins/plugins.ts";
 
 /** Only a skill that the agent learned has lessons. */

@@ -1,5 +1,5 @@
 import type { ServerResponse } from "node:http";
-import type { SkillRecord, SkillsConfig } from "../../../../desktop/src/shared/agents.ts";
+import type { SkillRecord, SkillsConfig } from "@orvanta/desktop/shared/agents.ts";
 import type { Step } from "../../agent/steps.ts";
 import { conflict, found, invalid } from "../../failure.ts";
 import { text, texts } from "../../routes/fields.ts";

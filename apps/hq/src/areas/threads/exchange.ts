@@ -4,7 +4,7 @@ import type {
   ThreadDetail,
   ThreadMessageRecord,
   ThreadRecord,
-} from "../../../../desktop/src/shared/work.ts";
+} from "@orvanta/desktop/shared/work.ts";
 import type { Step } from "../../agent/steps.ts";
 import { conflict, found } from "../../failure.ts";
 import { createScriptTimers } from "../../lib/script-timers.ts";

@@ -1,5 +1,5 @@
+import type { NeedsYouItem, ThreadDetail } from "@orvanta/desktop/shared/work.ts";
 import { expect, onTestFinished, test } from "vitest";
-import type { NeedsYouItem, ThreadDetail } from "../../../../desktop/src/shared/work.ts";
 import { messageTo, startTestHq } from "../../testing/test-hq.ts";
 
 const PATIENT = { timeout: 15_000 };

@@ -1,5 +1,5 @@
-import type { AgentRecord } from "../../../../desktop/src/shared/agents.ts";
-import type { NeedsYouItem, ThreadPage } from "../../../../desktop/src/shared/work.ts";
+import type { AgentRecord } from "@orvanta/desktop/shared/agents.ts";
+import type { NeedsYouItem, ThreadPage } from "@orvanta/desktop/shared/work.ts";
 import type { Scene } from "../../agent/steps.ts";
 import type { Area, HqCore } from "../area.ts";
 import type { Limits } from "../limits.ts";

@@ -1,6 +1,6 @@
 import type { ProviderOAuthCredential, RuntimePlugins } from "../../../shared/models.ts";
 import { isAiProviderCredentialKey } from "../../../shared/provider-credentials.ts";
-import type { GatewayManagementClient } from "../../hq-connection/management/management-client.ts";
+import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { readProviderCatalog } from "../../hq-connection/management/provider-catalog.ts";
 
 type CredentialHq = Pick<GatewayManagementClient, "setCredential"> & {

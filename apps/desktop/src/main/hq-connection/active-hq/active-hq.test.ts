@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import type { GatewayConnectionProfile } from "../../../shared/hq.ts";
-import { GatewayManagementClient } from "../management/management-client.ts";
+import { GatewayManagementClient } from "../management/gateway-management-client.ts";
 import { type AnsweringServer, startAnsweringServer } from "../testing/answering-server.ts";
 import { memorySettings } from "../testing/development-hq.ts";
 import { type ActiveHq, checkRemoteGateway, createActiveHq, type LocalHq } from "./active-hq.ts";

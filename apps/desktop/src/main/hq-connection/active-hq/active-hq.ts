@@ -3,9 +3,9 @@ import type { DesktopSettings, SettingsPatch } from "../../../shared/settings.ts
 import type { InTurn } from "../../../shared/turns.ts";
 import { createChangeGuard } from "../../lib/change-guard.ts";
 import { HqUnreachableError } from "../../lib/transport-failure.ts";
-import { ManagementClient } from "../management/direct-client.ts";
+import { GatewayManagementClient } from "../management/gateway-management-client.ts";
 import type { ManagementAccess } from "../management/hq-headers.ts";
-import { GatewayManagementClient } from "../management/management-client.ts";
+import { ManagementClient } from "../management/management-client.ts";
 import {
   capabilityHeaders,
   type GatewayEndpoint,

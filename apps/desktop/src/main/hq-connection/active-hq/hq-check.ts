@@ -5,7 +5,7 @@ import { parseJson } from "../../../shared/json.ts";
 import { ChatTransportError, retryAfterMs } from "../../../shared/wire/chat-errors.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 import { isTransportFailure } from "../../lib/transport-failure.ts";
-import type { GatewayManagementClient } from "../management/management-client.ts";
+import type { GatewayManagementClient } from "../management/gateway-management-client.ts";
 import { type GatewayHttpError, isGatewayHttpError } from "../management/management-errors.ts";
 
 export const HQ_UPDATE_REQUIRED_MESSAGE =

@@ -9,7 +9,7 @@ import { replaceFile } from "../../lib/atomic-file.ts";
 import { readAs } from "../../lib/reader.ts";
 import { quietTimeout } from "../../lib/timers.ts";
 import { type ConversationPage, conversation } from "../management/answers/conversations.ts";
-import type { ConversationListParams } from "../management/management-client.ts";
+import type { ConversationListParams } from "../management/gateway-management-client.ts";
 
 /** How long a change may wait, so that one write serves many. */
 const WRITE_DELAY_MS = 10_000;

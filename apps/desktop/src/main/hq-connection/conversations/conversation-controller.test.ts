@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import type { HqConversationSummary } from "../../../shared/conversations.ts";
-import { GatewayManagementClient } from "../management/management-client.ts";
+import { GatewayManagementClient } from "../management/gateway-management-client.ts";
 import {
   type Answer,
   type AnsweringServer,

@@ -6,7 +6,7 @@ import type {
   HqConversationSummary,
   MessagePage,
 } from "../../../shared/conversations.ts";
-import type { ConversationListParams } from "../management/management-client.ts";
+import type { ConversationListParams } from "../management/gateway-management-client.ts";
 import {
   type ConversationPatch,
   ConversationRepositoryOfflineError,

@@ -10,7 +10,7 @@ import type { ConversationPage } from "../management/answers/conversations.ts";
 import type {
   ConversationListParams,
   GatewayManagementClient,
-} from "../management/management-client.ts";
+} from "../management/gateway-management-client.ts";
 import { isGatewayHttpError } from "../management/management-errors.ts";
 import type { GatewayConversationCache } from "./conversation-cache.ts";
 

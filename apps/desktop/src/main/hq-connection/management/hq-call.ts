@@ -1,4 +1,4 @@
-import type { GatewayManagementClient } from "./management-client.ts";
+import type { GatewayManagementClient } from "./gateway-management-client.ts";
 import { toldFailure } from "./told-failure.ts";
 
 /** Asks the active HQ; a failure reaches the page as one finished sentence. */

@@ -2,8 +2,8 @@ import { expect, onTestFinished, test } from "vitest";
 import { isTransportFailure } from "../../lib/transport-failure.ts";
 import { type Answer, startAnsweringServer } from "../testing/answering-server.ts";
 import { readConnectedAccounts } from "./connected-accounts.ts";
-import { ManagementClient } from "./direct-client.ts";
-import { GatewayManagementClient } from "./management-client.ts";
+import { GatewayManagementClient } from "./gateway-management-client.ts";
+import { ManagementClient } from "./management-client.ts";
 
 const headers = { "x-relay": "credential" };
 

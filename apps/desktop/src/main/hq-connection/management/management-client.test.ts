@@ -1,166 +1,47 @@
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
-import { isTransportFailure } from "../../lib/transport-failure.ts";
-import {
-  type Answer,
-  type AnsweringServer,
-  startAnsweringServer,
-} from "../testing/answering-server.ts";
-import { GatewayManagementClient } from "./management-client.ts";
+import { expect, it, onTestFinished } from "vitest";
+import { type Answer, startAnsweringServer } from "../testing/answering-server.ts";
+import { ManagementClient } from "./management-client.ts";
 
-let answer: Answer | undefined;
-let server: AnsweringServer;
-let client: GatewayManagementClient;
+async function hqAnswering(answer: Answer) {
+  const server = await startAnsweringServer(() => answer);
+  onTestFinished(server.close);
+  return { hq: new ManagementClient(server.url, "bearer"), requests: server.requests };
+}
 
-beforeEach(async () => {
-  answer = {};
-  server = await startAnsweringServer(() => answer);
-  client = new GatewayManagementClient(server.url, "bearer", { "x-relay": "credential" });
+const WORKER = "/agents/a/swarm/runs/r/workers/w%2F1";
+
+it.each<[string, (hq: ManagementClient) => Promise<unknown>, unknown?]>([
+  ["GET /health", (hq) => hq.health()],
+  ["GET /info", (hq) => hq.info()],
+  ["POST /lifecycle/shutdown", (hq) => hq.shutdown()],
+  ["GET /channels/health", (hq) => hq.getChannelHealth()],
+  ["POST /channels/health", (hq) => hq.postChannelHealth([{ name: "c" }]), [{ name: "c" }]],
+  ["POST /credentials", (hq) => hq.updateCredentials({ openai: "k" }), { openai: "k" }],
+  ["PATCH /agents/a/config", (hq) => hq.updateAgentConfig("a", { model: "m" }), { model: "m" }],
+  ["GET /conversations/c/messages?before=a%26b", (hq) => hq.conversationMessages("c", "a&b")],
+  ["GET /agents/a/swarm/runs", (hq) => hq.listSwarmRuns("a")],
+  ["GET /agents/a/swarm/runs/r", (hq) => hq.getSwarmRun("a", "r")],
+  [`POST ${WORKER}/cancel`, (hq) => hq.cancelSwarmWorker("a", "r", "w/1"), {}],
+  [`POST ${WORKER}/send`, (hq) => hq.sendSwarmWorker("a", "r", "w/1", "hi"), { message: "hi" }],
+])("asks %s with the bearer", async (line, call, body) => {
+  const { hq, requests } = await hqAnswering({});
+  await call(hq).catch(() => "an answer that says nothing");
+  expect(requests).toMatchObject([{ line, headers: { authorization: "Bearer bearer" } }]);
+  expect(requests[0]?.body).toEqual(body);
 });
 
-afterEach(() => server.close());
-
-describe("requests", () => {
-  it("carry the bearer and the extra headers, the health read only the latter", async () => {
-    await client.withHeaders({ "x-more": "1" }).info();
-    await client.health();
-    expect(server.requests[0]?.headers).toMatchObject({
-      authorization: "Bearer bearer",
-      "content-type": "application/json",
-      "x-relay": "credential",
-      "x-more": "1",
-    });
-    expect(server.requests[1]?.headers).toMatchObject({ "x-relay": "credential" });
-    expect(server.requests[1]?.headers).not.toHaveProperty("authorization");
-    expect(server.requests[1]?.headers).not.toHaveProperty("content-type");
-  });
-
-  it.each<[string, (hq: GatewayManagementClient) => Promise<unknown>, unknown?]>([
-    ["GET /agents/a%2Fb%20c", (hq) => hq.getAgent("a/b c")],
-    ["GET /conversations?limit=0", (hq) => hq.listConversations({ agentId: "", limit: 0 })],
-    ["GET /info", (hq) => hq.info()],
-    ["GET /lan-tls", (hq) => hq.hasLegacyLanListener()],
-    [
-      "POST /conversations",
-      (hq) => hq.createConversation("a", "r", { title: "t" }),
-      { agentId: "a", requestId: "r", title: "t" },
-    ],
-    ["GET /conversations/c/messages", (hq) => hq.getConversationMessages("c")],
-    [
-      "PUT /credentials/provider/openai/default",
-      (hq) => hq.setCredential("openai-api-key:default", "v"),
-      { value: "v" },
-    ],
-    [
-      "POST /credentials",
-      (hq) => hq.setCredential("openai-api-key:", "v"),
-      { key: "openai-api-key:", value: "v" },
-    ],
-    ["DELETE /credentials/channel%3Aada%3Atoken", (hq) => hq.removeCredential("channel:ada:token")],
-    [
-      "PATCH /conversations/c",
-      (hq) => hq.patchConversation("c", 12, { title: "t" }),
-      { title: "t" },
-    ],
-  ])("go to %s", async (line, call, body) => {
-    await call(client).catch(() => "an answer that says nothing");
-    expect(server.requests).toEqual([expect.objectContaining({ line, body })]);
-  });
-
-  it("name the revision that a change is based on", async () => {
-    await client.deleteConversation("c", 12);
-    expect(server.requests[0]?.headers["if-match"]).toBe(`"12"`);
-  });
-
-  it.each(["", ".", ".."])("refuse %j as a name, which would reach another resource", (name) => {
-    expect(() => client.removeAgent(name)).toThrow("can't be used as a name");
-    expect(server.requests).toEqual([]);
-  });
-
-  it("never repeat a bearer that can't be sent", async () => {
-    for (const hq of [
-      new GatewayManagementClient(server.url, "secret\nbearer"),
-      new GatewayManagementClient(server.url, "bearer", { "x-relay": "secret\ncredential" }),
-    ]) {
-      await expect(hq.getAgent("a")).rejects.toThrow(/^The HQ key holds a character/);
-    }
-  });
-
-  it("end as a transport failure when the HQ is frozen or gone", async () => {
-    answer = undefined;
-    await expect(client.health()).rejects.toSatisfy(isTransportFailure);
-    server.close();
-    await expect(client.listAgents()).rejects.toSatisfy(isTransportFailure);
-  });
+it.each([
+  [{ ok: false, reason: "It has ended" }, "It has ended"],
+  [" busy\n", "busy"],
+  [" ", "worker action failed (409)"],
+])("takes a worker's 409 with %j as a refusal", async (body, reason) => {
+  const { hq } = await hqAnswering({ status: 409, body });
+  expect(await hq.cancelSwarmWorker("a", "r", "w")).toEqual({ ok: false, reason });
 });
 
-describe("answers that aren't a success", () => {
-  const record = { code: "rate_limited", error: "Slow down.", retryable: true };
-
-  it.each<[string, Answer, string, unknown]>([
-    ["a typed record", { status: 429, body: record }, JSON.stringify(record), record],
-    [
-      "another content type",
-      { body: record, type: "text/plain" },
-      JSON.stringify(record),
-      undefined,
-    ],
-    ["a blank sentence", { body: { ...record, error: " " } }, "", undefined],
-    ["an unknown code", { body: { ...record, code: "tired" } }, "", undefined],
-    ["a fifth key", { body: { ...record, details: {}, at: 1 } }, "", undefined],
-    ["details that are no record", { body: { ...record, details: [] } }, "", undefined],
-    ["no body", { status: 503, body: "" }, "", undefined],
-  ])("keep the HQ's words: %s", async (_case, given, body, apiError) => {
-    const status = given.status ?? 400;
-    answer = { ...given, status };
-    const failure = await client.getAgent("a").catch((error) => error);
-    expect(failure).toMatchObject({ name: "GatewayHttpError", status, label: "getAgent" });
-    expect(failure.apiError).toEqual(apiError);
-    expect(failure.message.startsWith(`HQ getAgent failed: ${status} ${body}`.trimEnd())).toBe(
-      true,
-    );
-    expect(failure.message).toBe(failure.message.trimEnd());
-  });
-
-  it.each<[string, number, (hq: GatewayManagementClient) => Promise<unknown>, unknown]>([
-    ["legacy listener", 404, (hq) => hq.hasLegacyLanListener(), false],
-    ["legacy listener", 200, (hq) => hq.hasLegacyLanListener(), true],
-    ["needs-you list", 404, (hq) => hq.listNeedsYou(), null],
-    ["phone offer", 503, (hq) => hq.createPhoneOffer(), null],
-    ["phone offer", 404, (hq) => hq.createPhoneOffer(), null],
-    ["approval", 404, (hq) => hq.decidePhoneApproval("a", "allow"), "expired"],
-    ["approval", 409, (hq) => hq.decidePhoneApproval("a", "deny"), "stopped"],
-  ])("may be an answer: %s %i", async (_case, status, call, value) => {
-    answer = { status };
-    await expect(call(client)).resolves.toBe(value);
-  });
-
-  it.each<[string, number, (hq: GatewayManagementClient) => Promise<unknown>]>([
-    ["a command on a route that may be missing", 404, (hq) => hq.threadAction("t", "pause")],
-    ["too many phone codes", 429, (hq) => hq.createPhoneOffer()],
-    ["a failed approval", 500, (hq) => hq.decidePhoneApproval("a", "allow")],
-  ])("stay failures: %s", async (_case, status, call) => {
-    answer = { status };
-    await expect(call(client)).rejects.toMatchObject({ name: "GatewayHttpError", status });
-  });
-
-  it("tell why a goal command was refused", async () => {
-    const command = {
-      agentId: "a",
-      requestId: "r",
-      goalId: null,
-      expectedControlRevision: null,
-      operation: { type: "pause" },
-    } as const;
-    answer = { status: 409, body: { code: "goal_paused", error: "It rests." }, type: "text/plain" };
-    await expect(client.goalCommand("c", command)).rejects.toMatchObject({
-      message: "It rests.",
-      status: 409,
-      refusal: { reason: "goal_paused", message: "It rests.", retryable: false, snapshot: null },
-    });
-    answer = { status: 500, body: "oops" };
-    await expect(client.goalCommand("c", command)).rejects.toMatchObject({
-      message: "HQ goal command failed: 500 oops",
-      refusal: null,
-    });
-  });
+it("takes no other status as one", async () => {
+  const { hq } = await hqAnswering({ status: 404, body: "No such run" });
+  await expect(hq.sendSwarmWorker("a", "r", "w", "hi")).rejects.toThrow(
+    "Management API error 404: No such run",
+  );
 });

@@ -1,395 +1,347 @@
-import type { AgentCreateRequest, AgentPatch } from "../../../shared/agents.ts";
-import type { MobileEffort } from "../../../shared/conversations.ts";
-import type { HqHealth } from "../../../shared/hq.ts";
-import type { ChannelConfig, ChannelPatch } from "../../../shared/integrations.ts";
-import type { ProviderOAuthCredential } from "../../../shared/models.ts";
-import { parseProviderSecretKey } from "../../../shared/provider-credentials.ts";
 import type {
-  AutonomyPatch,
-  GoalCommand,
-  GoalSnapshot,
-  RoutinePatch,
-  RoutineRequest,
-  ThreadAction,
-} from "../../../shared/work.ts";
+  AgentPatch,
+  MemoryConfig,
+  MemoryInput,
+  SkillsConfig,
+} from "../../../shared/agents.ts";
+import type {
+  MessagePage,
+  SubagentActionResult,
+  SubagentEntry,
+} from "../../../shared/conversations.ts";
+import type { BrowserInstall, BrowserProfile } from "../../../shared/hq.ts";
+import type {
+  ConnectorConfig,
+  PluginInstallRequest,
+  PluginPatch,
+  PluginRecord,
+} from "../../../shared/integrations.ts";
+import { parseJson } from "../../../shared/json.ts";
+import { isRecord } from "../../../shared/records.ts";
 import { pathSegment } from "../../lib/path-segment.ts";
-import { anything, list, type Reader, text } from "../../lib/reader.ts";
-import { agent } from "./answers/agents.ts";
-import { bootstrap, conversation, conversationPage, messagePage } from "./answers/conversations.ts";
-import { health, identity, phoneApprovals, phoneOffer, runtimeStatus } from "./answers/hq.ts";
-import { channel, connector, named } from "./answers/integrations.ts";
-import { modelCatalog, modelsDebug, runtimePlugins } from "./answers/models.ts";
+import { anything, list, type Reader, text, wholeList } from "../../lib/reader.ts";
+import { lessonBook, memory, memoryConfig, skill, skillsConfig } from "./answers/agents.ts";
+import { messagePage, subagentAction, subagents, swarmRuns } from "./answers/conversations.ts";
 import {
-  autonomy,
-  goalCommandResult,
-  goalSnapshot,
-  goals,
-  needsYou,
-  routine,
-  routineRun,
-  routines,
-  thread,
-  threadDetail,
-  threadPage,
-} from "./answers/work.ts";
+  browserProfiles,
+  browserStatus,
+  health,
+  messageRouting,
+  speechConfig,
+  startedInstall,
+} from "./answers/hq.ts";
+import { connector, plugin, pluginInstallAnswer, plugins } from "./answers/integrations.ts";
+import { keyCheck, runtimePlugins } from "./answers/models.ts";
 import { hqFetch, hqJson } from "./hq-fetch.ts";
-import { type AssertHqThere, hqHeaders, sendable } from "./hq-headers.ts";
-import { gatewayHttpError, goalCommandError } from "./management-errors.ts";
+import { hqHeaders } from "./hq-headers.ts";
 
-/** How long a frozen HQ may hold up a start, a health check or a picker. */
-const HOT_PATH_TIMEOUT_MS = 2000;
+/** The HQ's words reach the user as they are. */
+class DirectClientError extends Error {
+  override readonly name = "DirectClientError";
+  readonly status: number;
+  readonly body: string;
 
-/** After this the conversations of a frozen HQ are shown from the cache. */
-const CONVERSATION_READ_TIMEOUT_MS = 5000;
-
-export interface ConversationListParams {
-  readonly agentId?: string;
-  readonly limit?: number;
-  readonly cursor?: string;
+  constructor(status: number, body: string) {
+    super(`Management API error ${status}: ${body}`);
+    this.status = status;
+    this.body = body;
+  }
 }
+
+/** What doesn't exist is an answer; a text that happens to hold "404" is not. */
+export const nullIfMissing = <T>(read: Promise<T>): Promise<T | null> =>
+  read.catch((error) => {
+    if (error instanceof DirectClientError && error.status === 404) return null;
+    throw error;
+  });
 
 type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
 
-interface RequestOptions {
-  readonly body?: unknown;
-  readonly headers?: Readonly<Record<string, string>>;
-  readonly timeoutMs?: number;
-}
+/**
+ * The client of what agents work with: skills, memory, browser, connectors, plugins and sub-agents.
+ * A call lasts as long as the HQ takes, and every answer is JSON.
+ */
+export class ManagementClient {
+  readonly #baseUrl: string;
+  readonly #headers: Readonly<Record<string, string>>;
 
-/** The typed client of one HQ's management interface. */
-export class GatewayManagementClient {
-  readonly baseUrl: string;
-  readonly #token: string;
-  readonly #extraHeaders: Readonly<Record<string, string>>;
-  readonly #assertHqThere: AssertHqThere;
-  readonly #leastPatienceMs: number;
-
-  /** `leastPatienceMs` is for a slow way to the HQ: no time limit is shorter. */
-  constructor(
-    baseUrl: string,
-    token: string,
-    extraHeaders: Readonly<Record<string, string>> = {},
-    assertHqThere: AssertHqThere = async () => undefined,
-    leastPatienceMs = 0,
-  ) {
-    this.baseUrl = baseUrl;
-    this.#token = token;
-    this.#extraHeaders = extraHeaders;
-    this.#assertHqThere = assertHqThere;
-    this.#leastPatienceMs = leastPatienceMs;
+  constructor(baseUrl: string, token: string, extraHeaders: Readonly<Record<string, string>> = {}) {
+    this.#baseUrl = baseUrl;
+    this.#headers = hqHeaders(token, extraHeaders);
   }
 
-  withHeaders(extra: Readonly<Record<string, string>>): GatewayManagementClient {
-    const headers = { ...this.#extraHeaders, ...extra };
-    return new GatewayManagementClient(
-      this.baseUrl,
-      this.#token,
-      headers,
-      this.#assertHqThere,
-      this.#leastPatienceMs,
-    );
-  }
+  // The HQ itself
 
-  // Health, runtime and identity
-
-  /** Without the bearer: this must work before anyone knows whose HQ answers. */
-  async health(): Promise<HqHealth> {
-    const answer = await hqFetch(`${this.baseUrl}/health`, {
-      headers: sendable(this.#extraHeaders),
-      signal: this.#limit(HOT_PATH_TIMEOUT_MS),
-    });
-    return decoded(answer, "health", health);
-  }
+  health = () => this.#json("health", "GET", "/health", health);
 
   info = () => this.#json("info", "GET", "/info", anything);
 
-  runtimeStatus = () =>
-    this.#json("runtimeStatus", "GET", "/runtime/status", runtimeStatus, {
-      timeoutMs: HOT_PATH_TIMEOUT_MS,
+  shutdown = () => this.#json("shutdown", "POST", "/lifecycle/shutdown", anything);
+
+  getChannelHealth = () => this.#json("getChannelHealth", "GET", "/channels/health", anything);
+
+  postChannelHealth = (entries: readonly object[]) =>
+    this.#json("postChannelHealth", "POST", "/channels/health", anything, entries);
+
+  updateAgentConfig = (agentId: string, patch: AgentPatch) =>
+    this.#json("updateAgentConfig", "PATCH", `${agentPath(agentId)}/config`, anything, patch);
+
+  // Skills
+
+  skills = (agentId: string) =>
+    this.#json("skills", "GET", `${agentPath(agentId)}/skills`, list(skill));
+
+  skill = (agentId: string, name: string) =>
+    this.#json("skill", "GET", skillPath(agentId, name), skill);
+
+  createSkill = (agentId: string, name: string, description: string, content: string) =>
+    this.#json("createSkill", "POST", `${agentPath(agentId)}/skills`, skill, {
+      name,
+      description,
+      content,
     });
 
-  getIdentity = () =>
-    this.#json("getIdentity", "GET", "/identity", identity, { timeoutMs: HOT_PATH_TIMEOUT_MS });
+  updateSkillContent = (agentId: string, name: string, content: string) =>
+    this.#json("updateSkillContent", "PUT", skillPath(agentId, name), anything, { content });
 
-  async getRelayIdentity(): Promise<{ publicKey: string }> {
-    const { publicKey } = await this.#json("getRelayIdentity", "GET", "/identity", identity, {
-      timeoutMs: HOT_PATH_TIMEOUT_MS,
-    });
-    return { publicKey };
-  }
-
-  /** Only the HQs of earlier releases have one. */
-  async hasLegacyLanListener(): Promise<boolean> {
-    const answer = await this.#send("GET", "/lan-tls", { timeoutMs: HOT_PATH_TIMEOUT_MS });
-    if (!answer.ok && answer.status !== 404) {
-      throw await gatewayHttpError(answer, "hasLegacyLanListener");
-    }
-    await discard(answer);
-    return answer.ok;
-  }
-
-  // Agents
-
-  createAgent = (config: AgentCreateRequest) =>
-    this.#json("createAgent", "POST", "/agents", agent, { body: config });
-
-  listAgents = () =>
-    this.#json("listAgents", "GET", "/agents", list(agent), { timeoutMs: HOT_PATH_TIMEOUT_MS });
-
-  /** Fails unless the HQ takes the bearer, whatever its agents look like. */
-  proveBearer = () =>
-    this.#done("listAgents", "GET", "/agents", { timeoutMs: HOT_PATH_TIMEOUT_MS });
-
-  getAgent = (id: string) => this.#json("getAgent", "GET", `/agents/${pathSegment(id)}`, agent);
-
-  updateAgent = (id: string, patch: AgentPatch) =>
-    this.#json("updateAgent", "PUT", `/agents/${pathSegment(id)}`, agent, { body: patch });
-
-  removeAgent = (id: string) => this.#done("removeAgent", "DELETE", `/agents/${pathSegment(id)}`);
-
-  disableAgent = (id: string) =>
-    this.#done("disableAgent", "POST", `/agents/${pathSegment(id)}/disable`);
-
-  enableAgent = (id: string) =>
-    this.#done("enableAgent", "POST", `/agents/${pathSegment(id)}/enable`);
-
-  // Messaging channels
-
-  registerChannel = (config: Omit<ChannelConfig, "token">) =>
-    this.#done("registerChannel", "POST", "/channels", { body: config });
-
-  listChannels = () => this.#json("listChannels", "GET", "/channels", list(channel));
-
-  /** Of all, also of those that can't be shown. */
-  channelNames = async (): Promise<string[]> =>
-    (await this.#json("channelNames", "GET", "/channels", named)).map(({ name }) => name);
-
-  getChannel = (name: string) =>
-    this.#json("getChannel", "GET", `/channels/${pathSegment(name)}`, channel);
-
-  updateChannel = (name: string, patch: ChannelPatch) =>
-    this.#done("updateChannel", "PUT", `/channels/${pathSegment(name)}`, { body: patch });
-
-  removeChannel = (name: string) =>
-    this.#done("removeChannel", "DELETE", `/channels/${pathSegment(name)}`);
-
-  // Credentials: written, listed by name and removed, never read
-
-  setCredential(key: string, value: string): Promise<void> {
-    const provider = providerKeyPath(key);
-    return provider
-      ? this.#done("setCredential", "PUT", provider, { body: { value } })
-      : this.#done("setCredential", "POST", "/credentials", { body: { key, value } });
-  }
-
-  setProviderOAuthCredential = (credential: ProviderOAuthCredential) =>
-    this.#done("setProviderOAuthCredential", "POST", "/credentials/provider-oauth", {
-      body: credential,
+  installSkill = (agentId: string, source: string, name?: string) =>
+    this.#json("installSkill", "POST", `${agentPath(agentId)}/skills/install`, anything, {
+      source,
+      name,
     });
 
-  listCredentials = () => this.#json("listCredentials", "GET", "/credentials", list(text));
+  removeSkill = (agentId: string, name: string) =>
+    this.#json("removeSkill", "DELETE", skillPath(agentId, name), anything);
 
-  removeCredential = (key: string) =>
-    this.#done(
-      "removeCredential",
-      "DELETE",
-      providerKeyPath(key) ?? `/credentials/${pathSegment(key)}`,
+  skillsConfig = (agentId: string) =>
+    this.#json("skillsConfig", "GET", `${agentPath(agentId)}/skills/config`, skillsConfig);
+
+  updateSkillsConfig = (agentId: string, config: SkillsConfig) =>
+    this.#json(
+      "updateSkillsConfig",
+      "PATCH",
+      `${agentPath(agentId)}/skills/config`,
+      skillsConfig,
+      config,
     );
 
-  // The runtime's catalogue
+  lessons = (agentId: string, skillName: string) =>
+    this.#json("lessons", "GET", `${skillPath(agentId, skillName)}/lessons`, lessonBook);
 
-  listMcpServers = () =>
-    this.#json("listMcpServers", "GET", "/runtime/mcp/servers", list(connector), {
-      timeoutMs: HOT_PATH_TIMEOUT_MS,
+  retireLesson = (agentId: string, skillName: string, lessonId: string) =>
+    this.#json(
+      "retireLesson",
+      "DELETE",
+      `${skillPath(agentId, skillName)}/lessons/${pathSegment(lessonId)}`,
+      lessonBook,
+    );
+
+  // Memory
+
+  memories = (agentId: string) =>
+    this.#json("memories", "GET", `${agentPath(agentId)}/memory`, list(memory));
+
+  memory = (agentId: string, name: string) =>
+    this.#json("memory", "GET", memoryPath(agentId, name), memory);
+
+  putMemory = (agentId: string, name: string, input: MemoryInput) =>
+    this.#json("putMemory", "PUT", memoryPath(agentId, name), anything, input);
+
+  removeMemory = (agentId: string, name: string) =>
+    this.#json("removeMemory", "DELETE", memoryPath(agentId, name), anything);
+
+  memoryConfig = (agentId: string) =>
+    this.#json("memoryConfig", "GET", `${agentPath(agentId)}/memory/config`, memoryConfig);
+
+  updateMemoryConfig = (agentId: string, patch: Partial<MemoryConfig>) =>
+    this.#json(
+      "updateMemoryConfig",
+      "PATCH",
+      `${agentPath(agentId)}/memory/config`,
+      memoryConfig,
+      patch,
+    );
+
+  // Voice input and message routing
+
+  async sttLanguage(): Promise<string | null> {
+    const { config } = await this.#json("sttLanguage", "GET", "/speech/config", speechConfig);
+    return config.stt.language ?? null;
+  }
+
+  async setSttLanguage(language: string | null): Promise<string | null> {
+    const patch = { stt: { language } };
+    const { config } = await this.#json(
+      "setSttLanguage",
+      "PATCH",
+      "/speech/config",
+      speechConfig,
+      patch,
+    );
+    return config.stt.language ?? null;
+  }
+
+  messageRoutingConfig = () =>
+    this.#json("messageRoutingConfig", "GET", "/message-routing/config", messageRouting);
+
+  updateMessageRoutingConfig = (patch: { readonly mode: "auto" | "ask" }) =>
+    this.#json(
+      "updateMessageRoutingConfig",
+      "PATCH",
+      "/message-routing/config",
+      messageRouting,
+      patch,
+    );
+
+  // The browser that agents use
+
+  /** A refresh starts a real browser to see whether it works. */
+  browserStatus = (refresh: boolean) =>
+    this.#json(
+      "browserStatus",
+      "GET",
+      `/browser/status${refresh ? "?refresh=1" : ""}`,
+      browserStatus,
+    );
+
+  async installBrowser(): Promise<BrowserInstall> {
+    return (await this.#json("installBrowser", "POST", "/browser/install", startedInstall)).install;
+  }
+
+  async browserProfiles(agentId: string): Promise<BrowserProfile[]> {
+    const path = `${agentPath(agentId)}/browser/profiles`;
+    return (await this.#json("browserProfiles", "GET", path, browserProfiles)).profiles;
+  }
+
+  removeBrowserProfile = (agentId: string, name: string) =>
+    this.#json(
+      "removeBrowserProfile",
+      "DELETE",
+      `${agentPath(agentId)}/browser/profiles/${pathSegment(name)}`,
+      anything,
+    );
+
+  // Keys of AI providers
+
+  updateCredentials = (providerApiKeys: Readonly<Record<string, string>>) =>
+    this.#json("updateCredentials", "POST", "/credentials", anything, providerApiKeys);
+
+  /** What the last check found; asks nobody. */
+  providerKeyCheck = (provider: string, name: string) =>
+    this.#json("providerKeyCheck", "GET", providerKeyCheckPath(provider, name), keyCheck);
+
+  /** Lets the HQ ask the provider. */
+  checkProviderKey = (provider: string, name: string) =>
+    this.#json("checkProviderKey", "POST", providerKeyCheckPath(provider, name), keyCheck);
+
+  // Connectors
+
+  mcpListServers = () => this.#json("mcpListServers", "GET", CONNECTORS, list(connector));
+
+  mcpGetServer = (name: string) =>
+    this.#json("mcpGetServer", "GET", connectorPath(name), connector);
+
+  mcpAddServer = (config: ConnectorConfig) =>
+    this.#json("mcpAddServer", "POST", CONNECTORS, connector, config);
+
+  mcpRemoveServer = (name: string) =>
+    this.#json("mcpRemoveServer", "DELETE", connectorPath(name), anything);
+
+  mcpReconnectServer = (name: string) =>
+    this.#json("mcpReconnectServer", "POST", `${connectorPath(name)}/reconnect`, connector);
+
+  mcpReauthorizeServer = (name: string) =>
+    this.#json("mcpReauthorizeServer", "POST", `${connectorPath(name)}/reauthorize`, connector);
+
+  mcpCancelAuthorization = (name: string) =>
+    this.#json(
+      "mcpCancelAuthorization",
+      "POST",
+      `${connectorPath(name)}/cancel-authorization`,
+      anything,
+    );
+
+  mcpGetAllowlist = () =>
+    this.#json("mcpGetAllowlist", "GET", "/runtime/mcp/allowlist", wholeList(text));
+
+  mcpSetAllowlist = (patterns: readonly string[]) =>
+    this.#json("mcpSetAllowlist", "PUT", "/runtime/mcp/allowlist", anything, patterns);
+
+  // Plugins
+
+  async pluginsList(): Promise<PluginRecord[]> {
+    return (await this.#json("pluginsList", "GET", "/plugins", plugins)).records;
+  }
+
+  pluginSetState = (name: string, patch: PluginPatch) =>
+    this.#json("pluginSetState", "PUT", `/plugins/${pathSegment(name)}`, plugin, patch);
+
+  pluginInstall = ({ source, name }: PluginInstallRequest) =>
+    this.#json("pluginInstall", "POST", "/plugins/install", pluginInstallAnswer, {
+      source,
+      name: name || undefined,
     });
+
+  pluginRemove = (name: string) =>
+    this.#json("pluginRemove", "DELETE", `/plugins/${pathSegment(name)}`, anything);
+
+  pluginReload = () => this.#json("pluginReload", "POST", "/plugins/reload", anything);
 
   runtimePlugins = () => this.#json("runtimePlugins", "GET", "/runtime/plugins", runtimePlugins);
 
-  // Work that agents do on their own: null where this HQ doesn't have it
+  // Sub-agents
 
-  listNeedsYou = () => this.#jsonUnless([404], "listNeedsYou", "GET", "/needs-you", needsYou);
-
-  getAutonomy = (agentId: string) =>
-    this.#jsonUnless([404], "getAutonomy", "GET", agentPath(agentId, "autonomy"), autonomy);
-
-  patchAutonomy = (agentId: string, patch: AutonomyPatch) =>
-    this.#json("patchAutonomy", "PATCH", agentPath(agentId, "autonomy"), autonomy, {
-      body: patch,
-    });
-
-  listThreads = (agentId: string, cursor?: string) =>
-    this.#jsonUnless(
-      [404],
-      "listThreads",
-      "GET",
-      agentPath(agentId, "threads") + query({ cursor }),
-      threadPage,
-    );
-
-  getThread = (threadId: string) =>
-    this.#jsonUnless([404], "getThread", "GET", `/threads/${pathSegment(threadId)}`, threadDetail);
-
-  threadAction = (threadId: string, action: ThreadAction) =>
-    this.#json(
-      `threadAction:${action}`,
-      "POST",
-      `/threads/${pathSegment(threadId)}/${action}`,
-      thread,
-    );
-
-  getGoal = (conversationId: string) =>
-    this.#jsonUnless(
-      [404],
-      "getGoal",
-      "GET",
-      conversationPath(conversationId, "/goal"),
-      goalSnapshot,
-    );
-
-  async goalCommand(
-    conversationId: string,
-    command: GoalCommand,
-  ): Promise<{ snapshot: GoalSnapshot }> {
-    const path = conversationPath(conversationId, "/goal/commands");
-    const answer = await this.#send("POST", path, { body: command });
-    if (!answer.ok) throw await goalCommandError(answer);
-    return hqJson(answer, "goalCommand", goalCommandResult);
+  async listSubagents(conversationId: string): Promise<SubagentEntry[]> {
+    const path = `/conversations/${pathSegment(conversationId)}/subagents`;
+    return (await this.#json("listSubagents", "GET", path, subagents)).subagents;
   }
 
-  listGoals = (agentId: string) =>
-    this.#jsonUnless([404], "listGoals", "GET", agentPath(agentId, "goals"), goals);
+  stopSubagent = (id: string) =>
+    this.#action(`/subagents/${pathSegment(id)}/stop`, subagentRefusal);
 
-  listRoutines = (agentId: string) =>
-    this.#jsonUnless([404], "listRoutines", "GET", agentPath(agentId, "routines"), routines);
+  resumeSubagent = (id: string, message: string, requestId?: string) =>
+    this.#action(`/subagents/${pathSegment(id)}/resume`, subagentRefusal, { message, requestId });
 
-  createRoutine = (agentId: string, request: RoutineRequest) =>
-    this.#json("createRoutine", "POST", agentPath(agentId, "routines"), routine, {
-      body: request,
-    });
-
-  patchRoutine = (routineId: string, patch: RoutinePatch) =>
-    this.#json("patchRoutine", "PATCH", `/routines/${pathSegment(routineId)}`, routine, {
-      body: patch,
-    });
-
-  deleteRoutine = (routineId: string) =>
-    this.#done("deleteRoutine", "DELETE", `/routines/${pathSegment(routineId)}`);
-
-  runRoutine = (routineId: string) =>
-    this.#json("runRoutine", "POST", `/routines/${pathSegment(routineId)}/run`, routineRun);
-
-  // Phones: null where the HQ can't offer it
-
-  createPhoneOffer = () =>
-    this.#jsonUnless([503, 404], "createPhoneOffer", "POST", "/phone-offers", phoneOffer);
-
-  cancelPhoneOffer = (offerId: string) =>
-    this.#done("cancelPhoneOffer", "DELETE", `/phone-offers/${pathSegment(offerId)}`);
-
-  listPhoneApprovals = () =>
-    this.#jsonUnless([503, 404], "listPhoneApprovals", "GET", "/phone-approvals", phoneApprovals);
-
-  async decidePhoneApproval(
-    approvalId: string,
-    decision: "allow" | "deny",
-  ): Promise<"done" | "expired" | "stopped"> {
-    const answer = await this.#send("POST", `/phone-approvals/${pathSegment(approvalId)}`, {
-      body: { decision },
-    });
-    if (!answer.ok && answer.status !== 404 && answer.status !== 409) {
-      throw await gatewayHttpError(answer, "decidePhoneApproval");
-    }
-    await discard(answer);
-    return answer.ok ? "done" : answer.status === 404 ? "expired" : "stopped";
-  }
-
-  // Conversations
-
-  listConversations = (params: ConversationListParams = {}) =>
-    this.#json(
-      "listConversations",
+  conversationMessages(conversationId: string, before?: string): Promise<MessagePage> {
+    const query = before ? `?${new URLSearchParams({ before })}` : "";
+    return this.#json(
+      "conversationMessages",
       "GET",
-      `/conversations${query({
-        agentId: params.agentId,
-        limit: params.limit,
-        cursor: params.cursor,
-      })}`,
-      conversationPage,
-      { timeoutMs: CONVERSATION_READ_TIMEOUT_MS },
-    );
-
-  createConversation = (agentId: string, requestId: string, metadata: object = {}) =>
-    this.#json("createConversation", "POST", "/conversations", conversation, {
-      body: { agentId, requestId, ...metadata },
-    });
-
-  getConversation = (id: string) =>
-    this.#json("getConversation", "GET", conversationPath(id), conversation, {
-      timeoutMs: CONVERSATION_READ_TIMEOUT_MS,
-    });
-
-  patchConversation = (
-    id: string,
-    revision: number,
-    patch: { title: string } | { effort: MobileEffort | null },
-  ) =>
-    this.#json("patchConversation", "PATCH", conversationPath(id), conversation, {
-      headers: ifMatch(revision),
-      body: patch,
-    });
-
-  deleteConversation = (id: string, revision: number) =>
-    this.#json("deleteConversation", "DELETE", conversationPath(id), anything, {
-      headers: ifMatch(revision),
-    });
-
-  archiveConversation = (id: string) =>
-    this.#json("archiveConversation", "POST", conversationPath(id, "/archive"), conversation);
-
-  restoreConversation = (id: string) =>
-    this.#json("restoreConversation", "POST", conversationPath(id, "/restore"), conversation);
-
-  getConversationBootstrap = (id: string) =>
-    this.#json("getConversationBootstrap", "GET", conversationPath(id, "/bootstrap"), bootstrap);
-
-  getConversationMessages = (id: string, params: { limit?: number; before?: string } = {}) =>
-    this.#json(
-      "getConversationMessages",
-      "GET",
-      conversationPath(id, "/messages") + query({ limit: params.limit, before: params.before }),
+      `/conversations/${pathSegment(conversationId)}/messages${query}`,
       messagePage,
     );
+  }
 
-  // Models
+  // Swarms
 
-  listModels = () =>
-    this.#json("listModels", "GET", "/models", modelCatalog, { timeoutMs: HOT_PATH_TIMEOUT_MS });
+  async listSwarmRuns(agentId: string): Promise<unknown[]> {
+    return (await this.#json("listSwarmRuns", "GET", `${agentPath(agentId)}/swarm/runs`, swarmRuns))
+      .runs;
+  }
 
-  refreshModels = () => this.#json("refreshModels", "POST", "/models/refresh", modelCatalog);
+  getSwarmRun = (agentId: string, runId: string) =>
+    this.#json("getSwarmRun", "GET", swarmRunPath(agentId, runId), anything);
 
-  debugModels = () =>
-    this.#json("debugModels", "GET", "/models?debug=true", modelsDebug, {
-      timeoutMs: HOT_PATH_TIMEOUT_MS,
-    });
+  cancelSwarmWorker = (agentId: string, runId: string, workerId: string) =>
+    this.#action(`${workerPath(agentId, runId, workerId)}/cancel`, workerRefusal, {});
+
+  sendSwarmWorker = (agentId: string, runId: string, workerId: string, message: string) =>
+    this.#action(`${workerPath(agentId, runId, workerId)}/send`, workerRefusal, { message });
 
   // One request
 
-  async #send(method: Method, path: string, options: RequestOptions = {}): Promise<Response> {
-    await this.#assertHqThere();
-    return hqFetch(`${this.baseUrl}${path}`, {
-      method,
-      headers: {
-        ...hqHeaders(this.#token, this.#extraHeaders),
-        "Content-Type": "application/json",
-        ...options.headers,
-      },
-      ...(options.body === undefined ? {} : { body: JSON.stringify(options.body) }),
-      ...(options.timeoutMs ? { signal: this.#limit(options.timeoutMs) } : {}),
-    });
-  }
-
-  #limit(timeoutMs: number): AbortSignal {
-    return AbortSignal.timeout(Math.max(timeoutMs, this.#leastPatienceMs));
+  /** The HQ answers 409 when a sub-agent or worker can't do that now, which the user should read. */
+  async #action(
+    path: string,
+    refusal: (body: string) => SubagentActionResult,
+    body?: unknown,
+  ): Promise<SubagentActionResult> {
+    try {
+      return await this.#json("subagentAction", "POST", path, subagentAction, body);
+    } catch (error) {
+      if (!(error instanceof DirectClientError) || error.status !== 409) throw error;
+      return refusal(error.body);
+    }
   }
 
   async #json<T>(
@@ -397,62 +349,48 @@ export class GatewayManagementClient {
     method: Method,
     path: string,
     reader: Reader<T>,
-    options?: RequestOptions,
+    body?: unknown,
   ): Promise<T> {
-    return decoded(await this.#send(method, path, options), label, reader);
-  }
-
-  async #jsonUnless<T>(
-    absent: readonly number[],
-    label: string,
-    method: Method,
-    path: string,
-    reader: Reader<T>,
-  ): Promise<T | null> {
-    const answer = await this.#send(method, path);
-    if (!absent.includes(answer.status)) return decoded(answer, label, reader);
-    await discard(answer);
-    return null;
-  }
-
-  async #done(
-    label: string,
-    method: Method,
-    path: string,
-    options?: RequestOptions,
-  ): Promise<void> {
-    const answer = await this.#send(method, path, options);
-    if (!answer.ok) throw await gatewayHttpError(answer, label);
-    await discard(answer);
+    const answer = await hqFetch(this.#baseUrl + path, {
+      method,
+      ...(body === undefined
+        ? { headers: this.#headers }
+        : {
+            headers: { ...this.#headers, "Content-Type": "application/json" },
+            body: JSON.stringify(body),
+          }),
+    });
+    if (!answer.ok) throw new DirectClientError(answer.status, await answer.text());
+    return hqJson(answer, label, reader);
   }
 }
 
-async function decoded<T>(answer: Response, label: string, reader: Reader<T>): Promise<T> {
-  if (!answer.ok) throw await gatewayHttpError(answer, label);
-  return hqJson(answer, label, reader);
+const CONNECTORS = "/runtime/mcp/servers";
+const connectorPath = (name: string) => `${CONNECTORS}/${pathSegment(name)}`;
+const agentPath = (agentId: string) => `/agents/${pathSegment(agentId)}`;
+const skillPath = (agentId: string, name: string) =>
+  `${agentPath(agentId)}/skills/${pathSegment(name)}`;
+const memoryPath = (agentId: string, name: string) =>
+  `${agentPath(agentId)}/memory/${pathSegment(name)}`;
+const providerKeyCheckPath = (provider: string, name: string) =>
+  `/credentials/provider/${pathSegment(provider)}/${pathSegment(name)}/check`;
+const swarmRunPath = (agentId: string, runId: string) =>
+  `${agentPath(agentId)}/swarm/runs/${pathSegment(runId)}`;
+const workerPath = (agentId: string, runId: string, workerId: string) =>
+  `${swarmRunPath(agentId, runId)}/workers/${pathSegment(workerId)}`;
+
+function workerRefusal(body: string): SubagentActionResult {
+  const refusal = parseJson(body);
+  return isRecord(refusal)
+    ? (refusal as SubagentActionResult)
+    : { ok: false, reason: body.trim() || "worker action failed (409)" };
 }
 
-/** A body that nobody reads keeps its connection busy. */
-const discard = (answer: Response) => answer.body?.cancel().catch(() => undefined);
-
-const agentPath = (agentId: string, rest: string) => `/agents/${pathSegment(agentId)}/${rest}`;
-
-const conversationPath = (id: string, rest = "") => `/conversations/${pathSegment(id)}${rest}`;
-
-const ifMatch = (revision: number) => ({ "If-Match": `"${revision}"` });
-
-function query(values: Readonly<Record<string, string | number | undefined>>): string {
-  const given = new URLSearchParams();
-  for (const [key, value] of Object.entries(values)) {
-    if (value !== undefined && value !== "") given.append(key, String(value));
-  }
-  return given.size > 0 ? `?${given}` : "";
-}
-
-/** "<provider>-api-key:<name>" has a route of its own. */
-function providerKeyPath(key: string): string | undefined {
-  const name = parseProviderSecretKey(key);
-  return name
-    ? `/credentials/provider/${pathSegment(name.provider)}/${pathSegment(name.keyName)}`
-    : undefined;
+function subagentRefusal(body: string): SubagentActionResult {
+  const refusal = parseJson(body);
+  const reason = isRecord(refusal) && typeof refusal.error === "string" ? refusal.error : "";
+  return {
+    ok: false,
+    reason: (reason || body).trim() || "the sub-agent refused this action (409)",
+  };
 }

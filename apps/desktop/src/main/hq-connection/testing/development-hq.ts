@@ -7,7 +7,7 @@ import { createTrials, type Trial } from "../../../../../hq/src/trials/trial-fil
 import type { DesktopSettings } from "../../../shared/settings.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
 import type { ConnectionSettings, LocalHq } from "../active-hq/active-hq.ts";
-import { GatewayManagementClient } from "../management/management-client.ts";
+import { GatewayManagementClient } from "../management/gateway-management-client.ts";
 import { patience } from "./patience.ts";
 
 export const SECRETS = { management: "management-secret", chat: "chat-secret" };

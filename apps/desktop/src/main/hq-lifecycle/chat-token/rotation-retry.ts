@@ -1,4 +1,4 @@
-import type { GatewayManagementClient } from "../../hq-connection/management/management-client.ts";
+import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { quietDelay } from "../../lib/timers.ts";
 import { isConnectionRefused } from "../process/port-probes.ts";
 

@@ -7,7 +7,7 @@ import type {
   NewGateway,
   PendingApproval,
 } from "../../account/control-plane-client.ts";
-import type { GatewayManagementClient } from "../../hq-connection/management/management-client.ts";
+import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { quietDelay } from "../../lib/timers.ts";
 import type { IssuedGateway } from "../keychain/issued-gateway.ts";
 import { asLocalHqStep } from "./registration-failure.ts";

@@ -1,5 +1,5 @@
 import { hasAiProviderCredential } from "../../../shared/provider-credentials.ts";
-import type { GatewayManagementClient } from "../../hq-connection/management/management-client.ts";
+import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { readProviderCatalog } from "../../hq-connection/management/provider-catalog.ts";
 
 export type CredentialReader = Pick<GatewayManagementClient, "listCredentials" | "runtimePlugins">;

@@ -1,5 +1,5 @@
 import type { SetupStatus } from "../../../shared/setup.ts";
-import type { GatewayManagementClient } from "../../hq-connection/management/management-client.ts";
+import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 import type { SecretStoreRecovery } from "../secrets/recovery/recovery.ts";
 import { type SecretStoreLock, secretStoreLockReason } from "../secrets/secret-store-lock.ts";

@@ -1,6 +1,6 @@
 import type { HqVersionStatus } from "../../../shared/hq.ts";
 import { singleFlight } from "../../../shared/single-flight.ts";
-import type { GatewayManagementClient } from "../../hq-connection/management/management-client.ts";
+import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { type DesktopState, readDesktopState } from "../data-home/desktop-state.ts";
 import type { IssuedGateway } from "../keychain/issued-gateway.ts";
 import { isKeychainTimeout } from "../keychain/keychain-timeout.ts";

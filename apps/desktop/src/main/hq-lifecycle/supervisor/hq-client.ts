@@ -1,6 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { HqHealth } from "../../../shared/hq.ts";
-import { GatewayManagementClient } from "../../hq-connection/management/management-client.ts";
+import { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { isGatewayHttpError } from "../../hq-connection/management/management-errors.ts";
 import { HqUnreachableError } from "../../lib/transport-failure.ts";
 import { hqStopped, servingHq } from "../process/running-files.ts";

@@ -1,5 +1,5 @@
 import type { LocalHq } from "../../hq-connection/active-hq/active-hq.ts";
-import type { GatewayManagementClient } from "../../hq-connection/management/management-client.ts";
+import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { HqUnreachableError } from "../../lib/transport-failure.ts";
 import { isKeychainTimeout } from "../keychain/keychain-timeout.ts";
 import type { StartGate } from "../start-gate.ts";

@@ -1,4 +1,4 @@
-import type { GatewayManagementClient } from "../../hq-connection/management/management-client.ts";
+import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { isGatewayHttpError } from "../../hq-connection/management/management-errors.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 import { readDesktopState } from "../data-home/desktop-state.ts";

@@ -1,6 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { HqHealth } from "../../../shared/hq.ts";
-import type { GatewayManagementClient } from "../../hq-connection/management/management-client.ts";
+import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import type { LaunchedHq } from "../process/hq-launch.ts";
 import { type PortsFile, readPortsFile } from "../process/running-files.ts";
 import { askHealth, localClient } from "./hq-client.ts";

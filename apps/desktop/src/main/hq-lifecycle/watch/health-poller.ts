@@ -1,6 +1,6 @@
 import type { GatewayStatus, HqHealth } from "../../../shared/hq.ts";
 import type { ConnectorStatusChange } from "../../../shared/integrations.ts";
-import type { GatewayManagementClient } from "../../hq-connection/management/management-client.ts";
+import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 
 const INTERVAL_MS = 5000;

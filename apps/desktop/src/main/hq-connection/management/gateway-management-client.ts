@@ -1,0 +1,458 @@
+import type { AgentCreateRequest, AgentPatch } from "../../../shared/agents.ts";
+import type { MobileEffort } from "../../../shared/conversations.ts";
+import type { HqHealth } from "../../../shared/hq.ts";
+import type { ChannelConfig, ChannelPatch } from "../../../shared/integrations.ts";
+import type { ProviderOAuthCredential } from "../../../shared/models.ts";
+import { parseProviderSecretKey } from "../../../shared/provider-credentials.ts";
+import type {
+  AutonomyPatch,
+  GoalCommand,
+  GoalSnapshot,
+  RoutinePatch,
+  RoutineRequest,
+  ThreadAction,
+} from "../../../shared/work.ts";
+import { pathSegment } from "../../lib/path-segment.ts";
+import { anything, list, type Reader, text } from "../../lib/reader.ts";
+import { agent } from "./answers/agents.ts";
+import { bootstrap, conversation, conversationPage, messagePage } from "./answers/conversations.ts";
+import { health, identity, phoneApprovals, phoneOffer, runtimeStatus } from "./answers/hq.ts";
+import { channel, connector, named } from "./answers/integrations.ts";
+import { modelCatalog, modelsDebug, runtimePlugins } from "./answers/models.ts";
+import {
+  autonomy,
+  goalCommandResult,
+  goalSnapshot,
+  goals,
+  needsYou,
+  routine,
+  routineRun,
+  routines,
+  thread,
+  threadDetail,
+  threadPage,
+} from "./answers/work.ts";
+import { hqFetch, hqJson } from "./hq-fetch.ts";
+import { type AssertHqThere, hqHeaders, sendable } from "./hq-headers.ts";
+import { gatewayHttpError, goalCommandError } from "./management-errors.ts";
+
+/** How long a frozen HQ may hold up a start, a health check or a picker. */
+const HOT_PATH_TIMEOUT_MS = 2000;
+
+/** After this the conversations of a frozen HQ are shown from the cache. */
+const CONVERSATION_READ_TIMEOUT_MS = 5000;
+
+export interface ConversationListParams {
+  readonly agentId?: string;
+  readonly limit?: number;
+  readonly cursor?: string;
+}
+
+type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
+
+interface RequestOptions {
+  readonly body?: unknown;
+  readonly headers?: Readonly<Record<string, string>>;
+  readonly timeoutMs?: number;
+}
+
+/** The typed client of one HQ's management interface. */
+export class GatewayManagementClient {
+  readonly baseUrl: string;
+  readonly #token: string;
+  readonly #extraHeaders: Readonly<Record<string, string>>;
+  readonly #assertHqThere: AssertHqThere;
+  readonly #leastPatienceMs: number;
+
+  /** `leastPatienceMs` is for a slow way to the HQ: no time limit is shorter. */
+  constructor(
+    baseUrl: string,
+    token: string,
+    extraHeaders: Readonly<Record<string, string>> = {},
+    assertHqThere: AssertHqThere = async () => undefined,
+    leastPatienceMs = 0,
+  ) {
+    this.baseUrl = baseUrl;
+    this.#token = token;
+    this.#extraHeaders = extraHeaders;
+    this.#assertHqThere = assertHqThere;
+    this.#leastPatienceMs = leastPatienceMs;
+  }
+
+  withHeaders(extra: Readonly<Record<string, string>>): GatewayManagementClient {
+    const headers = { ...this.#extraHeaders, ...extra };
+    return new GatewayManagementClient(
+      this.baseUrl,
+      this.#token,
+      headers,
+      this.#assertHqThere,
+      this.#leastPatienceMs,
+    );
+  }
+
+  // Health, runtime and identity
+
+  /** Without the bearer: this must work before anyone knows whose HQ answers. */
+  async health(): Promise<HqHealth> {
+    const answer = await hqFetch(`${this.baseUrl}/health`, {
+      headers: sendable(this.#extraHeaders),
+      signal: this.#limit(HOT_PATH_TIMEOUT_MS),
+    });
+    return decoded(answer, "health", health);
+  }
+
+  info = () => this.#json("info", "GET", "/info", anything);
+
+  runtimeStatus = () =>
+    this.#json("runtimeStatus", "GET", "/runtime/status", runtimeStatus, {
+      timeoutMs: HOT_PATH_TIMEOUT_MS,
+    });
+
+  getIdentity = () =>
+    this.#json("getIdentity", "GET", "/identity", identity, { timeoutMs: HOT_PATH_TIMEOUT_MS });
+
+  async getRelayIdentity(): Promise<{ publicKey: string }> {
+    const { publicKey } = await this.#json("getRelayIdentity", "GET", "/identity", identity, {
+      timeoutMs: HOT_PATH_TIMEOUT_MS,
+    });
+    return { publicKey };
+  }
+
+  /** Only the HQs of earlier releases have one. */
+  async hasLegacyLanListener(): Promise<boolean> {
+    const answer = await this.#send("GET", "/lan-tls", { timeoutMs: HOT_PATH_TIMEOUT_MS });
+    if (!answer.ok && answer.status !== 404) {
+      throw await gatewayHttpError(answer, "hasLegacyLanListener");
+    }
+    await discard(answer);
+    return answer.ok;
+  }
+
+  // Agents
+
+  createAgent = (config: AgentCreateRequest) =>
+    this.#json("createAgent", "POST", "/agents", agent, { body: config });
+
+  listAgents = () =>
+    this.#json("listAgents", "GET", "/agents", list(agent), { timeoutMs: HOT_PATH_TIMEOUT_MS });
+
+  /** Fails unless the HQ takes the bearer, whatever its agents look like. */
+  proveBearer = () =>
+    this.#done("listAgents", "GET", "/agents", { timeoutMs: HOT_PATH_TIMEOUT_MS });
+
+  getAgent = (id: string) => this.#json("getAgent", "GET", `/agents/${pathSegment(id)}`, agent);
+
+  updateAgent = (id: string, patch: AgentPatch) =>
+    this.#json("updateAgent", "PUT", `/agents/${pathSegment(id)}`, agent, { body: patch });
+
+  removeAgent = (id: string) => this.#done("removeAgent", "DELETE", `/agents/${pathSegment(id)}`);
+
+  disableAgent = (id: string) =>
+    this.#done("disableAgent", "POST", `/agents/${pathSegment(id)}/disable`);
+
+  enableAgent = (id: string) =>
+    this.#done("enableAgent", "POST", `/agents/${pathSegment(id)}/enable`);
+
+  // Messaging channels
+
+  registerChannel = (config: Omit<ChannelConfig, "token">) =>
+    this.#done("registerChannel", "POST", "/channels", { body: config });
+
+  listChannels = () => this.#json("listChannels", "GET", "/channels", list(channel));
+
+  /** Of all, also of those that can't be shown. */
+  channelNames = async (): Promise<string[]> =>
+    (await this.#json("channelNames", "GET", "/channels", named)).map(({ name }) => name);
+
+  getChannel = (name: string) =>
+    this.#json("getChannel", "GET", `/channels/${pathSegment(name)}`, channel);
+
+  updateChannel = (name: string, patch: ChannelPatch) =>
+    this.#done("updateChannel", "PUT", `/channels/${pathSegment(name)}`, { body: patch });
+
+  removeChannel = (name: string) =>
+    this.#done("removeChannel", "DELETE", `/channels/${pathSegment(name)}`);
+
+  // Credentials: written, listed by name and removed, never read
+
+  setCredential(key: string, value: string): Promise<void> {
+    const provider = providerKeyPath(key);
+    return provider
+      ? this.#done("setCredential", "PUT", provider, { body: { value } })
+      : this.#done("setCredential", "POST", "/credentials", { body: { key, value } });
+  }
+
+  setProviderOAuthCredential = (credential: ProviderOAuthCredential) =>
+    this.#done("setProviderOAuthCredential", "POST", "/credentials/provider-oauth", {
+      body: credential,
+    });
+
+  listCredentials = () => this.#json("listCredentials", "GET", "/credentials", list(text));
+
+  removeCredential = (key: string) =>
+    this.#done(
+      "removeCredential",
+      "DELETE",
+      providerKeyPath(key) ?? `/credentials/${pathSegment(key)}`,
+    );
+
+  // The runtime's catalogue
+
+  listMcpServers = () =>
+    this.#json("listMcpServers", "GET", "/runtime/mcp/servers", list(connector), {
+      timeoutMs: HOT_PATH_TIMEOUT_MS,
+    });
+
+  runtimePlugins = () => this.#json("runtimePlugins", "GET", "/runtime/plugins", runtimePlugins);
+
+  // Work that agents do on their own: null where this HQ doesn't have it
+
+  listNeedsYou = () => this.#jsonUnless([404], "listNeedsYou", "GET", "/needs-you", needsYou);
+
+  getAutonomy = (agentId: string) =>
+    this.#jsonUnless([404], "getAutonomy", "GET", agentPath(agentId, "autonomy"), autonomy);
+
+  patchAutonomy = (agentId: string, patch: AutonomyPatch) =>
+    this.#json("patchAutonomy", "PATCH", agentPath(agentId, "autonomy"), autonomy, {
+      body: patch,
+    });
+
+  listThreads = (agentId: string, cursor?: string) =>
+    this.#jsonUnless(
+      [404],
+      "listThreads",
+      "GET",
+      agentPath(agentId, "threads") + query({ cursor }),
+      threadPage,
+    );
+
+  getThread = (threadId: string) =>
+    this.#jsonUnless([404], "getThread", "GET", `/threads/${pathSegment(threadId)}`, threadDetail);
+
+  threadAction = (threadId: string, action: ThreadAction) =>
+    this.#json(
+      `threadAction:${action}`,
+      "POST",
+      `/threads/${pathSegment(threadId)}/${action}`,
+      thread,
+    );
+
+  getGoal = (conversationId: string) =>
+    this.#jsonUnless(
+      [404],
+      "getGoal",
+      "GET",
+      conversationPath(conversationId, "/goal"),
+      goalSnapshot,
+    );
+
+  async goalCommand(
+    conversationId: string,
+    command: GoalCommand,
+  ): Promise<{ snapshot: GoalSnapshot }> {
+    const path = conversationPath(conversationId, "/goal/commands");
+    const answer = await this.#send("POST", path, { body: command });
+    if (!answer.ok) throw await goalCommandError(answer);
+    return hqJson(answer, "goalCommand", goalCommandResult);
+  }
+
+  listGoals = (agentId: string) =>
+    this.#jsonUnless([404], "listGoals", "GET", agentPath(agentId, "goals"), goals);
+
+  listRoutines = (agentId: string) =>
+    this.#jsonUnless([404], "listRoutines", "GET", agentPath(agentId, "routines"), routines);
+
+  createRoutine = (agentId: string, request: RoutineRequest) =>
+    this.#json("createRoutine", "POST", agentPath(agentId, "routines"), routine, {
+      body: request,
+    });
+
+  patchRoutine = (routineId: string, patch: RoutinePatch) =>
+    this.#json("patchRoutine", "PATCH", `/routines/${pathSegment(routineId)}`, routine, {
+      body: patch,
+    });
+
+  deleteRoutine = (routineId: string) =>
+    this.#done("deleteRoutine", "DELETE", `/routines/${pathSegment(routineId)}`);
+
+  runRoutine = (routineId: string) =>
+    this.#json("runRoutine", "POST", `/routines/${pathSegment(routineId)}/run`, routineRun);
+
+  // Phones: null where the HQ can't offer it
+
+  createPhoneOffer = () =>
+    this.#jsonUnless([503, 404], "createPhoneOffer", "POST", "/phone-offers", phoneOffer);
+
+  cancelPhoneOffer = (offerId: string) =>
+    this.#done("cancelPhoneOffer", "DELETE", `/phone-offers/${pathSegment(offerId)}`);
+
+  listPhoneApprovals = () =>
+    this.#jsonUnless([503, 404], "listPhoneApprovals", "GET", "/phone-approvals", phoneApprovals);
+
+  async decidePhoneApproval(
+    approvalId: string,
+    decision: "allow" | "deny",
+  ): Promise<"done" | "expired" | "stopped"> {
+    const answer = await this.#send("POST", `/phone-approvals/${pathSegment(approvalId)}`, {
+      body: { decision },
+    });
+    if (!answer.ok && answer.status !== 404 && answer.status !== 409) {
+      throw await gatewayHttpError(answer, "decidePhoneApproval");
+    }
+    await discard(answer);
+    return answer.ok ? "done" : answer.status === 404 ? "expired" : "stopped";
+  }
+
+  // Conversations
+
+  listConversations = (params: ConversationListParams = {}) =>
+    this.#json(
+      "listConversations",
+      "GET",
+      `/conversations${query({
+        agentId: params.agentId,
+        limit: params.limit,
+        cursor: params.cursor,
+      })}`,
+      conversationPage,
+      { timeoutMs: CONVERSATION_READ_TIMEOUT_MS },
+    );
+
+  createConversation = (agentId: string, requestId: string, metadata: object = {}) =>
+    this.#json("createConversation", "POST", "/conversations", conversation, {
+      body: { agentId, requestId, ...metadata },
+    });
+
+  getConversation = (id: string) =>
+    this.#json("getConversation", "GET", conversationPath(id), conversation, {
+      timeoutMs: CONVERSATION_READ_TIMEOUT_MS,
+    });
+
+  patchConversation = (
+    id: string,
+    revision: number,
+    patch: { title: string } | { effort: MobileEffort | null },
+  ) =>
+    this.#json("patchConversation", "PATCH", conversationPath(id), conversation, {
+      headers: ifMatch(revision),
+      body: patch,
+    });
+
+  deleteConversation = (id: string, revision: number) =>
+    this.#json("deleteConversation", "DELETE", conversationPath(id), anything, {
+      headers: ifMatch(revision),
+    });
+
+  archiveConversation = (id: string) =>
+    this.#json("archiveConversation", "POST", conversationPath(id, "/archive"), conversation);
+
+  restoreConversation = (id: string) =>
+    this.#json("restoreConversation", "POST", conversationPath(id, "/restore"), conversation);
+
+  getConversationBootstrap = (id: string) =>
+    this.#json("getConversationBootstrap", "GET", conversationPath(id, "/bootstrap"), bootstrap);
+
+  getConversationMessages = (id: string, params: { limit?: number; before?: string } = {}) =>
+    this.#json(
+      "getConversationMessages",
+      "GET",
+      conversationPath(id, "/messages") + query({ limit: params.limit, before: params.before }),
+      messagePage,
+    );
+
+  // Models
+
+  listModels = () =>
+    this.#json("listModels", "GET", "/models", modelCatalog, { timeoutMs: HOT_PATH_TIMEOUT_MS });
+
+  refreshModels = () => this.#json("refreshModels", "POST", "/models/refresh", modelCatalog);
+
+  debugModels = () =>
+    this.#json("debugModels", "GET", "/models?debug=true", modelsDebug, {
+      timeoutMs: HOT_PATH_TIMEOUT_MS,
+    });
+
+  // One request
+
+  async #send(method: Method, path: string, options: RequestOptions = {}): Promise<Response> {
+    await this.#assertHqThere();
+    return hqFetch(`${this.baseUrl}${path}`, {
+      method,
+      headers: {
+        ...hqHeaders(this.#token, this.#extraHeaders),
+        "Content-Type": "application/json",
+        ...options.headers,
+      },
+      ...(options.body === undefined ? {} : { body: JSON.stringify(options.body) }),
+      ...(options.timeoutMs ? { signal: this.#limit(options.timeoutMs) } : {}),
+    });
+  }
+
+  #limit(timeoutMs: number): AbortSignal {
+    return AbortSignal.timeout(Math.max(timeoutMs, this.#leastPatienceMs));
+  }
+
+  async #json<T>(
+    label: string,
+    method: Method,
+    path: string,
+    reader: Reader<T>,
+    options?: RequestOptions,
+  ): Promise<T> {
+    return decoded(await this.#send(method, path, options), label, reader);
+  }
+
+  async #jsonUnless<T>(
+    absent: readonly number[],
+    label: string,
+    method: Method,
+    path: string,
+    reader: Reader<T>,
+  ): Promise<T | null> {
+    const answer = await this.#send(method, path);
+    if (!absent.includes(answer.status)) return decoded(answer, label, reader);
+    await discard(answer);
+    return null;
+  }
+
+  async #done(
+    label: string,
+    method: Method,
+    path: string,
+    options?: RequestOptions,
+  ): Promise<void> {
+    const answer = await this.#send(method, path, options);
+    if (!answer.ok) throw await gatewayHttpError(answer, label);
+    await discard(answer);
+  }
+}
+
+async function decoded<T>(answer: Response, label: string, reader: Reader<T>): Promise<T> {
+  if (!answer.ok) throw await gatewayHttpError(answer, label);
+  return hqJson(answer, label, reader);
+}
+
+/** A body that nobody reads keeps its connection busy. */
+const discard = (answer: Response) => answer.body?.cancel().catch(() => undefined);
+
+const agentPath = (agentId: string, rest: string) => `/agents/${pathSegment(agentId)}/${rest}`;
+
+const conversationPath = (id: string, rest = "") => `/conversations/${pathSegment(id)}${rest}`;
+
+const ifMatch = (revision: number) => ({ "If-Match": `"${revision}"` });
+
+function query(values: Readonly<Record<string, string | number | undefined>>): string {
+  const given = new URLSearchParams();
+  for (const [key, value] of Object.entries(values)) {
+    if (value !== undefined && value !== "") given.append(key, String(value));
+  }
+  return given.size > 0 ? `?${given}` : "";
+}
+
+/** "<provider>-api-key:<name>" has a route of its own. */
+function providerKeyPath(key: string): string | undefined {
+  const name = parseProviderSecretKey(key);
+  return name
+    ? `/credentials/provider/${pathSegment(name.provider)}/${pathSegment(name.keyName)}`
+    : undefined;
+}
