@@ -6,7 +6,7 @@ import { takesNewConversations } from "../chat-state/chat-store/summaries.ts";
 import { conversationKey, refFor } from "../chat-state/conversation-keys.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { agentListStatus, useAgentsStore } from "../hq-state/agents-store.ts";
-import { relativeTime } from "../lib/relative-time.ts";
+import { relativeTime } from "../lib/times.ts";
 import { AppVersion } from "../ui/app-version.tsx";
 import { Button } from "../ui/button.tsx";
 import { choiceClass } from "../ui/choice.ts";

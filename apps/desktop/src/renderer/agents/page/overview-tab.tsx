@@ -4,6 +4,7 @@ import {
   toolDescription,
   toolLabel,
 } from "../../agent-parts/tools/tool-table.ts";
+import { localDate } from "../../lib/times.ts";
 import { modelLabel } from "../../providers/model-chain.ts";
 import { useKnownModels } from "../../providers/use-available-models.ts";
 import { Badge } from "../../ui/badge.tsx";
@@ -24,7 +25,7 @@ export function OverviewTab({ agent, openTab }: OverviewTabProps) {
       <TitledCard title="Agent info">
         <dl className="flex flex-col gap-2">
           <Fact name="Model" value={modelLabel(models, model)} />
-          <Fact name="Registered" value={dayInWords(agent.registeredAt)} />
+          <Fact name="Registered" value={localDate(agent.registeredAt) ?? "unknown"} />
         </dl>
       </TitledCard>
       {/* The tallest card: the short ones stand beside it, two by two. */}
@@ -82,12 +83,3 @@ function ToolsCard({ tools }: { tools: readonly string[] }) {
     </TitledCard>
   );
 }
-
-const dayInWords = (instant: string) =>
-  Number.isNaN(Date.parse(instant))
-    ? "unknown"
-    : new Date(instant).toLocaleDateString("en-GB", {
-        day: "numeric",
-        month: "short",
-        year: "numeric",
-      });

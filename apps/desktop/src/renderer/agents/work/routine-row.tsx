@@ -2,6 +2,7 @@ import { Ellipsis, Pencil, Play, Trash2 } from "lucide-react";
 import { useRef, useState } from "react";
 import type { RoutineRecord } from "../../../shared/work.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
+import { whenInWords } from "../../lib/times.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -19,7 +20,6 @@ import {
   routineNotes,
   scheduleInWords,
 } from "./routine-words.ts";
-import { whenInWords } from "./time-words.ts";
 import type { WorkView } from "./work-view.ts";
 
 interface RoutineRowProps {
