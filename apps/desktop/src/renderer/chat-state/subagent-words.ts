@@ -58,9 +58,6 @@ export const formatToolCount = (n: number): string => (n === 1 ? "1 tool use" : 
 export const subagentTitle = ({ type, name }: Pick<SubagentGroup, "type" | "name">): string =>
   type || name || "sub-agent";
 
-/** A model's id without its provider. */
-export const formatModelName = (model: string): string => model.slice(model.indexOf("/") + 1);
-
 /** "12.3k in · 678 out" */
 export function formatUsage(usage: unknown): string | null {
   const { inputTokens, outputTokens } = isRecord(usage) ? usage : {};

@@ -5,8 +5,7 @@ import {
   toolLabel,
 } from "../../agent-parts/tools/tool-table.ts";
 import { localDate } from "../../lib/times.ts";
-import { modelLabel } from "../../providers/model-chain.ts";
-import { useKnownModels } from "../../providers/use-available-models.ts";
+import { useModelLabel } from "../../providers/use-available-models.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { ConnectedChannels } from "./connected-channels.tsx";
@@ -18,13 +17,13 @@ interface OverviewTabProps {
 }
 
 export function OverviewTab({ agent, openTab }: OverviewTabProps) {
-  const models = useKnownModels();
+  const modelLabel = useModelLabel();
   const { model = "", tools = [] } = agent.config ?? {};
   return (
     <div className="grid @4xl:grid-cols-3 @xl:grid-cols-2 grid-cols-1 gap-4">
       <TitledCard title="Agent info">
         <dl className="flex flex-col gap-2">
-          <Fact name="Model" value={modelLabel(models, model)} />
+          <Fact name="Model" value={modelLabel(model)} />
           <Fact name="Registered" value={localDate(agent.registeredAt) ?? "unknown"} />
         </dl>
       </TitledCard>
