@@ -1,4 +1,5 @@
 import type { ConversationSummary } from "../../shared/conversations.ts";
+import { localDay } from "../lib/times.ts";
 import { isUnusedConversation } from "./chat-store/summaries.ts";
 import { type ConversationKey, conversationKey } from "./conversation-keys.ts";
 
@@ -44,7 +45,6 @@ export const recentChats = (chats: Chats, busyWith: readonly (ConversationKey | 
 export const hasMoreThanRecent = (chats: Chats): boolean => chats.length > RECENT_CHATS;
 
 export function archivedLine(archivedAt: string | null | undefined): string {
-  const time = new Date(archivedAt ?? "");
-  if (Number.isNaN(time.getTime())) return "Archived";
-  return `Archived ${time.toLocaleDateString("en-GB", { day: "numeric", month: "short" })}`;
+  const day = localDay(archivedAt);
+  return day ? `Archived ${day}` : "Archived";
 }

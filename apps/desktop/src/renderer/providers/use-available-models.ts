@@ -3,6 +3,7 @@ import { useShallow } from "zustand/react/shallow";
 import type { ModelCatalog, RuntimeProvider } from "../../shared/models.ts";
 import { createHqStore } from "../hq-state/hq-store.ts";
 import { api } from "../lib/bridge.ts";
+import { modelLabel } from "./model-chain.ts";
 import { type ModelOption, toModelOption } from "./model-options.ts";
 import { providerLabel } from "./provider-labels.ts";
 
@@ -32,6 +33,12 @@ export function useAvailableModels(): AvailableModels {
 export function useKnownModels(): readonly ModelOption[] {
   useFirstRead();
   return useModelsStore((state) => state.models);
+}
+
+/** A model's name, as people know it. */
+export function useModelLabel(): (id: string) => string {
+  const models = useKnownModels();
+  return useCallback((id) => modelLabel(models, id), [models]);
 }
 
 export function useProviderLabel(): (id: string) => string {
