@@ -22,7 +22,6 @@ import {
   endsQuietly,
   mergeConversations,
   newestChange,
-  reconcileConversationSummary,
   reconcileFirstPage,
   withRunsEndedUnread,
   withRunsSettled,
@@ -289,6 +288,12 @@ function withSummary(
   const key = conversationKey(summary);
   const projection = projections[key];
   if (!projection || summary.revision < projection.conversation.revision) return projections;
-  const conversation = reconcileConversationSummary(projection.conversation, summary);
+  const conversation = {
+    ...projection.conversation,
+    ...summary,
+    // The HQ leaves out what isn't set, and an earlier value must not outlive that.
+    effort: summary.effort ?? null,
+    goal: summary.goal ?? null,
+  };
   return { ...projections, [key]: { ...projection, conversation } };
 }

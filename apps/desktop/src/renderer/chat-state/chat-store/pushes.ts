@@ -5,7 +5,6 @@ import type {
 } from "../../../shared/conversations.ts";
 import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
 import { forgetDrafts } from "../../hq-state/drafts.ts";
-import { withoutKey } from "../../lib/without.ts";
 import { type ConversationKey, conversationKey, draftOwner } from "../conversation-keys.ts";
 import type { ChatContext } from "./context.ts";
 import { isOffline } from "./offline.ts";
@@ -18,7 +17,7 @@ type Actions = Pick<
 >;
 
 /** Refused commands, lost links and changes from elsewhere, as the main process pushes them. */
-export function pushes({ chat, get, set, followers, inner }: ChatContext): Actions {
+export function pushes({ chat, get, change, followers, inner }: ChatContext): Actions {
   const isEvery = ({ id }: ConversationRef) => id === EVERY_CONVERSATION.id;
 
   async function everythingChanged(areHeldOnesStale: boolean): Promise<void> {
@@ -96,12 +95,12 @@ export function pushes({ chat, get, set, followers, inner }: ChatContext): Actio
         issue.kind === "answer"
           ? refusedAttempt(attempts, issue, issue.questionId ?? command?.questionId)
           : undefined;
-      set({
-        commandIssuesByConversation: { ...state.commandIssuesByConversation, [key]: issue },
+      change(key, {
+        commandIssuesByConversation: issue,
         ...(refused && {
           answerAttemptsByConversation: {
-            ...state.answerAttemptsByConversation,
-            [key]: { ...attempts, [refused.questionId]: { ...refused, state: "rejected" } },
+            ...attempts,
+            [refused.questionId]: { ...refused, state: "rejected" },
           },
         }),
       });
@@ -114,9 +113,7 @@ export function pushes({ chat, get, set, followers, inner }: ChatContext): Actio
         return;
       }
       const key = conversationKey(conversation);
-      set(({ subscribedConversations }) => ({
-        subscribedConversations: withoutKey(subscribedConversations, key),
-      }));
+      change(key, { subscribedConversations: undefined });
       if (inner.isKnownSubagent(conversation.id)) {
         get().markSubagentWatchLost(conversation.id);
         return;

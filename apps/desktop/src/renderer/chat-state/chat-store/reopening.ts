@@ -4,7 +4,6 @@ import {
   EVERY_CONVERSATION,
 } from "../../../shared/conversations.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
-import { withoutKey } from "../../lib/without.ts";
 import { mobileError } from "../chat-errors.ts";
 import {
   type ConversationKey,
@@ -45,7 +44,7 @@ type Inner = Provides<
 
 /** Brings a conversation back whose live link was lost while somebody holds it open. */
 export function reopening(context: ChatContext): { actions: Actions; inner: Inner } {
-  const { get, set, after, inner } = context;
+  const { get, set, change, after, inner } = context;
   const reopens = new Map<ConversationKey, Reopen>();
   const gaveUp = new Set<ConversationKey>();
 
@@ -144,9 +143,7 @@ export function reopening(context: ChatContext): { actions: Actions; inner: Inne
       }
     } catch (error) {
       if (!firstOwner(key)) return;
-      set(({ subscribedConversations }) => ({
-        subscribedConversations: withoutKey(subscribedConversations, key),
-      }));
+      change(key, { subscribedConversations: undefined });
       scheduleReopen({
         conversation: ref,
         kind: "gateway_offline",
