@@ -14,18 +14,8 @@ import { HQ_OFFLINE_MESSAGE } from "./offline.ts";
 import type { ChatActions, MainChatReservation } from "./state.ts";
 import { isIdle, isUnusedConversation, summaryOf, takesNewConversations } from "./summaries.ts";
 
-type Actions = Pick<
-  ChatActions,
-  | "createConversation"
-  | "renameConversation"
-  | "setConversationEffort"
-  | "deleteConversation"
-  | "archiveConversation"
-  | "restoreConversation"
->;
-
 /** Nothing changes here before the HQ has answered; then its answer is taken in. */
-export function commands({ chat, get, set, track, randomId, inner }: ChatContext): Actions {
+export function commands({ chat, get, set, track, randomId, inner }: ChatContext) {
   /** Every failed change may tell that the HQ is gone, or hold its newer copy. */
   async function change<T>(ref: ConversationRef, command: () => Promise<T>): Promise<T> {
     try {
@@ -155,7 +145,7 @@ export function commands({ chat, get, set, track, randomId, inner }: ChatContext
       await inner.reopenForOwners(ref);
       return null;
     },
-  };
+  } satisfies Partial<ChatActions>;
 }
 
 const refusalSentence = ({ reason, message }: Extract<ArchiveResult, { ok: false }>): string =>

@@ -98,6 +98,3 @@ export interface InnerOperations {
   markSubagentLive(subagentId: string): void;
   applySubagentFrames(subagentId: string, frames: readonly MobileSequencedFrame[]): void;
 }
-
-/** The part of the store that one file provides. */
-export type Provides<Name extends keyof InnerOperations> = Pick<InnerOperations, Name>;

@@ -11,16 +11,11 @@ import { reconcileAccepted } from "../projection/accepted.ts";
 import { applyFrames } from "../projection/frames.ts";
 import type { ConversationProjection } from "../projection/model.ts";
 import { applySubagentProgress } from "../projection/subagent-progress.ts";
-import type { ChatContext, Provides } from "./context.ts";
+import type { ChatContext } from "./context.ts";
 import { type ConversationEntries, withEntries } from "./conversation-records.ts";
 import { withCommandsEnded } from "./pending-commands.ts";
 import type { ChatActions, ChatState } from "./state.ts";
 import { mirrorProjectionSummary } from "./summaries.ts";
-
-type Actions = Pick<
-  ChatActions,
-  "applyFrame" | "applySubagentProgress" | "applyBrowserSession" | "markBrowserSessionClosed"
->;
 
 /** Only the chat screen shows every word; for the other screens a frame apiece is wasted. */
 const UNWATCHED_BATCH_MS = 100;
@@ -34,10 +29,7 @@ interface Batch {
  * What the HQ streams. The events of a reply come faster than the page can be drawn, so they wait
  * for its next frame and are applied together; every other frame applies them first, then itself.
  */
-export function frames(
-  context: ChatContext,
-  turns: TurnTracker,
-): { actions: Actions; inner: Provides<"flushFrames"> } {
+export function frames(context: ChatContext, turns: TurnTracker) {
   const { get, set, change, after, beforeNextFrame, inner } = context;
   let batch: Batch | null = null;
 
@@ -120,7 +112,7 @@ export function frames(
       markBrowserSessionClosed(ref) {
         change(conversationKey(ref), { browserSessions: { open: false } });
       },
-    },
+    } satisfies Partial<ChatActions>,
     inner: { flushFrames },
   };
 }

@@ -14,7 +14,7 @@ import {
   sameConversation,
 } from "../conversation-keys.ts";
 import { isQuietReply } from "../quiet-reply.ts";
-import type { ChatContext, Provides } from "./context.ts";
+import type { ChatContext, InnerOperations } from "./context.ts";
 import { createOfflineMode, isOffline } from "./offline.ts";
 import type { ChatActions, ChatStore } from "./state.ts";
 import {
@@ -28,21 +28,8 @@ import {
   withUnread,
 } from "./summaries.ts";
 
-type Actions = Pick<
-  ChatActions,
-  "loadConversations" | "loadMoreConversations" | "ensureConversation"
->;
-type Inner = Provides<
-  | "whenFirstPageRead"
-  | "upsertConversation"
-  | "reconcile"
-  | "refreshSummary"
-  | "adoptConflict"
-  | "handleApiError"
->;
-
 /** The list of conversations, and what the HQ says of single ones. */
-export function lists(context: ChatContext): { actions: Actions; inner: Inner } {
+export function lists(context: ChatContext) {
   const { chat, get, set, inner } = context;
   const offline = createOfflineMode(context);
 
@@ -113,7 +100,7 @@ export function lists(context: ChatContext): { actions: Actions; inner: Inner } 
     if (summary.offline && get().gatewayOnline) offline.markOffline();
   }
 
-  const actions: Actions = {
+  const actions = {
     loadConversations() {
       firstPage += 1;
       const done = readFirstPage(firstPage);
@@ -164,7 +151,7 @@ export function lists(context: ChatContext): { actions: Actions; inner: Inner } 
         return null;
       }
     },
-  };
+  } satisfies Partial<ChatActions>;
 
   return {
     actions,
@@ -217,7 +204,7 @@ export function lists(context: ChatContext): { actions: Actions; inner: Inner } 
       },
 
       handleApiError: offline.handleApiError,
-    },
+    } satisfies Partial<InnerOperations>,
   };
 }
 

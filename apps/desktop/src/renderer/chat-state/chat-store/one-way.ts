@@ -4,13 +4,8 @@ import type { ChatContext } from "./context.ts";
 import type { ChatActions, LegacyCommand } from "./state.ts";
 import { summaryOf } from "./summaries.ts";
 
-type Actions = Pick<
-  ChatActions,
-  "cancelMessage" | "cancelStep" | "answerQuestion" | "clearCommandIssue"
->;
-
 /** Stops and answers: the HQ doesn't acknowledge them, only a refusal comes back. */
-export function oneWay({ chat, get, change, randomId, track }: ChatContext): Actions {
+export function oneWay({ chat, get, change, randomId, track }: ChatContext) {
   const activeTurnOf = (ref: ConversationRef) => summaryOf(get(), ref)?.activeTurnId ?? null;
   const rowOf = (ref: ConversationRef) =>
     get().conversations.find((summary) => sameConversation(summary, ref));
@@ -72,5 +67,5 @@ export function oneWay({ chat, get, change, randomId, track }: ChatContext): Act
     clearCommandIssue(ref) {
       change(conversationKey(ref), { commandIssuesByConversation: undefined });
     },
-  };
+  } satisfies Partial<ChatActions>;
 }

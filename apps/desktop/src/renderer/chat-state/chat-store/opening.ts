@@ -12,23 +12,12 @@ import { prependMessagePage } from "../projection/history.ts";
 import type { ConversationProjection } from "../projection/model.ts";
 import { keepOptimisticMessages } from "../projection/optimistic.ts";
 import { reuseUnchanged } from "../projection/reuse.ts";
-import type { ChatContext, Provides } from "./context.ts";
+import type { ChatContext, InnerOperations } from "./context.ts";
 import { withEntries } from "./conversation-records.ts";
 import { isOffline } from "./offline.ts";
 import { withCommandsEnded, withLostAnswersRejected } from "./pending-commands.ts";
 import type { ChatActions } from "./state.ts";
 import { isIdle, isUnacceptedSend, summaryOf, withRunsSettled } from "./summaries.ts";
-
-type Actions = Pick<ChatActions, "openConversation" | "closeConversation" | "loadOlderMessages">;
-type Inner = Provides<
-  | "assertWritable"
-  | "assertMutable"
-  | "generationOf"
-  | "isHeld"
-  | "refreshProjection"
-  | "noteApplied"
-  | "reopenForOwners"
->;
 
 interface Refresh {
   readonly generation: number;
@@ -42,7 +31,7 @@ interface Refresh {
  * A conversation is live while somebody holds it open. The open generation tells one holding from
  * the next, the projection epoch one reading from the next; what belongs to an earlier one is dropped.
  */
-export function opening(context: ChatContext): { actions: Actions; inner: Inner } {
+export function opening(context: ChatContext) {
   const { chat, get, set, change, inner } = context;
   const generations = new Map<ConversationKey, number>();
   const refreshes = new Map<ConversationKey, Refresh>();
@@ -153,7 +142,7 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
     if (resubscribe || refresh.hasGap) await chat.chatSubscribeConversation(ref, lastSeqOf(key));
   }
 
-  const actions: Actions = {
+  const actions = {
     openConversation(ref, owner) {
       const key = conversationKey(ref);
       const owners = ownersOf(key);
@@ -236,9 +225,9 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
         throw error;
       }
     },
-  };
+  } satisfies Partial<ChatActions>;
 
-  const assertWritable: Inner["assertWritable"] = (ref) => {
+  const assertWritable: InnerOperations["assertWritable"] = (ref) => {
     const state = get();
     const summary = summaryOf(state, ref);
     const row = state.conversations.find((summary) => sameConversation(summary, ref));
@@ -305,7 +294,7 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
           await actions.openConversation(ref, owner).catch(() => {});
         }
       },
-    },
+    } satisfies Partial<InnerOperations>,
   };
 }
 

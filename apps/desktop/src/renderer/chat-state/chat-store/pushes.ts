@@ -11,13 +11,8 @@ import { isOffline } from "./offline.ts";
 import { CONVERSATION_RECONNECT_GAVE_UP_MESSAGE } from "./reopening.ts";
 import type { AnswerAttempt, ChatActions } from "./state.ts";
 
-type Actions = Pick<
-  ChatActions,
-  "handleCommandIssue" | "handleConnectionIssue" | "invalidateConversation"
->;
-
 /** Refused commands, lost links and changes from elsewhere, as the main process pushes them. */
-export function pushes({ chat, get, change, followers, inner }: ChatContext): Actions {
+export function pushes({ chat, get, change, followers, inner }: ChatContext) {
   const isEvery = ({ id }: ConversationRef) => id === EVERY_CONVERSATION.id;
 
   async function everythingChanged(areHeldOnesStale: boolean): Promise<void> {
@@ -145,7 +140,7 @@ export function pushes({ chat, get, change, followers, inner }: ChatContext): Ac
         throw error;
       }
     },
-  };
+  } satisfies Partial<ChatActions>;
 }
 
 /** The answer that the refusal is about; where the HQ can't tell, only one that is unmistakable. */

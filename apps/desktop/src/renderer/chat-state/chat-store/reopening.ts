@@ -11,7 +11,7 @@ import {
   conversationRefFromKey,
   keyOrNull,
 } from "../conversation-keys.ts";
-import type { ChatContext, Provides } from "./context.ts";
+import type { ChatContext, InnerOperations } from "./context.ts";
 import { reopenDelayMs } from "./retry-delay.ts";
 import type { ChatActions } from "./state.ts";
 
@@ -31,19 +31,8 @@ interface Reopen {
   nextDelayMs?: number | undefined;
 }
 
-type Actions = Pick<ChatActions, "retryReconnect">;
-type Inner = Provides<
-  | "scheduleReopen"
-  | "cancelReopen"
-  | "recoverOpening"
-  | "showConnectionIssue"
-  | "hasGivenUp"
-  | "clearConnectionIssueFor"
-  | "resumeOpenConversations"
->;
-
 /** Brings a conversation back whose live link was lost while somebody holds it open. */
-export function reopening(context: ChatContext): { actions: Actions; inner: Inner } {
+export function reopening(context: ChatContext) {
   const { get, set, change, after, inner } = context;
   const reopens = new Map<ConversationKey, Reopen>();
   const gaveUp = new Set<ConversationKey>();
@@ -159,7 +148,7 @@ export function reopening(context: ChatContext): { actions: Actions; inner: Inne
         if (ref) retryGaveUp([conversationKey(ref)]);
         else if (get().gatewayOnline) retryGaveUp([...gaveUp]);
       },
-    },
+    } satisfies Partial<ChatActions>,
     inner: {
       scheduleReopen,
       cancelReopen,
@@ -196,7 +185,7 @@ export function reopening(context: ChatContext): { actions: Actions; inner: Inne
         retryGaveUp(lost);
         await Promise.all(held.filter((key) => !lost.includes(key)).map(resume));
       },
-    },
+    } satisfies Partial<InnerOperations>,
   };
 }
 

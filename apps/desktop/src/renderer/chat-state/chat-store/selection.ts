@@ -6,23 +6,12 @@ import {
   keyOrNull,
   sameConversation,
 } from "../conversation-keys.ts";
-import type { ChatContext, Provides } from "./context.ts";
+import type { ChatContext, InnerOperations } from "./context.ts";
 import { noEntries, withEntries } from "./conversation-records.ts";
 import type { ChatActions, ChatState } from "./state.ts";
 
-type Actions = Pick<
-  ChatActions,
-  | "reserveMainChatSelection"
-  | "selectConversation"
-  | "retainMainChatSurface"
-  | "dismissSelectionFailure"
-  | "openTab"
-  | "closeTab"
->;
-type Inner = Provides<"purgeConversation" | "purgeCountOf" | "followSelectionSwitch">;
-
 /** Which conversation the chat screen shows, its tabs, and what takes the place of one that goes. */
-export function selection(context: ChatContext): { actions: Actions; inner: Inner } {
+export function selection(context: ChatContext) {
   const { chat, get, set, inner } = context;
   const purgeCounts = new Map<ConversationKey, number>();
   /** Tells one showing of the chat screen from the next, which may begin before it ends. */
@@ -45,13 +34,13 @@ export function selection(context: ChatContext): { actions: Actions; inner: Inne
   const withTab = (tabs: readonly ConversationKey[], key: ConversationKey) =>
     tabs.includes(key) ? tabs : [...tabs, key];
 
-  const actions: Actions = {
+  const actions = {
     reserveMainChatSelection() {
       set({ mainChatSelectionGeneration: get().mainChatSelectionGeneration + 1 });
       return get().mainChatSelectionGeneration;
     },
 
-    async selectConversation(ref, reservation = actions.reserveMainChatSelection()) {
+    async selectConversation(ref, reservation = get().reserveMainChatSelection()) {
       const conversation = await get().ensureConversation(ref);
       if (reservation !== get().mainChatSelectionGeneration) return;
       if (!conversation) {
@@ -107,7 +96,7 @@ export function selection(context: ChatContext): { actions: Actions; inner: Inne
       release(conversationRefFromKey(key)).catch(ignoreFailure);
       if (next) hold(next).catch(ignoreFailure);
     },
-  };
+  } satisfies Partial<ChatActions>;
 
   return {
     actions,
@@ -142,7 +131,7 @@ export function selection(context: ChatContext): { actions: Actions; inner: Inne
         inner.clearSubagents();
         get().refreshSubagents().catch(ignoreFailure);
       },
-    },
+    } satisfies Partial<InnerOperations>,
   };
 }
 

@@ -10,10 +10,7 @@ import type { ChatActions, SendIntent } from "./state.ts";
 import { queuePauseNotice } from "./summaries.ts";
 
 /** The ordinary message: shown at once, then confirmed or taken back as the HQ answers. */
-export function sending(
-  context: ChatContext,
-  turns: TurnTracker,
-): Pick<ChatActions, "sendMessage"> {
+export function sending(context: ChatContext, turns: TurnTracker) {
   const { chat, get, change, now, randomId, track, inner } = context;
 
   function begin(
@@ -97,7 +94,7 @@ export function sending(
         throw error;
       }
     },
-  };
+  } satisfies Partial<ChatActions>;
 }
 
 export const trackSent = (track: Track, imageCount: number | undefined): void =>

@@ -10,7 +10,7 @@ import {
 } from "../conversation-keys.ts";
 import { isTerminalSubagentStatus, rowStatusOf } from "../subagent-groups.ts";
 import { subagentDraft } from "../subagent-rows.ts";
-import type { ChatContext, Provides } from "./context.ts";
+import type { ChatContext, InnerOperations } from "./context.ts";
 import {
   type ChatActions,
   type ChatState,
@@ -26,24 +26,6 @@ import {
   pendingRowId,
   type Transcript,
 } from "./subagent-transcript.ts";
-
-type Actions = Pick<
-  ChatActions,
-  | "refreshSubagents"
-  | "subscribeSubagent"
-  | "unsubscribeSubagent"
-  | "isSubagentSubscribed"
-  | "markSubagentWatchLost"
-  | "loadSubagentTranscript"
-  | "stopSubagent"
-  | "resumeSubagent"
-  | "toggleSubagent"
-  | "toggleSubagentGroup"
-  | "dismissSubagentNotice"
->;
-type Inner = Provides<
-  "clearSubagents" | "isKnownSubagent" | "markSubagentLive" | "applySubagentFrames"
->;
 
 /** The cards and panels that show a sub-agent live. */
 interface Hold {
@@ -63,7 +45,7 @@ const CLOSED_CARD: SubagentUiState = {
 const ownerId = (subagentId: string): ConversationOwnerId => `subagent-live:${subagentId}`;
 
 /** The selected conversation's sub-agents; a sub-agent's id is also that of its own conversation. */
-export function subagents(context: ChatContext): { actions: Actions; inner: Inner } {
+export function subagents(context: ChatContext) {
   const { subagentApi, get, set, now, randomId, inner } = context;
   const holds = new Map<string, Hold>();
   const known = new Set<string>();
@@ -111,7 +93,7 @@ export function subagents(context: ChatContext): { actions: Actions; inner: Inne
     await list;
   }
 
-  const actions: Actions = {
+  const actions = {
     async refreshSubagents() {
       const selected = get().selectedConversationRef;
       if (!selected) {
@@ -254,7 +236,7 @@ export function subagents(context: ChatContext): { actions: Actions; inner: Inne
     toggleSubagent: (id) => change(id, { expanded: !cardOf(id).expanded }),
     toggleSubagentGroup: (id) => change(id, { groupCollapsed: !cardOf(id).groupCollapsed }),
     dismissSubagentNotice: (id) => change(id, { notice: null }),
-  };
+  } satisfies Partial<ChatActions>;
 
   function rememberAccepted(id: string, frame: AcceptedFrame): void {
     const rows = localRowsOf(id);
@@ -297,7 +279,7 @@ export function subagents(context: ChatContext): { actions: Actions; inner: Inne
         change(id, { transcript });
         if (frames.some(({ type }) => type === "done" || type === "error")) void reload(id);
       },
-    },
+    } satisfies Partial<InnerOperations>,
   };
 }
 
