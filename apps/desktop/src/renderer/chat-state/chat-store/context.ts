@@ -95,6 +95,5 @@ export interface InnerOperations {
   // Sub-agents
   clearSubagents(): void;
   isKnownSubagent(subagentId: string): boolean;
-  markSubagentLive(subagentId: string): void;
   applySubagentFrames(subagentId: string, frames: readonly MobileSequencedFrame[]): void;
 }

@@ -109,10 +109,8 @@ export function pushes({ chat, get, change, followers, inner }: ChatContext) {
       }
       const key = conversationKey(conversation);
       change(key, { subscribedConversations: undefined });
-      if (inner.isKnownSubagent(conversation.id)) {
-        get().markSubagentWatchLost(conversation.id);
-        return;
-      }
+      // It comes back with its next card.
+      if (inner.isKnownSubagent(conversation.id)) return;
       if (!retryable) inner.cancelReopen(key);
       // Its own notice says more: that trying again is up to the user now.
       else if (inner.hasGivenUp(key)) return;

@@ -128,7 +128,6 @@ export function reopening(context: ChatContext) {
         await inner.refreshProjection(ref, { resubscribe: true });
       } else {
         await get().openConversation(ref, owner);
-        if (isSubscribed(key)) inner.markSubagentLive(ref.id);
       }
     } catch (error) {
       if (!firstOwner(key)) return;

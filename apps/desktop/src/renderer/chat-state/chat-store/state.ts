@@ -205,7 +205,6 @@ export interface ChatActions {
   subscribeSubagent(subagentId: string): void;
   unsubscribeSubagent(subagentId: string): void;
   isSubagentSubscribed(subagentId: string): boolean;
-  markSubagentWatchLost(subagentId: string): void;
   loadSubagentTranscript(subagentId: string, force?: boolean): Promise<void>;
   stopSubagent(subagentId: string): Promise<void>;
   /** True when the HQ took the message. */

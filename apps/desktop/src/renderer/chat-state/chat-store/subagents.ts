@@ -1,4 +1,5 @@
 import type { AcceptedFrame, MobileSequencedFrame } from "../../../shared/chat-frames.ts";
+import { createLatest } from "../../../shared/latest.ts";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { reuse, reuseList } from "../../lib/reuse.ts";
@@ -30,8 +31,6 @@ import {
 /** The cards and panels that show a sub-agent live. */
 interface Hold {
   holders: number;
-  /** Its conversation is known to be subscribed. */
-  live: boolean;
 }
 
 const CLOSED_CARD: SubagentUiState = {
@@ -51,9 +50,7 @@ export function subagents(context: ChatContext) {
   const known = new Set<string>();
   /** The rows that the page added to a transcript itself and the HQ hasn't listed yet. */
   const localRows = new Map<string, Set<string>>();
-  /** Reads of the list by number: an answer older than the one on show is dropped. */
-  let lastRead = 0;
-  let shownRead = 0;
+  const latest = createLatest();
   /** Grows when everything here is reset. */
   let generation = 0;
 
@@ -78,8 +75,7 @@ export function subagents(context: ChatContext) {
     await get()
       .openConversation(hqConversation(id), ownerId(id))
       .catch(() => {});
-    hold.live = holds.get(id) === hold && isSubscribed(id);
-    return hold.live;
+    return holds.get(id) === hold && isSubscribed(id);
   }
 
   const close = (id: string) =>
@@ -100,18 +96,16 @@ export function subagents(context: ChatContext) {
         set({ subagents: initialChatState.subagents });
         return;
       }
-      lastRead += 1;
-      const read = lastRead;
-      const isNews = () =>
-        keyOrNull(get().selectedConversationRef) === conversationKey(selected) && read > shownRead;
+      const reading = latest.begin();
+      const isSelected = () =>
+        keyOrNull(get().selectedConversationRef) === conversationKey(selected);
       const ended = (error: string | null) => reuse(get().subagentsRead, { error });
       try {
         const list = await subagentApi().subagentsList(selected.id);
-        if (!isNews()) return;
-        shownRead = read;
+        if (!isSelected() || !reading.isNews()) return;
         set({ subagents: reuseList(get().subagents, list), subagentsRead: ended(null) });
       } catch (error) {
-        if (isNews()) set({ subagentsRead: ended(ipcErrorMessage(error)) });
+        if (isSelected() && reading.isLast()) set({ subagentsRead: ended(ipcErrorMessage(error)) });
         inner.handleApiError(error);
       }
     },
@@ -120,7 +114,7 @@ export function subagents(context: ChatContext) {
       const held = holds.get(id);
       if (held) {
         held.holders += 1;
-        if (!held.live) void open(id, held).then((live) => (live ? reload(id) : undefined));
+        if (!isSubscribed(id)) void open(id, held).then((live) => (live ? reload(id) : undefined));
         return;
       }
       const { selectedConversationRef, conversations } = get();
@@ -128,7 +122,7 @@ export function subagents(context: ChatContext) {
         selectedConversationRef !== null &&
         conversations.some((summary) => sameConversation(summary, selectedConversationRef));
       if (!isParentListed) return;
-      const hold = { holders: 1, live: false };
+      const hold = { holders: 1 };
       holds.set(id, hold);
       known.add(id);
       void open(id, hold);
@@ -147,15 +141,7 @@ export function subagents(context: ChatContext) {
       });
     },
 
-    isSubagentSubscribed(id) {
-      const hold = holds.get(id);
-      return hold !== undefined && hold.holders > 0 && hold.live;
-    },
-
-    markSubagentWatchLost(id) {
-      const hold = holds.get(id);
-      if (hold) hold.live = false;
-    },
+    isSubagentSubscribed: (id) => Boolean(holds.get(id)?.holders) && isSubscribed(id),
 
     async loadSubagentTranscript(id, force = false) {
       if (cardOf(id).transcriptLoaded && !force) return;
@@ -251,8 +237,7 @@ export function subagents(context: ChatContext) {
     inner: {
       clearSubagents() {
         generation += 1;
-        lastRead += 1;
-        shownRead = lastRead;
+        latest.outdate();
         const held = [...holds.keys()];
         holds.clear();
         known.clear();
@@ -263,11 +248,6 @@ export function subagents(context: ChatContext) {
       },
 
       isKnownSubagent: (id) => known.has(id),
-
-      markSubagentLive(id) {
-        const hold = holds.get(id);
-        if (hold) hold.live = true;
-      },
 
       applySubagentFrames(id, frames: readonly MobileSequencedFrame[]) {
         if (!holds.has(id) || frames.length === 0) return;
