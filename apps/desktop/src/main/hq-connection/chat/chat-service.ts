@@ -1,18 +1,10 @@
+import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import { bridge } from "../../../shared/bridge-contract.ts";
-import type {
-  AcceptedFrame,
-  ClientLocation,
-  InputTransitionFrame,
-  MobileImage,
-  QuestionCardAnswers,
-  QueueTransitionFrame,
-} from "../../../shared/chat-frames.ts";
+import type { ClientLocation } from "../../../shared/chat-frames.ts";
 import {
   type ConnectionIssue,
   type ConversationRef,
   type ConversationSummary,
-  type EditFollowUpRequest,
-  type EnqueueInputRequest,
   UNTITLED,
 } from "../../../shared/conversations.ts";
 import type { MobileApiError } from "../../../shared/hq-error.ts";
@@ -60,38 +52,16 @@ export interface ChatService {
   releaseAllConversationWatches(): void;
 
   // Each of these waits for the HQ's acknowledgement, however long that takes.
-  sendMessage(
-    ref: ConversationRef,
-    turnId: string,
-    text: string,
-    images?: readonly MobileImage[],
-    questionAnswers?: QuestionCardAnswers,
-    retryOf?: string,
-  ): Promise<AcceptedFrame>;
-  enqueueInput(ref: ConversationRef, request: EnqueueInputRequest): Promise<InputTransitionFrame>;
-  editFollowUp(ref: ConversationRef, request: EditFollowUpRequest): Promise<InputTransitionFrame>;
-  removeFollowUp(
-    ref: ConversationRef,
-    commandId: string,
-    inputId: string,
-    expectedRevision: number,
-  ): Promise<InputTransitionFrame>;
-  resumeFollowUps(
-    ref: ConversationRef,
-    commandId: string,
-    expectedQueueRevision: number,
-  ): Promise<QueueTransitionFrame>;
+  readonly sendMessage: BridgeApi["chatSend"];
+  readonly enqueueInput: BridgeApi["chatEnqueueInput"];
+  readonly editFollowUp: BridgeApi["chatEditFollowUp"];
+  readonly removeFollowUp: BridgeApi["chatRemoveFollowUp"];
+  readonly resumeFollowUps: BridgeApi["chatResumeFollowUps"];
 
   // Nobody waits for these: what goes wrong is pushed to the page with its dispatch token.
-  cancel(ref: ConversationRef, turnId: string, localDispatchToken: string): void;
-  answerQuestion(
-    ref: ConversationRef,
-    turnId: string,
-    questionId: string,
-    answer: string,
-    localDispatchToken: string,
-  ): void;
-  cancelStep(ref: ConversationRef, turnId: string): void;
+  readonly cancel: BridgeApi["chatCancel"];
+  readonly answerQuestion: BridgeApi["chatAnswerQuestion"];
+  readonly cancelStep: BridgeApi["chatCancelStep"];
 
   /** Resolves when no conversation is being titled any more. */
   drainBackgroundTasks(): Promise<void>;
