@@ -1,3 +1,4 @@
+import { compareText } from "../../shared/compare.ts";
 import type { ConversationSummary } from "../../shared/conversations.ts";
 import { isUnusedConversation } from "./chat-store/summaries.ts";
 import { type ConversationKey, conversationKey } from "./conversation-keys.ts";
@@ -15,9 +16,7 @@ export function chatsByAgent(
       chat.status !== "deleted" &&
       (!isUnusedConversation(chat) || conversationKey(chat) === selectedKey),
   );
-  const latestFirst = listed.toSorted((a, b) =>
-    a.updatedAt === b.updatedAt ? 0 : a.updatedAt < b.updatedAt ? 1 : -1,
-  );
+  const latestFirst = listed.toSorted((a, b) => compareText(b.updatedAt, a.updatedAt));
   return Map.groupBy(latestFirst, ({ agentId }) => agentId);
 }
 
