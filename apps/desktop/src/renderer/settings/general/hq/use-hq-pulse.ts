@@ -1,5 +1,7 @@
 import { useEffect, useState } from "react";
 import type { GatewayStatus, HqVersionContext } from "../../../../shared/hq.ts";
+import { createLatest } from "../../../../shared/latest.ts";
+import { useGatewayStatus } from "../../../hq-state/use-gateway-status.ts";
 import { api } from "../../../lib/bridge.ts";
 import { whileSeen } from "../../../lib/while-seen.ts";
 
@@ -13,38 +15,25 @@ interface HqPulse {
 
 /** How the HQ is doing, kept fresh while the window can be seen. */
 export function useHqPulse(): HqPulse {
-  const [status, setStatus] = useState<GatewayStatus>("starting");
+  const { status } = useGatewayStatus();
   const [context, setContext] = useState<HqVersionContext | null>(null);
 
   useEffect(() => {
-    let sent = 0;
-    let applied = 0;
-    let wasPushed = false;
+    const latest = createLatest();
 
     const read = async () => {
-      sent += 1;
-      const own = sent;
+      const reading = latest.begin();
       const answer = await api()
         .gatewayGetHqVersion()
         .catch(() => null);
-      if (!answer || own < applied) return;
-      applied = own;
-      setContext(answer);
+      if (answer && reading.isNews()) setContext(answer);
     };
 
-    api()
-      .gatewayGetStatus()
-      .then((first) => wasPushed || setStatus(first))
-      .catch(() => {});
-    const stopStatus = api().gatewayOnStatus((pushed) => {
-      wasPushed = true;
-      setStatus(pushed);
-      read();
-    });
     read();
+    const stopStatus = api().gatewayOnStatus(read);
     const stopReads = whileSeen(read, READ_EVERY_MS);
     return () => {
-      applied = Number.POSITIVE_INFINITY;
+      latest.outdate();
       stopStatus();
       stopReads();
     };
