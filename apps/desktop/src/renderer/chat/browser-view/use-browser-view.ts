@@ -63,11 +63,11 @@ function createPainter(target: RefObject<HTMLCanvasElement | null>) {
   const latest = createLatest();
   return {
     paint({ data, width, height }: Picture): void {
-      const picture = latest.begin();
+      const { isNews } = latest.begin();
       const image = new Image();
       image.onload = () => {
         const canvas = target.current;
-        if (!canvas || !picture.isNews()) return;
+        if (!canvas || !isNews()) return;
         // Setting a size, even the same one, empties the canvas.
         if (canvas.width !== width) canvas.width = width;
         if (canvas.height !== height) canvas.height = height;

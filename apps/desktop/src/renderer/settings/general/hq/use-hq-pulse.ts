@@ -1,7 +1,6 @@
 import { useEffect, useState } from "react";
 import type { GatewayStatus, HqVersionContext } from "../../../../shared/hq.ts";
 import { createLatest } from "../../../../shared/latest.ts";
-import { useGatewayStatus } from "../../../hq-state/use-gateway-status.ts";
 import { api } from "../../../lib/bridge.ts";
 import { whileSeen } from "../../../lib/while-seen.ts";
 
@@ -15,11 +14,12 @@ interface HqPulse {
 
 /** How the HQ is doing, kept fresh while the window can be seen. */
 export function useHqPulse(): HqPulse {
-  const { status } = useGatewayStatus();
+  const [status, setStatus] = useState<GatewayStatus>("starting");
   const [context, setContext] = useState<HqVersionContext | null>(null);
 
   useEffect(() => {
     const latest = createLatest();
+    let wasPushed = false;
 
     const read = async () => {
       const reading = latest.begin();
@@ -29,8 +29,16 @@ export function useHqPulse(): HqPulse {
       if (answer && reading.isNews()) setContext(answer);
     };
 
+    api()
+      .gatewayGetStatus()
+      .then((first) => wasPushed || setStatus(first))
+      .catch(() => {});
+    const stopStatus = api().gatewayOnStatus((pushed) => {
+      wasPushed = true;
+      setStatus(pushed);
+      read();
+    });
     read();
-    const stopStatus = api().gatewayOnStatus(read);
     const stopReads = whileSeen(read, READ_EVERY_MS);
     return () => {
       latest.outdate();
