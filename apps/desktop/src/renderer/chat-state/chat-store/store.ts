@@ -37,9 +37,9 @@ export function createChatStore(dependencies: ChatDependencies) {
     const turns = createTurnTracker(dependencies.track, dependencies.now);
 
     /** Whoever watches the whole store is told only when something has changed. */
-    function set(change: Parameters<ChatContext["set"]>[0]): void {
+    function set(next: Parameters<ChatContext["set"]>[0]): void {
       const state = get();
-      const changes = typeof change === "function" ? change(state) : change;
+      const changes = typeof next === "function" ? next(state) : next;
       const fields = Object.keys(changes) as (keyof ChatState)[];
       if (fields.some((field) => changes[field] !== state[field])) setState(changes);
     }
