@@ -1,3 +1,4 @@
+import { compareText } from "../../shared/compare.ts";
 import type { ConversationSummary } from "../../shared/conversations.ts";
 import { localDay } from "../lib/times.ts";
 import { isUnusedConversation } from "./chat-store/summaries.ts";
@@ -16,9 +17,7 @@ export function chatsByAgent(
       chat.status !== "deleted" &&
       (!isUnusedConversation(chat) || conversationKey(chat) === selectedKey),
   );
-  const latestFirst = listed.toSorted((a, b) =>
-    a.updatedAt === b.updatedAt ? 0 : a.updatedAt < b.updatedAt ? 1 : -1,
-  );
+  const latestFirst = listed.toSorted((a, b) => compareText(b.updatedAt, a.updatedAt));
   return Map.groupBy(latestFirst, ({ agentId }) => agentId);
 }
 
