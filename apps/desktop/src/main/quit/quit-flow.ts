@@ -2,7 +2,7 @@ import type { MessageBoxOptions } from "electron";
 import { inBackground } from "../lib/in-background.ts";
 import { quietTimeout } from "../lib/timers.ts";
 
-export const QUIT_HQ_DIALOG = {
+const QUIT_HQ_DIALOG = {
   type: "warning",
   buttons: ["Cancel", "Quit and stop HQ"],
   defaultId: 0,
