@@ -1,5 +1,6 @@
 import type { UseNavigateResult } from "@tanstack/react-router";
 import { createStore } from "zustand";
+import { createLatest } from "../../shared/latest.ts";
 import {
   keptCreationDraft,
   resetCreationDraft,
@@ -61,7 +62,7 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
     focus: { place: "name" },
   }));
   let isShown = false;
-  let newestLoad = 0;
+  const loads = createLatest();
 
   const focus = (place: FocusPlace) =>
     view.setState({ focus: { place }, ...(place === "fallbacks" && { advanced: true }) });
@@ -81,14 +82,13 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
   }
 
   async function load(refresh = false) {
-    newestLoad += 1;
-    const own = newestLoad;
+    const { isLast } = loads.begin();
     view.setState({ checking: true, setupError: null });
     try {
       const setup = await readCreationSetup(account, refresh);
-      if (own === newestLoad) adopt(setup);
+      if (isLast()) adopt(setup);
     } catch (failure) {
-      if (own !== newestLoad) return;
+      if (!isLast()) return;
       view.setState({ setup: null, checking: false, setupError: ipcErrorMessage(failure) });
     }
   }
@@ -145,7 +145,7 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
       isShown = true;
       return () => {
         isShown = false;
-        newestLoad += 1;
+        loads.begin();
         noteLeaving();
       };
     },
