@@ -1,13 +1,23 @@
 import { Server } from "lucide-react";
+import { useEffect } from "react";
 import { useWrite } from "../lib/use-write.ts";
 import { Banner } from "../ui/banner.tsx";
 import { Button } from "../ui/button.tsx";
-import { askLater, chooseDeployedHq, forgetDeployment, useDeployment } from "./deployment.ts";
+import {
+  askLater,
+  chooseDeployedHq,
+  followDeployment,
+  forgetDeployment,
+  useDeployment,
+} from "./deployment.ts";
 
 /** An HQ was installed on a server while the user went on working: he says when to change to it. */
 export function DeploymentBanner() {
   const deployment = useDeployment((store) => store.deployment);
   const { busy, failure, run } = useWrite("The new HQ could not be used");
+  useEffect(() => {
+    followDeployment().catch(() => {});
+  }, []);
   if (deployment?.state === "interrupted") {
     const ok = (
       <Button size="small" onClick={forgetDeployment}>

@@ -3,7 +3,6 @@ import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import type { KeptDrafts } from "../../shared/settings.ts";
 import { bringBackChats } from "../chat-state/last-chats.ts";
-import { followDeployment } from "../connection/deployment.ts";
 import { openDrafts } from "../hq-state/drafts.ts";
 import { TooltipProvider } from "../ui/tooltip.tsx";
 import type { AppProviders } from "./app-providers.tsx";
@@ -17,7 +16,6 @@ export async function showPage(
   // No field may be drawn without what was typed into it.
   await openDrafts(drafts);
   bringBackChats();
-  followDeployment().catch(() => {});
   const root = document.getElementById("root");
   if (!root) throw new Error("Root element not found");
   const router = createAppRouter();
