@@ -34,14 +34,18 @@ test("a rejected key is replaced from its card, checked, and the message is sent
     await dialog.getByRole("radio", { name: "team_2.b" }).click();
     await dialog.getByRole("button", { name: "Save the key" }).click();
   };
-  await saveKey("an invalid one");
+  const http = [{ route: "POST /credentials/*", status: 503, times: 1 }];
+  playTrial(home.data, { speed: 20, http });
+  await saveKey("an invalid one, which can't be checked at first");
   await conversation(app).getByText("Anthropic did not accept the new key.").waitFor();
   await focusReaches(replace);
   await saveKey("a good one");
   await conversation(app).getByText("Anthropic accepted the key.").waitFor();
   const key = "/credentials/provider/anthropic/team_2.b";
-  const changes = hqRequests(home.data, /^(PUT|POST) \/credentials/).map(({ path }) => path);
-  expect(changes.slice(2)).toEqual([key, `${key}/check`, key, `${key}/check`]);
+  const changes = hqRequests(home.data, /^(PUT|POST) \/credentials.*team_2/).map(
+    ({ path }) => path,
+  );
+  expect(changes.slice(1)).toEqual([key, `${key}/check`, key, `${key}/check`]);
 
   const retry = page.getByRole("button", { name: "Retry message" });
   await focusReaches(retry);

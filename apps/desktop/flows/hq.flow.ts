@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
 import { AFTER_SETUP, type RunningApp, startApp } from "./support/app.ts";
+import { conversation, send, startChat } from "./support/chat.ts";
 import { runningHqs } from "./support/hq-processes.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
@@ -45,13 +46,17 @@ test("a chat turn runs through the bridge, and the next start finds the same HQ"
   expect((await second.api.chatListConversations()).items).toHaveLength(1);
 });
 
-test("a lost HQ comes back by itself", async () => {
-  const { api, home } = await startWithHq();
+test("a lost HQ comes back by itself, and the reply that ended with it says so", async () => {
+  const app = await startChat();
+  const { api, home } = app;
+  await send(app, "/wait 3600");
+  await conversation(app).getByText("I think about it").waitFor();
   const [lost = 0] = runningHqs(home.data);
   process.kill(lost, "SIGKILL");
   await expect.poll(() => runningHqs(home.data), eventually).toEqual([expect.any(Number)]);
   expect(runningHqs(home.data)).not.toEqual([lost]);
   await expect.poll(async () => (await api.agentsList()).length, eventually).toBe(1);
+  await conversation(app).getByText("Response interrupted").waitFor();
 });
 
 test("a silent HQ leaves its chats readable, and everything works when it answers again", async () => {

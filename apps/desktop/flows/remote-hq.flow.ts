@@ -141,6 +141,8 @@ test("a deployment with all defaults spares a folder in its way, and whoever has
 
   renameSync(join(server.home, installDir), join(server.home, "kept"));
   await press(page, "Deploy and connect");
+  await page.reload();
+  await page.getByText("Installing vps-1 on your server.").waitFor();
   await openSettings(page, "Chat");
   await page.getByText("vps-1 is ready. Use it?").waitFor({ timeout: 60_000 });
   expect((await app.api.gatewayConnectionGet()).profile.mode).toBe("local");

@@ -12,7 +12,7 @@ import { openSettings } from "./support/settings.ts";
 vi.setConfig({ testTimeout: 120_000 });
 
 test("the HQ is restarted after a question, and a companion is chosen", async () => {
-  const { page, home } = await startApp({ settings: AFTER_SETUP });
+  const { page, api, home } = await startApp({ settings: AFTER_SETUP });
   await openSettings(page, "General");
   await page.getByText(/^HQ v\d/).waitFor();
   const before = runningHqs(home.data);
@@ -28,6 +28,7 @@ test("the HQ is restarted after a question, and a companion is chosen", async ()
   await page.keyboard.press("Enter");
   await dialog.getByRole("button", { name: "Restart HQ" }).click();
   await page.getByText("HQ restarted.").waitFor();
+  expect(await api.gatewayGetStatus()).toBe("healthy");
   expect(runningHqs(home.data)).toHaveLength(1);
   expect(runningHqs(home.data)).not.toEqual(before);
   await focusReaches(restart);

@@ -38,7 +38,16 @@ test("a provider's key is added, checked, replaced and removed, and never seen a
   await google.getByText(/^Key accepted · checked \d/).waitFor();
   await google.getByText(/^Accepted · checked \d/).waitFor();
 
-  await google.getByRole("button", { name: "Update" }).click();
+  const update = google.getByRole("button", { name: "Update" });
+  await update.click();
+  await saveKey("very-secret-invalid");
+  await page.getByText("The provider did not accept the key.").waitFor();
+  await page.keyboard.press("Escape");
+  await google.getByText(/^Key accepted · checked \d/).waitFor();
+
+  // One that can't be checked may be right, so it is saved.
+  playTrial(home.data, { http: [{ route: "POST /credentials/*", status: 503, times: 1 }] });
+  await update.click();
   await saveKey("very-secret-invalid");
   await google.getByText("Key not accepted").waitFor();
   await openSettings(page, "AI Providers");

@@ -62,6 +62,7 @@ import type {
   BrowserInstall,
   BrowserProfile,
   BrowserStatus,
+  DeploymentStatus,
   GatewayConnectionStatus,
   GatewayRelayInput,
   GatewayRelayTest,
@@ -457,6 +458,10 @@ export const bridge = {
   ),
   /** Ends when the new HQ can be used, and leaves the old one in use. */
   gatewayDeployVps: request<[input: VpsDeployRequest], void>("gateway:deployVps"),
+  /** For a page that begins anew. An interrupted deployment is told once. */
+  gatewayDeployment: request<[], DeploymentStatus | null>("gateway:deployment"),
+  /** Ends as the last deployment does. */
+  gatewayDeploymentEnd: request<[], void>("gateway:deploymentEnd"),
   gatewayUseDeployed: request<[], GatewayConnectionStatus | null>("gateway:useDeployed"),
   onGatewayEvent: event<[eventType: string, data: string]>("gateway:event"),
   /** The HQ's events are heard from now on; those before were not. */

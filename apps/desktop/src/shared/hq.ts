@@ -77,6 +77,12 @@ export interface VpsDeployRequest {
   readonly name?: string;
 }
 
+/** The HQ that is installed on a server; "interrupted" when the application ended first. */
+export interface DeploymentStatus {
+  readonly name: string;
+  readonly state: "running" | "ready" | "interrupted";
+}
+
 export type BrowserSource = "chrome" | "edge" | "managed" | "config";
 
 export interface BrowserInstall {

@@ -8,6 +8,9 @@ export interface ProviderKeyName {
 
 export const KEY_NAME_ERROR = "Key name must contain only letters, numbers, and hyphens.";
 
+/** Of a key that the HQ holds only to have it checked. With its underscore nobody can choose it. */
+export const TRIAL_KEY_NAME = "being_checked";
+
 type Provider = Pick<RuntimeProvider, "id">;
 
 export const providerSecretKey = (provider: string, keyName = "default"): string =>
@@ -21,7 +24,7 @@ export function parseProviderSecretKey(key: string): ProviderKeyName | null {
 export function isAiProviderCredentialKey(key: string, providers: readonly Provider[]): boolean {
   return providers.some(({ id }) => {
     const prefix = providerSecretKey(id, "");
-    return key.startsWith(prefix) && key.length > prefix.length;
+    return key.startsWith(prefix) && key !== prefix && key !== prefix + TRIAL_KEY_NAME;
   });
 }
 

@@ -10,6 +10,8 @@ export interface DesktopSettings {
   readonly companionWindowPos?: { readonly x: number; readonly y: number };
   readonly defaultModel?: string;
   readonly defaultFallbackModels?: readonly string[];
+  /** The HQ that is being installed on a server. */
+  readonly deploying?: string;
   /** Written by older versions only. */
   readonly hqId?: string;
 }

@@ -7,7 +7,6 @@ import {
   testGatewayRelayConnection,
   verifiedHq,
 } from "../remote-hq/relay-connection.ts";
-import type { RemoteHq } from "../remote-hq/relay-input.ts";
 import { checkRemoteHq } from "../remote-hq/remote-check.ts";
 import { defaultSshRunner } from "../remote-hq/vps/ssh.ts";
 import { createVpsDeployer } from "../remote-hq/vps/vps-deployer.ts";
@@ -34,10 +33,13 @@ export function createHqChoiceServices(deps: {
     refresh: deps.watch.refreshSwitchedHq,
   });
   const remote: RemoteHqDeps = { now, check: checkRemoteHq };
-  const deployer = createVpsDeployer({ ...remote, runSsh: defaultSshRunner });
+  const deployer = createVpsDeployer({
+    ...remote,
+    runSsh: defaultSshRunner,
+    settings: deps.home.settings,
+  });
   // Every end of the application comes by here, also one that skips the quit.
   process.once("exit", deployer.stop);
-  let deployed: RemoteHq | undefined;
 
   return {
     keep: choice.keep,
@@ -52,13 +54,12 @@ export function createHqChoiceServices(deps: {
       saveGatewayRelayConnection(input, { ...remote, choose: choice.choose }),
     /** Minutes later the user may be busy elsewhere, so the new HQ waits until he wants it. */
     async deploy(request: VpsDeployRequest) {
-      deployed = await deployer.deploy(request);
+      await deployer.deploy(request);
     },
+    deployment: deployer.status,
+    deploymentEnd: deployer.end,
     useDeployed: () =>
-      choice.choose(async () => {
-        if (!deployed) throw new Error("The new HQ is no longer known here. Deploy it again.");
-        return verifiedHq(deployed, remote);
-      }),
+      deployer.take((deployed) => choice.choose(() => verifiedHq(deployed, remote))),
     isDeploying: deployer.isRunning,
   };
 }

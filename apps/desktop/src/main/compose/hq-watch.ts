@@ -73,7 +73,11 @@ export function watchHq(deps: {
       chatRecovery.stop();
       poller.stop();
     },
-    refreshChat: chatRecovery.refresh,
+    /** After a start of the HQ, which would otherwise pass for ill until the next poll. */
+    async refreshChat() {
+      await chatRecovery.refresh();
+      await poller.pollNow();
+    },
     /** After the user chose another HQ: the pages start over, connected or not. */
     async refreshSwitchedHq() {
       try {

@@ -30,6 +30,7 @@ export function createQuitServices(deps: {
   push: PushToPage;
   connection: HqConnection;
   watch: HqWatch;
+  isDeploying: () => boolean;
 }) {
   const { home, localHq, tray, mainWindow, push } = deps;
 
@@ -56,6 +57,7 @@ export function createQuitServices(deps: {
     stopHq: () => stopHqForQuit({ cleanUp, stop: () => localHq.supervisor.stop() }),
     quit: () => app.quit(),
     confirm: async (question) => (await mainWindow.ask(question)) === 1,
+    isDeploying: deps.isDeploying,
     hasTray: tray.exists,
     hqRuns: () =>
       localHq.gate.blocked === null &&

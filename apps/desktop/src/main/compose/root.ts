@@ -77,7 +77,7 @@ export async function registerIpcHandlers(deps: {
   const running = { ...core, tray, watch, recovery, setup, chatToken };
 
   // What the user asks for now and then.
-  const quit = createQuitServices(running);
+  const quit = createQuitServices({ ...running, isDeploying: () => hqChoice.isDeploying() });
   const hqChoice = createHqChoiceServices(running);
   const update = offerUpdates({
     ...running,

@@ -1,5 +1,10 @@
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { ProviderKeyCheck } from "../../shared/models.ts";
+import {
+  parseProviderSecretKey,
+  providerSecretKey,
+  TRIAL_KEY_NAME,
+} from "../../shared/provider-credentials.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import type { ManagementClient } from "../hq-connection/management/management-client.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
@@ -15,9 +20,12 @@ export function registerCredentialChannels(
   },
 ): void {
   const { hq } = deps;
-  channels.handle(bridge.credentialsSet, async (key, value) =>
-    deps.saveCredential(await hq(), key, value),
-  );
+  channels.handle(bridge.credentialsSet, async (key, value) => {
+    const client = await hq();
+    const provider = parseProviderSecretKey(key)?.provider;
+    if (provider !== undefined) await refuseWrongKey(client, provider, value);
+    await deps.saveCredential(client, key, value);
+  });
   channels.handle(bridge.credentialsList, async () => (await hq()).listCredentials());
   channels.handle(bridge.credentialsRemove, async (key) => (await hq()).removeCredential(key));
 
@@ -36,12 +44,27 @@ export function registerCredentialChannels(
     }
   }
 
+  const checkKey = (provider: string, name: string) =>
+    keyCheckOrNotChecked(provider, name, (client) => client.checkProviderKey(provider, name));
+
+  /**
+   * A key that its provider refuses must neither pass for a connection nor take the place of one
+   * that works. The HQ can only check what it holds, so the key is tried under a name of its own.
+   */
+  async function refuseWrongKey(client: GatewayManagementClient, provider: string, value: string) {
+    const trial = providerSecretKey(provider, TRIAL_KEY_NAME);
+    await client.setCredential(trial, value);
+    const check = await checkKey(provider, TRIAL_KEY_NAME).catch(() => KEY_NOT_CHECKED);
+    await client.removeCredential(trial);
+    if (check.result === "not_accepted") {
+      throw new Error("The provider did not accept the key. Check it and save it again.");
+    }
+  }
+
   channels.handle(bridge.credentialsKeyCheck, (provider, name) =>
     keyCheckOrNotChecked(provider, name, (client) => client.providerKeyCheck(provider, name)),
   );
-  channels.handle(bridge.credentialsCheckKey, (provider, name) =>
-    keyCheckOrNotChecked(provider, name, (client) => client.checkProviderKey(provider, name)),
-  );
+  channels.handle(bridge.credentialsCheckKey, checkKey);
 }
 
 const KEY_NOT_CHECKED: ProviderKeyCheck = { result: "not_checked", checkedAt: null };

@@ -96,6 +96,24 @@ describe("a call", () => {
     });
   });
 
+  it.each([
+    ["accepted", true],
+    ["not_checked", true],
+    ["an answer that says nothing", true],
+    ["not_accepted", false],
+  ])("tries a provider's key before it takes the place of another: %s", async (result, isSaved) => {
+    answer = { body: { result, checkedAt: null } };
+    const saved = ask("credentials:set", "openai-api-key:work", "secret");
+    if (isSaved) await saved;
+    else await expect(saved).rejects.toThrow("The provider did not accept the key.");
+    expect(server.lines()).toEqual([
+      "PUT /credentials/provider/openai/being_checked",
+      "POST /credentials/provider/openai/being_checked/check",
+      "DELETE /credentials/provider/openai/being_checked",
+      ...(isSaved ? ["PUT /credentials/provider/openai/work"] : []),
+    ]);
+  });
+
   it.each(["ada", ".", "..", "new-telegram", "New-WhatsApp"])(
     "writes nothing for a messaging channel named %j, which is taken or couldn't be opened",
     async (name) => {

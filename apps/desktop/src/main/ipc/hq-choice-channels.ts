@@ -1,5 +1,6 @@
 import { bridge } from "../../shared/bridge-contract.ts";
 import type {
+  DeploymentStatus,
   GatewayConnectionStatus,
   GatewayRelayInput,
   GatewayRelayTest,
@@ -17,6 +18,8 @@ export function registerHqChoiceChannels(
     test(input: GatewayRelayInput): Promise<GatewayRelayTest>;
     save(input: GatewayRelayInput): Chosen;
     deploy(request: VpsDeployRequest): Promise<void>;
+    deployment(): Promise<DeploymentStatus | null>;
+    deploymentEnd(): Promise<void>;
     useDeployed(): Chosen;
     keep(): void;
   },
@@ -25,6 +28,8 @@ export function registerHqChoiceChannels(
   channels.handle(bridge.gatewayConnectionTest, hqChoice.test);
   channels.handle(bridge.gatewayConnectionSaveRelay, hqChoice.save);
   channels.handle(bridge.gatewayDeployVps, hqChoice.deploy);
+  channels.handle(bridge.gatewayDeployment, hqChoice.deployment);
+  channels.handle(bridge.gatewayDeploymentEnd, hqChoice.deploymentEnd);
   channels.handle(bridge.gatewayUseDeployed, hqChoice.useDeployed);
   channels.handle(bridge.gatewayConnectionKeep, hqChoice.keep);
 }

@@ -14,6 +14,8 @@ const refusals: readonly (readonly [{ readonly channel: string }, () => unknown]
   [bridge.gatewayConnectionTest, notFromThisWindow],
   [bridge.gatewayConnectionSaveRelay, notFromThisWindow],
   [bridge.gatewayDeployVps, notFromThisWindow],
+  [bridge.gatewayDeployment, notFromThisWindow],
+  [bridge.gatewayDeploymentEnd, notFromThisWindow],
   [bridge.gatewayUseDeployed, notFromThisWindow],
   [bridge.phoneOfferCreate, notFromThisWindow],
   [bridge.phoneOfferCancel, notFromThisWindow],

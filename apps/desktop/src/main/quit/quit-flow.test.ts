@@ -17,6 +17,7 @@ function flowWith(given: Partial<Record<keyof QuitFlowDeps, unknown>> = {}) {
     stopHq: vi.fn(async () => undefined),
     quit: vi.fn(),
     confirm: vi.fn(async () => true),
+    isDeploying: () => false,
     hasTray: () => true,
     hqRuns: () => true,
     windowFocused: () => true,
@@ -65,6 +66,23 @@ test.each([
   for (const step of ["askPage", "showWindow", "hideToTray"] as const) {
     expect(deps[step]).toHaveBeenCalledTimes(steps.some((each) => each === step) ? 1 : 0);
   }
+});
+
+test("a quit that leaves a server half installed is asked about", async () => {
+  const isDeploying = () => true;
+  const confirm = vi.fn(async () => true).mockResolvedValueOnce(false);
+  const { flow, deps, askToQuit } = flowWith({ hqRuns: () => false, isDeploying, confirm });
+  for (const quits of [0, 1]) {
+    expect(askToQuit()).toBe(false);
+    await settle();
+    expect(deps.quit).toHaveBeenCalledTimes(quits);
+  }
+  expect([askToQuit(), flow.isQuitting()]).toEqual([true, true]);
+
+  const { deps: fromTray, flow: other } = flowWith({ isDeploying });
+  await other.quitHqFromTray();
+  const question = { detail: expect.stringContaining("half installed") };
+  expect(fromTray.confirm).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(question));
 });
 
 test("an announced quit that never comes brings the questions back", async () => {

@@ -2,7 +2,7 @@ import type { MessageBoxOptions } from "electron";
 import { inBackground } from "../lib/in-background.ts";
 import { quietTimeout } from "../lib/timers.ts";
 
-export const QUIT_HQ_DIALOG = {
+const QUIT_HQ_DIALOG = {
   type: "warning",
   buttons: ["Cancel", "Quit and stop HQ"],
   defaultId: 0,
@@ -10,6 +10,9 @@ export const QUIT_HQ_DIALOG = {
   message: "Quit orvanta?",
   detail: "Your phone and web app lose this HQ until you open orvanta again. Running tasks stop.",
 } as const satisfies MessageBoxOptions;
+
+const DEPLOYMENT_ENDS =
+  "The HQ that orvanta is installing on your server stays half installed until you deploy it again.";
 
 export interface QuitFlow {
   /** The next quit goes ahead without questions. */
@@ -35,7 +38,9 @@ export interface QuitFlowDeps {
   readonly noticeHqStopping: () => void;
   readonly stopHq: () => Promise<void>;
   readonly quit: () => void;
-  readonly confirm: (box: typeof QUIT_HQ_DIALOG) => Promise<boolean>;
+  readonly confirm: (box: MessageBoxOptions) => Promise<boolean>;
+  /** An HQ is being installed on a server, which ends with the application. */
+  readonly isDeploying: () => boolean;
   readonly hasTray: () => boolean;
   readonly hqRuns: () => boolean;
   readonly windowFocused: () => boolean;
@@ -87,6 +92,16 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     },
     onBeforeQuit(event) {
       if (quitting || !deps.hqRuns() || !deps.hasTray()) {
+        if (!quitting && deps.isDeploying()) {
+          event.preventDefault();
+          answerClose(async () => {
+            const box = { ...QUIT_HQ_DIALOG, buttons: ["Cancel", "Quit"], detail: DEPLOYMENT_ENDS };
+            if (!(await deps.confirm(box))) return;
+            quitting = true;
+            deps.quit();
+          });
+          return;
+        }
         quitting = true;
         quitStarted = true;
         return;
@@ -107,7 +122,9 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     },
     quitWithHq,
     async quitHqFromTray(onConfirmed) {
-      if (!(await deps.confirm(QUIT_HQ_DIALOG))) return;
+      const { detail } = QUIT_HQ_DIALOG;
+      const ends = deps.isDeploying() ? `${detail} ${DEPLOYMENT_ENDS}` : detail;
+      if (!(await deps.confirm({ ...QUIT_HQ_DIALOG, detail: ends }))) return;
       await onConfirmed?.().catch((error: unknown) => {
         console.error("[quit] could not save the close sheet choice:", error);
       });

@@ -1,13 +1,36 @@
 import { Server } from "lucide-react";
+import { useEffect } from "react";
 import { useWrite } from "../lib/use-write.ts";
 import { Banner } from "../ui/banner.tsx";
 import { Button } from "../ui/button.tsx";
-import { askLater, chooseDeployedHq, useDeployment } from "./deployment.ts";
+import {
+  askLater,
+  chooseDeployedHq,
+  followDeployment,
+  forgetDeployment,
+  useDeployment,
+} from "./deployment.ts";
 
 /** An HQ was installed on a server while the user went on working: he says when to change to it. */
 export function DeploymentBanner() {
   const deployment = useDeployment((store) => store.deployment);
   const { busy, failure, run } = useWrite("The new HQ could not be used");
+  useEffect(() => {
+    followDeployment().catch(() => {});
+  }, []);
+  if (deployment?.state === "interrupted") {
+    const ok = (
+      <Button size="small" onClick={forgetDeployment}>
+        OK
+      </Button>
+    );
+    return (
+      <Banner icon={<Server />} action={ok}>
+        The installation of {deployment.name} on your server was interrupted. Deploy it again to
+        finish it.
+      </Banner>
+    );
+  }
   if (deployment?.state !== "asking") return null;
   return (
     <Banner

@@ -9,7 +9,7 @@ import { chooseDeployedHq, useDeployment } from "./deployment.ts";
 export function DeploymentNote(props: { onConnected: (status: GatewayConnectionStatus) => void }) {
   const deployment = useDeployment((store) => store.deployment);
   const { busy, failure, run } = useWrite("The new HQ could not be used");
-  if (!deployment) return null;
+  if (!deployment || deployment.state === "interrupted") return null;
   const { name, state } = deployment;
   if (state === "running") {
     return (

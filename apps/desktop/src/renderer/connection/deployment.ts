@@ -1,12 +1,14 @@
 import { create } from "zustand";
 import type { GatewayConnectionStatus, VpsDeployRequest } from "../../shared/hq.ts";
 import { api } from "../lib/bridge.ts";
+import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 
 interface Deployment {
   /** The new HQ's id. */
   readonly name: string;
   /** Once it is ready, whoever has left its page is asked whether to use it now or later. */
-  readonly state: "running" | "asking" | "later";
+  readonly state: "running" | "asking" | "later" | "interrupted";
 }
 
 interface DeploymentStore {
@@ -15,6 +17,28 @@ interface DeploymentStore {
 
 /** The HQ that is being installed on a server. It takes minutes, so it outlives the page. */
 export const useDeployment = create<DeploymentStore>()(() => ({ deployment: null }));
+
+/** What became of it while no page was there to hear it. */
+export async function followDeployment(): Promise<void> {
+  const found = await api().gatewayDeployment();
+  if (!found) return;
+  const { name, state } = found;
+  if (state === "interrupted") return show({ name, state });
+  if (state === "running") {
+    show({ name, state });
+    try {
+      await api().gatewayDeploymentEnd();
+    } catch (failure) {
+      show(null);
+      return tellFailure(ipcErrorMessage(failure));
+    }
+  }
+  show({ name, state: "asking" });
+}
+
+/** To a user who has left; a toast has no room for a server's output. */
+export const tellFailure = (text: string): void =>
+  useUndoToastStore.getState().show(text.replace(/^([^:\n]*): [\s\S]*\n/, "$1: "));
 
 const show = (deployment: Deployment | null) => useDeployment.setState({ deployment });
 
@@ -48,6 +72,8 @@ export async function chooseDeployedHq(): Promise<GatewayConnectionStatus | null
   if (status) show(null);
   return status;
 }
+
+export const forgetDeployment = (): void => show(null);
 
 export function askLater(): void {
   const { deployment } = useDeployment.getState();

@@ -1,5 +1,6 @@
 import { createStore, type StoreApi } from "zustand";
 import type { PhoneApprovalList, PhoneOffer } from "../../shared/account.ts";
+import { createLatest } from "../../shared/latest.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 
@@ -28,8 +29,8 @@ interface PhoneOffering {
 export function createPhoneOffering(): PhoneOffering {
   const view = createStore<PhoneOfferView>(() => ({ kind: "starting" }));
   let openOfferId: string | null = null;
-  /** Grows with every new view, so that what an earlier one waited for is dropped. */
-  let turn = 0;
+  /** What an earlier view waited for is dropped. */
+  const latest = createLatest();
   let expiry: ReturnType<typeof setTimeout> | undefined;
   let nextPoll: ReturnType<typeof setTimeout> | undefined;
 
@@ -40,10 +41,9 @@ export function createPhoneOffering(): PhoneOffering {
     const keptId = next.kind === "offer" ? next.offer.offerId : null;
     if (openOfferId && openOfferId !== keptId) cancel(openOfferId);
     openOfferId = keptId;
-    turn += 1;
-    const own = turn;
+    const { isLast } = latest.begin();
     view.setState(next, true);
-    return () => own === turn;
+    return isLast;
   }
 
   async function showNewCode(): Promise<void> {

@@ -1,5 +1,6 @@
 import type { UseNavigateResult } from "@tanstack/react-router";
 import { createStore } from "zustand";
+import { createLatest } from "../../shared/latest.ts";
 import {
   keptCreationDraft,
   resetCreationDraft,
@@ -18,7 +19,13 @@ import { useBrowserStore } from "../hq-state/browser-store.ts";
 import { api } from "../lib/bridge.ts";
 import { commaList } from "../lib/comma-list.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
-import { type CreationPage, noteLeaving, retryChat, submitDraft } from "./creation-protocol.ts";
+import {
+  type CreationPage,
+  HQ_AWAY,
+  noteLeaving,
+  retryChat,
+  submitDraft,
+} from "./creation-protocol.ts";
 import {
   type CreationModel,
   type CreationSetup,
@@ -61,7 +68,7 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
     focus: { place: "name" },
   }));
   let isShown = false;
-  let newestLoad = 0;
+  const loads = createLatest();
 
   const focus = (place: FocusPlace) =>
     view.setState({ focus: { place }, ...(place === "fallbacks" && { advanced: true }) });
@@ -81,14 +88,13 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
   }
 
   async function load(refresh = false) {
-    newestLoad += 1;
-    const own = newestLoad;
+    const { isLast } = loads.begin();
     view.setState({ checking: true, setupError: null });
     try {
       const setup = await readCreationSetup(account, refresh);
-      if (own === newestLoad) adopt(setup);
+      if (isLast()) adopt(setup);
     } catch (failure) {
-      if (own !== newestLoad) return;
+      if (!isLast()) return;
       view.setState({ setup: null, checking: false, setupError: ipcErrorMessage(failure) });
     }
   }
@@ -109,6 +115,8 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
       const isTyped = view.getState().fallbackText !== null;
       if (chosen) updateCreationDraft({ ...asDraft(chosen), ...(!isTyped && { fallbackModels }) });
     }
+    const isBack = status === "ready" && stored().error === HQ_AWAY;
+    if (isBack && stored().phase === "draft") useCreationDraft.setState({ error: null });
     const isNewTarget = !isSameHq(view.getState().setup?.scope ?? null, scope);
     view.setState({ setup, checking: false });
     if (isNewTarget && stored().phase === "draft") offerBrowserConsent();
@@ -145,7 +153,7 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
       isShown = true;
       return () => {
         isShown = false;
-        newestLoad += 1;
+        loads.begin();
         noteLeaving();
       };
     },

@@ -42,6 +42,7 @@ export const MODEL_UNAVAILABLE =
   "Selected model is unavailable. Change the model or restore its provider.";
 const UNCERTAIN =
   "We could not confirm agent creation. The previous request may have created an agent. Check the crewlet before you start a new draft.";
+export const HQ_AWAY = "HQ is offline or its status is Unknown. Retry when HQ is online.";
 export const CHAT_NOT_OPENED = "Agent created. Open chat to continue.";
 /** After it the user can go on, whether or not an answer still comes. */
 const PATIENCE_MS = 15_000;
@@ -203,9 +204,7 @@ function begin(page: CreationPage, scope: string, phase: CreationState["phase"])
   const fence = async () => {
     const target = await readCreationTarget(page.account());
     if (!owns() || !isSameHq(target.scope, scope)) throw new Error(TARGET_CHANGED);
-    if (target.health !== "healthy") {
-      throw new Error("HQ is offline or its status is Unknown. Retry when HQ is online.");
-    }
+    if (target.health !== "healthy") throw new Error(HQ_AWAY);
   };
   const stopIfLeft = () => {
     if (!page.isShown()) throw new GivenUp();

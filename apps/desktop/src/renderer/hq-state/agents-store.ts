@@ -118,6 +118,10 @@ export function agentListStatus({
   return error === null ? "empty" : "failed";
 }
 
+/** Only a list that was read can show that an agent is missing. */
+export const areAgentsKnown = (state: AgentsStore): boolean =>
+  ["ready", "empty"].includes(agentListStatus(state));
+
 /** Whether the agent may start sub-agents; HQs before the setting's own place kept it under "swarm". */
 export function subagentsEnabledFor(config: AgentConfig | null | undefined): boolean {
   if (!config) return false;

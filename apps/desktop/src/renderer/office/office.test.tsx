@@ -188,6 +188,29 @@ test("a chat that has changed unseen is asked how it ended, until it answers", a
   expect(names()).toEqual(["Agent 1, Failed"]);
 });
 
+test("the selected chat tells of a run that ended after the user had left it", async () => {
+  const [message, reply] = storedRun("r1", 1);
+  let messages: (typeof message)[] = [];
+  let row = summary();
+  const { goTo } = await openOffice(1, {
+    chatListConversations: async () => page([row]),
+    chatGetInitialState: async () => bootstrap({ messages }, row),
+  });
+  act(() => useChatStore.setState({ selectedConversationRef: c1 }));
+  const leave = useChatStore.getState().retainMainChatSurface();
+  await after(300);
+  act(leave);
+  await goTo("/agents");
+  await goTo("/office");
+  expect(names()).toEqual(["Agent 1, Idle"]);
+
+  await goTo("/agents");
+  messages = [message, { ...reply, status: "failed" }];
+  row = { ...row, revision: 9, lastSeq: 9, updatedAt: "2026-02-01T00:00:00Z" };
+  await goTo("/office");
+  expect(names()).toEqual(["Agent 1, Failed"]);
+});
+
 test("another HQ's office knows nothing of the last one's runs", async () => {
   await openOffice(1);
   await play(accepted("r1", 1), done("r1", 2));

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from "react";
+import { createLatest } from "../../shared/latest.ts";
 import type { ClaudeOAuthFlow, RuntimeProvider } from "../../shared/models.ts";
 import { KEY_NAME_ERROR, providerSecretKey } from "../../shared/provider-credentials.ts";
 import { settleBySending } from "../hq-state/settle.ts";
@@ -45,20 +46,16 @@ export function useProviderConnect(
   const [view, setView] = useState(CHOOSE);
   const [busy, setBusy] = useState<ProviderConnect["busy"]>(null);
   const [failure, setFailure] = useState<ProviderConnect["failure"]>(null);
-  const latestFlow = useRef(0);
+  const [latest] = useState(createLatest);
   const cancelBrowser = useRef<(() => Promise<void>) | null>(null);
 
-  const beginFlow = () => {
-    latestFlow.current += 1;
-    const flow = latestFlow.current;
-    return () => flow === latestFlow.current;
-  };
+  const beginFlow = () => latest.begin().isLast;
 
   const abandon = useCallback(() => {
-    latestFlow.current += 1;
+    latest.begin();
     cancelBrowser.current?.().catch(() => {});
     cancelBrowser.current = null;
-  }, []);
+  }, [latest]);
   useEffect(() => abandon, [abandon]);
 
   const fail = (of: Way | "name", text: string) => setFailure({ of, text });

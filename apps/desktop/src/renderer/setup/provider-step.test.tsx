@@ -6,7 +6,6 @@ import { ProviderStep } from "./provider-step.tsx";
 import { WizardShell } from "./wizard-shell.tsx";
 
 let bridge: FakeBridge;
-let saved = "";
 const onEvent = vi.fn();
 const press = (name: string | RegExp) =>
   act(async () => fireEvent.click(screen.getByRole("button", { name })));
@@ -23,12 +22,9 @@ beforeEach(async () => {
     setupCompleteLater: async () => {},
     credentialsList: async () => [],
     credentialsSet: async (_, value) => {
-      saved = value;
+      if (value === "wrong") throw new Error("The provider did not accept the key.");
     },
-    credentialsCheckKey: async () => ({
-      result: saved === "wrong" ? "not_accepted" : "accepted",
-      checkedAt: null,
-    }),
+    credentialsCheckKey: async () => ({ result: "accepted", checkedAt: null }),
     analyticsTrack: async () => {},
   });
   await act(async () =>
@@ -55,7 +51,7 @@ test("a key that the provider refuses connects nothing, and can be put right", a
     await press("Save the key");
   };
   await enter("wrong");
-  expect(screen.getByRole("alert").textContent).toMatch("Beta did not accept the key.");
+  expect(screen.getByRole("alert").textContent).toMatch("The provider did not accept the key.");
   expect(onEvent).not.toHaveBeenCalled();
   await enter("right");
   expect(onEvent).toHaveBeenCalledExactlyOnceWith({ type: "provider-connected" });

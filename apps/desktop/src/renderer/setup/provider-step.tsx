@@ -31,8 +31,11 @@ export function ProviderStep({ onEvent }: { onEvent: (event: SetupEvent) => void
             provider={picked}
             guidance
             titleAs="h1"
-            onConnected={async () => {
-              await assertAccepted(picked);
+            onConnected={() => {
+              // Settings show what the provider said.
+              api()
+                .credentialsCheckKey(picked.id, "default")
+                .catch(() => {});
               connected();
             }}
           />
@@ -81,16 +84,6 @@ export function ProviderStep({ onEvent }: { onEvent: (event: SetupEvent) => void
       </FooterActions>
     </>
   );
-}
-
-/** The HQ keeps the key either way; one that it could not check may well be right. */
-async function assertAccepted({ id, label }: RuntimeProvider): Promise<void> {
-  const check = await api()
-    .credentialsCheckKey(id, "default")
-    .catch(() => null);
-  if (check?.result === "not_accepted") {
-    throw new Error(`${label} did not accept the key. Check it and save it again.`);
-  }
 }
 
 interface ProviderGridProps {

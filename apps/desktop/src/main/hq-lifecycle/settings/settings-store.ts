@@ -31,6 +31,7 @@ const desktopSettings = record<DesktopSettings>({
   ),
   defaultModel: optional(text),
   defaultFallbackModels: optional(list(text)),
+  deploying: optional(text),
   hqId: optional(text),
 });
 

@@ -2,10 +2,11 @@ import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import type { VpsDeployRequest } from "../../../shared/hq.ts";
+import { memorySettings } from "../../hq-connection/testing/development-hq.ts";
 import { patience } from "../../hq-connection/testing/patience.ts";
 import type { RemoteHqDeps } from "../relay-connection.ts";
 import { createTestServer } from "../testing/test-server.ts";
-import { defaultSshRunner, type SshRunner } from "./ssh.ts";
+import { defaultSshRunner, type SshResult, type SshRunner } from "./ssh.ts";
 import { createVpsDeployer } from "./vps-deployer.ts";
 
 const request: VpsDeployRequest = {
@@ -24,7 +25,9 @@ const verified = {
 function setUp(runner: SshRunner = async () => ({ code: 0, errorOutput: "" })) {
   const runSsh = vi.fn(runner);
   const check = vi.fn<RemoteHqDeps["check"]>(async () => verified);
-  return { ...createVpsDeployer({ now: () => "now", check, runSsh }), runSsh, check };
+  const settings = memorySettings();
+  const deployer = createVpsDeployer({ now: () => "now", check, runSsh, settings });
+  return { ...deployer, runSsh, check, settings };
 }
 
 afterEach(() => {
@@ -80,6 +83,25 @@ test("a new HQ is asked for a minute, and no second deployment begins meanwhile"
     managementBaseUrl: "https://vps-1.relay.example:8443",
     chatBaseUrl: "wss://vps-1.relay.example:8443",
   });
+});
+
+test("a page that begins anew hears of the deployment until its HQ is taken", async () => {
+  const ssh = Promise.withResolvers<SshResult>();
+  const { deploy, status, end, take, settings } = setUp(() => ssh.promise);
+  expect(await status()).toBeNull();
+  const deployed = deploy(request);
+  expect(await status()).toEqual({ name: "vps-1", state: "running" });
+
+  const next = createVpsDeployer({ now: String, check: vi.fn(), runSsh: vi.fn(), settings });
+  expect(await next.status()).toEqual({ name: "vps-1", state: "interrupted" });
+  expect(await next.status()).toBeNull();
+
+  ssh.resolve({ code: 0, errorOutput: "" });
+  await Promise.all([deployed, end()]);
+  expect(await take(async () => null)).toBeNull();
+  expect(await status()).toEqual({ name: "vps-1", state: "ready" });
+  await take(async ({ profile }) => profile);
+  await expect(take(async () => null)).rejects.toThrow("Deploy it again.");
 });
 
 describe("on a server", () => {

@@ -1,6 +1,8 @@
 import { stripVTControlCharacters } from "node:util";
-import type { VpsDeployRequest } from "../../../shared/hq.ts";
+import type { DeploymentStatus, VpsDeployRequest } from "../../../shared/hq.ts";
+import type { ConnectionSettings } from "../../hq-connection/active-hq/active-hq.ts";
 import { generateToken } from "../../hq-lifecycle/keychain/token.ts";
+import { inBackground } from "../../lib/in-background.ts";
 import { quietDelay } from "../../lib/timers.ts";
 import { failWithCheckSentence, type RemoteHqDeps } from "../relay-connection.ts";
 import { normalizeGatewayRelayInput, type RemoteHq } from "../relay-input.ts";
@@ -18,12 +20,26 @@ export interface VpsDeployer {
   /** Installs an HQ on the user's server, and answers once it can be used. */
   deploy(request: VpsDeployRequest): Promise<RemoteHq>;
   isRunning(): boolean;
+  /** For whoever has not asked for it: the deployment that runs, or the new HQ until it is taken. */
+  status(): Promise<DeploymentStatus | null>;
+  /** Ends as the last deployment does. */
+  end(): Promise<void>;
+  /** Hands over the new HQ. It stays known here while the answer is null. */
+  take<Status>(use: (hq: RemoteHq) => Promise<Status | null>): Promise<Status | null>;
   /** For the end of the application. */
   stop(): void;
 }
 
-export function createVpsDeployer(deps: RemoteHqDeps & { runSsh: SshRunner }): VpsDeployer {
+export function createVpsDeployer(
+  deps: RemoteHqDeps & { runSsh: SshRunner; settings: ConnectionSettings },
+): VpsDeployer {
   let running: AbortController | null = null;
+  let last: { readonly name: string; readonly hq: Promise<RemoteHq> } | undefined;
+  let ready: RemoteHq | null = null;
+
+  /** The application may end before the deployment does. */
+  const remember = (deploying: string | undefined) =>
+    inBackground(deps.settings.set({ deploying }), "[vps] could not remember the deployment:");
 
   async function deployGatewayToVps(deployment: Deployment, signal: AbortSignal): Promise<void> {
     const script = buildVpsGatewayDeployScript(deployment);
@@ -49,22 +65,46 @@ export function createVpsDeployer(deps: RemoteHqDeps & { runSsh: SshRunner }): V
     }
   }
 
+  async function install(deployment: Deployment, signal: AbortSignal): Promise<RemoteHq> {
+    remember(deployment.name);
+    try {
+      await deployGatewayToVps(deployment, signal);
+      const hq = normalizeGatewayRelayInput(deployment, deps.now());
+      await waitForHq(hq, signal);
+      ready = hq;
+      return hq;
+    } finally {
+      running = null;
+      remember(undefined);
+    }
+  }
+
   return {
     async deploy(request) {
       if (running) throw new Error("A deployment is already running. Wait for it to end.");
       const deployment = checkDeployRequest(request, generateToken);
       running = new AbortController();
-      const { signal } = running;
-      try {
-        await deployGatewayToVps(deployment, signal);
-        const hq = normalizeGatewayRelayInput(deployment, deps.now());
-        await waitForHq(hq, signal);
-        return hq;
-      } finally {
-        running = null;
-      }
+      last = { name: deployment.name, hq: install(deployment, running.signal) };
+      return last.hq;
     },
     isRunning: () => running !== null,
+    async status() {
+      if (running && last) return { name: last.name, state: "running" };
+      if (ready) return { name: ready.profile.name ?? "", state: "ready" };
+      const { deploying } = await deps.settings.get();
+      if (deploying === undefined) return null;
+      remember(undefined);
+      return { name: deploying, state: "interrupted" };
+    },
+    async end() {
+      await last?.hq;
+    },
+    async take(use) {
+      if (!ready) throw new Error("The new HQ is no longer known here. Deploy it again.");
+      const status = await use(ready);
+      if (status) ready = null;
+      return status;
+    },
     stop: () => running?.abort(),
   };
 }

@@ -12,18 +12,22 @@ import { useInboxItems } from "./use-inbox-items.ts";
 
 /** Everything that waits for the user, with what settles it. The sidebar keeps the list fresh. */
 export function NeedsYouPage() {
-  const { items, release } = useInboxItems();
+  const { items, waiting, release } = useInboxItems();
   const loaded = useNeedsYouStore((store) => store.loaded);
   const available = useNeedsYouStore((store) => store.available);
   const error = useNeedsYouStore((store) => store.error);
   const focus = useInboxFocus(items);
   useConnectedAccountsWatch();
 
-  const count = `${items.length} ${items.length === 1 ? "item" : "items"}`;
+  const count = `${waiting} ${waiting === 1 ? "item" : "items"}`;
   return (
     <Page
       title="Needs you"
-      description={items.length > 0 && `${count}. Oldest first. Everything else runs on its own.`}
+      description={
+        waiting > 0
+          ? `${count}. Oldest first. Everything else runs on its own.`
+          : items.length > 0 && NOTHING_WAITS
+      }
     >
       {error !== null && <RefreshFailure error={error} />}
       {!loaded && <Placeholder />}
@@ -31,9 +35,7 @@ export function NeedsYouPage() {
         <div className="m-auto flex max-w-64 flex-col items-center gap-5 pb-16 text-center text-body text-ink-muted">
           {available && <HqAtNight />}
           <p role="status">
-            {available
-              ? "Nothing needs you now. Your agents keep working on their own."
-              : "This HQ does not show items that need you yet."}
+            {available ? NOTHING_WAITS : "This HQ does not show items that need you yet."}
           </p>
         </div>
       )}
@@ -55,6 +57,8 @@ export function NeedsYouPage() {
     </Page>
   );
 }
+
+const NOTHING_WAITS = "Nothing needs you now. Your agents keep working on their own.";
 
 function RefreshFailure({ error }: { error: string }) {
   const { busy: isTrying, run } = useWrite("“Needs you” could not be read");

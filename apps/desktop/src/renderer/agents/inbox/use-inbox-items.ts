@@ -29,7 +29,7 @@ export function useInboxItems() {
     useNeedsYouStore.getState().resolve(id);
     setHeld((before) => before.filter((item) => item.id !== id));
   }
-  return { items, release };
+  return { items, waiting: listed.length, release };
 }
 
 const holds = (items: readonly NeedsYouItem[], item: NeedsYouItem): boolean =>

@@ -6,6 +6,7 @@ import { BrowserInstallCard } from "../../agent-parts/browser/browser-install-ca
 import { BROWSER_TOOL } from "../../agent-parts/tools/tool-table.ts";
 import { useBrowserStore } from "../../hq-state/browser-store.ts";
 import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
+import { bringIntoView } from "../../lib/bring-into-view.ts";
 import { keepFocus } from "../../lib/keep-focus.ts";
 import { buttonClass } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
@@ -67,6 +68,7 @@ export function AgentPage({ agent, isGone, onRemove }: AgentPageProps) {
       )}
       <Tabs label="Agent" tabs={tabs} active={active?.key ?? ""} onChange={openTab}>
         {browserOffer.isShown && (
+          // The save that calls for it may have been made far down the page.
           <div ref={bringIntoView} className="scroll-mt-32">
             <BrowserInstallCard onDismiss={browserOffer.dismiss} />
           </div>
@@ -78,9 +80,6 @@ export function AgentPage({ agent, isGone, onRemove }: AgentPageProps) {
     </Page>
   );
 }
-
-/** The save that calls for it may have been made far down the page. */
-const bringIntoView = (card: HTMLElement | null) => void card?.scrollIntoView({ block: "nearest" });
 
 /** Offers a download when an agent has got the browser tool and the HQ finds no browser. */
 function useBrowserOffer() {

@@ -57,14 +57,19 @@ export function RoutineForm(props: RoutineFormProps) {
   }));
   const draft = useDraft(`agent:${agentId}`, `routine ${routine?.id ?? "new"}`, initial);
   const state = draft.value;
-  const { failure: error, run } = useWrite(`${state.title || "The routine"} could not be saved`);
+  const { failure, run } = useWrite(`${state.title || "The routine"} could not be saved`);
+  // What is missing is said once it was missed, and no longer than it is.
+  const [isTried, setTried] = useState(false);
+  const readEdit = () => routineEdit(state, routine && initial, zones, Date.now());
+  const fault = isTried && readEdit();
   const change = (fields: Partial<RoutineFormState>) => draft.write({ ...state, ...fields });
 
   function submit(event: FormEvent) {
     event.preventDefault();
+    const edit = readEdit();
+    setTried(typeof edit === "string");
+    if (typeof edit === "string") return;
     run(async () => {
-      const edit = routineEdit(state, routine && initial, zones, Date.now());
-      if (typeof edit === "string") throw new Error(edit);
       const changes = changesOf(edit, initial);
       if (Object.keys(changes).length > 0) await onSubmit(edit, changes);
       draft.letGo();
@@ -127,7 +132,7 @@ export function RoutineForm(props: RoutineFormProps) {
           onChange={(notify) => change({ notify })}
         />
       </Choice>
-      <FailureLine>{error}</FailureLine>
+      <FailureLine>{typeof fault === "string" ? fault : failure}</FailureLine>
       <div className="flex gap-2">
         {!isGone && (
           <Button type="submit" look="primary" busy={pending}>

@@ -1,4 +1,5 @@
 import { Check, ShieldCheck } from "lucide-react";
+import { bringIntoView } from "../../lib/bring-into-view.ts";
 import { Button } from "../../ui/button.tsx";
 import { ReadableAddressNote } from "../readable-address-note.tsx";
 import type { RelayForm } from "./forms.ts";
@@ -50,7 +51,11 @@ export function ExistingStep({ wizard, onBack }: { wizard: ConnectionWizard; onB
         </Button>
       </div>
       {isTested && (
-        <p role="status" className="flex items-center gap-1.5 text-good text-small">
+        <p
+          ref={bringIntoView}
+          role="status"
+          className="flex scroll-my-6 items-center gap-1.5 text-good text-small"
+        >
           <Check className="size-4" />
           Connection looks good
         </p>

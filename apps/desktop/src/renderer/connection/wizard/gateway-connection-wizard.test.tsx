@@ -114,6 +114,26 @@ test("whoever waits for a new HQ gets it, and whoever has left is asked", async 
   expect(screen.queryByText(/is ready/)).toBeNull();
 });
 
+test("a page that begins anew says what became of a deployment", async () => {
+  const end = Promise.withResolvers<void>();
+  installFakeBridge({
+    gatewayDeployment: async () => ({ name: "vps-3", state: "running" }),
+    gatewayDeploymentEnd: () => end.promise,
+  });
+  const page = render(<DeploymentBanner />);
+  await act(async () => end.resolve());
+  screen.getByText("vps-3 is ready. Use it?");
+  page.unmount();
+
+  installFakeBridge({
+    gatewayDeployment: async () => ({ name: "vps-4", state: "interrupted" }),
+  });
+  await act(async () => render(<DeploymentBanner />));
+  screen.getByText(/^The installation of vps-4 on your server was interrupted/);
+  await press("OK");
+  expect(screen.queryByText(/vps-4/)).toBeNull();
+});
+
 test("a deployment sends what was filled in, and its failure reaches a user who has left", async () => {
   const { reject, gatewayDeployVps, unmount } = startDeployment();
   await press("Self-host on a VPS");

@@ -1,6 +1,7 @@
 import { Cloud, type LucideIcon, Server, SquareTerminal } from "lucide-react";
 import { useEffect, useId, useRef, useState } from "react";
 import type { GatewayConnectionStatus } from "../../../shared/hq.ts";
+import { bringIntoView } from "../../lib/bring-into-view.ts";
 import { Button } from "../../ui/button.tsx";
 import { choiceClass } from "../../ui/choice.ts";
 import { cx } from "../../ui/cx.ts";
@@ -93,7 +94,18 @@ export function GatewayConnectionWizard(props: {
       {step === "existing" && <ExistingStep wizard={wizard} onBack={back} />}
       {step === "vps" && <VpsStep wizard={wizard} onBack={back} />}
       <DeploymentNote onConnected={props.onConnected} />
-      {wizard.error && <ErrorLine key={wizard.error} text={wizard.error} />}
+      {wizard.error && (
+        // It may hold many lines of a server's output.
+        <p
+          key={wizard.error}
+          ref={bringIntoView}
+          role="alert"
+          data-selectable
+          className="wrap-anywhere scroll-my-6 whitespace-pre-wrap text-bad text-small"
+        >
+          {wizard.error}
+        </p>
+      )}
     </section>
   );
 }
@@ -127,23 +139,5 @@ function Option(props: {
         <span className="text-ink-muted text-small">{props.line}</span>
       </span>
     </button>
-  );
-}
-
-/** It stands below a long form, and may hold many lines of a server's output. */
-function ErrorLine({ text }: { text: string }) {
-  const line = useRef<HTMLParagraphElement>(null);
-  useEffect(() => {
-    line.current?.scrollIntoView({ block: "nearest" });
-  }, []);
-  return (
-    <p
-      ref={line}
-      role="alert"
-      data-selectable
-      className="wrap-anywhere scroll-my-6 whitespace-pre-wrap text-bad text-small"
-    >
-      {text}
-    </p>
   );
 }

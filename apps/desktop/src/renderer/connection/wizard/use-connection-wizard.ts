@@ -2,10 +2,9 @@ import { useState } from "react";
 import type { GatewayConnectionStatus } from "../../../shared/hq.ts";
 import { api } from "../../lib/bridge.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
-import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { useFocusAfterWork } from "../../lib/use-focus-after-work.ts";
 import { useIsShown } from "../../lib/use-is-shown.ts";
-import { deployHq } from "../deployment.ts";
+import { deployHq, tellFailure } from "../deployment.ts";
 import {
   emptyRelayForm,
   emptyVpsForm,
@@ -43,7 +42,7 @@ export function useConnectionWizard(onConnected: (status: GatewayConnectionStatu
       const text = ipcErrorMessage(failure, fallback) || fallback;
       setError(text);
       // A deployment takes minutes, and nobody has to wait here for its end.
-      if (!isShown() && action !== "test") useUndoToastStore.getState().show(lastLine(text));
+      if (!isShown() && action !== "test") tellFailure(text);
     }
     setRunning(null);
   }
@@ -91,6 +90,3 @@ export function useConnectionWizard(onConnected: (status: GatewayConnectionStatu
     },
   };
 }
-
-/** A toast has no room for a server's output. */
-const lastLine = (text: string) => text.replace(/^([^:\n]*): [\s\S]*\n/, "$1: ");

@@ -5,6 +5,7 @@ import { conversationKey, hqConversation } from "../../chat-state/conversation-k
 import { projectionFromBootstrap } from "../../chat-state/projection/bootstrap.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import type { RunOutcome } from "../model/model.ts";
+import { projectionOf } from "./office-input.ts";
 import { outcomeOf } from "./outcomes.ts";
 
 const ASK_AGAIN_MS = 5000;
@@ -42,11 +43,14 @@ export function createUnheardRuns(remember: (ended: RunOutcome) => void, lookAga
     /** All until now is old, but for the runs that ended while the user was elsewhere. */
     begin(chats: Chats): void {
       if (start !== null) return;
-      const { unreadConversations } = useChatStore.getState();
+      const { unreadConversations, selectedConversationRef: selected } = useChatStore.getState();
       const changes = chats.map(({ updatedAt }) => updatedAt);
       start = changes.sort().at(-1) ?? "";
       for (const chat of chats) {
-        if (unreadConversations.has(conversationKey(chat))) known.set(chat.id, "");
+        // The selected chat is never unread, but the user may have left it before its run ended.
+        const seen = chat.id === selected?.id ? projectionOf(chat.id)?.lastAppliedSeq : undefined;
+        const wasLeft = seen !== undefined && seen < chat.lastSeq;
+        if (wasLeft || unreadConversations.has(conversationKey(chat))) known.set(chat.id, "");
       }
     },
 

@@ -1,5 +1,6 @@
-import { useRef, useState } from "react";
+import { useState } from "react";
 import type { ConnectorConfig, ConnectorRecord } from "../../../shared/integrations.ts";
+import { createLatest } from "../../../shared/latest.ts";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { untilKnown } from "../../lib/outcome-unknown.ts";
@@ -28,7 +29,7 @@ const reload = () => void store().loadConnectors();
 /** Adding, connecting and authorizing. One flow runs at a time: the next one drops its answer. */
 export function useConnectorFlows() {
   const [state, setState] = useState(AT_REST);
-  const generation = useRef(0);
+  const [latest] = useState(createLatest);
   const authorization = useConnectorAuthorization(() => {
     close();
     reload();
@@ -36,10 +37,8 @@ export function useConnectorFlows() {
 
   /** Answers a test of whether the page is still at this step. */
   function step(next: Partial<PageState>): () => boolean {
-    generation.current += 1;
-    const own = generation.current;
     setState({ ...AT_REST, ...next });
-    return () => own === generation.current;
+    return latest.begin().isLast;
   }
 
   const tell = (isCurrent: () => boolean) => (actionError: string) => {

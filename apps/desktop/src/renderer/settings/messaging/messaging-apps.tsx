@@ -2,14 +2,13 @@ import { Link } from "@tanstack/react-router";
 import { MessageSquare, Plus } from "lucide-react";
 import { useEffect, useState } from "react";
 import { type ChannelRecord, MESSAGING_ADAPTERS } from "../../../shared/integrations.ts";
-import { agentListStatus, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../hq-state/channels-store.ts";
-import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
 import { Page } from "../../ui/page.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { SectionHeading } from "../../ui/section-heading.tsx";
+import { ConnectionBadge, useConnectedAgents } from "./connected-agents.tsx";
 import { APP_CHOICES, PlatformIcon } from "./messaging-app.tsx";
 
 const gridClass = "grid @lg:grid-cols-2 grid-cols-1 gap-3";
@@ -74,30 +73,17 @@ function AppChooser() {
 }
 
 function ChannelCard({ channel }: { channel: ChannelRecord }) {
-  const agents = useAgentsStore((state) => state.agents);
-  // Only a list that was read can show that an agent is missing.
-  const areAgentsKnown = useAgentsStore((state) =>
-    ["ready", "empty"].includes(agentListStatus(state)),
-  );
-  const routed = new Set(channel.routing.map(({ agentId }) => agentId));
-  const agentCount = areAgentsKnown
-    ? agents.filter(({ id }) => routed.has(id)).length
-    : routed.size;
-  const isMissingOne = agentCount < routed.size;
+  const { count } = useConnectedAgents(channel);
   return (
     <Link to="/settings/messaging-apps/$id" params={{ id: channel.name }} className={tileClass}>
       <PlatformIcon type={channel.adapter} />
       <span className="min-w-0 flex-1">
         <span className="block truncate font-semibold">{channel.name}</span>
         <span className="text-ink-muted text-small">
-          {agentCount} {agentCount === 1 ? "agent" : "agents"} connected
+          {count} {count === 1 ? "agent" : "agents"} connected
         </span>
       </span>
-      {isMissingOne ? (
-        <Badge tone="warn">Agent not found</Badge>
-      ) : (
-        <Badge tone="good">Connected</Badge>
-      )}
+      <ConnectionBadge channel={channel} />
     </Link>
   );
 }

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
+import type { AgentRecord } from "../../../shared/agents.ts";
 import type { ChannelRecord, TelegramBot } from "../../../shared/integrations.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../hq-state/channels-store.ts";
@@ -8,6 +9,7 @@ import { resetHqStores } from "../../hq-state/hq-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { answerLost, installFakeBridge } from "../../testing/fake-bridge.ts";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
+import { ConnectionBadge } from "./connected-agents.tsx";
 import { Rules } from "./detail/rules.tsx";
 import { useAttempts } from "./detail/use-attempts.ts";
 import { firstRule } from "./routing-rules.ts";
@@ -102,6 +104,18 @@ test.each([
   useAgentsStore.setState(agents);
   render(<RulesOfBot />, { wrapper: TooltipProvider });
   expect(screen.queryAllByText("Agent not found")).toHaveLength(flagged);
+});
+
+test.each([
+  [["here"], "Connected"],
+  [["here", "gone"], "Agent not found"],
+  [[], "No agent"],
+])("a messaging app with rules for %j reads %j", async (agentIds, text) => {
+  const { channel } = await hqWithChannel();
+  const here = { id: "here" } as AgentRecord;
+  useAgentsStore.setState({ agents: [here], loading: false, error: null });
+  render(<ConnectionBadge channel={{ ...channel, routing: agentIds.map(ruleFor) }} />);
+  screen.getByText(text);
 });
 
 test("a token check that answers after its step was left moves nothing", async () => {

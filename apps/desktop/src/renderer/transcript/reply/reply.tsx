@@ -24,9 +24,9 @@ export function Reply({ events, status, runId }: ReplyProps) {
   const [read] = useState(createBlockReader);
   const blocks = useMemo(() => read(events, isLive), [read, events, isLive]);
   if (isLive && events.length === 0) return <ThinkingIndicator />;
-  const isCancelled = status === "cancelled";
+  const stopped = STOPPED.get(status);
   const failsSilently = status === "failed" && !endsInError(blocks);
-  if (blocks.length === 0 && !isCancelled && !failsSilently) return null;
+  if (blocks.length === 0 && !stopped && !failsSilently) return null;
 
   return (
     <div className="group [&>*+*]:mt-3">
@@ -45,16 +45,22 @@ export function Reply({ events, status, runId }: ReplyProps) {
           continue.
         </Notice>
       )}
-      {isCancelled && (
+      {stopped && (
         <p className="flex items-center gap-2 text-ink-faint text-small">
           <CircleSlash className="size-3.5" aria-hidden="true" />
-          Response cancelled
+          {stopped}
         </p>
       )}
       {isLive ? <Working blocks={blocks} /> : <Footer events={events} />}
     </div>
   );
 }
+
+/** By status. Without a word, a reply that ended with its HQ would seem complete. */
+const STOPPED: ReadonlyMap<string, string> = new Map([
+  ["cancelled", "Response cancelled"],
+  ["interrupted", "Response interrupted"],
+]);
 
 const keyOf = ({ key }: ReplyBlock) => key;
 

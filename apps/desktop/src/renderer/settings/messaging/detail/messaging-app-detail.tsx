@@ -9,7 +9,6 @@ import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
 import { keepFocus } from "../../../lib/keep-focus.ts";
 import { localDate } from "../../../lib/times.ts";
 import { useIsShown } from "../../../lib/use-is-shown.ts";
-import { Badge } from "../../../ui/badge.tsx";
 import { buttonClass } from "../../../ui/button.tsx";
 import { TitledCard } from "../../../ui/card.tsx";
 import { ConfirmDialog } from "../../../ui/confirm-dialog.tsx";
@@ -19,6 +18,7 @@ import { linkClass } from "../../../ui/link-button.tsx";
 import { Page } from "../../../ui/page.tsx";
 import { ReadFailure } from "../../../ui/read-state.tsx";
 import { Fact, Facts } from "../../card-parts.tsx";
+import { ConnectionBadge } from "../connected-agents.tsx";
 import { appName, PlatformIcon } from "../messaging-app.tsx";
 import { BlockList } from "./block-list.tsx";
 import { Rules } from "./rules.tsx";
@@ -92,7 +92,7 @@ function ChannelPage({ name }: { name: string }) {
           <IconButton label="Delete channel" onClick={() => setDoomed(channel)}>
             <Trash2 />
           </IconButton>
-          <Badge tone="good">Connected</Badge>
+          <ConnectionBadge channel={channel} />
         </>
       }
     >

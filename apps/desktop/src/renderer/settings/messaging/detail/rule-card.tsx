@@ -11,7 +11,6 @@ interface RuleCardProps {
   index: number;
   total: number;
   agents: readonly AgentRecord[];
-  /** Only a list that was read can show that an agent is missing. */
   areAgentsKnown: boolean;
   saving: boolean;
   onMoveUp: () => void;

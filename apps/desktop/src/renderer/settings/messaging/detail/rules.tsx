@@ -1,7 +1,7 @@
 import { Plus } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import type { ChannelRecord, RoutingRule } from "../../../../shared/integrations.ts";
-import { isActiveAgent, useAgentsStore } from "../../../hq-state/agents-store.ts";
+import { areAgentsKnown, isActiveAgent, useAgentsStore } from "../../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
 import { reuse } from "../../../lib/reuse.ts";
 import { Button } from "../../../ui/button.tsx";
@@ -19,7 +19,8 @@ interface Move {
 
 export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts: Attempts }) {
   const { name, routing } = channel;
-  const { agents, loading, error } = useAgentsStore();
+  const agents = useAgentsStore((store) => store.agents);
+  const isListKnown = useAgentsStore(areAgentsKnown);
   const updateChannel = useChannelsStore((store) => store.updateChannel);
   const [isAdding, setAdding] = useState(false);
   const addButton = useRef<HTMLButtonElement>(null);
@@ -73,7 +74,7 @@ export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts:
               index={index}
               total={routing.length}
               agents={agents}
-              areAgentsKnown={!loading && error === null}
+              areAgentsKnown={isListKnown}
               saving={attempts.isPending("rules")}
               onMoveUp={() => moveRule(index, "up")}
               onMoveDown={() => moveRule(index, "down")}
