@@ -21,7 +21,7 @@ const SUPERSEDED = "Conversation subscription changed before the command was ack
 let hq: ScriptedHq;
 let page: Page;
 let chat: ChatService;
-let found: ConversationSummary | null;
+let found: ConversationSummary | null | Promise<null>;
 
 const connect = () =>
   chat.connect({
@@ -106,6 +106,22 @@ describe("a message", () => {
     const sent = chat.sendMessage(ref, "new turn", "hi");
     const socket = await subscribe();
     await first;
+    expect(await socket.next()).toMatchObject({ type: "message", id: "new turn" });
+    socket.send(accepted("new turn"));
+    await expect(sent).resolves.toMatchObject({ type: "accepted" });
+  });
+
+  it("takes no harm from the failure of a subscription that was overtaken", async () => {
+    const [sound, late] = [found, Promise.withResolvers<null>()];
+    found = late.promise;
+    const first = chat.subscribe(ref, 0, PAGE);
+    const sent = chat.sendMessage(ref, "new turn", "hi");
+    await new Promise(setImmediate);
+    found = sound;
+    const second = subscribe();
+    late.resolve(null);
+    await first;
+    const socket = await second;
     expect(await socket.next()).toMatchObject({ type: "message", id: "new turn" });
     socket.send(accepted("new turn"));
     await expect(sent).resolves.toMatchObject({ type: "accepted" });
