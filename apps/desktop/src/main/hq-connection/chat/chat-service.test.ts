@@ -21,7 +21,8 @@ const SUPERSEDED = "Conversation subscription changed before the command was ack
 let hq: ScriptedHq;
 let page: Page;
 let chat: ChatService;
-let found: ConversationSummary | null | Promise<null>;
+let found: ConversationSummary | null;
+let find: () => Promise<ConversationSummary | null>;
 
 const connect = () =>
   chat.connect({
@@ -38,7 +39,8 @@ beforeEach(async () => {
   hq = await startScriptedHq();
   page = createPage();
   found = { ...row, origin: "gateway", offline: false, readOnly: false };
-  const conversations = { ...createConversationController(), find: async () => found };
+  find = async () => found;
+  const conversations = { ...createConversationController(), find: () => find() };
   chat = createChatService({ conversations, push: page.push, readLocation: () => undefined });
   connect();
 });
@@ -112,12 +114,12 @@ describe("a message", () => {
   });
 
   it("takes no harm from the failure of a subscription that was overtaken", async () => {
-    const [sound, late] = [found, Promise.withResolvers<null>()];
-    found = late.promise;
+    const late = Promise.withResolvers<null>();
+    find = () => late.promise;
     const first = chat.subscribe(ref, 0, PAGE);
     const sent = chat.sendMessage(ref, "new turn", "hi");
     await new Promise(setImmediate);
-    found = sound;
+    find = async () => found;
     const second = subscribe();
     late.resolve(null);
     await first;
