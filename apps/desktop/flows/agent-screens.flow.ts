@@ -6,6 +6,7 @@ import {
   gone,
   leave,
   menu,
+  moveIn,
   open,
   see,
   tab,

@@ -5,6 +5,7 @@ import {
   enter,
   go,
   leave,
+  moveIn,
   pick,
   read,
   scanWhatsApp,

@@ -13,9 +13,7 @@ export function walk(
   name: string,
   begin: () => Promise<{ readonly app: Walker; readonly places: Places }>,
 ): void {
-  // Some twenty places are inspected.
-  const options = { timeout: 180_000 };
-  test(`${name}: every place is accessible and fits the smallest window`, options, async () => {
+  test(`${name}: every place is accessible and fits the smallest window`, async () => {
     const { app, places } = await begin();
     for (const [place, way] of Object.entries(places)) {
       try {
