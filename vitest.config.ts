@@ -1,12 +1,22 @@
 import { defineConfig } from "vitest/config";
 
-const PAGE = "apps/desktop/src/renderer/**/*.test.{ts,tsx}";
+/** They take what the user's home and keychain are from the environment of their whole process. */
+const withOwnProcess = [
+  "apps/desktop/src/main/hq-lifecycle/**/*.test.ts",
+  "packages/chromium-shell/src/**/*.test.ts",
+];
 
 /** They start the programs of its desktop. */
 const forLinux = ["packages/chromium-shell/**", "tools/start/**"];
 
+const exclude = ["**/node_modules/**", ...(process.platform === "linux" ? [] : forLinux)];
+
 // Many tests start real processes, which takes its time on a busy machine.
-const patience = { testTimeout: 30_000, hookTimeout: 30_000 };
+const patience = {
+  testTimeout: 30_000,
+  hookTimeout: 30_000,
+  expect: { poll: { timeout: 10_000 } },
+};
 
 export default defineConfig({
   test: {
@@ -15,21 +25,20 @@ export default defineConfig({
         test: {
           ...patience,
           name: "unit",
-          include: ["{apps,packages,tools}/**/src/**/*.test.ts", "tools/**/*.test.ts"],
-          exclude: ["**/node_modules/**", PAGE, ...(process.platform === "linux" ? [] : forLinux)],
+          include: ["{apps,packages,tools}/**/src/**/*.test.{ts,tsx}", "tools/**/*.test.ts"],
+          exclude: [...exclude, ...withOwnProcess],
+          // A thread costs little more than half of what a process does.
+          pool: "threads",
         },
       },
-      {
-        // They need no process of their own, and a thread costs half as much.
-        test: { ...patience, name: "page", include: [PAGE], pool: "threads" },
-      },
+      { test: { ...patience, name: "processes", include: withOwnProcess, exclude } },
       {
         // The real application in its real window, each with a home of its own.
         test: {
           name: "flows",
           include: ["apps/desktop/flows/**/*.flow.ts"],
           globalSetup: "apps/desktop/flows/support/desktop-session.ts",
-          // Whatever a flow waits for has its own limit; this one is for the sum.
+          // Whatever a flow waits for has a limit of its own; this one is for the sum.
           testTimeout: 240_000,
           hookTimeout: 90_000,
           expect: { poll: { timeout: 10_000 } },
