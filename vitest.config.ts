@@ -42,8 +42,8 @@ export default defineConfig({
           testTimeout: 240_000,
           hookTimeout: 90_000,
           expect: { poll: { timeout: 10_000 } },
-          // A window keeps more than one core busy.
-          maxWorkers: "65%",
+          // A window keeps somewhat more than one core busy.
+          maxWorkers: "75%",
           // After the unit tests, which use every worker.
           sequence: { groupOrder: 1 },
         },

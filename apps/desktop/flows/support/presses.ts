@@ -3,7 +3,8 @@ import type { Page } from "playwright-core";
 /** Has the page note what it hears of the pointer and the focus, also after it is loaded anew. */
 export async function notePresses(page: Page): Promise<void> {
   await page.addInitScript(listen);
-  await page.evaluate(listen);
+  // Should it be loading anew just now, it has heard of this already.
+  await page.evaluate(listen).catch(() => {});
 }
 
 /** The latest of it, which tells what became of a click without effect. */
