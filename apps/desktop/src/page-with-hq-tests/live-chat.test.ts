@@ -9,7 +9,7 @@ beforeEach(async () => {
 afterEach(() => live.close());
 
 const isIdle = () => live.projection()?.conversation.activeTurnId === null;
-const isWorking = () => Object.values(live.get().sending).some(Boolean);
+const isWorking = () => Object.keys(live.get().localTurnIds).length > 0;
 
 it("sends a message, streams its reply, and shows the same when all is read again", async () => {
   live.hq.setTrial({ scenarios: { "2 + 2?": [{ say: "It is four." }] } });

@@ -1,7 +1,7 @@
 import type { MessageBoxOptions } from "electron";
 import type { PhoneApprovalList, PhoneApprovalOutcome, PhoneOffer } from "../../shared/account.ts";
 import { PHONE_CODE_STOPPED_MESSAGE } from "../../shared/phones.ts";
-import type { HqCall } from "../hq-connection/management/hq-call.ts";
+import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import { isGatewayHttpError } from "../hq-connection/management/management-errors.ts";
 import { createEpoch } from "../lib/epoch.ts";
 import { ALLOW_BUTTON, phoneApprovalDialog, plainLine } from "./phone-approval-dialog.ts";
@@ -31,16 +31,17 @@ interface OpenOffer {
 }
 
 export function createPhoneOffers(deps: {
-  hqCall: HqCall;
+  hq(): Promise<GatewayManagementClient>;
   ask: (question: MessageBoxOptions) => Promise<number>;
   onClosed: (offerId: string) => void;
 }): PhoneOffers {
-  const { hqCall } = deps;
+  const { hq } = deps;
   const making = createEpoch();
   let open: OpenOffer | null = null;
   let isConfirming = false;
 
-  const listApprovals = () => hqCall((hq) => hq.listPhoneApprovals());
+  const listApprovals = async () => (await hq()).listPhoneApprovals();
+  const cancel = async (offerId: string) => (await hq()).cancelPhoneOffer(offerId);
 
   function forget(): void {
     open?.closing.abort();
@@ -48,7 +49,7 @@ export function createPhoneOffers(deps: {
   }
 
   function cancelUnasked(offerId: string, reason: string): void {
-    hqCall((hq) => hq.cancelPhoneOffer(offerId)).catch((error: unknown) =>
+    cancel(offerId).catch((error: unknown) =>
       console.warn(`[phone] could not cancel the offer on ${reason}:`, error),
     );
   }
@@ -75,7 +76,7 @@ export function createPhoneOffers(deps: {
     // Not every system can close the box: what is pressed in it afterwards counts as no.
     const isStopped = signal.aborted;
     const decision = button === ALLOW_BUTTON && !isStopped ? "allow" : "deny";
-    const result = await hqCall((hq) => hq.decidePhoneApproval(approvalId, decision));
+    const result = await (await hq()).decidePhoneApproval(approvalId, decision);
 
     const label = plainLine(approval.label);
     if (isStopped) return { outcome: "stopped", label };
@@ -88,7 +89,7 @@ export function createPhoneOffers(deps: {
 
     async create() {
       const isWanted = making.begin();
-      const offer = await hqCall((hq) => hq.createPhoneOffer()).catch(sayTooManyCodes);
+      const offer = await (await hq()).createPhoneOffer().catch(sayTooManyCodes);
       if (!isWanted()) {
         if (offer) cancelUnasked(offer.offerId, "a late answer");
         throw new Error(PHONE_CODE_STOPPED_MESSAGE);
@@ -100,7 +101,7 @@ export function createPhoneOffers(deps: {
 
     async cancel(offerId) {
       if (open?.offerId === offerId) forget();
-      await hqCall((hq) => hq.cancelPhoneOffer(offerId));
+      await cancel(offerId);
     },
 
     async confirm(approvalId) {
@@ -125,9 +126,6 @@ export function createPhoneOffers(deps: {
 }
 
 function sayTooManyCodes(error: unknown): never {
-  const cause = error instanceof Error ? error.cause : undefined;
-  if (isGatewayHttpError(cause) && cause.status === 429) {
-    throw new Error(PHONE_TOO_MANY_CODES_MESSAGE, { cause });
-  }
-  throw error;
+  const isTooMany = isGatewayHttpError(error) && error.status === 429;
+  throw isTooMany ? new Error(PHONE_TOO_MANY_CODES_MESSAGE, { cause: error }) : error;
 }

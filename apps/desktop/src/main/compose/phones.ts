@@ -21,7 +21,7 @@ export function createPhoneServices(deps: {
 }) {
   const { localHq, account } = deps;
   const offers = createPhoneOffers({
-    hqCall: deps.connection.hqCall,
+    hq: deps.connection.activeHq.client,
     ask: deps.mainWindow.ask,
     onClosed: (offerId) => deps.push(bridge.onPhoneOfferClosed, offerId),
   });

@@ -14,7 +14,6 @@ import {
   type ConversationController,
   createConversationController,
 } from "./conversations/conversation-controller.ts";
-import { createHqCall, type HqCall } from "./management/hq-call.ts";
 import { type BrowserViewClient, createBrowserViewClient } from "./sockets/browser-view.ts";
 
 export interface HqConnection {
@@ -23,7 +22,6 @@ export interface HqConnection {
   readonly chat: ChatService;
   readonly conversations: ConversationController;
   readonly browserView: BrowserViewClient;
-  readonly hqCall: HqCall;
   /** The main window's page begins anew (it keeps its identity) or, without one, is gone. */
   releasePage(pageId?: number): void;
   /** For the end of the application; the HQ runs on. */
@@ -59,7 +57,6 @@ export function createHqConnection(deps: {
     chat,
     conversations,
     browserView,
-    hqCall: createHqCall(activeHq.client),
     releasePage(pageId) {
       browserView.stop();
       if (pageId === undefined) chat.releaseAllConversationWatches();

@@ -5,7 +5,9 @@ import type {
   RequestMethod,
 } from "../../shared/bridge-kinds.ts";
 import type { ChatIpcResult } from "../../shared/conversations.ts";
+import { ConversationChatSupersededError } from "../hq-connection/chat/chat-service-errors.ts";
 import { toldFailure } from "../hq-connection/management/told-failure.ts";
+import { chatIpcError } from "./chat-failure.ts";
 import { logFailure } from "./log-failure.ts";
 import { mainWindowRefusals } from "./main-window-refusals.ts";
 
@@ -24,15 +26,10 @@ export interface RawChannels {
   on(channel: string, listener: (call: ChannelCall, ...args: unknown[]) => void): void;
 }
 
-type Answer<Method> =
-  Method extends RequestMethod<readonly unknown[], infer Value>
-    ? Value
-    : Method extends ChatRequestMethod<readonly unknown[], infer Value>
-      ? ChatIpcResult<Value>
-      : never;
-
 type Asked =
   RequestMethod<readonly unknown[], unknown> | ChatRequestMethod<readonly unknown[], unknown>;
+
+type Answer<Method extends Asked> = NonNullable<Method["types"]>["answer"];
 
 /**
  * The one door for calls from pages. It refuses the companion window's page everywhere and any page
@@ -75,7 +72,7 @@ export function createChannelRegistry(deps: {
     deps.raw.handle(method.channel, ({ sender }, ...args) => {
       if (deps.isCompanionSender(sender)) throw new Error(COMPANION_IPC_REFUSED);
       if (refusal && !deps.isMainWindowSender(sender)) return refusal();
-      return answerOf(method.channel, args, async () => {
+      return answerOf(method, args, async () => {
         underWay += 1;
         try {
           return await handler(sender, ...(args as ArgsOf<typeof method>));
@@ -101,14 +98,17 @@ export function createChannelRegistry(deps: {
 }
 
 async function answerOf<Value>(
-  channel: string,
+  { kind, channel }: Asked,
   args: readonly unknown[],
   handle: () => Promise<Value>,
-): Promise<Value> {
+): Promise<Value | ChatIpcResult<Value>> {
   try {
-    return await handle();
+    const value = await handle();
+    return kind === "chatRequest" ? { ok: true, value } : value;
   } catch (error) {
-    logFailure(channel, args, error);
+    // The page began anew meanwhile, and asks again if it must.
+    if (!(error instanceof ConversationChatSupersededError)) logFailure(channel, args, error);
+    if (kind === "chatRequest") return { ok: false, error: chatIpcError(error) };
     throw toldFailure(error);
   }
 }

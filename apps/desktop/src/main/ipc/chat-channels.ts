@@ -9,7 +9,6 @@ import type { ChatService } from "../hq-connection/chat/chat-service.ts";
 import type { ConversationController } from "../hq-connection/conversations/conversation-controller.ts";
 import { isGatewayHttpError } from "../hq-connection/management/management-errors.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
-import { captureChatIpcResult, enveloped } from "./chat-envelope.ts";
 
 const LIST_PAGE_SIZE = 50;
 const MESSAGE_PAGE_SIZE = 100;
@@ -19,41 +18,39 @@ export function registerChatChannels(
   { chat, conversations }: { chat: ChatService; conversations: ConversationController },
 ): void {
   channels.handle(bridge.chatListConversations, (cursor) =>
-    captureChatIpcResult(() => conversations.list({ limit: LIST_PAGE_SIZE, cursor })),
+    conversations.list({ limit: LIST_PAGE_SIZE, cursor }),
   );
-  channels.handle(bridge.chatGetConversation, enveloped(conversations.find));
-  channels.handle(bridge.chatCreateConversation, enveloped(conversations.create));
-  channels.handle(bridge.chatGetInitialState, (ref) =>
-    captureChatIpcResult(() => supported(conversations.bootstrap(ref))),
-  );
+  channels.handle(bridge.chatGetConversation, conversations.find);
+  channels.handle(bridge.chatCreateConversation, conversations.create);
+  channels.handle(bridge.chatGetInitialState, (ref) => supported(conversations.bootstrap(ref)));
   channels.handle(bridge.chatGetOlderMessages, (ref, before, limit = MESSAGE_PAGE_SIZE) =>
-    captureChatIpcResult(() => conversations.messages(ref, { limit, before })),
+    conversations.messages(ref, { limit, before }),
   );
   channels.handle(bridge.chatRenameConversation, (ref, revision, title) =>
-    captureChatIpcResult(() => conversations.patch(ref, revision, { title })),
+    conversations.patch(ref, revision, { title }),
   );
   channels.handle(bridge.chatSetConversationEffort, (ref, revision, effort) =>
-    captureChatIpcResult(() => conversations.patch(ref, revision, { effort })),
+    conversations.patch(ref, revision, { effort }),
   );
   channels.handle(bridge.chatArchiveConversation, (ref) =>
-    captureChatIpcResult(() => archiveResult(conversations.archive(ref))),
+    archiveResult(conversations.archive(ref)),
   );
   channels.handle(bridge.chatRestoreConversation, (ref) =>
-    captureChatIpcResult(() => archiveResult(conversations.restore(ref))),
+    archiveResult(conversations.restore(ref)),
   );
-  channels.handle(bridge.chatDeleteConversation, enveloped(conversations.delete));
+  channels.handle(bridge.chatDeleteConversation, conversations.delete);
 
   channels.handleFrom(bridge.chatSubscribeConversation, (page, ref, sinceSeq) =>
-    captureChatIpcResult(() => chat.subscribe(ref, sinceSeq, page.id)),
+    chat.subscribe(ref, sinceSeq, page.id),
   );
   channels.handleFrom(bridge.chatUnsubscribeConversation, (page, ref) =>
-    captureChatIpcResult(async () => chat.unsubscribe(ref, page.id)),
+    chat.unsubscribe(ref, page.id),
   );
-  channels.handle(bridge.chatSend, enveloped(chat.sendMessage));
-  channels.handle(bridge.chatEnqueueInput, enveloped(chat.enqueueInput));
-  channels.handle(bridge.chatEditFollowUp, enveloped(chat.editFollowUp));
-  channels.handle(bridge.chatRemoveFollowUp, enveloped(chat.removeFollowUp));
-  channels.handle(bridge.chatResumeFollowUps, enveloped(chat.resumeFollowUps));
+  channels.handle(bridge.chatSend, chat.sendMessage);
+  channels.handle(bridge.chatEnqueueInput, chat.enqueueInput);
+  channels.handle(bridge.chatEditFollowUp, chat.editFollowUp);
+  channels.handle(bridge.chatRemoveFollowUp, chat.removeFollowUp);
+  channels.handle(bridge.chatResumeFollowUps, chat.resumeFollowUps);
   channels.on(bridge.chatCancel, chat.cancel);
   channels.on(bridge.chatAnswerQuestion, chat.answerQuestion);
   channels.on(bridge.chatCancelStep, chat.cancelStep);

@@ -23,7 +23,7 @@ export function registerHqChannels(
     saveCredential(hq: GatewayManagementClient, key: string, value: string): Promise<void>;
   },
 ): void {
-  const { activeHq, browserView, hqCall } = connection;
+  const { activeHq, browserView } = connection;
   const hq = activeHq.client;
   const directHq = activeHq.directClient;
   const { hasLongHorizonWork } = activeHq;
@@ -31,7 +31,7 @@ export function registerHqChannels(
   registerChatChannels(channels, connection);
   registerBrowserChannels(channels, { directHq, browserView });
   registerAgentChannels(channels, { hq, onAgentsCounted: deps.onAgentsCounted });
-  registerWorkChannels(channels, { hqCall, hasLongHorizonWork });
+  registerWorkChannels(channels, { hq, hasLongHorizonWork });
   registerMessagingChannels(channels, { hq });
   registerCredentialChannels(channels, { hq, directHq, saveCredential: deps.saveCredential });
   registerModelChannels(channels, { hq });

@@ -7,7 +7,6 @@ import { plainLine } from "../account/phone-approval-dialog.ts";
 import { createPhoneOffers } from "../account/phone-offers.ts";
 import { createRelayPairing } from "../account/relay-pairing.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
-import { createHqCall } from "../hq-connection/management/hq-call.ts";
 import { registerPhoneChannels } from "./phone-channels.ts";
 import { createPageCalls } from "./testing/page-calls.ts";
 
@@ -30,8 +29,11 @@ function open(pairingDeps: Partial<Parameters<typeof createRelayPairing>[0]> = {
   const button = Promise.withResolvers<number>();
   const question = vi.fn((_box: MessageBoxOptions) => button.promise);
   const onClosed = vi.fn();
-  const hqCall = createHqCall(async () => hq as unknown as GatewayManagementClient);
-  const offers = createPhoneOffers({ hqCall, ask: question, onClosed });
+  const offers = createPhoneOffers({
+    hq: async () => hq as unknown as GatewayManagementClient,
+    ask: question,
+    onClosed,
+  });
   const client = { createPairing: vi.fn(), claimPairingCredential: vi.fn() };
   const pairing = createRelayPairing({
     client,

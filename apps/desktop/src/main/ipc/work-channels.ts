@@ -1,7 +1,6 @@
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { GoalCommand, GoalCommandAnswer, ThreadAction } from "../../shared/work.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
-import type { HqCall } from "../hq-connection/management/hq-call.ts";
 import { GoalCommandError } from "../hq-connection/management/management-errors.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
@@ -9,38 +8,38 @@ import type { ChannelRegistry } from "./channel-registry.ts";
 export function registerWorkChannels(
   channels: ChannelRegistry,
   deps: {
-    hqCall: HqCall;
+    hq(): Promise<GatewayManagementClient>;
     /** Whether the active HQ has such work at all. */
     hasLongHorizonWork(): Promise<boolean>;
   },
 ): void {
-  const { hqCall } = deps;
+  const { hq } = deps;
 
   const read = async <T>(run: (hq: GatewayManagementClient) => Promise<T>) =>
-    (await deps.hasLongHorizonWork()) ? hqCall(run) : null;
+    (await deps.hasLongHorizonWork()) ? run(await hq()) : null;
 
   async function command<T>(
     what: "goals" | "routines",
     run: (hq: GatewayManagementClient) => Promise<T>,
   ): Promise<T> {
-    if (await deps.hasLongHorizonWork()) return hqCall(run);
+    if (await deps.hasLongHorizonWork()) return run(await hq());
     throw new Error(`This HQ has no ${what}. Update the HQ, then try again.`);
   }
 
   channels.handle(bridge.needsYouList, () => read((hq) => hq.listNeedsYou()));
 
   channels.handle(bridge.autonomyGet, (agentId) => read((hq) => hq.getAutonomy(agentId)));
-  channels.handle(bridge.autonomyPatch, (agentId, patch) =>
-    hqCall((hq) => hq.patchAutonomy(agentId, patch)),
+  channels.handle(bridge.autonomyPatch, async (agentId, patch) =>
+    (await hq()).patchAutonomy(agentId, patch),
   );
 
   channels.handle(bridge.threadsList, (agentId, cursor) =>
     read((hq) => hq.listThreads(agentId, cursor)),
   );
   channels.handle(bridge.threadGet, (threadId) => read((hq) => hq.getThread(threadId)));
-  channels.handle(bridge.threadAction, (threadId, action) => {
+  channels.handle(bridge.threadAction, async (threadId, action) => {
     if (!THREAD_ACTIONS.includes(action)) throw new Error("Unknown thread action");
-    return hqCall((hq) => hq.threadAction(threadId, action));
+    return (await hq()).threadAction(threadId, action);
   });
 
   channels.handle(bridge.goalsList, (agentId) => read((hq) => hq.listGoals(agentId)));
@@ -53,8 +52,8 @@ export function registerWorkChannels(
   channels.handle(bridge.routineCreate, (agentId, request) =>
     command("routines", (hq) => hq.createRoutine(agentId, request)),
   );
-  channels.handle(bridge.routinePatch, (routineId, patch) =>
-    hqCall((hq) => hq.patchRoutine(routineId, patch)),
+  channels.handle(bridge.routinePatch, async (routineId, patch) =>
+    (await hq()).patchRoutine(routineId, patch),
   );
   channels.handle(bridge.routineDelete, (routineId) =>
     command("routines", (hq) => hq.deleteRoutine(routineId)),

@@ -22,5 +22,8 @@ export function archiveBlockReason(
   return hasPendingWakeUp ? REASON_SENTENCES.wake_up : null;
 }
 
-export const canRestore = ({ status, archivedAt }: ConversationSummary): boolean =>
+export const canRestore = ({
+  status,
+  archivedAt,
+}: Pick<ConversationSummary, "status" | "archivedAt">): boolean =>
   status === "archived" && Boolean(archivedAt);

@@ -1,4 +1,6 @@
+import { compareText } from "../../shared/compare.ts";
 import type { ConversationSummary } from "../../shared/conversations.ts";
+import { localDay } from "../lib/times.ts";
 import { isUnusedConversation } from "./chat-store/summaries.ts";
 import { type ConversationKey, conversationKey } from "./conversation-keys.ts";
 
@@ -15,9 +17,7 @@ export function chatsByAgent(
       chat.status !== "deleted" &&
       (!isUnusedConversation(chat) || conversationKey(chat) === selectedKey),
   );
-  const latestFirst = listed.toSorted((a, b) =>
-    a.updatedAt === b.updatedAt ? 0 : a.updatedAt < b.updatedAt ? 1 : -1,
-  );
+  const latestFirst = listed.toSorted((a, b) => compareText(b.updatedAt, a.updatedAt));
   return Map.groupBy(latestFirst, ({ agentId }) => agentId);
 }
 
@@ -44,7 +44,6 @@ export const recentChats = (chats: Chats, busyWith: readonly (ConversationKey | 
 export const hasMoreThanRecent = (chats: Chats): boolean => chats.length > RECENT_CHATS;
 
 export function archivedLine(archivedAt: string | null | undefined): string {
-  const time = new Date(archivedAt ?? "");
-  if (Number.isNaN(time.getTime())) return "Archived";
-  return `Archived ${time.toLocaleDateString("en-GB", { day: "numeric", month: "short" })}`;
+  const day = localDay(archivedAt);
+  return day ? `Archived ${day}` : "Archived";
 }

@@ -31,9 +31,6 @@ export interface GoalStore {
 /** Neither `load` nor `command` rejects: what went wrong stands in `errors`. */
 export const createGoalStore = () =>
   createHqStore<GoalStore>((set, get) => {
-    const reads = createKeyedReads();
-    const readErrors = new Set<string>();
-
     const setError = (id: string, error: string | null) =>
       set(({ errors }) => ({ errors: { ...errors, [id]: error } }));
 
@@ -50,6 +47,13 @@ export const createGoalStore = () =>
         missing: { ...missing, [id]: true },
       }));
 
+    // What a command was refused for stays until the next command.
+    const reads = createKeyedReads({
+      read: (id) => api().goalGet(id),
+      take: (id, snapshot) => (snapshot ? apply(id, snapshot) : markMissing(id)),
+      setError,
+    });
+
     return {
       snapshots: {},
       missing: {},
@@ -58,21 +62,7 @@ export const createGoalStore = () =>
       expanded: {},
       dismissed: {},
 
-      load: (id) =>
-        reads.join(id, async (isCurrent) => {
-          try {
-            const snapshot = await api().goalGet(id);
-            if (!isCurrent()) return;
-            if (snapshot) apply(id, snapshot);
-            else markMissing(id);
-            // What a command was refused for stays until the next command.
-            if (readErrors.delete(id)) setError(id, null);
-          } catch (error) {
-            if (!isCurrent()) return;
-            readErrors.add(id);
-            setError(id, ipcErrorMessage(error));
-          }
-        }),
+      load: reads.load,
 
       retry(id) {
         setError(id, null);
@@ -85,11 +75,11 @@ export const createGoalStore = () =>
         const snapshot = get().snapshots[id];
         if (!snapshot) {
           // A read that failed has said why, and tells nothing of what the HQ can do.
-          if (!readErrors.has(id)) setError(id, "Goals are not available on this HQ.");
+          if (!reads.failed.has(id)) setError(id, "Goals are not available on this HQ.");
           return;
         }
         reads.supersede(id);
-        readErrors.delete(id);
+        reads.failed.delete(id);
         set(({ pending }) => ({ pending: { ...pending, [id]: operation.type } }));
         setError(id, null);
         const goal = operation.type === "create" ? null : snapshot.goal;
@@ -128,7 +118,7 @@ export const createGoalStore = () =>
         void get().load(id);
       },
       refreshAll() {
-        for (const id of [...Object.keys(get().snapshots), ...readErrors]) void get().load(id);
+        for (const id of [...Object.keys(get().snapshots), ...reads.failed]) void get().load(id);
       },
       toggleExpanded(id) {
         set(({ expanded }) => ({ expanded: { ...expanded, [id]: !expanded[id] } }));

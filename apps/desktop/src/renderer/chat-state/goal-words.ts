@@ -1,6 +1,7 @@
 import type { GoalSummary } from "../../shared/conversations.ts";
 import type { GoalRecord, GoalStatus } from "../../shared/work.ts";
-import { localClock } from "../lib/clock.ts";
+import { formatDuration } from "../lib/durations.ts";
+import { localClock } from "../lib/times.ts";
 
 export const VERIFIED_FROM_REPLY = "Verified from the reply text";
 
@@ -105,15 +106,6 @@ export function limitsLine(limits: GoalRecord["limits"]): string {
   ];
   if (maxTokens !== null) parts.push(`${maxTokens.toLocaleString("en-US")} tokens`);
   return parts.join(" · ");
-}
-
-/** "1 h 5 m", "3 m", "59 s" */
-export function formatDuration(ms: number): string {
-  const seconds = Math.max(0, Math.floor(ms / 1000));
-  const hours = Math.floor(seconds / 3600);
-  const minutes = Math.floor((seconds % 3600) / 60);
-  if (hours > 0) return minutes > 0 ? `${hours} h ${minutes} m` : `${hours} h`;
-  return minutes > 0 ? `${minutes} m` : `${seconds} s`;
 }
 
 export const startedBy = ({ createdBy }: Pick<GoalRecord, "createdBy">, agentName: string) =>

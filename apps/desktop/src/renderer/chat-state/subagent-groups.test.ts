@@ -6,7 +6,7 @@ import {
   mergeSubagentEventLists,
   summarizeSwarmStrip,
 } from "./subagent-groups.ts";
-import { formatClusterSummary, formatElapsed, subagentReportSummary } from "./subagent-words.ts";
+import { formatClusterSummary, subagentReportSummary } from "./subagent-words.ts";
 
 const started = (subagentId: string, more = {}) => ({
   type: "subagent_started",
@@ -97,19 +97,11 @@ it("keeps the strip while one of the sub-agents is live", () => {
   expect(summarizeSwarmStrip([...events, finished("a")], true)).toBeNull();
 });
 
-it("words counts, times and reports", () => {
+it("words counts and reports", () => {
   const statuses = ["running", "max_turns", "running"] as const;
   expect(formatClusterSummary(statuses.map((status) => ({ status })))).toBe(
     "3 agents · 2 running · 1 max turns",
   );
-  expect([-1, Number.NaN, 59_999, 61_000, 3_599_000, 3_600_000].map(formatElapsed)).toEqual([
-    "0s",
-    "0s",
-    "59s",
-    "1m 01s",
-    "59m 59s",
-    "1h 00m",
-  ]);
   expect(subagentReportSummary("\n - \n## The  answer\nmore")).toBe("The answer");
   expect(subagentReportSummary(`${"x".repeat(118)} ${"y".repeat(11)}`)).toBe(`${"x".repeat(118)}…`);
   expect(subagentReportSummary("\n* \n")).toBe("");

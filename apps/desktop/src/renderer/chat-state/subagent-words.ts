@@ -53,26 +53,10 @@ export function subagentElapsedMs(
   return running ? Math.max(0, now - start) : null;
 }
 
-/** "12s", "1m 01s", "1h 00m" */
-export function formatElapsed(ms: number): string {
-  const seconds = Number.isFinite(ms) && ms > 0 ? Math.floor(ms / 1000) : 0;
-  const minutes = Math.floor(seconds / 60);
-  if (minutes === 0) return `${seconds}s`;
-  const hours = Math.floor(minutes / 60);
-  return hours === 0
-    ? `${minutes}m ${twoDigits(seconds % 60)}s`
-    : `${hours}h ${twoDigits(minutes % 60)}m`;
-}
-
-const twoDigits = (n: number): string => String(n).padStart(2, "0");
-
 export const formatToolCount = (n: number): string => (n === 1 ? "1 tool use" : `${n} tool uses`);
 
 export const subagentTitle = ({ type, name }: Pick<SubagentGroup, "type" | "name">): string =>
   type || name || "sub-agent";
-
-/** A model's id without its provider. */
-export const formatModelName = (model: string): string => model.slice(model.indexOf("/") + 1);
 
 /** "12.3k in · 678 out" */
 export function formatUsage(usage: unknown): string | null {

@@ -26,12 +26,22 @@ export interface ThreadStore {
 /** Neither `load` nor `act` rejects: what went wrong stands in `errors`. */
 export const createThreadStore = () =>
   createHqStore<ThreadStore>((set, get) => {
-    const reads = createKeyedReads();
-    const readErrors = new Set<string>();
     let panelOpener: HTMLElement | null = null;
 
     const setError = (id: string, error: string | null) =>
       set(({ errors }) => ({ errors: { ...errors, [id]: error } }));
+
+    // What an action failed for stays until the next action.
+    const reads = createKeyedReads({
+      read: (id) => api().threadGet(id),
+      take: (id, detail) =>
+        set(({ details, missing }) =>
+          detail
+            ? { details: { ...details, [id]: detail }, missing: withoutKey(missing, id) }
+            : { details: withoutKey(details, id), missing: { ...missing, [id]: true } },
+        ),
+      setError,
+    });
 
     return {
       details: {},
@@ -52,28 +62,11 @@ export const createThreadStore = () =>
         panelOpener = null;
       },
 
-      load: (id) =>
-        reads.join(id, async (isCurrent) => {
-          try {
-            const detail = await api().threadGet(id);
-            if (!isCurrent()) return;
-            set(({ details, missing }) =>
-              detail
-                ? { details: { ...details, [id]: detail }, missing: withoutKey(missing, id) }
-                : { details: withoutKey(details, id), missing: { ...missing, [id]: true } },
-            );
-            // What an action failed for stays until the next action.
-            if (readErrors.delete(id)) setError(id, null);
-          } catch (error) {
-            if (!isCurrent()) return;
-            readErrors.add(id);
-            setError(id, ipcErrorMessage(error));
-          }
-        }),
+      load: reads.load,
 
       async act(id, action) {
         reads.supersede(id);
-        readErrors.delete(id);
+        reads.failed.delete(id);
         set(({ pending }) => ({ pending: { ...pending, [id]: action } }));
         setError(id, null);
         try {
@@ -97,7 +90,7 @@ export const createThreadStore = () =>
       },
 
       refreshAll() {
-        for (const id of [...Object.keys(get().details), ...readErrors]) void get().load(id);
+        for (const id of [...Object.keys(get().details), ...reads.failed]) void get().load(id);
       },
       refreshForConversation(conversationId) {
         for (const [id, { thread }] of Object.entries(get().details)) {

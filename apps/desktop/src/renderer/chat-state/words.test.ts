@@ -1,9 +1,8 @@
 import { describe, expect, it } from "vitest";
 import type { GoalStatus, ThreadRecord } from "../../shared/work.ts";
-import { clockInWords } from "../lib/clock.ts";
 import { localTimeZone } from "../lib/time-zones.ts";
+import { clockInWords } from "../lib/times.ts";
 import {
-  formatDuration,
   goalBandMode,
   goalMetaLine,
   goalStateLabel,
@@ -47,7 +46,6 @@ describe("a goal", () => {
       maxTokens: 1.5e6,
     };
     expect(limitsLine(limits)).toBe("5 iterations · 1 m · 9 requests · 1,500,000 tokens");
-    expect([59_999, 3_600_000, -5].map(formatDuration)).toEqual(["59 s", "1 h", "0 s"]);
   });
 
   it("lists each check once, without the ids that agents note", () => {

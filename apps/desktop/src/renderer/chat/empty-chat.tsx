@@ -6,7 +6,8 @@ import { takesNewConversations } from "../chat-state/chat-store/summaries.ts";
 import { conversationKey, refFor } from "../chat-state/conversation-keys.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { agentListStatus, useAgentsStore } from "../hq-state/agents-store.ts";
-import { relativeTime } from "../lib/relative-time.ts";
+import { relativeTime } from "../lib/times.ts";
+import { useModelLabel } from "../providers/use-available-models.ts";
 import { AppVersion } from "../ui/app-version.tsx";
 import { Button } from "../ui/button.tsx";
 import { choiceClass } from "../ui/choice.ts";
@@ -28,6 +29,7 @@ interface EmptyChatProps {
 export function EmptyChatState({ agents, onStart }: EmptyChatProps) {
   const recent = useChatList().slice(0, RECENT_CHATS);
   const canStart = useChatStore(takesNewConversations);
+  const modelLabel = useModelLabel();
   return (
     <div className="flex min-h-0 flex-1 flex-col overflow-y-auto">
       <div className="@container m-auto flex w-full max-w-2xl flex-col items-center gap-6 p-6">
@@ -70,7 +72,7 @@ export function EmptyChatState({ agents, onStart }: EmptyChatProps) {
                   <Entry
                     key={id}
                     title={name}
-                    detail={config?.model ?? ""}
+                    detail={modelLabel(config?.model ?? "")}
                     mark={
                       <ArrowRight className="transition-transform duration-100 group-hover:translate-x-0.5" />
                     }

@@ -48,6 +48,6 @@ test("a row that can't be drawn takes only itself", async () => {
       ? { ...message, content: { ...message.content, images: [null] } }
       : message,
   );
-  expect(screen.getByText("This part of the conversation can't be shown.")).toBeTruthy();
+  expect(screen.getByText("This part of the chat can't be shown.")).toBeTruthy();
   expect(screen.getByText("reply to first")).toBeTruthy();
 });

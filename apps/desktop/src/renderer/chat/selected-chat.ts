@@ -6,7 +6,7 @@ import type {
 } from "../../shared/conversations.ts";
 import { canRestore } from "../chat-state/archive.ts";
 import type { ChatState } from "../chat-state/chat-store/state.ts";
-import { conversationSourceFor, queuePauseNotice } from "../chat-state/chat-store/summaries.ts";
+import { queuePauseNotice, summaryOf } from "../chat-state/chat-store/summaries.ts";
 import {
   type ConversationKey,
   conversationKey,
@@ -45,7 +45,7 @@ export function selectedChat(state: ChatState): SelectedChat | null {
   const row = conversations.find((summary) => sameConversation(summary, ref));
   const projection = projections[key];
   // The frames tell first how a run stands; the row knows whether it can be reached at all.
-  const current = conversationSourceFor(state, ref)?.summary;
+  const current = summaryOf(state, ref);
   const chat = row && { ...row, ...pickRun(current ?? row) };
   const activeTurnId = current?.activeTurnId ?? null;
   return {

@@ -1,7 +1,7 @@
 import { useId } from "react";
 import { approvalCode } from "../../shared/phones.ts";
 import type { HqApproval } from "../../shared/setup.ts";
-import { formatCountdown } from "../lib/countdown.ts";
+import { formatCountdown } from "../lib/durations.ts";
 import { useNow } from "../lib/use-now.ts";
 import { Card } from "../ui/card.tsx";
 import { QrPicture } from "../ui/qr-picture.tsx";

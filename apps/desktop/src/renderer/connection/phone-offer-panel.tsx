@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
 import { useStore } from "zustand";
 import { PHONE_CODE_STOPPED_MESSAGE } from "../../shared/phones.ts";
-import { formatCountdown } from "../lib/countdown.ts";
+import { formatCountdown } from "../lib/durations.ts";
 import { useNow } from "../lib/use-now.ts";
 import { Button } from "../ui/button.tsx";
 import { Notice } from "../ui/notice.tsx";

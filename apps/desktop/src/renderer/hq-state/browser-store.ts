@@ -28,13 +28,13 @@ const POLL_INTERVAL_MS = 1000;
 const MAX_CONSECUTIVE_FAILURES = 5;
 
 let pollGeneration = 0;
-let isPolling = false;
+/** Of the poll that is under way. */
 let pollTimer: ReturnType<typeof setTimeout> | undefined;
 
 function stopPolling(): void {
   pollGeneration += 1;
-  isPolling = false;
   clearTimeout(pollTimer);
+  pollTimer = undefined;
 }
 onHqSwitch(stopPolling);
 
@@ -56,7 +56,6 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
   }
 
   function startPoll() {
-    isPolling = true;
     pollGeneration += 1;
     const own = pollGeneration;
     const isOwn = () => own === pollGeneration;
@@ -102,10 +101,10 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
         if (before === pollGeneration) set({ statusError: ipcErrorMessage(error) });
         throw error;
       }
-      if (before === pollGeneration && !isPolling) startPoll();
+      if (before === pollGeneration && !pollTimer) startPoll();
     },
     watchInstall() {
-      if (!isPolling && isUnderWay(get().status?.install)) startPoll();
+      if (!pollTimer && isUnderWay(get().status?.install)) startPoll();
     },
 
     async loadProfiles(agentId) {

@@ -7,6 +7,7 @@ export function useGatewayStatus(): { status: GatewayStatus; hasGivenUp: boolean
   const [status, setStatus] = useState<GatewayStatus>("starting");
   const [hasGivenUp, setGivenUp] = useState(false);
   useEffect(() => {
+    let wasPushed = false;
     const show = (status: GatewayStatus) => {
       setStatus(status);
       if (status === "healthy") setGivenUp(false);
@@ -17,8 +18,12 @@ export function useGatewayStatus(): { status: GatewayStatus; hasGivenUp: boolean
     };
     api()
       .gatewayGetStatus()
-      .then(show, () => {});
-    return api().gatewayOnStatus(show);
+      .then((first) => wasPushed || show(first))
+      .catch(() => {});
+    return api().gatewayOnStatus((pushed) => {
+      wasPushed = true;
+      show(pushed);
+    });
   }, []);
   return { status, hasGivenUp };
 }

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import type { HqCapability } from "../../shared/capabilities.ts";
 import type { GatewayConnectionProfile } from "../../shared/hq.ts";
+import { createLatest } from "../../shared/latest.ts";
 import { api } from "../lib/bridge.ts";
 import { onHqSwitch } from "./hq-store.ts";
 
@@ -46,12 +47,11 @@ function useTrait(trait: Trait): boolean {
   const [offered, setOffered] = useState(() => lastAnswer.get(trait) ?? false);
 
   useEffect(() => {
-    let newest = 0;
+    const latest = createLatest();
     const read = async () => {
-      newest += 1;
-      const own = newest;
+      const reading = latest.begin();
       const profile = await readConnectionProfile();
-      if (own !== newest) return;
+      if (!reading.isNews()) return;
       const answer = hasTrait(profile, trait);
       lastAnswer.set(trait, answer);
       setOffered(answer);
@@ -61,7 +61,7 @@ function useTrait(trait: Trait): boolean {
     readAgain();
     const stop = api().gatewayOnStatus(readAgain);
     return () => {
-      newest = 0;
+      latest.outdate();
       stop();
     };
   }, [trait]);

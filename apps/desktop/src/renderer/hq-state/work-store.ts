@@ -8,7 +8,6 @@ import type {
   RoutineRequest,
 } from "../../shared/work.ts";
 import { api } from "../lib/bridge.ts";
-import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { createKeyedReads } from "../lib/keyed-reads.ts";
 import { OutcomeUnknownError } from "../lib/outcome-unknown.ts";
 import { includes, reuse } from "../lib/reuse.ts";
@@ -50,10 +49,22 @@ export interface WorkStore {
 
 export const createWorkStore = () =>
   createHqStore<WorkStore>((set, get) => {
-    const reads = createKeyedReads();
-
-    const setError = (agentId: string, error: string | null) =>
-      set(({ errors }) => ({ errors: { ...errors, [agentId]: error } }));
+    const reads = createKeyedReads<AgentWork>({
+      async read(agentId) {
+        const [autonomy, goals, routines] = await Promise.all([
+          api().autonomyGet(agentId),
+          api().goalsList(agentId),
+          api().routinesList(agentId),
+        ]);
+        return { autonomy, goals: goals?.items ?? [], routines: routines?.items ?? [] };
+      },
+      take: (agentId, work) =>
+        set(({ byAgent }) => ({
+          byAgent: { ...byAgent, [agentId]: reuse(byAgent[agentId], work) },
+        })),
+      setError: (agentId, error) =>
+        set(({ errors }) => ({ errors: { ...errors, [agentId]: error } })),
+    });
 
     /** The page shows a change only as the HQ tells it, so every success is followed by a read. */
     async function run<Found>(
@@ -99,24 +110,7 @@ export const createWorkStore = () =>
       errors: {},
       pending: {},
 
-      load: (agentId) =>
-        reads.join(agentId, async (isCurrent) => {
-          try {
-            const [autonomy, goals, routines] = await Promise.all([
-              api().autonomyGet(agentId),
-              api().goalsList(agentId),
-              api().routinesList(agentId),
-            ]);
-            if (!isCurrent()) return;
-            const work = { autonomy, goals: goals?.items ?? [], routines: routines?.items ?? [] };
-            set(({ byAgent }) => ({
-              byAgent: { ...byAgent, [agentId]: reuse(byAgent[agentId], work) },
-            }));
-            setError(agentId, null);
-          } catch (error) {
-            if (isCurrent()) setError(agentId, ipcErrorMessage(error));
-          }
-        }),
+      load: reads.load,
 
       refresh(agentId) {
         reads.supersede(agentId);

@@ -1,11 +1,11 @@
 import { useEffect, useRef, useState } from "react";
-import { flushSync } from "react-dom";
 import type { ConnectedAccount } from "../../shared/connected-accounts.ts";
 import { useConnectedAccountsStore, useSignInBusy } from "../hq-state/connected-accounts-store.ts";
 import { onFirstClick } from "../lib/first-click.ts";
 import { useToastIfLeft } from "../lib/use-refusal.ts";
 import { Button } from "../ui/button.tsx";
 import { Notice } from "../ui/notice.tsx";
+import { Question } from "../ui/question.tsx";
 import { StatusDot } from "../ui/status-dot.tsx";
 import { ACTION_TEXT, accountName, accountStatus, type RowAction } from "./account-words.ts";
 
@@ -28,6 +28,7 @@ export function AccountRow({ account, actions, place, primary, onGone }: Account
   const isSignInBusy = useSignInBusy();
   const [isAsking, setAsking] = useState(false);
   const buttons = useRef<HTMLDivElement>(null);
+  const removeButton = useRef<HTMLButtonElement>(null);
   const hasActed = useRef(false);
   const sayIfLeft = useToastIfLeft();
   const name = accountName(account);
@@ -53,11 +54,6 @@ export function AccountRow({ account, actions, place, primary, onGone }: Account
     }
     const { rowError } = useConnectedAccountsStore.getState();
     if (rowError?.accountId === accountId) sayIfLeft(`${name}: ${rowError.message}`);
-  }
-
-  function keep() {
-    flushSync(() => setAsking(false));
-    buttons.current?.querySelector<HTMLElement>("button:last-child")?.focus();
   }
 
   return (
@@ -86,6 +82,7 @@ export function AccountRow({ account, actions, place, primary, onGone }: Account
             actions.map((action) => (
               <Button
                 key={action}
+                ref={action === "remove" ? removeButton : undefined}
                 size="small"
                 look={action !== "reconnect" ? "quiet" : primary ? "primary" : "secondary"}
                 aria-label={`${ACTION_TEXT[action]}: ${name}`}
@@ -104,12 +101,18 @@ export function AccountRow({ account, actions, place, primary, onGone }: Account
         </p>
       )}
       {isAsking && (
-        <RemovalQuestion
-          name={name}
-          disabled={busy !== null}
-          onRemove={() => run("remove")}
-          onKeep={keep}
-        />
+        <Question
+          label={`Remove ${name}`}
+          yes="Remove"
+          no="Keep"
+          asker={removeButton}
+          onYes={() => run("remove")}
+          onNo={() => setAsking(false)}
+          className="rounded-control bg-raised p-3"
+        >
+          Remove {name}? The HQ deletes this sign-in and asks the provider to end it. Agents lose
+          this account.
+        </Question>
       )}
       {error && (
         <Notice tone="bad" role="alert">
@@ -117,34 +120,5 @@ export function AccountRow({ account, actions, place, primary, onGone }: Account
         </Notice>
       )}
     </li>
-  );
-}
-
-function RemovalQuestion(props: {
-  name: string;
-  disabled: boolean;
-  onRemove: () => void;
-  onKeep: () => void;
-}) {
-  const { name, disabled, onRemove, onKeep } = props;
-  return (
-    <fieldset
-      aria-label={`Remove ${name}`}
-      className="flex min-w-0 flex-col gap-3 rounded-control bg-raised p-3"
-      onKeyDown={(event) => event.key === "Escape" && onKeep()}
-    >
-      <p className="wrap-anywhere">
-        Remove {name}? The HQ deletes this sign-in and asks the provider to end it. Agents lose this
-        account.
-      </p>
-      <div className="flex gap-2">
-        <Button size="small" look="danger" disabled={disabled} onClick={onRemove}>
-          Remove
-        </Button>
-        <Button size="small" autoFocus onClick={onKeep}>
-          Keep
-        </Button>
-      </div>
-    </fieldset>
   );
 }

@@ -1,22 +1,50 @@
+import { ipcErrorMessage } from "./ipc-error.ts";
+
 export interface KeyedReads {
-  /** Runs the read unless one of that key is running already; both callers then wait for the same. */
-  join(key: string, read: (isCurrent: () => boolean) => Promise<void>): Promise<void>;
+  /** Reads the record unless that is under way already. Never fails: `setError` tells why. */
+  load(key: string): Promise<void>;
   /** Makes the answers of all reads started so far void: something has changed since. */
   supersede(key: string): void;
+  /** The keys whose error is that of a read; the next one that succeeds takes it away. */
+  readonly failed: Set<string>;
 }
 
-/** Keeps the page's reads of one kind of record apart by key and by generation. */
-export function createKeyedReads(): KeyedReads {
+/** The reads of a store that holds one record for each key. */
+export function createKeyedReads<Answer>({
+  read,
+  take,
+  setError,
+}: {
+  read(key: string): Promise<Answer>;
+  take(key: string, answer: Answer): void;
+  setError(key: string, error: string | null): void;
+}): KeyedReads {
   const generations = new Map<string, number>();
   const running = new Map<string, { readonly generation: number; readonly done: Promise<void> }>();
+  const failed = new Set<string>();
   const generationOf = (key: string) => generations.get(key) ?? 0;
 
+  async function readAndTake(key: string, generation: number): Promise<void> {
+    const isCurrent = () => generationOf(key) === generation;
+    try {
+      const answer = await read(key);
+      if (!isCurrent()) return;
+      take(key, answer);
+      if (failed.delete(key)) setError(key, null);
+    } catch (error) {
+      if (!isCurrent()) return;
+      failed.add(key);
+      setError(key, ipcErrorMessage(error));
+    }
+  }
+
   return {
-    join(key, read) {
+    failed,
+    load(key) {
       const generation = generationOf(key);
       const current = running.get(key);
       if (current?.generation === generation) return current.done;
-      const done = read(() => generationOf(key) === generation).finally(() => {
+      const done = readAndTake(key, generation).finally(() => {
         if (running.get(key)?.done === done) running.delete(key);
       });
       running.set(key, { generation, done });

@@ -1,8 +1,10 @@
 import { useCallback, useEffect } from "react";
 import { useShallow } from "zustand/react/shallow";
+import { createLatest } from "../../shared/latest.ts";
 import type { ModelCatalog, RuntimeProvider } from "../../shared/models.ts";
 import { createHqStore } from "../hq-state/hq-store.ts";
 import { api } from "../lib/bridge.ts";
+import { modelLabel } from "./model-chain.ts";
 import { type ModelOption, toModelOption } from "./model-options.ts";
 import { providerLabel } from "./provider-labels.ts";
 
@@ -34,6 +36,12 @@ export function useKnownModels(): readonly ModelOption[] {
   return useModelsStore((state) => state.models);
 }
 
+/** A model's name, as people know it. */
+export function useModelLabel(): (id: string) => string {
+  const models = useKnownModels();
+  return useCallback((id) => modelLabel(models, id), [models]);
+}
+
 export function useProviderLabel(): (id: string) => string {
   useFirstRead();
   const catalog = useModelsStore((state) => state.catalog);
@@ -54,27 +62,24 @@ function useFirstRead(): void {
 
 type ModelsStore = AvailableModels & { readonly catalog: readonly RuntimeProvider[] };
 
-const useModelsStore = createHqStore<ModelsStore>((set) => {
-  let started = 0;
-  let shown = 0;
+const useModelsStore = createHqStore<ModelsStore>((set, get) => {
+  const latest = createLatest();
+  const isUnread = () => get().status !== "ready";
   let refreshes = 0;
   let loading: Promise<void> | null = null;
 
   async function read(fetchModels: () => Promise<ModelCatalog>): Promise<void> {
-    started += 1;
-    const own = started;
+    const reading = latest.begin();
     const [list, keys, runtime] = await Promise.all([
       orNull(fetchModels),
       orNull(() => api().credentialsList()),
       orNull(() => api().plugins.runtime()),
     ]);
-    if (own < shown) return;
     const catalog = runtime?.providers ?? [];
-    if (list) {
-      shown = own;
+    if (list && reading.isNews()) {
       const models = list.models.map((model) => toModelOption(model, keys, catalog));
       set({ models, catalog, status: "ready" });
-    } else if (shown === 0) {
+    } else if (!list && isUnread()) {
       set({ catalog, status: "failed" });
     }
   }
@@ -86,7 +91,7 @@ const useModelsStore = createHqStore<ModelsStore>((set) => {
     refreshing: false,
 
     load() {
-      if (shown === 0) set({ status: "loading" });
+      if (isUnread()) set({ status: "loading" });
       loading ??= read(() => api().modelsList()).finally(() => {
         loading = null;
       });

@@ -33,7 +33,7 @@ export class RowBoundary extends Component<RowBoundaryProps, RowBoundaryState> {
     if (!this.state.hasFailed) return this.props.children;
     return (
       <p className="w-fit rounded-control px-2.5 py-1 text-ink-faint text-small ring-1 ring-line ring-inset">
-        This part of the conversation can't be shown.
+        This part of the chat can't be shown.
       </p>
     );
   }

@@ -1,37 +1,40 @@
 import type { ReactNode } from "react";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { useWrite } from "../lib/use-write.ts";
-import { Button } from "./button.tsx";
 import { Dialog } from "./dialog.tsx";
 import { Notice } from "./notice.tsx";
+import { Answers } from "./question.tsx";
 
 interface ConfirmDialogProps {
   /** For whoever has left meanwhile, if it failed: "Juno could not be removed". */
   what: string;
   title: ReactNode;
   description?: ReactNode;
+  closeButton?: boolean;
   children?: ReactNode;
   confirmLabel: string;
   /** On the button while the work runs. */
   busyLabel?: string;
-  cancelLabel?: string;
   look?: "danger" | "primary";
+  /** Why it can't be done now. */
+  unavailable?: string | undefined;
   /** Once it has succeeded the dialog closes; a failure is said inside it. */
   onConfirm: () => unknown;
   failureText?: (error: unknown) => string;
   onClose: () => void;
 }
 
-/** Asks before what can't be taken back, with the focus on the safe answer. Open while mounted. */
+/** Asks before what can't be taken back. Open while mounted. */
 export function ConfirmDialog({
   what,
   title,
   description,
+  closeButton = false,
   children,
   confirmLabel,
   busyLabel = confirmLabel,
-  cancelLabel = "Cancel",
   look = "danger",
+  unavailable,
   onConfirm,
   failureText = ipcErrorMessage,
   onClose,
@@ -48,15 +51,16 @@ export function ConfirmDialog({
       onOpenChange={() => busy || onClose()}
       title={title}
       description={description}
+      closeButton={closeButton}
       actions={
-        <>
-          <Button disabled={busy} onClick={onClose}>
-            {cancelLabel}
-          </Button>
-          <Button look={look} busy={busy} onClick={confirm}>
-            {busy ? busyLabel : confirmLabel}
-          </Button>
-        </>
+        <Answers
+          look={look}
+          yes={busy ? busyLabel : confirmLabel}
+          busy={busy}
+          unavailable={unavailable}
+          onYes={confirm}
+          onNo={onClose}
+        />
       }
     >
       {children}

@@ -4,7 +4,7 @@ import type { Scenario } from "./scenario.ts";
 const FILES: SubagentTask = {
   name: "Find the dates",
   type: "explorer",
-  model: "openai/gpt-4.1",
+  model: "openai/gpt-5-mini",
   description: "Find every place that formats a date.",
   steps: [
     {

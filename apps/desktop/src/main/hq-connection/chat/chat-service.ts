@@ -1,18 +1,10 @@
+import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import { bridge } from "../../../shared/bridge-contract.ts";
-import type {
-  AcceptedFrame,
-  ClientLocation,
-  InputTransitionFrame,
-  MobileImage,
-  QuestionCardAnswers,
-  QueueTransitionFrame,
-} from "../../../shared/chat-frames.ts";
+import type { ClientLocation } from "../../../shared/chat-frames.ts";
 import {
   type ConnectionIssue,
   type ConversationRef,
   type ConversationSummary,
-  type EditFollowUpRequest,
-  type EnqueueInputRequest,
   UNTITLED,
 } from "../../../shared/conversations.ts";
 import type { MobileApiError } from "../../../shared/hq-error.ts";
@@ -60,38 +52,16 @@ export interface ChatService {
   releaseAllConversationWatches(): void;
 
   // Each of these waits for the HQ's acknowledgement, however long that takes.
-  sendMessage(
-    ref: ConversationRef,
-    turnId: string,
-    text: string,
-    images?: readonly MobileImage[],
-    questionAnswers?: QuestionCardAnswers,
-    retryOf?: string,
-  ): Promise<AcceptedFrame>;
-  enqueueInput(ref: ConversationRef, request: EnqueueInputRequest): Promise<InputTransitionFrame>;
-  editFollowUp(ref: ConversationRef, request: EditFollowUpRequest): Promise<InputTransitionFrame>;
-  removeFollowUp(
-    ref: ConversationRef,
-    commandId: string,
-    inputId: string,
-    expectedRevision: number,
-  ): Promise<InputTransitionFrame>;
-  resumeFollowUps(
-    ref: ConversationRef,
-    commandId: string,
-    expectedQueueRevision: number,
-  ): Promise<QueueTransitionFrame>;
+  readonly sendMessage: BridgeApi["chatSend"];
+  readonly enqueueInput: BridgeApi["chatEnqueueInput"];
+  readonly editFollowUp: BridgeApi["chatEditFollowUp"];
+  readonly removeFollowUp: BridgeApi["chatRemoveFollowUp"];
+  readonly resumeFollowUps: BridgeApi["chatResumeFollowUps"];
 
   // Nobody waits for these: what goes wrong is pushed to the page with its dispatch token.
-  cancel(ref: ConversationRef, turnId: string, localDispatchToken: string): void;
-  answerQuestion(
-    ref: ConversationRef,
-    turnId: string,
-    questionId: string,
-    answer: string,
-    localDispatchToken: string,
-  ): void;
-  cancelStep(ref: ConversationRef, turnId: string): void;
+  readonly cancel: BridgeApi["chatCancel"];
+  readonly answerQuestion: BridgeApi["chatAnswerQuestion"];
+  readonly cancelStep: BridgeApi["chatCancelStep"];
 
   /** Resolves when no conversation is being titled any more. */
   drainBackgroundTasks(): Promise<void>;
@@ -104,10 +74,8 @@ export interface ChatService {
 interface Line {
   readonly endpoint: GatewayEndpoint;
   readonly transport: ConversationChatTransport;
-  /** Conversations whose socket is subscribed. */
-  readonly open: Set<string>;
-  /** Why a conversation's socket was given up. */
-  readonly failures: Map<string, ChatTransportError>;
+  /** Conversations whose socket is subscribed, or why it was given up. */
+  readonly sockets: Map<string, "subscribed" | ChatTransportError>;
   /** The newest subscription under way; commands wait for it. */
   readonly subscribing: Map<string, Promise<void>>;
   /** Conversations that pages watched before this line, until they subscribe to them on it. */
@@ -232,10 +200,8 @@ export function createChatService(deps: {
   async function subscribed(ref: ConversationRef) {
     const started = start(ref);
     const found = await stableConversation(ref, started);
-    const { open, failures } = started.line;
-    if (!open.has(ref.id) || watchOf(ref).holders.size === 0) {
-      throw new NotSubscribedError(failures.get(ref.id));
-    }
+    const socket = started.line.sockets.get(ref.id);
+    if (socket !== "subscribed") throw new NotSubscribedError(socket);
     return { ...found, started };
   }
 
@@ -282,21 +248,19 @@ export function createChatService(deps: {
   async function subscribe(ref: ConversationRef, sinceSeq: number, holder: Holder): Promise<void> {
     const watch = watchOf(ref);
     watch.holders.add(holder);
-    const started = start(ref);
-    const { line } = started;
+    const { line } = start(ref);
     watch.attempt += 1;
     const { attempt } = watch;
-    const isNewest = () => isCurrent(ref, started) && watch.attempt === attempt;
+    const isNewest = () => line === current && watch.attempt === attempt;
 
     const open = async () => {
       const conversation = await requireWritableGatewayConversation(ref);
       if (!isNewest()) return;
       line.dispatches.rebase(ref.id, conversation.activeTurnId, attempt);
-      line.open.delete(ref.id);
-      line.failures.delete(ref.id);
+      line.sockets.delete(ref.id);
       await line.transport.open(conversation, sinceSeq);
       // Its socket may have failed again before this heard that it was subscribed.
-      if (isNewest() && !line.failures.has(ref.id)) line.open.add(ref.id);
+      if (isNewest() && !line.sockets.has(ref.id)) line.sockets.set(ref.id, "subscribed");
     };
 
     const opening = open();
@@ -317,8 +281,7 @@ export function createChatService(deps: {
     watch.lifecycle += 1;
     watch.attempt += 1;
     current?.awaited.get(id)?.end();
-    current?.open.delete(id);
-    current?.failures.delete(id);
+    current?.sockets.delete(id);
     current?.dispatches.forget(id);
     current?.transport.closeConversation(id);
   }
@@ -357,14 +320,12 @@ export function createChatService(deps: {
           }
         },
         onConnectionError(id, error) {
-          line.open.delete(id);
           line.dispatches.forget(id);
-          line.failures.set(id, error);
+          line.sockets.set(id, error);
           push(bridge.onChatConnectionError, connectionIssue(id, error));
         },
       }),
-      open: new Set(),
-      failures: new Map(),
+      sockets: new Map(),
       subscribing: new Map(),
       awaited: awaitedPages(),
       dispatches: createCommandDispatches(),

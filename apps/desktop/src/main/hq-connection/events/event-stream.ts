@@ -1,3 +1,4 @@
+import { errorMessage } from "../../lib/error-message.ts";
 import { quietDelay, quietTimeout } from "../../lib/timers.ts";
 import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
 import { hqHeaders } from "../management/hq-headers.ts";
@@ -19,14 +20,14 @@ export function createGatewayEventStreamManager(deps: {
   onEvent(type: string, data: string): Promise<void>;
   /** What happened before is lost. `isRetry`: the stream had failed or ended by itself. */
   onOpened(isRetry: boolean): void;
-  onWarning(error: unknown): void;
 }): GatewayEventStreamManager {
   let current = new AbortController();
 
   async function follow(signal: AbortSignal): Promise<void> {
     for (let isRetry = false; !signal.aborted; isRetry = true) {
       await read(signal, isRetry).catch((error) => {
-        if (!signal.aborted) deps.onWarning(error);
+        if (signal.aborted) return;
+        console.warn("[sse] Gateway event stream disconnected:", errorMessage(error));
       });
       await quietDelay(RETRY_MS, signal);
     }

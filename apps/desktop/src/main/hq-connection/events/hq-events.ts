@@ -2,7 +2,6 @@ import { bridge } from "../../../shared/bridge-contract.ts";
 import { type ConversationRef, EVERY_CONVERSATION } from "../../../shared/conversations.ts";
 import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
-import { errorMessage } from "../../lib/error-message.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
 import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
 import { createGatewayEventStreamManager, type GatewayEventStreamManager } from "./event-stream.ts";
@@ -38,9 +37,6 @@ export function createHqEvents(deps: {
         conversation: EVERY_CONVERSATION,
       });
     },
-
-    onWarning: (error) =>
-      console.warn("[sse] Gateway event stream disconnected:", errorMessage(error)),
   });
 }
 

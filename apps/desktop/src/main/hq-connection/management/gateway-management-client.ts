@@ -15,7 +15,13 @@ import type {
 import { pathSegment } from "../../lib/path-segment.ts";
 import { anything, list, type Reader, text } from "../../lib/reader.ts";
 import { agent } from "./answers/agents.ts";
-import { bootstrap, conversation, conversationPage, messagePage } from "./answers/conversations.ts";
+import {
+  bootstrap,
+  conversation,
+  conversationPage,
+  conversationTitle,
+  messagePage,
+} from "./answers/conversations.ts";
 import { health, identity, phoneApprovals, phoneOffer, runtimeStatus } from "./answers/hq.ts";
 import { channel, connector, named } from "./answers/integrations.ts";
 import { modelCatalog, modelsDebug, runtimePlugins } from "./answers/models.ts";
@@ -41,6 +47,8 @@ const HOT_PATH_TIMEOUT_MS = 2000;
 
 /** After this the conversations of a frozen HQ are shown from the cache. */
 const CONVERSATION_READ_TIMEOUT_MS = 5000;
+
+const TITLE_TIMEOUT_MS = 30_000;
 
 export interface ConversationListParams {
   readonly agentId?: string;
@@ -322,6 +330,16 @@ export class GatewayManagementClient {
     this.#json("createConversation", "POST", "/conversations", conversation, {
       body: { agentId, requestId, ...metadata },
     });
+
+  /** What to call a conversation that begins with this text. */
+  conversationTitle = (agentId: string, text: string) =>
+    this.#json(
+      "conversationTitle",
+      "POST",
+      agentPath(agentId, "conversation-title"),
+      conversationTitle,
+      { body: { text }, timeoutMs: TITLE_TIMEOUT_MS },
+    );
 
   getConversation = (id: string) =>
     this.#json("getConversation", "GET", conversationPath(id), conversation, {

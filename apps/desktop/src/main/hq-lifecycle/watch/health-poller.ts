@@ -1,5 +1,6 @@
 import type { GatewayStatus, HqHealth } from "../../../shared/hq.ts";
 import type { ConnectorStatusChange } from "../../../shared/integrations.ts";
+import { createLatest } from "../../../shared/latest.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 
@@ -47,22 +48,22 @@ export function createGatewayPoller(deps: {
   /** Polls may overlap: an answer that a newer one overtook is dropped. */
   const run = () => {
     const connectors = createConnectorWatch(deps.onConnector);
-    const health = createOrder();
-    const lists = createOrder();
+    const health = createLatest();
+    const lists = createLatest();
     let stopped = false;
 
     const poll = async () => {
-      const isNewestHealth = health.next();
-      const isNewestList = lists.next();
+      const asked = health.begin();
+      const listed = lists.begin();
       try {
         const client = await deps.getClient();
         const answer = await client?.health();
-        if (stopped || !isNewestHealth()) return;
+        if (stopped || !asked.isNews()) return;
         apply(answer?.status === "healthy" ? "healthy" : "unhealthy", answer);
         const list = client && deps.isSeen() && (await connectors.read(client));
-        if (list && !stopped && isNewestList()) connectors.report(list);
+        if (list && !stopped && listed.isNews()) connectors.report(list);
       } catch {
-        if (!stopped && isNewestHealth()) apply("unhealthy");
+        if (!stopped && asked.isNews()) apply("unhealthy");
       }
     };
     let unseen = 0;
@@ -94,23 +95,6 @@ export function createGatewayPoller(deps: {
     },
     pollNow: async () => running?.poll(),
     stop,
-  };
-}
-
-/** Each answer may be used once, and only while no later one was. */
-function createOrder() {
-  let begun = 0;
-  let used = 0;
-  return {
-    next() {
-      begun += 1;
-      const mine = begun;
-      return () => {
-        if (mine <= used) return false;
-        used = mine;
-        return true;
-      };
-    },
   };
 }
 

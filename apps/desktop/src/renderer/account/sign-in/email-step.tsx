@@ -1,5 +1,5 @@
 import type { FormEvent } from "react";
-import { formatCountdown } from "../../lib/countdown.ts";
+import { formatCountdown } from "../../lib/durations.ts";
 import { isMac } from "../../lib/is-mac.ts";
 import { useFocusAfterFailure } from "../../lib/use-focus-after-failure.ts";
 import { useNow } from "../../lib/use-now.ts";

@@ -3,7 +3,7 @@ import type { BrowserProfile } from "../../../shared/hq.ts";
 import { useBrowserStore } from "../../hq-state/browser-store.ts";
 import { formatBytes } from "../../lib/format-bytes.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
-import { relativeTime } from "../../lib/relative-time.ts";
+import { relativeTime } from "../../lib/times.ts";
 import { useToastIfLeft } from "../../lib/use-refusal.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";

@@ -9,15 +9,6 @@ export function cardTitle({ kind, title }: Pick<NeedsYouItem, "kind" | "title">)
     : text;
 }
 
-export function ago(instant: string, now: number): string {
-  const minutes = Math.round((now - Date.parse(instant)) / 60_000);
-  if (Number.isNaN(minutes)) return "";
-  if (minutes < 1) return "just now";
-  if (minutes < 60) return `${minutes} min ago`;
-  const hours = Math.round(minutes / 60);
-  return hours < 24 ? `${hours} h ago` : `${Math.round(hours / 24)} d ago`;
-}
-
 /** For a line that has a button for it. */
 export const withoutTryAgain = (sentence: string): string =>
   sentence.replace(/(^|\s+)Try again\.?$/, "");

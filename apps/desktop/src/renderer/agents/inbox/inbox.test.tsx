@@ -15,7 +15,7 @@ import { resetHqStores } from "../../hq-state/hq-store.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
-import { ago, limitRaise, usageLine } from "./inbox-words.ts";
+import { limitRaise, usageLine } from "./inbox-words.ts";
 import { NeedsYouPage } from "./needs-you-page.tsx";
 
 afterEach(cleanup);
@@ -200,13 +200,4 @@ test.each([
   const status = { dailyLimitUsd, dailyLimitTokens, usage } as AutonomyStatus;
   expect(limitRaise(status)).toEqual({ label, patch });
   expect(usageLine(status).includes("without a price")).toBe(label.endsWith("tokens"));
-});
-
-test.each([
-  [-60, "just now"],
-  [45, "1 min ago"],
-  [90 * 60, "2 h ago"],
-  [23.5 * 3600, "1 d ago"],
-])("%i seconds ago is “%s”", (seconds, words) => {
-  expect(ago(new Date(0).toISOString(), seconds * 1000)).toBe(words);
 });

@@ -18,6 +18,7 @@ import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { CardIcon } from "../../integrations/card-icon.tsx";
 import { ConfirmCard } from "../../integrations/confirm-card.tsx";
 import { api } from "../../lib/bridge.ts";
+import { ago } from "../../lib/times.ts";
 import { useNow } from "../../lib/use-now.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { SectionHeading } from "../../ui/section-heading.tsx";
@@ -25,7 +26,7 @@ import { useChatTitle } from "../use-chat-title.ts";
 import { dotted } from "../work/routine-words.ts";
 import { CardActions } from "./card-actions.tsx";
 import { onCardKey } from "./card-keys.ts";
-import { ago, cardTitle, usageLine } from "./inbox-words.ts";
+import { cardTitle, usageLine } from "./inbox-words.ts";
 import { NeedsYouQuestion } from "./needs-you-question.tsx";
 import type { CardFocus } from "./use-inbox-focus.ts";
 

@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useMemo, useState } from "react";
 import type { QuestionCardAnswers } from "../../../shared/chat-frames.ts";
-import { conversationSourceFor, isIdle } from "../../chat-state/chat-store/summaries.ts";
+import { isIdle, summaryOf } from "../../chat-state/chat-store/summaries.ts";
 import { conversationKey, hqConversation } from "../../chat-state/conversation-keys.ts";
 import { formatQuestionAnswersText, SKIP_QUESTIONS_TEXT } from "../../chat-state/question-card.ts";
 import { messagesInOrder } from "../../chat-state/selected-messages.ts";
@@ -33,8 +33,8 @@ export function NeedsYouQuestion(props: NeedsYouQuestionProps) {
   const found = projection ? findQuestionCard(messagesInOrder(projection), toolCallId) : null;
   // As in the chat, the answer waits until nothing runs there.
   const isBusy = useChatStore((state) => {
-    const source = conversationSourceFor(state, chat);
-    return source !== null && !isIdle(source.summary);
+    const summary = summaryOf(state, chat);
+    return summary !== undefined && !isIdle(summary);
   });
   const {
     busy: isSending,

@@ -3,10 +3,9 @@ import { Trash2 } from "lucide-react";
 import { memo, useId } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
-import { relativeTime } from "../../lib/relative-time.ts";
 import { holdsText } from "../../lib/search-text.ts";
-import { modelLabel } from "../../providers/model-chain.ts";
-import { useKnownModels } from "../../providers/use-available-models.ts";
+import { relativeTime } from "../../lib/times.ts";
+import { useModelLabel } from "../../providers/use-available-models.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { cx } from "../../ui/cx.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
@@ -22,7 +21,7 @@ interface AgentTableProps {
 export const AgentTable = memo(function AgentTable({ search, onRemove }: AgentTableProps) {
   const agents = useAgentsStore((store) => store.agents);
   const connectors = useConnectors();
-  const models = useKnownModels();
+  const modelLabel = useModelLabel();
   const headingId = useId();
   const matching = agents.filter(({ name }) => holdsText(name, search));
 
@@ -49,7 +48,7 @@ export const AgentTable = memo(function AgentTable({ search, onRemove }: AgentTa
               <AgentRow
                 key={agent.id}
                 agent={agent}
-                model={modelLabel(models, agent.config?.model ?? "")}
+                model={modelLabel(agent.config?.model ?? "")}
                 trouble={mcpIssueText(agent, connectors)}
                 onRemove={onRemove}
               />

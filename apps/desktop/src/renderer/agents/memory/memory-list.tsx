@@ -1,6 +1,7 @@
 import { ChevronRight } from "lucide-react";
 import { useState } from "react";
 import type { MemoryEntry } from "../../../shared/agents.ts";
+import { localDateAndClock } from "../../lib/times.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { rowsClass } from "../../ui/card.tsx";
@@ -89,7 +90,9 @@ function MemoryRow({ entry, isExpanded, onToggle, onEdit, onDelete }: MemoryRowP
       </button>
       {isExpanded && (
         <div className="flex items-center gap-2 pr-4 pb-3 pl-11">
-          <p className="min-w-0 flex-1 truncate text-ink-faint text-small">Updated {updatedAt}</p>
+          <p className="min-w-0 flex-1 truncate text-ink-faint text-small">
+            Updated {localDateAndClock(updatedAt) ?? updatedAt}
+          </p>
           {/* It stays on and keeps the focus, so that the dialog knows where to return it. */}
           <Button
             size="small"

@@ -4,8 +4,8 @@ import {
   toolDescription,
   toolLabel,
 } from "../../agent-parts/tools/tool-table.ts";
-import { modelLabel } from "../../providers/model-chain.ts";
-import { useKnownModels } from "../../providers/use-available-models.ts";
+import { localDate } from "../../lib/times.ts";
+import { useModelLabel } from "../../providers/use-available-models.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { ConnectedChannels } from "./connected-channels.tsx";
@@ -17,14 +17,14 @@ interface OverviewTabProps {
 }
 
 export function OverviewTab({ agent, openTab }: OverviewTabProps) {
-  const models = useKnownModels();
+  const modelLabel = useModelLabel();
   const { model = "", tools = [] } = agent.config ?? {};
   return (
     <div className="grid @4xl:grid-cols-3 @xl:grid-cols-2 grid-cols-1 gap-4">
       <TitledCard title="Agent info">
         <dl className="flex flex-col gap-2">
-          <Fact name="Model" value={modelLabel(models, model)} />
-          <Fact name="Registered" value={dayInWords(agent.registeredAt)} />
+          <Fact name="Model" value={modelLabel(model)} />
+          <Fact name="Registered" value={localDate(agent.registeredAt) ?? "unknown"} />
         </dl>
       </TitledCard>
       {/* The tallest card: the short ones stand beside it, two by two. */}
@@ -82,12 +82,3 @@ function ToolsCard({ tools }: { tools: readonly string[] }) {
     </TitledCard>
   );
 }
-
-const dayInWords = (instant: string) =>
-  Number.isNaN(Date.parse(instant))
-    ? "unknown"
-    : new Date(instant).toLocaleDateString("en-GB", {
-        day: "numeric",
-        month: "short",
-        year: "numeric",
-      });

@@ -1,5 +1,5 @@
 import type { AutonomyStatus } from "../../../shared/work.ts";
-import { clockInWords } from "../../lib/clock.ts";
+import { clockInWords } from "../../lib/times.ts";
 import { typedNumber } from "../../lib/typed.ts";
 import { dotted } from "./routine-words.ts";
 

@@ -2,12 +2,12 @@ import { Ellipsis, Pencil, Play, Trash2 } from "lucide-react";
 import { useRef, useState } from "react";
 import type { RoutineRecord } from "../../../shared/work.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
+import { whenInWords } from "../../lib/times.ts";
 import { useWrite } from "../../lib/use-write.ts";
-import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { DropdownMenu, type MenuEntry } from "../../ui/menu.tsx";
-import { Notice } from "../../ui/notice.tsx";
+import { Question } from "../../ui/question.tsx";
 import { Switch } from "../../ui/switch.tsx";
 import { useFocusReturn } from "../use-focus-return.ts";
 import type { OpenForm } from "../use-open-forms.ts";
@@ -19,7 +19,6 @@ import {
   routineNotes,
   scheduleInWords,
 } from "./routine-words.ts";
-import { whenInWords } from "./time-words.ts";
 import type { WorkView } from "./work-view.ts";
 
 interface RoutineRowProps {
@@ -41,7 +40,7 @@ export function RoutineRow({ view, routine, form }: RoutineRowProps) {
   const toggle = useRef<HTMLButtonElement>(null);
   const more = useRef<HTMLButtonElement>(null);
   useFocusReturn(pending === "pause" || pending === "resume", toggle);
-  useFocusReturn(form.isOpen || isDeleting || isBusy, more);
+  useFocusReturn(form.isOpen || isBusy, more);
 
   const turn = (on: boolean) =>
     run(() =>
@@ -75,16 +74,6 @@ export function RoutineRow({ view, routine, form }: RoutineRowProps) {
     ...(isLive ? whileLive : []),
     { label: "Delete", icon: <Trash2 />, danger: true, onSelect: () => setDeleting(true) },
   ];
-  const answers = (
-    <>
-      <Button size="small" onClick={() => setDeleting(false)}>
-        Keep
-      </Button>
-      <Button size="small" look="danger" disabled={isBusy} onClick={remove}>
-        Delete
-      </Button>
-    </>
-  );
   return (
     <>
       <div className="relative flex items-center gap-3">
@@ -113,9 +102,16 @@ export function RoutineRow({ view, routine, form }: RoutineRowProps) {
         </p>
       )}
       {isDeleting && (
-        <Notice role="status" action={answers} className="wrap-anywhere">
+        <Question
+          yes="Delete"
+          no="Keep"
+          asker={more}
+          onYes={remove}
+          onNo={() => setDeleting(false)}
+          className="rounded-control bg-raised px-3 py-2"
+        >
           Delete {title}? Its past runs stay in the chats.
-        </Notice>
+        </Question>
       )}
       <FailureLine>{failure}</FailureLine>
     </>

@@ -1,6 +1,6 @@
 import type { RoutineRecord, RoutineRun, RoutineSchedule } from "../../../shared/work.ts";
 import { hasSameClock, timeZoneInWords } from "../../lib/time-zones.ts";
-import { dayMonth, whenInWords } from "./time-words.ts";
+import { dayMonth, whenInWords } from "../../lib/times.ts";
 
 const WEEKDAY_NAMES = [
   "Mondays",

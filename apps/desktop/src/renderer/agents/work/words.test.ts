@@ -10,45 +10,12 @@ import { typedNumber, typedTime } from "../../lib/typed.ts";
 import { limitDraft, limitDraftError, todayInWords } from "./limit-words.ts";
 import { initialState, type RoutineFormState, routineEdit } from "./routine-draft.ts";
 import { lastRunInWords, routineNotes, scheduleInWords, wakeUpNote } from "./routine-words.ts";
-import { wakeInWords, whenInWords } from "./time-words.ts";
 
 const BERLIN = "Europe/Berlin";
 const NEW_YORK = "America/New_York";
 const now = Date.parse("2026-01-05T10:00Z");
 
 afterEach(() => vi.unstubAllEnvs());
-
-test.each([
-  // Around midnight.
-  ["2026-01-05T22:50Z", "2026-01-05T22:59Z", BERLIN, "23:59"],
-  ["2026-01-05T22:50Z", "2026-01-05T23:00Z", BERLIN, "tomorrow 00:00"],
-  ["2026-01-05T23:05Z", "2026-01-05T23:30Z", BERLIN, "00:30"],
-  ["2026-01-05T23:05Z", "2026-01-05T22:55Z", BERLIN, "5 Jan 23:55"],
-  ["2026-01-05T23:00Z", "2026-01-06T01:00Z", NEW_YORK, "20:00"],
-  ["2026-01-05T23:00Z", "2026-01-06T01:00Z", "UTC", "tomorrow 01:00"],
-  ["2026-12-31T22:00Z", "2027-01-01T07:00Z", BERLIN, "tomorrow 08:00"],
-  // A day of 23 hours: 24 hours later it is the day after tomorrow.
-  ["2026-03-28T22:30Z", "2026-03-29T06:00Z", BERLIN, "tomorrow 08:00"],
-  ["2026-03-28T22:30Z", "2026-03-29T22:30Z", BERLIN, "Mon 00:30"],
-  // A day of 25 hours: 24 hours later it is still today.
-  ["2026-10-24T22:30Z", "2026-10-25T22:30Z", BERLIN, "23:30"],
-  ["2026-10-30T12:00Z", "2026-11-05T13:00Z", NEW_YORK, "Thu 08:00"],
-  ["2026-10-30T12:00Z", "2026-11-06T13:00Z", NEW_YORK, "6 Nov 08:00"],
-  ["2026-01-05T10:00Z", "", BERLIN, ""],
-  ["2026-01-05T10:00Z", "2027-01-04T07:00Z", BERLIN, "4 Jan 08:00"],
-  ["2026-01-05T10:00Z", "2027-01-05T07:00Z", BERLIN, "5 Jan 2027 08:00"],
-])("at %s, %s reads in %s as “%s”", (at, instant, zone, words) => {
-  expect(whenInWords(instant, Date.parse(at), zone)).toBe(words);
-});
-
-test.each([
-  [20, "due · 10:00"],
-  [30, "in 1 min · 10:00"],
-  [90 * 60, "in 2 h · 11:30"],
-  [24 * 3600, "tomorrow 10:00"],
-])("a wake-up in %i seconds reads “%s”", (seconds, words) => {
-  expect(wakeInWords(new Date(now + seconds * 1000).toISOString(), now, "UTC")).toBe(words);
-});
 
 test.each<[RoutineSchedule, string]>([
   [{ kind: "weekdays", at: "07:00", timezone: NEW_YORK }, "Weekdays at 07:00 (New York time)"],

@@ -1,7 +1,6 @@
 import type { MobileSequencedFrame } from "../../../shared/chat-frames.ts";
 import type { ConversationRef } from "../../../shared/conversations.ts";
 import { ConversationChatSupersededError } from "../../lib/ipc-error.ts";
-import { withoutKey } from "../../lib/without.ts";
 import { conversationKey } from "../conversation-keys.ts";
 import type { ChatContext } from "./context.ts";
 
@@ -11,7 +10,7 @@ import type { ChatContext } from "./context.ts";
  * changes nothing about the HQ having the command.
  */
 export async function acknowledge(
-  { get, set, inner }: Pick<ChatContext, "get" | "set" | "inner">,
+  { get, change, inner }: Pick<ChatContext, "get" | "change" | "inner">,
   ref: ConversationRef,
   openGeneration: number,
   frame: MobileSequencedFrame,
@@ -25,9 +24,7 @@ export async function acknowledge(
   await get()
     .applyFrame(frame)
     .catch(() => {});
-  set(({ commandIssuesByConversation }) =>
-    commandIssuesByConversation[key]?.commandId === frame.id
-      ? { commandIssuesByConversation: withoutKey(commandIssuesByConversation, key) }
-      : {},
-  );
+  if (get().commandIssuesByConversation[key]?.commandId === frame.id) {
+    change(key, { commandIssuesByConversation: undefined });
+  }
 }

@@ -8,28 +8,14 @@ import { forgetDrafts } from "../../hq-state/drafts.ts";
 import { archiveRefusalSentence, STOP_THE_REPLY_FIRST } from "../archive.ts";
 import { chatFailureSentence } from "../chat-errors.ts";
 import { conversationKey, draftOwner, keyOrNull, refFor } from "../conversation-keys.ts";
+import type { ProjectedConversation } from "../projection/model.ts";
 import type { ChatContext } from "./context.ts";
 import { HQ_OFFLINE_MESSAGE } from "./offline.ts";
 import type { ChatActions, MainChatReservation } from "./state.ts";
-import {
-  conversationSourceFor,
-  isIdle,
-  isUnusedConversation,
-  takesNewConversations,
-} from "./summaries.ts";
-
-type Actions = Pick<
-  ChatActions,
-  | "createConversation"
-  | "renameConversation"
-  | "setConversationEffort"
-  | "deleteConversation"
-  | "archiveConversation"
-  | "restoreConversation"
->;
+import { isIdle, isUnusedConversation, summaryOf, takesNewConversations } from "./summaries.ts";
 
 /** Nothing changes here before the HQ has answered; then its answer is taken in. */
-export function commands({ chat, get, set, track, randomId, inner }: ChatContext): Actions {
+export function commands({ chat, get, set, track, randomId, inner }: ChatContext) {
   /** Every failed change may tell that the HQ is gone, or hold its newer copy. */
   async function change<T>(ref: ConversationRef, command: () => Promise<T>): Promise<T> {
     try {
@@ -73,15 +59,15 @@ export function commands({ chat, get, set, track, randomId, inner }: ChatContext
     return unused ?? createOnce(agentId);
   }
 
-  function assertAtRest(ref: ConversationRef): ConversationSummary {
+  function assertAtRest(ref: ConversationRef): ProjectedConversation {
     const summary = inner.assertWritable(ref);
     if (!isIdle(summary)) throw new Error(STOP_THE_REPLY_FIRST);
     return summary;
   }
 
   /** An archived conversation takes no change but this one. */
-  function assertDeletable(ref: ConversationRef): ConversationSummary {
-    const summary = conversationSourceFor(get(), ref)?.summary;
+  function assertDeletable(ref: ConversationRef): ProjectedConversation {
+    const summary = summaryOf(get(), ref);
     return summary?.status === "archived" && get().gatewayOnline ? summary : assertAtRest(ref);
   }
 
@@ -103,7 +89,7 @@ export function commands({ chat, get, set, track, randomId, inner }: ChatContext
   return {
     async createConversation(agentId, reservation = get().reserveMainChatSelection()) {
       const conversation = await unusedOrNew(agentId).catch((error) => {
-        if (inner.isCurrentReservation(reservation)) {
+        if (reservation === get().mainChatSelectionGeneration) {
           set({ selectionFailure: `Could not start a new chat. ${chatFailureSentence(error)}` });
         }
         throw error;
@@ -141,7 +127,7 @@ export function commands({ chat, get, set, track, randomId, inner }: ChatContext
     },
 
     async archiveConversation(ref, source) {
-      const reservation = inner.currentReservation();
+      const reservation = get().mainChatSelectionGeneration;
       const answer = await chat.chatArchiveConversation(ref);
       if (!answer.ok) return refusalSentence(answer);
       inner.reconcile(answer.conversation);
@@ -159,7 +145,7 @@ export function commands({ chat, get, set, track, randomId, inner }: ChatContext
       await inner.reopenForOwners(ref);
       return null;
     },
-  };
+  } satisfies Partial<ChatActions>;
 }
 
 const refusalSentence = ({ reason, message }: Extract<ArchiveResult, { ok: false }>): string =>

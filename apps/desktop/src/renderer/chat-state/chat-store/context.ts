@@ -8,7 +8,9 @@ import type {
 import type { Track } from "../../lib/usage.ts";
 import type { ChatApi } from "../chat-api.ts";
 import type { ConversationKey } from "../conversation-keys.ts";
-import type { ChatState, ChatStore, MainChatReservation } from "./state.ts";
+import type { ProjectedConversation } from "../projection/model.ts";
+import type { ConversationEntries } from "./conversation-records.ts";
+import type { ChatState, ChatStore } from "./state.ts";
 
 export interface ChatDependencies {
   readonly chat: ChatApi;
@@ -34,6 +36,11 @@ export interface ChatDependencies {
 export interface ChatContext extends ChatDependencies {
   readonly get: () => ChatStore;
   readonly set: (change: Partial<ChatState> | ((state: ChatStore) => Partial<ChatState>)) => void;
+  /** Changes what the store keeps for one conversation. */
+  readonly change: (
+    key: ConversationKey,
+    entries: ConversationEntries | ((state: ChatStore) => ConversationEntries),
+  ) => void;
   /** Operations that only the store itself uses. */
   readonly inner: InnerOperations;
 }
@@ -51,8 +58,8 @@ export interface InnerOperations {
 
   // Opening
   /** These throw the sentence that says why the conversation can't be changed now. */
-  assertWritable(ref: ConversationRef): ConversationSummary;
-  assertMutable(ref: ConversationRef): ConversationSummary;
+  assertWritable(ref: ConversationRef): ProjectedConversation;
+  assertMutable(ref: ConversationRef): ProjectedConversation;
   generationOf(key: ConversationKey): number;
   isHeld(key: ConversationKey): boolean;
   /** After a gap, and when asked to resubscribe, the frames that follow are asked for again too. */
@@ -78,9 +85,6 @@ export interface InnerOperations {
   resumeOpenConversations(): Promise<void>;
 
   // Selection
-  /** What a selection that begins now is compared with when it ends. */
-  currentReservation(): MainChatReservation;
-  isCurrentReservation(reservation: MainChatReservation): boolean;
   /** The sub-agents on show belong to the selected conversation. */
   followSelectionSwitch(previous: ConversationRef | null): void;
 
@@ -91,9 +95,5 @@ export interface InnerOperations {
   // Sub-agents
   clearSubagents(): void;
   isKnownSubagent(subagentId: string): boolean;
-  markSubagentLive(subagentId: string): void;
   applySubagentFrames(subagentId: string, frames: readonly MobileSequencedFrame[]): void;
 }
-
-/** The part of the store that one file provides. */
-export type Provides<Name extends keyof InnerOperations> = Pick<InnerOperations, Name>;

@@ -1,20 +1,21 @@
 import type { EventFrame, MobileSequencedFrame } from "../../../shared/chat-frames.ts";
 import type { ConversationRef } from "../../../shared/conversations.ts";
 import type { TurnTracker } from "../../lib/turn-tracker.ts";
-import { conversationKey, hqConversation, keyOrNull } from "../conversation-keys.ts";
+import {
+  type ConversationKey,
+  conversationKey,
+  hqConversation,
+  keyOrNull,
+} from "../conversation-keys.ts";
 import { reconcileAccepted } from "../projection/accepted.ts";
 import { applyFrames } from "../projection/frames.ts";
 import type { ConversationProjection } from "../projection/model.ts";
 import { applySubagentProgress } from "../projection/subagent-progress.ts";
-import type { ChatContext, Provides } from "./context.ts";
+import type { ChatContext } from "./context.ts";
+import { type ConversationEntries, withEntries } from "./conversation-records.ts";
 import { withCommandsEnded } from "./pending-commands.ts";
-import type { ChatActions, ChatState, ChatStore } from "./state.ts";
-import { mirrorProjectionSummary, settled } from "./summaries.ts";
-
-type Actions = Pick<
-  ChatActions,
-  "applyFrame" | "applySubagentProgress" | "applyBrowserSession" | "markBrowserSessionClosed"
->;
+import type { ChatActions, ChatState } from "./state.ts";
+import { mirrorProjectionSummary } from "./summaries.ts";
 
 /** Only the chat screen shows every word; for the other screens a frame apiece is wasted. */
 const UNWATCHED_BATCH_MS = 100;
@@ -28,11 +29,8 @@ interface Batch {
  * What the HQ streams. The events of a reply come faster than the page can be drawn, so they wait
  * for its next frame and are applied together; every other frame applies them first, then itself.
  */
-export function frames(
-  context: ChatContext,
-  turns: TurnTracker,
-): { actions: Actions; inner: Provides<"flushFrames"> } {
-  const { get, set, after, beforeNextFrame, inner } = context;
+export function frames(context: ChatContext, turns: TurnTracker) {
+  const { get, set, change, after, beforeNextFrame, inner } = context;
   let batch: Batch | null = null;
 
   function flushFrames(): void {
@@ -64,8 +62,11 @@ export function frames(
       for (const frame of applied) turns.frame(key, frame);
       if (!isSelected) inner.applySubagentFrames(ref.id, applied);
       set((current) => ({
-        projections: { ...current.projections, [key]: state },
-        ...runState(current, ref, state, frames.at(-1)),
+        conversations: withRun(current, ref, state),
+        ...withEntries(current, key, {
+          projections: state,
+          ...commandsAfter(current, key, frames.at(-1)),
+        }),
       }));
     }
     const hasGap = (frames.at(-1)?.seq ?? 0) > state.lastAppliedSeq;
@@ -99,29 +100,19 @@ export function frames(
         flushFrames();
         const key = conversationKey(hqConversation(frame.conversationId));
         const before = get().projections[key];
-        const state = before && applySubagentProgress(before, frame);
-        if (state && state !== before) {
-          set(({ projections }) => ({ projections: { ...projections, [key]: state } }));
-        }
+        if (before) change(key, { projections: applySubagentProgress(before, frame) });
       },
 
       applyBrowserSession({ conversationId, state, profile }) {
         const open = state === "open";
         const session = { open, ...(open && profile !== undefined && { profile }) };
-        set(({ browserSessions }) => ({
-          browserSessions: {
-            ...browserSessions,
-            [conversationKey(hqConversation(conversationId))]: session,
-          },
-        }));
+        change(conversationKey(hqConversation(conversationId)), { browserSessions: session });
       },
 
       markBrowserSessionClosed(ref) {
-        set(({ browserSessions }) => ({
-          browserSessions: { ...browserSessions, [conversationKey(ref)]: { open: false } },
-        }));
+        change(conversationKey(ref), { browserSessions: { open: false } });
       },
-    },
+    } satisfies Partial<ChatActions>,
     inner: { flushFrames },
   };
 }
@@ -148,17 +139,15 @@ function advance(
   return { state, needsBootstrap: gapAfter !== null };
 }
 
-/** What a frame says about the run, for all that shows or waits for runs. */
-function runState(
-  current: ChatStore,
+/** The list shows how a run stands, also where its conversation isn't on show. */
+function withRun(
+  { conversations, selectedConversationRef }: ChatState,
   ref: ConversationRef,
   { conversation, lastAppliedSeq }: ConversationProjection,
-  frame: MobileSequencedFrame | undefined,
-): Partial<ChatState> {
+): ChatState["conversations"] {
   const { status, activeTurnId, revision } = conversation;
-  const key = conversationKey(ref);
-  const isSeen = keyOrNull(current.selectedConversationRef) === key;
-  const conversations = mirrorProjectionSummary(current.conversations, {
+  const isSeen = keyOrNull(selectedConversationRef) === conversationKey(ref);
+  return mirrorProjectionSummary(conversations, {
     ...ref,
     status,
     activeTurnId,
@@ -166,20 +155,24 @@ function runState(
     // A row that falls behind has an end that nobody saw.
     ...(isSeen && { lastSeq: lastAppliedSeq }),
   });
+}
+
+/** Nothing waits any more for a run that the frame shows to be over. */
+function commandsAfter(
+  state: ChatState,
+  key: ConversationKey,
+  frame: MobileSequencedFrame | undefined,
+): ConversationEntries {
   switch (frame?.type) {
     case "accepted":
-      return {
-        conversations,
-        ...withCommandsEnded(current, key, (runId) => runId !== frame.runId),
-      };
+      return withCommandsEnded(state, key, (runId) => runId !== frame.runId);
     case "done":
     case "error":
       return {
-        conversations,
-        ...withCommandsEnded(current, key, (runId) => runId === frame.runId),
-        ...(current.localTurnIds[key] === frame.runId && settled(current, key)),
+        ...withCommandsEnded(state, key, (runId) => runId === frame.runId),
+        ...(state.localTurnIds[key] === frame.runId && { localTurnIds: undefined }),
       };
     default:
-      return { conversations };
+      return {};
   }
 }

@@ -14,7 +14,7 @@ import {
   sameConversation,
 } from "../conversation-keys.ts";
 import { isQuietReply } from "../quiet-reply.ts";
-import type { ChatContext, Provides } from "./context.ts";
+import type { ChatContext, InnerOperations } from "./context.ts";
 import { createOfflineMode, isOffline } from "./offline.ts";
 import type { ChatActions, ChatStore } from "./state.ts";
 import {
@@ -22,28 +22,14 @@ import {
   endsQuietly,
   mergeConversations,
   newestChange,
-  reconcileConversationSummary,
   reconcileFirstPage,
   withRunsEndedUnread,
   withRunsSettled,
   withUnread,
 } from "./summaries.ts";
 
-type Actions = Pick<
-  ChatActions,
-  "loadConversations" | "loadMoreConversations" | "ensureConversation"
->;
-type Inner = Provides<
-  | "whenFirstPageRead"
-  | "upsertConversation"
-  | "reconcile"
-  | "refreshSummary"
-  | "adoptConflict"
-  | "handleApiError"
->;
-
 /** The list of conversations, and what the HQ says of single ones. */
-export function lists(context: ChatContext): { actions: Actions; inner: Inner } {
+export function lists(context: ChatContext) {
   const { chat, get, set, inner } = context;
   const offline = createOfflineMode(context);
 
@@ -114,7 +100,7 @@ export function lists(context: ChatContext): { actions: Actions; inner: Inner } 
     if (summary.offline && get().gatewayOnline) offline.markOffline();
   }
 
-  const actions: Actions = {
+  const actions = {
     loadConversations() {
       firstPage += 1;
       const done = readFirstPage(firstPage);
@@ -165,7 +151,7 @@ export function lists(context: ChatContext): { actions: Actions; inner: Inner } 
         return null;
       }
     },
-  };
+  } satisfies Partial<ChatActions>;
 
   return {
     actions,
@@ -218,7 +204,7 @@ export function lists(context: ChatContext): { actions: Actions; inner: Inner } 
       },
 
       handleApiError: offline.handleApiError,
-    },
+    } satisfies Partial<InnerOperations>,
   };
 }
 
@@ -289,6 +275,12 @@ function withSummary(
   const key = conversationKey(summary);
   const projection = projections[key];
   if (!projection || summary.revision < projection.conversation.revision) return projections;
-  const conversation = reconcileConversationSummary(projection.conversation, summary);
+  const conversation = {
+    ...projection.conversation,
+    ...summary,
+    // The HQ leaves out what isn't set, and an earlier value must not outlive that.
+    effort: summary.effort ?? null,
+    goal: summary.goal ?? null,
+  };
   return { ...projections, [key]: { ...projection, conversation } };
 }

@@ -1,19 +1,12 @@
 import type { ConversationRef } from "../../../shared/conversations.ts";
-import { withoutKey } from "../../lib/without.ts";
 import { conversationKey, sameConversation } from "../conversation-keys.ts";
 import type { ChatContext } from "./context.ts";
 import type { ChatActions, LegacyCommand } from "./state.ts";
-import { conversationSourceFor, settled } from "./summaries.ts";
-
-type Actions = Pick<
-  ChatActions,
-  "cancelMessage" | "cancelStep" | "answerQuestion" | "clearCommandIssue"
->;
+import { summaryOf } from "./summaries.ts";
 
 /** Stops and answers: the HQ doesn't acknowledge them, only a refusal comes back. */
-export function oneWay({ chat, get, set, randomId, track }: ChatContext): Actions {
-  const activeTurnOf = (ref: ConversationRef) =>
-    conversationSourceFor(get(), ref)?.summary.activeTurnId ?? null;
+export function oneWay({ chat, get, change, randomId, track }: ChatContext) {
+  const activeTurnOf = (ref: ConversationRef) => summaryOf(get(), ref)?.activeTurnId ?? null;
   const rowOf = (ref: ConversationRef) =>
     get().conversations.find((summary) => sameConversation(summary, ref));
 
@@ -25,13 +18,10 @@ export function oneWay({ chat, get, set, randomId, track }: ChatContext): Action
   ): string {
     const key = conversationKey(ref);
     const token = randomId();
-    set(({ pendingLegacyCommandsByConversation: pending }) => ({
+    change(key, ({ pendingLegacyCommandsByConversation: pending }) => ({
       pendingLegacyCommandsByConversation: {
-        ...pending,
-        [key]: {
-          ...pending[key],
-          [token]: { localDispatchToken: token, wireCommandId: runId, runId, ...command },
-        },
+        ...pending[key],
+        [token]: { localDispatchToken: token, wireCommandId: runId, runId, ...command },
       },
     }));
     return token;
@@ -40,12 +30,8 @@ export function oneWay({ chat, get, set, randomId, track }: ChatContext): Action
   return {
     cancelMessage(ref) {
       if (!rowOf(ref)) return;
-      const key = conversationKey(ref);
-      const turnId = activeTurnOf(ref) ?? get().localTurnIds[key];
-      if (turnId === undefined) {
-        set((state) => settled(state, key));
-        return;
-      }
+      const turnId = activeTurnOf(ref) ?? get().localTurnIds[conversationKey(ref)];
+      if (turnId === undefined) return;
       chat.chatCancel(ref, turnId, remember(ref, turnId, { kind: "cancel" }));
       track("turn_stopped");
     },
@@ -68,13 +54,10 @@ export function oneWay({ chat, get, set, randomId, track }: ChatContext): Action
       // Why the last try failed is no news any more.
       if (get().commandIssuesByConversation[key]?.kind === "answer") get().clearCommandIssue(ref);
       const token = remember(ref, runId, { kind: "answer", questionId });
-      set(({ answerAttemptsByConversation: attempts }) => ({
+      change(key, ({ answerAttemptsByConversation: attempts }) => ({
         answerAttemptsByConversation: {
-          ...attempts,
-          [key]: {
-            ...attempts[key],
-            [questionId]: { runId, questionId, answer, state: "pending" },
-          },
+          ...attempts[key],
+          [questionId]: { runId, questionId, answer, state: "pending" },
         },
       }));
       chat.chatAnswerQuestion(ref, runId, questionId, answer, token);
@@ -82,9 +65,7 @@ export function oneWay({ chat, get, set, randomId, track }: ChatContext): Action
     },
 
     clearCommandIssue(ref) {
-      set(({ commandIssuesByConversation: issues }) => ({
-        commandIssuesByConversation: withoutKey(issues, conversationKey(ref)),
-      }));
+      change(conversationKey(ref), { commandIssuesByConversation: undefined });
     },
-  };
+  } satisfies Partial<ChatActions>;
 }

@@ -4,7 +4,6 @@ import type {
   ConversationMessage,
   ConversationRef,
 } from "../../../shared/conversations.ts";
-import { withoutKey } from "../../lib/without.ts";
 import { chatFailureSentence } from "../chat-errors.ts";
 import { type ConversationKey, conversationKey, sameConversation } from "../conversation-keys.ts";
 import { projectionFromBootstrap } from "../projection/bootstrap.ts";
@@ -13,22 +12,12 @@ import { prependMessagePage } from "../projection/history.ts";
 import type { ConversationProjection } from "../projection/model.ts";
 import { keepOptimisticMessages } from "../projection/optimistic.ts";
 import { reuseUnchanged } from "../projection/reuse.ts";
-import type { ChatContext, Provides } from "./context.ts";
+import type { ChatContext, InnerOperations } from "./context.ts";
+import { withEntries } from "./conversation-records.ts";
 import { isOffline } from "./offline.ts";
 import { withCommandsEnded, withLostAnswersRejected } from "./pending-commands.ts";
 import type { ChatActions } from "./state.ts";
-import { conversationSourceFor, isIdle, isUnacceptedSend, withRunsSettled } from "./summaries.ts";
-
-type Actions = Pick<ChatActions, "openConversation" | "closeConversation" | "loadOlderMessages">;
-type Inner = Provides<
-  | "assertWritable"
-  | "assertMutable"
-  | "generationOf"
-  | "isHeld"
-  | "refreshProjection"
-  | "noteApplied"
-  | "reopenForOwners"
->;
+import { isIdle, isUnacceptedSend, summaryOf, withRunsSettled } from "./summaries.ts";
 
 interface Refresh {
   readonly generation: number;
@@ -42,13 +31,14 @@ interface Refresh {
  * A conversation is live while somebody holds it open. The open generation tells one holding from
  * the next, the projection epoch one reading from the next; what belongs to an earlier one is dropped.
  */
-export function opening(context: ChatContext): { actions: Actions; inner: Inner } {
-  const { chat, get, set, inner } = context;
+export function opening(context: ChatContext) {
+  const { chat, get, set, change, inner } = context;
+  const generations = new Map<ConversationKey, number>();
   const refreshes = new Map<ConversationKey, Refresh>();
   /** Conversations that are being read again, with the frames applied since each reading began. */
   const readings = new Set<{ key: ConversationKey; frames: MobileSequencedFrame[] }>();
 
-  const generationOf = (key: ConversationKey) => get().openGenerationByConversation[key] ?? 0;
+  const generationOf = (key: ConversationKey) => generations.get(key) ?? 0;
   const epochOf = (key: ConversationKey) => get().projectionEpochByConversation[key] ?? 0;
   const ownersOf = (key: ConversationKey) => get().conversationOwnersByConversation[key] ?? [];
   const isHeld = (key: ConversationKey) => ownersOf(key).length > 0;
@@ -63,14 +53,12 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
       const bootstrap = await chat.chatGetInitialState(ref);
       if (!isCurrent()) return;
       installBootstrap(ref, bootstrap);
-      set((state) => withLostAnswersRejected(state, key));
+      change(key, (state) => withLostAnswersRejected(state, key));
       // An archived one has nothing more to tell.
       if (bootstrap.conversation.status !== "archived") {
         await chat.chatSubscribeConversation(ref, bootstrap.throughSeq);
         if (!isCurrent()) return;
-        set(({ subscribedConversations }) => ({
-          subscribedConversations: { ...subscribedConversations, [key]: ref },
-        }));
+        change(key, { subscribedConversations: ref });
       }
       inner.cancelReopen(key);
       inner.clearConnectionIssueFor(key);
@@ -81,9 +69,7 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
       const isTold = issue && issue !== issueBefore && conversationKey(issue.conversation) === key;
       if (!isTold && !isOffline(get())) inner.recoverOpening(ref, error);
       inner.handleApiError(error);
-      set(({ openErrorByConversation }) => ({
-        openErrorByConversation: { ...openErrorByConversation, [key]: chatFailureSentence(error) },
-      }));
+      change(key, { openErrorByConversation: chatFailureSentence(error) });
       throw error;
     }
   }
@@ -107,18 +93,14 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
       ).state;
       const { status, activeTurnId, revision } = read.conversation;
       return {
-        projections: {
-          ...state.projections,
-          [key]: previous
+        ...withRunsSettled(state, [{ ...ref, status, activeTurnId, revision }]),
+        ...withEntries(state, key, {
+          projections: previous
             ? reuseUnchanged(previous, keepOptimisticMessages(previous, read, isOnItsWay))
             : read,
-        },
-        projectionEpochByConversation: {
-          ...state.projectionEpochByConversation,
-          [key]: epochOf(key) + 1,
-        },
-        ...withRunsSettled(state, [{ ...ref, status, activeTurnId, revision }]),
-        ...withCommandsEnded(state, key, (runId) => runId !== activeTurnId),
+          projectionEpochByConversation: epochOf(key) + 1,
+          ...withCommandsEnded(state, key, (runId) => runId !== activeTurnId),
+        }),
       };
     });
   }
@@ -150,7 +132,7 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
           return reread(ref, resubscribe, refresh, isCurrent);
         }
         installBootstrap(ref, bootstrap, true, missing);
-        if (resubscribe) set((state) => withLostAnswersRejected(state, key));
+        if (resubscribe) change(key, (state) => withLostAnswersRejected(state, key));
       } else if (!resubscribe) {
         return;
       }
@@ -160,37 +142,25 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
     if (resubscribe || refresh.hasGap) await chat.chatSubscribeConversation(ref, lastSeqOf(key));
   }
 
-  const actions: Actions = {
+  const actions = {
     openConversation(ref, owner) {
       const key = conversationKey(ref);
       const owners = ownersOf(key);
       if (!owners.includes(owner)) {
-        set(({ conversationOwnersByConversation }) => ({
-          conversationOwnersByConversation: {
-            ...conversationOwnersByConversation,
-            [key]: [...owners, owner],
-          },
-        }));
+        change(key, { conversationOwnersByConversation: [...owners, owner] });
       }
       const running = get().openingPromiseByConversation[key];
       if (running) return running;
       if (isSubscribed(key)) return Promise.resolve();
 
       const generation = generationOf(key) + 1;
-      set((state) => ({
-        openGenerationByConversation: { ...state.openGenerationByConversation, [key]: generation },
-        openErrorByConversation: withoutKey(state.openErrorByConversation, key),
-      }));
+      generations.set(key, generation);
       const done = establish(ref, generation).finally(() => {
-        set(({ openingPromiseByConversation }) =>
-          openingPromiseByConversation[key] === done
-            ? { openingPromiseByConversation: withoutKey(openingPromiseByConversation, key) }
-            : {},
-        );
+        if (get().openingPromiseByConversation[key] === done) {
+          change(key, { openingPromiseByConversation: undefined });
+        }
       });
-      set(({ openingPromiseByConversation }) => ({
-        openingPromiseByConversation: { ...openingPromiseByConversation, [key]: done },
-      }));
+      change(key, { openErrorByConversation: undefined, openingPromiseByConversation: done });
       return done;
     },
 
@@ -200,9 +170,7 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
       if (!owners.includes(owner)) return;
       const others = owners.filter((other) => other !== owner);
       if (others.length > 0) {
-        set(({ conversationOwnersByConversation }) => ({
-          conversationOwnersByConversation: { ...conversationOwnersByConversation, [key]: others },
-        }));
+        change(key, { conversationOwnersByConversation: others });
         return;
       }
 
@@ -218,25 +186,15 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
 
       inner.cancelReopen(key);
       inner.clearConnectionIssueFor(key);
-      set({
-        conversationOwnersByConversation: withoutKey(state.conversationOwnersByConversation, key),
-        openGenerationByConversation: {
-          ...state.openGenerationByConversation,
-          [key]: generationOf(key) + 1,
-        },
-        openingPromiseByConversation: withoutKey(state.openingPromiseByConversation, key),
-        subscribedConversations: withoutKey(state.subscribedConversations, key),
-        pendingLegacyCommandsByConversation: withoutKey(
-          state.pendingLegacyCommandsByConversation,
-          key,
-        ),
-        commandIssuesByConversation: withoutKey(state.commandIssuesByConversation, key),
-        answerAttemptsByConversation: withoutKey(state.answerAttemptsByConversation, key),
-        openErrorByConversation: withoutKey(state.openErrorByConversation, key),
-        ...(!isWorking && {
-          sending: withoutKey(state.sending, key),
-          localTurnIds: withoutKey(state.localTurnIds, key),
-        }),
+      change(key, {
+        conversationOwnersByConversation: undefined,
+        openingPromiseByConversation: undefined,
+        subscribedConversations: undefined,
+        pendingLegacyCommandsByConversation: undefined,
+        commandIssuesByConversation: undefined,
+        answerAttemptsByConversation: undefined,
+        openErrorByConversation: undefined,
+        ...(!isWorking && { localTurnIds: undefined }),
       });
       if (isLinked) await chat.chatUnsubscribeConversation(ref);
     },
@@ -258,9 +216,7 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
         const projection = get().projections[key];
         const reason = overtaken();
         if (reason || !projection) return reason ?? "stale";
-        set(({ projections }) => ({
-          projections: { ...projections, [key]: prependMessagePage(projection, page) },
-        }));
+        change(key, { projections: prependMessagePage(projection, page) });
         return "loaded";
       } catch (error) {
         const reason = overtaken();
@@ -269,14 +225,13 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
         throw error;
       }
     },
-  };
+  } satisfies Partial<ChatActions>;
 
-  const assertWritable: Inner["assertWritable"] = (ref) => {
+  const assertWritable: InnerOperations["assertWritable"] = (ref) => {
     const state = get();
-    const source = conversationSourceFor(state, ref);
+    const summary = summaryOf(state, ref);
     const row = state.conversations.find((summary) => sameConversation(summary, ref));
-    if (!source) throw new Error("Conversation not found");
-    const { summary } = source;
+    if (!summary) throw new Error("Conversation not found");
     if (
       !state.gatewayOnline ||
       // The list needn't hold an old conversation that is open.
@@ -308,11 +263,6 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
         const key = conversationKey(ref);
         const generation = generationOf(key);
         const epoch = epochOf(key);
-        const running = refreshes.get(key);
-        if (!resubscribe && running?.generation === generation && running.epoch === epoch) {
-          running.hasGap ||= hasGap;
-          return running.done;
-        }
         const isCurrent = () =>
           generationOf(key) === generation &&
           epochOf(key) === epoch &&
@@ -320,6 +270,11 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
           isHeld(key);
         const isLinked = isSubscribed(key) || key in get().openingPromiseByConversation;
         if (!isCurrent() || !isLinked) return Promise.resolve();
+        const running = refreshes.get(key);
+        if (!resubscribe && running?.generation === generation && running.epoch === epoch) {
+          running.hasGap ||= hasGap;
+          return running.done;
+        }
         const refresh: Refresh = { generation, epoch, hasGap, done: Promise.resolve() };
         refreshes.set(key, refresh);
         refresh.done = reread(ref, resubscribe, refresh, isCurrent).finally(() => {
@@ -339,7 +294,7 @@ export function opening(context: ChatContext): { actions: Actions; inner: Inner 
           await actions.openConversation(ref, owner).catch(() => {});
         }
       },
-    },
+    } satisfies Partial<InnerOperations>,
   };
 }
 

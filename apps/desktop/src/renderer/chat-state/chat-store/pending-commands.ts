@@ -1,38 +1,26 @@
 import type { ConversationKey } from "../conversation-keys.ts";
-import type { ChatState } from "./state.ts";
-
-type PendingCommands = Pick<
-  ChatState,
-  "answerAttemptsByConversation" | "pendingLegacyCommandsByConversation"
->;
+import type { ConversationEntries } from "./conversation-records.ts";
+import type { ConversationRecords } from "./state.ts";
 
 /** Nobody waits any more for the answers and stops of a run that is over. */
 export function withCommandsEnded(
-  { answerAttemptsByConversation, pendingLegacyCommandsByConversation }: PendingCommands,
+  records: ConversationRecords,
   key: ConversationKey,
   isOver: (runId: string) => boolean,
-): PendingCommands {
-  const attempts = Object.entries(answerAttemptsByConversation[key] ?? {});
-  const commands = Object.entries(pendingLegacyCommandsByConversation[key] ?? {});
-  const ended = attempts.filter(([, { runId, state }]) => isOver(runId) && state !== "ended");
-  const waiting = commands.filter(([, { runId }]) => !isOver(runId));
+): ConversationEntries {
+  const attempts = records.answerAttemptsByConversation[key];
+  const commands = records.pendingLegacyCommandsByConversation[key];
+  const ended = Object.entries(attempts ?? {})
+    .filter(([, { runId, state }]) => isOver(runId) && state !== "ended")
+    .map(([question, attempt]) => [question, { ...attempt, state: "ended" }]);
+  const waiting = Object.entries(commands ?? {}).filter(([, { runId }]) => !isOver(runId));
   return {
     answerAttemptsByConversation:
-      ended.length === 0
-        ? answerAttemptsByConversation
-        : {
-            ...answerAttemptsByConversation,
-            [key]: {
-              ...answerAttemptsByConversation[key],
-              ...Object.fromEntries(
-                ended.map(([question, attempt]) => [question, { ...attempt, state: "ended" }]),
-              ),
-            },
-          },
+      ended.length === 0 ? attempts : { ...attempts, ...Object.fromEntries(ended) },
     pendingLegacyCommandsByConversation:
-      waiting.length === commands.length
-        ? pendingLegacyCommandsByConversation
-        : { ...pendingLegacyCommandsByConversation, [key]: Object.fromEntries(waiting) },
+      waiting.length === Object.keys(commands ?? {}).length
+        ? commands
+        : Object.fromEntries(waiting),
   };
 }
 
@@ -41,19 +29,20 @@ export function withCommandsEnded(
  * never got one, and would wait for good: the user may send it again.
  */
 export function withLostAnswersRejected(
-  state: ChatState,
+  { answerAttemptsByConversation, projections }: ConversationRecords,
   key: ConversationKey,
-): Partial<ChatState> {
-  const { answerAttemptsByConversation: attempts, projections } = state;
+): ConversationEntries {
+  const attempts = answerAttemptsByConversation[key];
   const projection = projections[key];
   const entry = projection?.timeline.findLast((entry) => entry.kind === "assistant_segment");
   const last = entry && projection?.liveSegments.get(entry.assistantMessageId)?.events.at(-1);
-  const lost = last?.type === "question" ? attempts[key]?.[String(last.id)] : undefined;
-  if (lost?.state !== "pending") return state;
-  return {
-    answerAttemptsByConversation: {
-      ...attempts,
-      [key]: { ...attempts[key], [lost.questionId]: { ...lost, state: "rejected" } },
-    },
-  };
+  const lost = last?.type === "question" ? attempts?.[String(last.id)] : undefined;
+  return lost?.state === "pending"
+    ? {
+        answerAttemptsByConversation: {
+          ...attempts,
+          [lost.questionId]: { ...lost, state: "rejected" },
+        },
+      }
+    : {};
 }

@@ -5,20 +5,14 @@ import type {
 } from "../../../shared/conversations.ts";
 import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
 import { forgetDrafts } from "../../hq-state/drafts.ts";
-import { withoutKey } from "../../lib/without.ts";
 import { type ConversationKey, conversationKey, draftOwner } from "../conversation-keys.ts";
 import type { ChatContext } from "./context.ts";
 import { isOffline } from "./offline.ts";
 import { CONVERSATION_RECONNECT_GAVE_UP_MESSAGE } from "./reopening.ts";
 import type { AnswerAttempt, ChatActions } from "./state.ts";
 
-type Actions = Pick<
-  ChatActions,
-  "handleCommandIssue" | "handleConnectionIssue" | "invalidateConversation"
->;
-
 /** Refused commands, lost links and changes from elsewhere, as the main process pushes them. */
-export function pushes({ chat, get, set, followers, inner }: ChatContext): Actions {
+export function pushes({ chat, get, change, followers, inner }: ChatContext) {
   const isEvery = ({ id }: ConversationRef) => id === EVERY_CONVERSATION.id;
 
   async function everythingChanged(areHeldOnesStale: boolean): Promise<void> {
@@ -96,12 +90,12 @@ export function pushes({ chat, get, set, followers, inner }: ChatContext): Actio
         issue.kind === "answer"
           ? refusedAttempt(attempts, issue, issue.questionId ?? command?.questionId)
           : undefined;
-      set({
-        commandIssuesByConversation: { ...state.commandIssuesByConversation, [key]: issue },
+      change(key, {
+        commandIssuesByConversation: issue,
         ...(refused && {
           answerAttemptsByConversation: {
-            ...state.answerAttemptsByConversation,
-            [key]: { ...attempts, [refused.questionId]: { ...refused, state: "rejected" } },
+            ...attempts,
+            [refused.questionId]: { ...refused, state: "rejected" },
           },
         }),
       });
@@ -114,13 +108,9 @@ export function pushes({ chat, get, set, followers, inner }: ChatContext): Actio
         return;
       }
       const key = conversationKey(conversation);
-      set(({ subscribedConversations }) => ({
-        subscribedConversations: withoutKey(subscribedConversations, key),
-      }));
-      if (inner.isKnownSubagent(conversation.id)) {
-        get().markSubagentWatchLost(conversation.id);
-        return;
-      }
+      change(key, { subscribedConversations: undefined });
+      // It comes back with its next card.
+      if (inner.isKnownSubagent(conversation.id)) return;
       if (!retryable) inner.cancelReopen(key);
       // Its own notice says more: that trying again is up to the user now.
       else if (inner.hasGivenUp(key)) return;
@@ -148,7 +138,7 @@ export function pushes({ chat, get, set, followers, inner }: ChatContext): Actio
         throw error;
       }
     },
-  };
+  } satisfies Partial<ChatActions>;
 }
 
 /** The answer that the refusal is about; where the HQ can't tell, only one that is unmistakable. */

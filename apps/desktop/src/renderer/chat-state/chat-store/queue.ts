@@ -8,13 +8,8 @@ import type { ChatContext } from "./context.ts";
 import { trackSent } from "./sending.ts";
 import type { ChatActions } from "./state.ts";
 
-type Actions = Pick<
-  ChatActions,
-  "enqueueInput" | "editFollowUp" | "removeFollowUp" | "resumeFollowUps"
->;
-
 /** Messages that steer a running reply or wait for its end. */
-export function queue(context: ChatContext): Actions {
+export function queue(context: ChatContext) {
   const { chat, get, randomId, track, inner } = context;
 
   function queueOf(ref: ConversationRef): ConversationProjection {
@@ -85,7 +80,7 @@ export function queue(context: ChatContext): Actions {
       const { queueRevision } = queueOf(ref);
       await command(ref, () => chat.chatResumeFollowUps(ref, randomId(), queueRevision));
     },
-  };
+  } satisfies Partial<ChatActions>;
 }
 
 const withImages = (images: readonly MobileImage[] | undefined) => images?.length && { images };

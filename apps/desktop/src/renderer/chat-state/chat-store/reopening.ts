@@ -4,7 +4,6 @@ import {
   EVERY_CONVERSATION,
 } from "../../../shared/conversations.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
-import { withoutKey } from "../../lib/without.ts";
 import { mobileError } from "../chat-errors.ts";
 import {
   type ConversationKey,
@@ -12,7 +11,7 @@ import {
   conversationRefFromKey,
   keyOrNull,
 } from "../conversation-keys.ts";
-import type { ChatContext, Provides } from "./context.ts";
+import type { ChatContext, InnerOperations } from "./context.ts";
 import { reopenDelayMs } from "./retry-delay.ts";
 import type { ChatActions } from "./state.ts";
 
@@ -32,20 +31,9 @@ interface Reopen {
   nextDelayMs?: number | undefined;
 }
 
-type Actions = Pick<ChatActions, "retryReconnect">;
-type Inner = Provides<
-  | "scheduleReopen"
-  | "cancelReopen"
-  | "recoverOpening"
-  | "showConnectionIssue"
-  | "hasGivenUp"
-  | "clearConnectionIssueFor"
-  | "resumeOpenConversations"
->;
-
 /** Brings a conversation back whose live link was lost while somebody holds it open. */
-export function reopening(context: ChatContext): { actions: Actions; inner: Inner } {
-  const { get, set, after, inner } = context;
+export function reopening(context: ChatContext) {
+  const { get, set, change, after, inner } = context;
   const reopens = new Map<ConversationKey, Reopen>();
   const gaveUp = new Set<ConversationKey>();
 
@@ -140,13 +128,10 @@ export function reopening(context: ChatContext): { actions: Actions; inner: Inne
         await inner.refreshProjection(ref, { resubscribe: true });
       } else {
         await get().openConversation(ref, owner);
-        if (isSubscribed(key)) inner.markSubagentLive(ref.id);
       }
     } catch (error) {
       if (!firstOwner(key)) return;
-      set(({ subscribedConversations }) => ({
-        subscribedConversations: withoutKey(subscribedConversations, key),
-      }));
+      change(key, { subscribedConversations: undefined });
       scheduleReopen({
         conversation: ref,
         kind: "gateway_offline",
@@ -162,7 +147,7 @@ export function reopening(context: ChatContext): { actions: Actions; inner: Inne
         if (ref) retryGaveUp([conversationKey(ref)]);
         else if (get().gatewayOnline) retryGaveUp([...gaveUp]);
       },
-    },
+    } satisfies Partial<ChatActions>,
     inner: {
       scheduleReopen,
       cancelReopen,
@@ -199,7 +184,7 @@ export function reopening(context: ChatContext): { actions: Actions; inner: Inne
         retryGaveUp(lost);
         await Promise.all(held.filter((key) => !lost.includes(key)).map(resume));
       },
-    },
+    } satisfies Partial<InnerOperations>,
   };
 }
 

@@ -1,5 +1,4 @@
 import type { ConversationRef } from "../../../shared/conversations.ts";
-import { withoutKey } from "../../lib/without.ts";
 import {
   type ConversationKey,
   conversationKey,
@@ -7,68 +6,43 @@ import {
   keyOrNull,
   sameConversation,
 } from "../conversation-keys.ts";
-import type { ChatContext, Provides } from "./context.ts";
-import type { ChatActions, ChatState, MainChatReservation } from "./state.ts";
-
-type Actions = Pick<
-  ChatActions,
-  | "reserveMainChatSelection"
-  | "selectConversation"
-  | "retainMainChatSurface"
-  | "dismissSelectionFailure"
-  | "openTab"
-  | "closeTab"
->;
-type Inner = Provides<
-  | "purgeConversation"
-  | "purgeCountOf"
-  | "currentReservation"
-  | "isCurrentReservation"
-  | "followSelectionSwitch"
->;
+import type { ChatContext, InnerOperations } from "./context.ts";
+import { noEntries, withEntries } from "./conversation-records.ts";
+import type { ChatActions, ChatState } from "./state.ts";
 
 /** Which conversation the chat screen shows, its tabs, and what takes the place of one that goes. */
-export function selection(context: ChatContext): { actions: Actions; inner: Inner } {
+export function selection(context: ChatContext) {
   const { chat, get, set, inner } = context;
   const purgeCounts = new Map<ConversationKey, number>();
+  /** Tells one showing of the chat screen from the next, which may begin before it ends. */
+  let surface = 0;
 
   const hold = (ref: ConversationRef) => get().openConversation(ref, "main-chat");
   const release = (ref: ConversationRef) => get().closeConversation(ref, "main-chat");
   const ignoreFailure = () => {};
 
-  const currentReservation = (): MainChatReservation => ({
-    surfaceGeneration: get().mainChatSurfaceGeneration,
-    selectionGeneration: get().mainChatSelectionGeneration,
-  });
-  const isCurrentReservation = (reservation: MainChatReservation) =>
-    reservation.surfaceGeneration === get().mainChatSurfaceGeneration &&
-    reservation.selectionGeneration === get().mainChatSelectionGeneration;
-
-  /** A new generation for the screen, and with it for every selection that is under way. */
+  /** The chat screen comes or goes, and with it ends every selection that is under way. */
   function changeSurface(mainChatSurfaceActive: boolean): number {
-    const generation = get().mainChatSurfaceGeneration + 1;
-    set((state) => ({
+    surface += 1;
+    set(({ mainChatSelectionGeneration }) => ({
       mainChatSurfaceActive,
-      mainChatSurfaceGeneration: generation,
-      mainChatSelectionGeneration: state.mainChatSelectionGeneration + 1,
+      mainChatSelectionGeneration: mainChatSelectionGeneration + 1,
     }));
-    return generation;
+    return surface;
   }
 
   const withTab = (tabs: readonly ConversationKey[], key: ConversationKey) =>
     tabs.includes(key) ? tabs : [...tabs, key];
 
-  const actions: Actions = {
+  const actions = {
     reserveMainChatSelection() {
-      set(({ mainChatSelectionGeneration }) => ({
-        mainChatSelectionGeneration: mainChatSelectionGeneration + 1,
-      }));
-      return currentReservation();
+      set({ mainChatSelectionGeneration: get().mainChatSelectionGeneration + 1 });
+      return get().mainChatSelectionGeneration;
     },
 
-    async selectConversation(ref, reservation = actions.reserveMainChatSelection()) {
+    async selectConversation(ref, reservation = get().reserveMainChatSelection()) {
       const conversation = await get().ensureConversation(ref);
-      if (!isCurrentReservation(reservation)) return;
+      if (reservation !== get().mainChatSelectionGeneration) return;
       if (!conversation) {
         set({ selectionFailure: "Conversation not found" });
         return;
@@ -93,13 +67,13 @@ export function selection(context: ChatContext): { actions: Actions; inner: Inne
     },
 
     retainMainChatSurface() {
-      const generation = changeSurface(true);
+      const own = changeSurface(true);
       const { selectedConversationRef: selected, subagentsRead } = get();
       if (selected) hold(selected).catch(ignoreFailure);
       // One from an earlier start was selected before there was an HQ to ask.
       if (selected && !subagentsRead) get().refreshSubagents().catch(ignoreFailure);
       return () => {
-        if (get().mainChatSurfaceGeneration !== generation) return;
+        if (surface !== own) return;
         changeSurface(false);
         const last = get().selectedConversationRef;
         if (last) release(last).catch(ignoreFailure);
@@ -122,7 +96,7 @@ export function selection(context: ChatContext): { actions: Actions; inner: Inne
       release(conversationRefFromKey(key)).catch(ignoreFailure);
       if (next) hold(next).catch(ignoreFailure);
     },
-  };
+  } satisfies Partial<ChatActions>;
 
   return {
     actions,
@@ -142,11 +116,7 @@ export function selection(context: ChatContext): { actions: Actions; inner: Inne
           selectedConversationRef: next,
           openTabKeys,
           unreadConversations: withoutMember(state.unreadConversations, key),
-          openGenerationByConversation: {
-            ...state.openGenerationByConversation,
-            [key]: inner.generationOf(key) + 1,
-          },
-          ...withoutConversation(state, key),
+          ...withEntries(state, key, noEntries),
         }));
         inner.followSelectionSwitch(before.selectedConversationRef);
         if (isLinked) chat.chatUnsubscribeConversation(ref).catch(ignoreFailure);
@@ -155,15 +125,13 @@ export function selection(context: ChatContext): { actions: Actions; inner: Inne
       },
 
       purgeCountOf: (key) => purgeCounts.get(key) ?? 0,
-      currentReservation,
-      isCurrentReservation,
 
       followSelectionSwitch(previous) {
         if (keyOrNull(previous) === keyOrNull(get().selectedConversationRef)) return;
         inner.clearSubagents();
         get().refreshSubagents().catch(ignoreFailure);
       },
-    },
+    } satisfies Partial<InnerOperations>,
   };
 }
 
@@ -187,22 +155,3 @@ function selectedAfterRemoval(
 
 const withoutMember = <T>(set: ReadonlySet<T>, member: T): ReadonlySet<T> =>
   set.has(member) ? set.difference(new Set([member])) : set;
-
-/** Everything that the store keeps by conversation, but for the open generation: it only grows. */
-function withoutConversation(state: ChatState, key: ConversationKey): Partial<ChatState> {
-  return {
-    localTurnIds: withoutKey(state.localTurnIds, key),
-    sending: withoutKey(state.sending, key),
-    browserSessions: withoutKey(state.browserSessions, key),
-    openErrorByConversation: withoutKey(state.openErrorByConversation, key),
-    projections: withoutKey(state.projections, key),
-    subscribedConversations: withoutKey(state.subscribedConversations, key),
-    openingPromiseByConversation: withoutKey(state.openingPromiseByConversation, key),
-    projectionEpochByConversation: withoutKey(state.projectionEpochByConversation, key),
-    conversationOwnersByConversation: withoutKey(state.conversationOwnersByConversation, key),
-    ordinarySendIntentsByConversation: withoutKey(state.ordinarySendIntentsByConversation, key),
-    pendingLegacyCommandsByConversation: withoutKey(state.pendingLegacyCommandsByConversation, key),
-    commandIssuesByConversation: withoutKey(state.commandIssuesByConversation, key),
-    answerAttemptsByConversation: withoutKey(state.answerAttemptsByConversation, key),
-  };
-}

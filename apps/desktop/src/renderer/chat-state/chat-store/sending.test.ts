@@ -30,14 +30,14 @@ it("shows a message at once and streams its reply under it", async () => {
   await chat.openChat();
   const sent = chat.get().sendMessage(c1, "Hello");
   expect(shown(chat)).toEqual(["Hello"]);
-  expect(chat.get().sending[KEY]).toBe(true);
+  expect(chat.get().localTurnIds).toHaveProperty([KEY]);
 
   // The frame on the stream and the answer to the send are the same; either may be first.
   await chat.get().applyFrame(accepted("id-1", 1));
   answer.resolve(accepted("id-1", 1));
   await sent;
   expect(shown(chat)).toEqual(["Hello", "reply"]);
-  expect(chat.get().sending[KEY]).toBe(true);
+  expect(chat.get().localTurnIds).toHaveProperty([KEY]);
   expect(chat.get().conversations[0]?.status).toBe("running");
 
   void chat.get().applyFrame(event("id-1", 2, { type: "text_delta", text: "Hi " }));
@@ -47,7 +47,6 @@ it("shows a message at once and streams its reply under it", async () => {
   expect(shown(chat)).toEqual(["Hello", "reply Hi there"]);
 
   await chat.get().applyFrame(done("id-1", 4));
-  expect(chat.get().sending[KEY]).toBe(false);
   expect(chat.get().localTurnIds).toEqual({});
   expect(chat.get().ordinarySendIntentsByConversation[KEY]).toEqual({});
   expect(chat.tracked.map(([name]) => name)).toEqual(["message_sent", "turn_finished"]);
@@ -92,7 +91,6 @@ it.each([
   await expect(sent).rejects.toBe(error);
   const state = chat.get();
   expect(shown(chat)).toEqual([]);
-  expect(state.sending[KEY]).toBe(false);
   expect(state.localTurnIds).toEqual({});
   expect("id-1" in (state.ordinarySendIntentsByConversation[KEY] ?? {})).toBe(expected.intentStays);
   expect(state.gatewayOnline).toBe(expected.online);
@@ -118,13 +116,13 @@ it("reports a message as overtaken when its conversation was closed", async () =
   await chat.get().closeConversation(c1, "main-chat");
   answer.resolve(accepted("id-1", 1));
   await expect(sent).rejects.toBeInstanceOf(ConversationChatSupersededError);
-  expect(chat.get().sending[KEY]).toBe(true);
+  expect(chat.get().localTurnIds).toHaveProperty([KEY]);
   expect(shown(chat)).toEqual(["Hello"]);
 
   chat.hq.bootstrap = bootstrap({ messages: storedRun("id-1", 1, "Hello"), throughSeq: 3 });
   await chat.get().openConversation(c1, "main-chat");
   expect(shown(chat)).toEqual(["Hello", "reply reply to Hello"]);
-  expect(chat.get().sending[KEY]).toBe(false);
+  expect(chat.get().localTurnIds).toEqual({});
 });
 
 it("resolves a send that the HQ took although the re-read that it calls for fails", async () => {

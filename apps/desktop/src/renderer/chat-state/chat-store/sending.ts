@@ -1,6 +1,5 @@
 import type { TurnTracker } from "../../lib/turn-tracker.ts";
 import { clampAttachmentCount, type Track } from "../../lib/usage.ts";
-import { withoutKey } from "../../lib/without.ts";
 import { isRefusal, mobileError } from "../chat-errors.ts";
 import { type ConversationKey, conversationKey } from "../conversation-keys.ts";
 import type { ConversationProjection } from "../projection/model.ts";
@@ -11,11 +10,8 @@ import type { ChatActions, SendIntent } from "./state.ts";
 import { queuePauseNotice } from "./summaries.ts";
 
 /** The ordinary message: shown at once, then confirmed or taken back as the HQ answers. */
-export function sending(
-  context: ChatContext,
-  turns: TurnTracker,
-): Pick<ChatActions, "sendMessage"> {
-  const { chat, get, set, now, randomId, track, inner } = context;
+export function sending(context: ChatContext, turns: TurnTracker) {
+  const { chat, get, change, now, randomId, track, inner } = context;
 
   function begin(
     key: ConversationKey,
@@ -23,34 +19,25 @@ export function sending(
     intent: SendIntent,
   ): void {
     const { turnId } = intent;
-    set((state) => ({
-      projections: { ...state.projections, [key]: withOptimisticMessage(projection, intent) },
+    change(key, (state) => ({
+      projections: withOptimisticMessage(projection, intent),
       ordinarySendIntentsByConversation: withIntent(state, key, turnId, intent),
-      localTurnIds: { ...state.localTurnIds, [key]: turnId },
-      sending: { ...state.sending, [key]: true },
+      localTurnIds: turnId,
     }));
     turns.started(key, turnId);
   }
 
   function takeBack(key: ConversationKey, turnId: string, isRefused: boolean): void {
     turns.failed(key, turnId);
-    set((state) => {
+    change(key, (state) => {
       const projection = state.projections[key];
       return {
-        ...(projection && {
-          projections: {
-            ...state.projections,
-            [key]: withoutOptimisticMessage(projection, turnId),
-          },
-        }),
+        projections: projection && withoutOptimisticMessage(projection, turnId),
         // What broke on the way may have arrived all the same, and then its text is needed.
         ...(isRefused && {
           ordinarySendIntentsByConversation: withIntent(state, key, turnId, undefined),
         }),
-        ...(state.localTurnIds[key] === turnId && {
-          localTurnIds: withoutKey(state.localTurnIds, key),
-          sending: { ...state.sending, [key]: false },
-        }),
+        ...(state.localTurnIds[key] === turnId && { localTurnIds: undefined }),
       };
     });
   }
@@ -94,11 +81,11 @@ export function sending(
       if (questionAnswers) track("question_answered");
       try {
         await acknowledge(context, ref, generation, frame);
-        set((state) => ({
+        change(key, (state) => ({
           ordinarySendIntentsByConversation: withIntent(state, key, turnId, undefined),
         }));
       } catch (error) {
-        set((state) => ({
+        change(key, (state) => ({
           ordinarySendIntentsByConversation: withIntent(state, key, turnId, {
             ...intent,
             acceptedByHq: true,
@@ -107,7 +94,7 @@ export function sending(
         throw error;
       }
     },
-  };
+  } satisfies Partial<ChatActions>;
 }
 
 export const trackSent = (track: Track, imageCount: number | undefined): void =>
@@ -120,5 +107,5 @@ function withIntent(
   intent: SendIntent | undefined,
 ) {
   const { [turnId]: _, ...others } = intents[key] ?? {};
-  return { ...intents, [key]: intent ? { ...others, [turnId]: intent } : others };
+  return intent ? { ...others, [turnId]: intent } : others;
 }

@@ -21,9 +21,7 @@ import type {
 import type { ConversationKey } from "../conversation-keys.ts";
 import type { ConversationProjection } from "../projection/model.ts";
 
-type PerConversation<T> = Readonly<Record<ConversationKey, T>>;
-
-export interface ChatState {
+export interface ChatState extends ConversationRecords {
   /** Running ones first, then the latest change first. */
   readonly conversations: readonly ConversationSummary[];
   readonly nextConversationCursor: string | null;
@@ -31,27 +29,39 @@ export interface ChatState {
   readonly gatewayOnline: boolean;
   readonly selectedConversationRef: ConversationRef | null;
   readonly openTabKeys: readonly ConversationKey[];
-  /** The last turn that this window sent, until it settles. */
-  readonly localTurnIds: PerConversation<string>;
-  /** "Working": from a local send until its run settles. */
-  readonly sending: PerConversation<boolean>;
   readonly unreadConversations: ReadonlySet<ConversationKey>;
   /** The newest change that a list has told of; null until one has told what is old. */
   readonly heardUntil: string | null;
   /** Grows with every first page of the list. */
   readonly conversationListGeneration: number;
-  readonly browserSessions: PerConversation<BrowserSessionState>;
   /** The one-line notice while no chat is on show: offline, reconnecting. */
   readonly conversationError: string | null;
   /** Why the chat that the user asked for isn't the one on show: it is gone, or none was made. */
   readonly selectionFailure: string | null;
-  readonly openErrorByConversation: PerConversation<string>;
   readonly connectionIssue: ConnectionIssue | null;
+  readonly mainChatSurfaceActive: boolean;
+  /** Grows with every claim to the selection, and as the chat screen comes and goes. */
+  readonly mainChatSelectionGeneration: MainChatReservation;
+  /** The selected conversation's own sub-agents, in the HQ's order. */
+  readonly subagents: readonly SubagentEntry[];
+  /** How the last read of that list ended; null until one has. */
+  readonly subagentsRead: { readonly error: string | null } | null;
+  readonly subagentUi: Readonly<Record<string, SubagentUiState>>;
+}
+
+type PerConversation<T> = Readonly<Record<ConversationKey, T>>;
+
+/** What the store keeps for single conversations: it goes when they do. */
+export interface ConversationRecords {
+  /** "Working": the last turn that this window sent, until it settles. */
+  readonly localTurnIds: PerConversation<string>;
+  readonly browserSessions: PerConversation<BrowserSessionState>;
+  readonly openErrorByConversation: PerConversation<string>;
   /** Stay when the conversation is closed, so that it shows at once when it is opened again. */
   readonly projections: PerConversation<ConversationProjection>;
   readonly subscribedConversations: PerConversation<ConversationRef>;
   readonly openingPromiseByConversation: PerConversation<Promise<void>>;
-  readonly openGenerationByConversation: PerConversation<number>;
+  /** How often the projection has been read. */
   readonly projectionEpochByConversation: PerConversation<number>;
   readonly conversationOwnersByConversation: PerConversation<readonly ConversationOwnerId[]>;
   /** By turn id: sends whose acceptance the page hasn't reconciled yet. */
@@ -63,14 +73,6 @@ export interface ChatState {
   readonly commandIssuesByConversation: PerConversation<CommandIssue>;
   /** By question id. */
   readonly answerAttemptsByConversation: PerConversation<Readonly<Record<string, AnswerAttempt>>>;
-  readonly mainChatSurfaceGeneration: number;
-  readonly mainChatSurfaceActive: boolean;
-  readonly mainChatSelectionGeneration: number;
-  /** The selected conversation's own sub-agents, in the HQ's order. */
-  readonly subagents: readonly SubagentEntry[];
-  /** How the last read of that list ended; null until one has. */
-  readonly subagentsRead: { readonly error: string | null } | null;
-  readonly subagentUi: Readonly<Record<string, SubagentUiState>>;
 }
 
 /** Who holds a conversation open. */
@@ -132,10 +134,7 @@ export type SubagentMessage = Pick<
 >;
 
 /** A claim to the main chat's selection; whoever reserves later wins. */
-export interface MainChatReservation {
-  readonly surfaceGeneration: number;
-  readonly selectionGeneration: number;
-}
+export type MainChatReservation = number;
 
 export type ArchiveSource = "sidebar_button" | "menu" | "shortcut";
 export type RestoreSource = "sidebar_button" | "menu" | "undo" | "bar";
@@ -206,7 +205,6 @@ export interface ChatActions {
   subscribeSubagent(subagentId: string): void;
   unsubscribeSubagent(subagentId: string): void;
   isSubagentSubscribed(subagentId: string): boolean;
-  markSubagentWatchLost(subagentId: string): void;
   loadSubagentTranscript(subagentId: string, force?: boolean): Promise<void>;
   stopSubagent(subagentId: string): Promise<void>;
   /** True when the HQ took the message. */
@@ -228,34 +226,35 @@ export interface NewInput {
 
 export type ChatStore = ChatState & ChatActions;
 
-export const initialChatState: ChatState = {
-  conversations: [],
-  nextConversationCursor: null,
-  conversationAuthority: "unresolved",
-  gatewayOnline: false,
-  selectedConversationRef: null,
-  openTabKeys: [],
+export const noConversationRecords: ConversationRecords = {
   localTurnIds: {},
-  sending: {},
-  unreadConversations: new Set(),
-  heardUntil: null,
-  conversationListGeneration: 0,
   browserSessions: {},
-  conversationError: null,
-  selectionFailure: null,
   openErrorByConversation: {},
-  connectionIssue: null,
   projections: {},
   subscribedConversations: {},
   openingPromiseByConversation: {},
-  openGenerationByConversation: {},
   projectionEpochByConversation: {},
   conversationOwnersByConversation: {},
   ordinarySendIntentsByConversation: {},
   pendingLegacyCommandsByConversation: {},
   commandIssuesByConversation: {},
   answerAttemptsByConversation: {},
-  mainChatSurfaceGeneration: 0,
+};
+
+export const initialChatState: ChatState = {
+  ...noConversationRecords,
+  conversations: [],
+  nextConversationCursor: null,
+  conversationAuthority: "unresolved",
+  gatewayOnline: false,
+  selectedConversationRef: null,
+  openTabKeys: [],
+  unreadConversations: new Set(),
+  heardUntil: null,
+  conversationListGeneration: 0,
+  conversationError: null,
+  selectionFailure: null,
+  connectionIssue: null,
   mainChatSurfaceActive: false,
   mainChatSelectionGeneration: 0,
   subagents: [],

@@ -2,6 +2,7 @@ import { createHqStore } from "../../hq-state/hq-store.ts";
 import { createTurnTracker } from "../../lib/turn-tracker.ts";
 import { commands } from "./commands.ts";
 import type { ChatContext, ChatDependencies, InnerOperations } from "./context.ts";
+import { withEntries } from "./conversation-records.ts";
 import { frames } from "./frames.ts";
 import { lists } from "./lists.ts";
 import { oneWay } from "./one-way.ts";
@@ -32,15 +33,21 @@ export function createChatStore(dependencies: ChatDependencies) {
 
     // Its operations call each other in circles: it is filled once all of them exist.
     const inner = {} as InnerOperations;
-    const context: ChatContext = { ...dependencies, after, get, set, inner };
+    const context: ChatContext = { ...dependencies, after, get, set, change, inner };
     const turns = createTurnTracker(dependencies.track, dependencies.now);
 
     /** Whoever watches the whole store is told only when something has changed. */
-    function set(change: Parameters<ChatContext["set"]>[0]): void {
+    function set(next: Parameters<ChatContext["set"]>[0]): void {
       const state = get();
-      const changes = typeof change === "function" ? change(state) : change;
+      const changes = typeof next === "function" ? next(state) : next;
       const fields = Object.keys(changes) as (keyof ChatState)[];
       if (fields.some((field) => changes[field] !== state[field])) setState(changes);
+    }
+
+    function change(...[key, entries]: Parameters<ChatContext["change"]>): void {
+      set((state) =>
+        withEntries(state, key, typeof entries === "function" ? entries(state) : entries),
+      );
     }
 
     const list = lists(context);

@@ -1,4 +1,5 @@
 import type { AcceptedFrame, MobileSequencedFrame } from "../../../shared/chat-frames.ts";
+import { createLatest } from "../../../shared/latest.ts";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { reuse, reuseList } from "../../lib/reuse.ts";
@@ -10,7 +11,7 @@ import {
 } from "../conversation-keys.ts";
 import { isTerminalSubagentStatus, rowStatusOf } from "../subagent-groups.ts";
 import { subagentDraft } from "../subagent-rows.ts";
-import type { ChatContext, Provides } from "./context.ts";
+import type { ChatContext, InnerOperations } from "./context.ts";
 import {
   type ChatActions,
   type ChatState,
@@ -27,29 +28,9 @@ import {
   type Transcript,
 } from "./subagent-transcript.ts";
 
-type Actions = Pick<
-  ChatActions,
-  | "refreshSubagents"
-  | "subscribeSubagent"
-  | "unsubscribeSubagent"
-  | "isSubagentSubscribed"
-  | "markSubagentWatchLost"
-  | "loadSubagentTranscript"
-  | "stopSubagent"
-  | "resumeSubagent"
-  | "toggleSubagent"
-  | "toggleSubagentGroup"
-  | "dismissSubagentNotice"
->;
-type Inner = Provides<
-  "clearSubagents" | "isKnownSubagent" | "markSubagentLive" | "applySubagentFrames"
->;
-
 /** The cards and panels that show a sub-agent live. */
 interface Hold {
   holders: number;
-  /** Its conversation is known to be subscribed. */
-  live: boolean;
 }
 
 const CLOSED_CARD: SubagentUiState = {
@@ -63,15 +44,13 @@ const CLOSED_CARD: SubagentUiState = {
 const ownerId = (subagentId: string): ConversationOwnerId => `subagent-live:${subagentId}`;
 
 /** The selected conversation's sub-agents; a sub-agent's id is also that of its own conversation. */
-export function subagents(context: ChatContext): { actions: Actions; inner: Inner } {
+export function subagents(context: ChatContext) {
   const { subagentApi, get, set, now, randomId, inner } = context;
   const holds = new Map<string, Hold>();
   const known = new Set<string>();
   /** The rows that the page added to a transcript itself and the HQ hasn't listed yet. */
   const localRows = new Map<string, Set<string>>();
-  /** Reads of the list by number: an answer older than the one on show is dropped. */
-  let lastRead = 0;
-  let shownRead = 0;
+  const latest = createLatest();
   /** Grows when everything here is reset. */
   let generation = 0;
 
@@ -96,8 +75,7 @@ export function subagents(context: ChatContext): { actions: Actions; inner: Inne
     await get()
       .openConversation(hqConversation(id), ownerId(id))
       .catch(() => {});
-    hold.live = holds.get(id) === hold && isSubscribed(id);
-    return hold.live;
+    return holds.get(id) === hold && isSubscribed(id);
   }
 
   const close = (id: string) =>
@@ -111,25 +89,23 @@ export function subagents(context: ChatContext): { actions: Actions; inner: Inne
     await list;
   }
 
-  const actions: Actions = {
+  const actions = {
     async refreshSubagents() {
       const selected = get().selectedConversationRef;
       if (!selected) {
         set({ subagents: initialChatState.subagents });
         return;
       }
-      lastRead += 1;
-      const read = lastRead;
-      const isNews = () =>
-        keyOrNull(get().selectedConversationRef) === conversationKey(selected) && read > shownRead;
+      const reading = latest.begin();
+      const isSelected = () =>
+        keyOrNull(get().selectedConversationRef) === conversationKey(selected);
       const ended = (error: string | null) => reuse(get().subagentsRead, { error });
       try {
         const list = await subagentApi().subagentsList(selected.id);
-        if (!isNews()) return;
-        shownRead = read;
+        if (!isSelected() || !reading.isNews()) return;
         set({ subagents: reuseList(get().subagents, list), subagentsRead: ended(null) });
       } catch (error) {
-        if (isNews()) set({ subagentsRead: ended(ipcErrorMessage(error)) });
+        if (isSelected() && reading.isLast()) set({ subagentsRead: ended(ipcErrorMessage(error)) });
         inner.handleApiError(error);
       }
     },
@@ -138,7 +114,7 @@ export function subagents(context: ChatContext): { actions: Actions; inner: Inne
       const held = holds.get(id);
       if (held) {
         held.holders += 1;
-        if (!held.live) void open(id, held).then((live) => (live ? reload(id) : undefined));
+        if (!isSubscribed(id)) void open(id, held).then((live) => (live ? reload(id) : undefined));
         return;
       }
       const { selectedConversationRef, conversations } = get();
@@ -146,7 +122,7 @@ export function subagents(context: ChatContext): { actions: Actions; inner: Inne
         selectedConversationRef !== null &&
         conversations.some((summary) => sameConversation(summary, selectedConversationRef));
       if (!isParentListed) return;
-      const hold = { holders: 1, live: false };
+      const hold = { holders: 1 };
       holds.set(id, hold);
       known.add(id);
       void open(id, hold);
@@ -165,15 +141,7 @@ export function subagents(context: ChatContext): { actions: Actions; inner: Inne
       });
     },
 
-    isSubagentSubscribed(id) {
-      const hold = holds.get(id);
-      return hold !== undefined && hold.holders > 0 && hold.live;
-    },
-
-    markSubagentWatchLost(id) {
-      const hold = holds.get(id);
-      if (hold) hold.live = false;
-    },
+    isSubagentSubscribed: (id) => Boolean(holds.get(id)?.holders) && isSubscribed(id),
 
     async loadSubagentTranscript(id, force = false) {
       if (cardOf(id).transcriptLoaded && !force) return;
@@ -254,7 +222,7 @@ export function subagents(context: ChatContext): { actions: Actions; inner: Inne
     toggleSubagent: (id) => change(id, { expanded: !cardOf(id).expanded }),
     toggleSubagentGroup: (id) => change(id, { groupCollapsed: !cardOf(id).groupCollapsed }),
     dismissSubagentNotice: (id) => change(id, { notice: null }),
-  };
+  } satisfies Partial<ChatActions>;
 
   function rememberAccepted(id: string, frame: AcceptedFrame): void {
     const rows = localRowsOf(id);
@@ -269,8 +237,7 @@ export function subagents(context: ChatContext): { actions: Actions; inner: Inne
     inner: {
       clearSubagents() {
         generation += 1;
-        lastRead += 1;
-        shownRead = lastRead;
+        latest.outdate();
         const held = [...holds.keys()];
         holds.clear();
         known.clear();
@@ -282,11 +249,6 @@ export function subagents(context: ChatContext): { actions: Actions; inner: Inne
 
       isKnownSubagent: (id) => known.has(id),
 
-      markSubagentLive(id) {
-        const hold = holds.get(id);
-        if (hold) hold.live = true;
-      },
-
       applySubagentFrames(id, frames: readonly MobileSequencedFrame[]) {
         if (!holds.has(id) || frames.length === 0) return;
         for (const frame of frames) if (frame.type === "accepted") rememberAccepted(id, frame);
@@ -297,7 +259,7 @@ export function subagents(context: ChatContext): { actions: Actions; inner: Inne
         change(id, { transcript });
         if (frames.some(({ type }) => type === "done" || type === "error")) void reload(id);
       },
-    },
+    } satisfies Partial<InnerOperations>,
   };
 }
 

@@ -100,75 +100,42 @@ export const newestChange = (summaries: Summaries, known: string | null): string
     known ?? "",
   );
 
-type Working = Pick<ChatState, "sending" | "localTurnIds">;
-
 /** Ends "working" where a summary shows that this window's last run is over. */
 export function withRunsSettled(
-  state: Working &
-    Pick<ChatState, "conversations" | "projections" | "ordinarySendIntentsByConversation">,
+  state: Pick<
+    ChatState,
+    "conversations" | "projections" | "localTurnIds" | "ordinarySendIntentsByConversation"
+  >,
   incoming: readonly RunState[],
-): Working {
-  return incoming.reduce<Working>(
-    (working, summary) => {
-      const key = conversationKey(summary);
-      const turnId = state.localTurnIds[key];
-      if (!state.sending[key] && turnId === undefined) return working;
-      const row = state.conversations.find((known) => sameConversation(known, summary));
-      const knownRevision = Math.max(
-        row?.revision ?? 0,
-        state.projections[key]?.conversation.revision ?? 0,
-      );
-      const isOver =
-        isIdle(summary) &&
-        summary.revision >= knownRevision &&
-        !isUnacceptedSend(state.ordinarySendIntentsByConversation[key]?.[turnId ?? ""]);
-      return isOver ? settled(working, key) : working;
-    },
-    { sending: state.sending, localTurnIds: state.localTurnIds },
-  );
+): Pick<ChatState, "localTurnIds"> {
+  const isOver = (summary: RunState) => {
+    const key = conversationKey(summary);
+    const intents = state.ordinarySendIntentsByConversation[key];
+    return (
+      isIdle(summary) &&
+      summary.revision >= (summaryOf(state, summary)?.revision ?? 0) &&
+      !isUnacceptedSend(intents?.[state.localTurnIds[key] ?? ""])
+    );
+  };
+  return {
+    localTurnIds: incoming
+      .filter((summary) => conversationKey(summary) in state.localTurnIds && isOver(summary))
+      .map(conversationKey)
+      .reduce(withoutKey, state.localTurnIds),
+  };
 }
-
-export const settled = ({ sending, localTurnIds }: Working, key: ConversationKey): Working => ({
-  sending: { ...sending, [key]: false },
-  localTurnIds: withoutKey(localTurnIds, key),
-});
 
 export const isUnacceptedSend = (intent: SendIntent | undefined): boolean =>
   intent !== undefined && !intent.acceptedByHq;
 
 /** A conversation's summary: that of its projection, unless its row has heard of a later change. */
-export type ConversationSource =
-  | { readonly source: "projection"; readonly summary: ProjectedConversation }
-  | { readonly source: "list"; readonly summary: ConversationSummary };
-
-export function conversationSourceFor(
+export function summaryOf(
   state: Pick<ChatState, "conversations" | "projections">,
   ref: ConversationRef,
-): ConversationSource | null {
-  const projection = state.projections[conversationKey(ref)];
+): ProjectedConversation | undefined {
+  const open = state.projections[conversationKey(ref)]?.conversation;
   const row = state.conversations.find((summary) => sameConversation(summary, ref));
-  if (projection && projection.conversation.revision >= (row?.revision ?? 0)) {
-    return { source: "projection", summary: projection.conversation };
-  }
-  return row ? { source: "list", summary: row } : null;
-}
-
-/** The open conversation with what the HQ now says of it; its queue is the frames' business. */
-export function reconcileConversationSummary(
-  current: ProjectedConversation,
-  authoritative: ConversationSummary,
-): ProjectedConversation {
-  const { pendingCount, pendingScheduling, queueRevision } = current;
-  return {
-    ...current,
-    ...authoritative,
-    // The HQ leaves out what isn't set, and an earlier value must not outlive that.
-    effort: authoritative.effort ?? null,
-    goal: authoritative.goal ?? null,
-    pendingCount,
-    pendingScheduling,
-    queueRevision,
-  };
+  return open && open.revision >= (row?.revision ?? 0) ? open : row;
 }
 
 /** A row follows what the frames tell of the run; the very same list when it does already. */

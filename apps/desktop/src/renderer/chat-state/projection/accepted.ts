@@ -6,7 +6,6 @@ import { draftBridges, registerRun } from "./identity.ts";
 import { type ConversationProjection, optimisticMessageId, UNPLACED_ORDINAL } from "./model.ts";
 import { userContent } from "./optimistic.ts";
 import { createLiveSegment } from "./segments.ts";
-import { withSequence } from "./sequence.ts";
 import { assistantTimelineEntry, upsertAssistantTimeline, upsertUserMessage } from "./timeline.ts";
 
 export interface Reconciled {
@@ -39,10 +38,11 @@ export function reconcileAccepted(
       assistantTimelineEntry(assistantMessageId, runId, segmentTurnId),
     ),
     identityBridges,
+    lastAppliedSeq: seq,
   };
   const own = intent?.turnId === runId ? intent : undefined;
   return {
-    state: withSequence(own ? withUserMessage(running, frame, own) : running, seq),
+    state: own ? withUserMessage(running, frame, own) : running,
     needsBootstrap: intent === undefined,
   };
 }

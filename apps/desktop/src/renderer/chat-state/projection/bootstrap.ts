@@ -18,21 +18,20 @@ export function projectionFromBootstrap(bootstrap: ConversationBootstrap): Conve
   for (const message of messages) registerMessageIdentity(identityBridges, message);
   for (const input of pendingInputs) registerInput(identityBridges, input);
 
-  const queueOrder = queueOrderOf(pendingInputs);
-  const queue = { queuePaused, queueRevision, pendingFollowUpCount: queueOrder.length };
   return {
-    conversation: { ...bootstrap.conversation, ...queue, lastSeq: throughSeq },
+    conversation: bootstrap.conversation,
     messages: new Map(messages.map((message) => [message.id, message])),
     nextCursor: bootstrap.nextCursor,
     inputs: new Map(pendingInputs.map((input) => [input.inputId, input])),
-    queueOrder,
+    queueOrder: queueOrderOf(pendingInputs),
     timeline: timelineOf(bootstrap),
     liveSegments: new Map(
       messages
         .filter(({ role }) => role === "assistant")
         .map((message) => [message.id, assistantSegmentFromMessage(message)]),
     ),
-    ...queue,
+    queuePaused,
+    queueRevision,
     lastAppliedSeq: throughSeq,
     identityBridges,
   };

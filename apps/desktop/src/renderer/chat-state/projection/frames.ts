@@ -4,7 +4,6 @@ import type {
   EventFrame,
   MobileAgentEvent,
   MobileSequencedFrame,
-  QueueTransitionFrame,
 } from "../../../shared/chat-frames.ts";
 import { reconcileAccepted } from "./accepted.ts";
 import { applyItemFrame } from "./inputs.ts";
@@ -15,7 +14,6 @@ import {
   type SegmentStatus,
 } from "./model.ts";
 import { createLiveSegment, withSegment } from "./segments.ts";
-import { withSequence } from "./sequence.ts";
 import { assistantTimelineEntry, upsertAssistantTimeline } from "./timeline.ts";
 
 export interface Applied {
@@ -46,7 +44,7 @@ export function applyFrames(
     }
     if (frame.type !== "event" || frame.segmentTurnId !== words[0]?.segmentTurnId) addWords();
     if (frame.type === "event") words.push(frame);
-    else state = withSequence(applyNext(state, frame), frame.seq);
+    else state = { ...applyNext(state, frame), lastAppliedSeq: frame.seq };
   }
   addWords();
   return { state, gapAfter: null };
@@ -64,7 +62,11 @@ function applyNext(
       return endRun(projection, frame);
     case "queue_paused":
     case "queue_resumed":
-      return applyQueueFrame(projection, frame);
+      return {
+        ...projection,
+        queuePaused: frame.queuePaused,
+        queueRevision: frame.queueRevision,
+      };
     default:
       return applyItemFrame(projection, frame);
   }
@@ -77,7 +79,7 @@ function appendEvents(
   const last = frames.at(-1);
   if (!last) return projection;
   const events = frames.map(({ event }) => event);
-  return withSequence(extendReply(projection, last, events, "streaming"), last.seq);
+  return { ...extendReply(projection, last, events, "streaming"), lastAppliedSeq: last.seq };
 }
 
 function endRun(
@@ -131,12 +133,4 @@ function extendReply(
           assistantTimelineEntry(id, runId, segmentTurnId),
         ),
       };
-}
-
-function applyQueueFrame(
-  projection: ConversationProjection,
-  { queuePaused, queueRevision, pendingFollowUpCount }: QueueTransitionFrame,
-): ConversationProjection {
-  const queue = { queuePaused, queueRevision, pendingFollowUpCount };
-  return { ...projection, ...queue, conversation: { ...projection.conversation, ...queue } };
 }

@@ -70,14 +70,11 @@ function withInput(
   timeline: readonly TimelineEntry[],
 ): ConversationProjection {
   const inputs = new Map(projection.inputs).set(input.inputId, input);
-  const queueOrder = queueOrderOf(inputs.values());
-  const queue = { queueRevision, pendingFollowUpCount: queueOrder.length };
   return {
     ...projection,
     inputs,
-    queueOrder,
+    queueOrder: queueOrderOf(inputs.values()),
+    queueRevision,
     timeline,
-    ...queue,
-    conversation: { ...projection.conversation, ...queue },
   };
 }

@@ -17,15 +17,15 @@ export interface ConversationProjection {
   readonly liveSegments: ReadonlyMap<string, LiveSegment>;
   readonly queuePaused: boolean;
   readonly queueRevision: number;
-  readonly pendingFollowUpCount: number;
   readonly lastAppliedSeq: number;
   readonly identityBridges: IdentityBridges;
 }
 
-export interface ProjectedConversation extends ConversationSummary {
-  readonly queuePaused: boolean;
-  readonly pendingFollowUpCount: number;
-}
+/** Without what the projection itself knows better. */
+export type ProjectedConversation = Omit<
+  ConversationSummary,
+  "lastSeq" | "pendingCount" | "pendingScheduling" | "queueRevision"
+>;
 
 export type TimelineEntry =
   | { readonly kind: "message"; readonly messageId: string }

@@ -89,7 +89,7 @@ describe("a message of this window", () => {
     const ended = play(state, event("r1", 2, word("Hi")), done("r1", 3));
     expect(textOf(ended, "r1-reply")).toEqual(["Hi"]);
     expect(ended.liveSegments.get("r1-reply")?.status).toBe("completed");
-    expect(ended.conversation).toMatchObject({ status: "idle", activeTurnId: null, lastSeq: 3 });
+    expect(ended.conversation).toMatchObject({ status: "idle", activeTurnId: null });
 
     const readAgain = projectionFromBootstrap(
       bootstrap({
@@ -153,7 +153,6 @@ describe("steers and follow-ups", () => {
       inputFrame("input_accepted", 3, first),
     );
     expect(queued.queueOrder).toEqual(["first", "second"]);
-    expect(queued.conversation.pendingFollowUpCount).toBe(2);
     expect(shown(queued)).toEqual(["r1-reply"]);
 
     const next = play(queued, done("r1", 4), delivered(5, first, "r2"));

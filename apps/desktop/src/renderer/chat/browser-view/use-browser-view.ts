@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useState } from "react";
 import type { ConversationRef } from "../../../shared/conversations.ts";
+import { createLatest } from "../../../shared/latest.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { api } from "../../lib/bridge.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
@@ -59,17 +60,14 @@ export function useBrowserView(
 
 /** Pictures are decoded side by side, and one that is late must not cover a newer one. */
 function createPainter(target: RefObject<HTMLCanvasElement | null>) {
-  let received = 0;
-  let painted = 0;
+  const latest = createLatest();
   return {
     paint({ data, width, height }: Picture): void {
-      received += 1;
-      const own = received;
+      const { isNews } = latest.begin();
       const image = new Image();
       image.onload = () => {
         const canvas = target.current;
-        if (!canvas || own < painted) return;
-        painted = own;
+        if (!canvas || !isNews()) return;
         // Setting a size, even the same one, empties the canvas.
         if (canvas.width !== width) canvas.width = width;
         if (canvas.height !== height) canvas.height = height;
@@ -77,8 +75,6 @@ function createPainter(target: RefObject<HTMLCanvasElement | null>) {
       };
       image.src = `data:image/jpeg;base64,${data}`;
     },
-    stop(): void {
-      painted = Number.POSITIVE_INFINITY;
-    },
+    stop: latest.outdate,
   };
 }

@@ -13,6 +13,7 @@ import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
+import { Question } from "../../ui/question.tsx";
 import { isLocked } from "../selected-chat.ts";
 import { TitleField } from "../title-field.tsx";
 import { useChatList } from "../use-chat-list.ts";
@@ -115,7 +116,6 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
       hint="↑↓ to navigate · Enter to open · Esc to close"
       emptyText={isListed ? emptyText(hasMore, listed.length) : "Chats have not loaded yet."}
       entries={listed.map(entryFor)}
-      isEditing={renaming !== null}
       onSearch={(text) => setSearching(text.trim() !== "")}
       onChoose={open}
       onClose={onClose}
@@ -185,14 +185,8 @@ function DeleteQuestion({ chat, onClose, onFailure }: DeleteQuestionProps) {
       .catch((error) => onFailure(deleteFailure(error)));
   };
   return (
-    <div className="flex items-center gap-1.5">
-      <p className="min-w-0 flex-1 truncate">Delete "{chat.title}"?</p>
-      <Button look="danger" size="small" onClick={remove}>
-        Delete
-      </Button>
-      <Button look="quiet" size="small" autoFocus onClick={onClose}>
-        Cancel
-      </Button>
-    </div>
+    <Question yes="Delete" onYes={remove} onNo={onClose}>
+      Delete "{chat.title}"?
+    </Question>
   );
 }

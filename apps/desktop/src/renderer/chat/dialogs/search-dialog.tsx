@@ -29,8 +29,6 @@ interface SearchDialogProps {
   emptyText: string;
   /** After the rows. */
   children?: ReactNode;
-  /** A field inside a row takes the Escape key. */
-  isEditing?: boolean;
   onSearch?: (text: string) => void;
   onChoose: (key: string) => void;
   onClose: () => void;
@@ -47,7 +45,6 @@ export function SearchDialog({
   initialKey,
   emptyText,
   children,
-  isEditing = false,
   onSearch,
   onChoose,
   onClose,
@@ -101,9 +98,13 @@ export function SearchDialog({
           onFocus={({ target, currentTarget }) =>
             target === currentTarget && field.current?.focus()
           }
-          onEscapeKeyDown={(event) =>
-            isEditing ? event.preventDefault() : event.stopPropagation()
-          }
+          onEscapeKeyDown={(event) => {
+            // What stands in a row's place has its own use for the key.
+            const isForRow =
+              event.target instanceof Element && event.target.closest("[data-instead]");
+            if (isForRow) event.preventDefault();
+            else event.stopPropagation();
+          }}
           onCloseAutoFocus={(event) => {
             if (!hasChosen.current) return;
             event.preventDefault();
@@ -179,7 +180,11 @@ interface RowProps {
 
 function Row({ id, entry, isSelected, onSelect, onChoose }: RowProps) {
   if (entry.instead)
-    return <div className="flex min-h-12.5 flex-col justify-center px-3">{entry.instead}</div>;
+    return (
+      <div data-instead className="flex min-h-12.5 flex-col justify-center px-3">
+        {entry.instead}
+      </div>
+    );
   return (
     <div data-row className="relative" onPointerMove={isSelected ? undefined : onSelect}>
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the search field has the keys */}

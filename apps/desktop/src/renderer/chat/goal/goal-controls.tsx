@@ -2,9 +2,9 @@ import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { conversationKey, draftOwner, hqConversation } from "../../chat-state/conversation-keys.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
-import { onFirstClick } from "../../lib/first-click.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextArea } from "../../ui/field.tsx";
+import { Question } from "../../ui/question.tsx";
 import { takeFocus } from "../take-focus.ts";
 import { commandWord } from "./goal-commands.ts";
 
@@ -20,8 +20,8 @@ interface GoalControlsProps {
 type Mode =
   { readonly kind: "idle" | "clearing" } | { readonly kind: "editing"; readonly saved?: string };
 
-const ROW =
-  "flex shrink-0 flex-wrap items-center justify-end gap-2 border-line border-t px-3.5 py-2";
+const FOOT = "shrink-0 border-line border-t px-3.5 py-2";
+const ROW = `flex flex-wrap items-center justify-end gap-2 ${FOOT}`;
 
 /** Edit and Clear, under a goal's details. */
 export function GoalControls({
@@ -38,10 +38,6 @@ export function GoalControls({
   const editButton = useRef<HTMLButtonElement>(null);
   const clearButton = useRef<HTMLButtonElement>(null);
   const isBusy = pending !== undefined;
-  const leave = () => {
-    flushSync(() => setMode({ kind: "idle" }));
-    takeFocus((mode.kind === "editing" ? editButton : clearButton).current);
-  };
   // The editor stays, with what was typed, until the HQ has the new objective.
   if (mode.kind === "editing" && mode.saved === objective) setMode({ kind: "idle" });
 
@@ -49,7 +45,8 @@ export function GoalControls({
     const text = draft.value.trim();
     const cancel = () => {
       draft.letGo();
-      leave();
+      flushSync(() => setMode({ kind: "idle" }));
+      takeFocus(editButton.current);
     };
     const save = () => {
       // Exactly what is saved, so that it is over once the HQ has it.
@@ -90,15 +87,17 @@ export function GoalControls({
   }
   if (mode.kind === "clearing") {
     return (
-      <div key="clearing" className={ROW}>
-        <p className="flex-1">Clear this goal? The agent stops working on it.</p>
-        <Button look="quiet" size="small" autoFocus disabled={isBusy} onClick={leave}>
-          Keep
-        </Button>
-        <Button look="danger" size="small" disabled={isBusy} onClick={onFirstClick(onClear)}>
-          {commandWord("Clear", "clear", pending)}
-        </Button>
-      </div>
+      <Question
+        yes={commandWord("Clear", "clear", pending)}
+        no="Keep"
+        busy={isBusy}
+        asker={clearButton}
+        onYes={onClear}
+        onNo={() => setMode({ kind: "idle" })}
+        className={FOOT}
+      >
+        Clear this goal? The agent stops working on it.
+      </Question>
     );
   }
   return (

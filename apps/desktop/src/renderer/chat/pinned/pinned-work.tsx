@@ -1,7 +1,7 @@
 import { Users } from "lucide-react";
 import type { RefObject } from "react";
 import { useShallow } from "zustand/react/shallow";
-import { conversationSourceFor } from "../../chat-state/chat-store/summaries.ts";
+import { summaryOf } from "../../chat-state/chat-store/summaries.ts";
 import { useGoalStore } from "../../chat-state/goal-store.ts";
 import { goalBandMode } from "../../chat-state/goal-words.ts";
 import {
@@ -31,7 +31,7 @@ interface PinnedWorkProps {
 /** What the agent works on, above the composer. An unfinished goal speaks for all of it. */
 export function PinnedWork({ chat, pane, messageBox }: PinnedWorkProps) {
   const { ref, key } = chat;
-  const goal = useChatStore(useShallow((state) => conversationSourceFor(state, ref)?.summary.goal));
+  const goal = useChatStore(useShallow((state) => summaryOf(state, ref)?.goal));
   const mode = useGoalStore(({ dismissed }) => goalBandMode(goal, dismissed[ref.id]));
   const swarm = useSwarm(chat);
   const list = useChatStore(({ projections }) => {

@@ -7,8 +7,8 @@ import { deleteFailure } from "../../chat-state/chat-errors.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import type { ModelOption } from "../../providers/model-options.ts";
-import { Button } from "../../ui/button.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
+import { Question } from "../../ui/question.tsx";
 import { type SelectedChat, useSelectedChat } from "../selected-chat.ts";
 import { takeFocus } from "../take-focus.ts";
 import { TitleField } from "../title-field.tsx";
@@ -95,12 +95,12 @@ function ChatTitleActions({ chat }: { chat: SelectedChat }) {
   const [open, setOpen] = useState<"rename" | "delete" | null>(null);
   const renameButton = useRef<HTMLButtonElement>(null);
   const deleteButton = useRef<HTMLButtonElement>(null);
-  const close = () => {
+  const endRename = () => {
     flushSync(() => setOpen(null));
-    takeFocus((open === "rename" ? renameButton : deleteButton).current);
+    takeFocus(renameButton.current);
   };
   const remove = () => {
-    close();
+    setOpen(null);
     useChatStore
       .getState()
       .deleteConversation(chat.ref)
@@ -109,20 +109,21 @@ function ChatTitleActions({ chat }: { chat: SelectedChat }) {
 
   if (open === "rename" && chat.row) {
     return (
-      <TitleField chat={chat.row} label="Conversation name" onClose={close} className="ml-1 w-56" />
+      <TitleField chat={chat.row} label="Chat name" onClose={endRename} className="ml-1 w-56" />
     );
   }
   if (open === "delete") {
     return (
-      <div className="ml-1 flex items-center gap-1.5">
-        <span className="text-ink-muted">Delete?</span>
-        <Button look="danger" size="small" onClick={remove}>
-          Yes
-        </Button>
-        <Button look="quiet" size="small" autoFocus onClick={close}>
-          No
-        </Button>
-      </div>
+      <Question
+        yes="Yes"
+        no="No"
+        asker={deleteButton}
+        onYes={remove}
+        onNo={() => setOpen(null)}
+        className="ml-1"
+      >
+        Delete?
+      </Question>
     );
   }
   return (

@@ -1,6 +1,7 @@
 import { ChevronDown } from "lucide-react";
 import { Popover } from "radix-ui";
 import { useState } from "react";
+import { modelLabel } from "../../providers/model-chain.ts";
 import {
   groupModelsByProvider,
   type ModelOption,
@@ -50,7 +51,7 @@ export function ChatModelPicker({ value, onChange }: ModelPickerProps) {
     <Popover.Root open={isOpen} onOpenChange={toggle}>
       <Popover.Trigger
         aria-haspopup="listbox"
-        title={pending ? `Switching to ${pending}…` : `Change model (${label})`}
+        title={pending ? `Switching to ${modelLabel(models, pending)}…` : `Change model (${label})`}
         // After a failed read it opens all the same: the way to try again is inside.
         disabled={models.length === 0 && status !== "failed" && !isOpen}
         className={`${STRIP_TRIGGER_CLASS} min-w-12`}

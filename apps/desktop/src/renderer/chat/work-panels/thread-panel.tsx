@@ -9,7 +9,7 @@ import {
   threadSentence,
 } from "../../chat-state/thread-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { localClock } from "../../lib/clock.ts";
+import { localClock } from "../../lib/times.ts";
 import { Markdown } from "../../transcript/markdown/markdown.tsx";
 import { ThreadButtons } from "../../transcript/threads/thread-buttons.tsx";
 import { useThread } from "../../transcript/threads/use-thread.ts";

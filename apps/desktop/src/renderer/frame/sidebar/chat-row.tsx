@@ -57,7 +57,7 @@ export const ChatRow = memo(function ChatRow({ chat, selected, archiveSupported 
           {visited && <ChatRowActions chat={chat} archiveSupported={archiveSupported} />}
         </div>
       )}
-      <RowStrips chat={chat} />
+      <RowStrips chat={chat} row={button} />
     </li>
   );
 });

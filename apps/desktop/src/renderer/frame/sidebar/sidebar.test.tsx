@@ -81,7 +81,7 @@ test("the keyboard stays at a chat whose name field or question closes", async (
   expect(document.activeElement).toBe(button("Plans"));
 
   await choose(/Delete…/);
-  expect(screen.getByRole("alert").textContent).toBe('Delete "Plans"?');
+  expect(screen.getByRole("group", { name: 'Delete "Plans"?' })).toBeTruthy();
   fireEvent.click(button("Cancel"));
   expect(document.activeElement).toBe(button("Plans"));
 });

@@ -2,7 +2,7 @@ import { useStore } from "zustand";
 import type { RelayPairingInfo } from "../../../shared/account.ts";
 import { approvalCode, NOT_ENROLLED_MESSAGE } from "../../../shared/phones.ts";
 import { BesideCode } from "../../connection/beside-code.tsx";
-import { formatCountdown } from "../../lib/countdown.ts";
+import { formatCountdown } from "../../lib/durations.ts";
 import { useNow } from "../../lib/use-now.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";

@@ -120,7 +120,7 @@ test("with a remote HQ in use a first phone waits for the local one", async () =
       health: "healthy",
     }),
   });
-  screen.getByText(/switch to the local HQ before adding your phone/);
+  screen.getByText(/switch to this computer's HQ before adding your phone/);
   expect(screen.queryByRole("button", { name: "Add your phone" })).toBeNull();
 });
 

@@ -38,7 +38,7 @@ function ByAccount({ onPhoneAdded }: { onPhoneAdded: () => void }) {
 
   const needsPhone = trusted.state === "none" && !isAdded;
   const howToAdd = () => {
-    if (isElsewhere) return "switch to the local HQ before adding your phone.";
+    if (isElsewhere) return "switch to this computer's HQ before adding your phone.";
     return offer === "unavailable"
       ? FIRST_PHONE_PAUSED_MESSAGE
       : "select Add your phone, then scan the code in the orvanta app.";

@@ -1,11 +1,11 @@
 import { useRef } from "react";
-import { flushSync } from "react-dom";
 import type { RuntimeProvider } from "../../../shared/models.ts";
 import type { KeyCheck } from "../../providers/key-checks.ts";
 import { oauthConfig } from "../../providers/provider-catalog.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
+import { Question } from "../../ui/question.tsx";
 import type { Connecting } from "./provider-card.tsx";
 import { keyCheckLine } from "./provider-keys.ts";
 import type { CheckedKey } from "./use-provider-keys.ts";
@@ -29,11 +29,6 @@ export function KeyRow({ provider, entry, isAsking, isRemoving, ...on }: KeyRowP
   const signIn = isOAuth ? oauthConfig(provider.id) : undefined;
   const removeButton = useRef<HTMLButtonElement>(null);
 
-  const keep = () => {
-    flushSync(() => on.onAsk(false));
-    removeButton.current?.focus();
-  };
-
   return (
     <li className="flex flex-wrap items-center gap-x-2 gap-y-1 py-2 pr-2 pl-4">
       <div className="flex min-w-0 grow basis-42 flex-col">
@@ -47,17 +42,18 @@ export function KeyRow({ provider, entry, isAsking, isRemoving, ...on }: KeyRowP
         <KeyCheckStatus check={check} />
       </div>
       {isAsking ? (
-        <div key="question" className="ml-auto flex items-center gap-2">
+        <Question
+          yes="Yes, remove"
+          busy={isRemoving}
+          asker={removeButton}
+          onYes={on.onRemove}
+          onNo={() => on.onAsk(false)}
+          className="ml-auto"
+        >
           Remove key?
-          <Button look="danger" size="small" busy={isRemoving} onClick={on.onRemove}>
-            Yes, remove
-          </Button>
-          <Button {...ROW_BUTTON} autoFocus disabled={isRemoving} onClick={keep}>
-            Cancel
-          </Button>
-        </div>
+        </Question>
       ) : (
-        <div key="actions" className="ml-auto flex items-center">
+        <div className="ml-auto flex items-center">
           {!provider.keyless && (
             <Button
               {...ROW_BUTTON}

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { localClock } from "../../lib/clock.ts";
+import { localClock } from "../../lib/times.ts";
 import type { KeyCheck } from "../../providers/key-checks.ts";
 import { keysOf, providerBadge, suggestLabel } from "./provider-keys.ts";
 

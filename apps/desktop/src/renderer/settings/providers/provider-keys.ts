@@ -1,4 +1,4 @@
-import { localClock } from "../../lib/clock.ts";
+import { localClock } from "../../lib/times.ts";
 import { type KeyCheck, providerKeyNames } from "../../providers/key-checks.ts";
 import type { Tone } from "../../ui/notice.tsx";
 

@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import type { ModelsDebugSnapshot } from "../../../shared/models.ts";
 import { api } from "../../lib/bridge.ts";
+import { localDateAndClock } from "../../lib/times.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -35,7 +36,7 @@ export function ModelsDebugPanel({ value: snapshot, failure, reload }: ModelsDeb
               <span className="text-ink-faint"> (no provider credentials configured)</span>
             )}
           </Fact>
-          <Fact term="Fetched:">{timeInWords(snapshot.fetchedAt)}</Fact>
+          <Fact term="Fetched:">{localDateAndClock(snapshot.fetchedAt) ?? snapshot.fetchedAt}</Fact>
           <Fact term="Reviewed at:">{snapshot.supportedModelsReviewedAt}</Fact>
           <Fact term="Providers configured:">
             {snapshot.providersConfigured.join(", ") || "(none)"}
@@ -93,6 +94,3 @@ function Row({ name, children }: { name: string; children: ReactNode }) {
     </p>
   );
 }
-
-const timeInWords = (instant: string): string =>
-  Number.isNaN(Date.parse(instant)) ? instant : new Date(instant).toLocaleString();

@@ -5,6 +5,7 @@ import { CreationApproval, CreationStages } from "../../connection/creation-prog
 import { KeychainExplanation } from "../../connection/keychain-explanation.tsx";
 import { type HqCreate, useHqCreate } from "../../connection/use-hq-create.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { localDate } from "../../lib/times.ts";
 import { useNow } from "../../lib/use-now.ts";
 import { rowsClass } from "../../ui/card.tsx";
 import { cx } from "../../ui/cx.ts";
@@ -82,9 +83,7 @@ function AccountHqs({ hqs }: { hqs: readonly AccountHqSummary[] }) {
             {displayName?.trim() || `HQ ${gatewayId.slice(0, 8)}`}
           </span>
           <span className="shrink-0 text-ink-faint">
-            {hqVersion
-              ? `HQ v${hqVersion}`
-              : createdAt > 0 && new Date(createdAt).toLocaleDateString()}
+            {hqVersion ? `HQ v${hqVersion}` : createdAt > 0 && localDate(createdAt)}
           </span>
         </li>
       ))}

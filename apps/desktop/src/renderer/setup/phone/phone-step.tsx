@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "rea
 import { FIRST_PHONE_PAUSED_MESSAGE } from "../../../shared/phones.ts";
 import { PhoneOfferPanel } from "../../connection/phone-offer-panel.tsx";
 import { TrustedPhoneUnknown, useTrustedPhone } from "../../connection/trusted-phone.tsx";
-import { localClock } from "../../lib/clock.ts";
+import { localClock } from "../../lib/times.ts";
 import { track } from "../../lib/usage.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";

@@ -3,7 +3,7 @@ import { CornerDownRight } from "lucide-react";
 import { useState } from "react";
 import type { OriginDetail } from "../../../shared/conversations.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
-import { localClock } from "../../lib/clock.ts";
+import { localClock } from "../../lib/times.ts";
 import { Markdown } from "../markdown/markdown.tsx";
 import { ThreadLink } from "../threads/thread-link.tsx";
 import { agentOriginDetail } from "./origin-detail.ts";

@@ -1,5 +1,5 @@
 import type { OriginDetail } from "../../../shared/conversations.ts";
-import { localClock } from "../../lib/clock.ts";
+import { localClock } from "../../lib/times.ts";
 
 /** Why a message stands on the user's side that the user didn't write. */
 export interface OriginRow {

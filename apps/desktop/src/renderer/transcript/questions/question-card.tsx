@@ -56,7 +56,7 @@ export function QuestionCard({
     questions.map(() => EMPTY_DRAFT),
   );
   // Until the HQ has taken the answers they only look as if they were sent.
-  const isSending = useChatStore(({ sending }) => sending[conversation] ?? false);
+  const isSending = useChatStore(({ localTurnIds }) => conversation in localTurnIds);
   useEffect(() => {
     if (state.kind !== "pending" && !isSending) letGo();
   });

@@ -1,10 +1,11 @@
 import { CircleSlash } from "lucide-react";
-import { useMemo, useState } from "react";
+import { memo, useMemo, useState } from "react";
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
+import { sameAtStart } from "../../lib/reuse.ts";
 import { cx } from "../../ui/cx.ts";
 import { Notice } from "../../ui/notice.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
-import { type BoxProps, Bunches } from "../bunches.tsx";
+import { type BoxProps, BUNCH_SIZE, Bunches } from "../bunches.tsx";
 import { CopyButton } from "../copy-button.tsx";
 import { FailedRunContext, ReplyBlockView } from "./reply-block.tsx";
 import { createBlockReader, type ReplyBlock } from "./reply-blocks.ts";
@@ -30,7 +31,13 @@ export function Reply({ events, status, runId }: ReplyProps) {
   return (
     <div className="group [&>*+*]:mt-3">
       <FailedRunContext value={status === "failed" ? runId : undefined}>
-        <Bunches items={blocks} keyOf={keyOf} View={ReplyBlockView} Box={Blocks} />
+        {Array.from({ length: Math.ceil(blocks.length / STRETCH_SIZE) }, (_, index) => (
+          <Stretch
+            // biome-ignore lint/suspicious/noArrayIndexKey: a stretch has nothing but its place
+            key={index}
+            items={blocks.slice(index * STRETCH_SIZE, (index + 1) * STRETCH_SIZE)}
+          />
+        ))}
       </FailedRunContext>
       {failsSilently && (
         <Notice tone="bad" role="alert">
@@ -51,14 +58,32 @@ export function Reply({ events, status, runId }: ReplyProps) {
 
 const keyOf = ({ key }: ReplyBlock) => key;
 
+const STRETCH_SIZE = 8 * BUNCH_SIZE;
+
+/** Bunches in a box of their own: the browser looks at each box that isn't within a hidden one, for every word. */
+const Stretch = memo(
+  ({ items }: Pick<BoxProps<ReplyBlock>, "items">) => (
+    <Blocks items={items}>
+      <Bunches items={items} keyOf={keyOf} View={ReplyBlockView} Box={Blocks} />
+    </Blocks>
+  ),
+  ({ items: before }, { items: now }) =>
+    before.length === now.length && sameAtStart(before, now) === now.length,
+);
+
 /** What is out of sight is neither laid out nor painted, however many tools an agent has used. */
-function Blocks({ items, children }: BoxProps<ReplyBlock>) {
+function Blocks({ items, children }: Omit<BoxProps<ReplyBlock>, "from">) {
   // Counts until it has been in sight. Changed later, it would cost the reader's place.
   const [height] = useState(() => items.reduce((sum, item) => sum + heightOf(item), 0));
   return (
     <div
       style={{ containIntrinsicHeight: `auto ${height}px` }}
-      className="[content-visibility:auto] [overflow-clip-margin:0.5rem] [&:has(>[data-tool]:last-child)+:has(>[data-tool]:first-child)]:mt-0.5 [&>*+*]:mt-3 [&>[data-tool]+[data-tool]]:mt-0.5"
+      className={cx(
+        "[content-visibility:auto] [overflow-clip-margin:0.5rem]",
+        "[&>*+*]:mt-3 [&>[data-tool]+[data-tool]]:mt-0.5",
+        "[&:has(>[data-tool]:last-child)+:has(>[data-tool]:first-child)]:mt-0.5",
+        "[&:has(>:last-child>[data-tool]:last-child)+:has(>:first-child>[data-tool]:first-child)]:mt-0.5",
+      )}
     >
       {children}
     </div>

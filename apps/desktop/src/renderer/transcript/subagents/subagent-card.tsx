@@ -11,12 +11,12 @@ import {
 } from "../../chat-state/subagent-groups.ts";
 import { openQuestionOf } from "../../chat-state/subagent-rows.ts";
 import {
-  formatModelName,
   formatUsage,
   SUBAGENT_STATUS_LABEL,
   subagentTitle,
 } from "../../chat-state/subagent-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { useModelLabel } from "../../providers/use-available-models.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { cx } from "../../ui/cx.ts";
 import { Markdown } from "../markdown/markdown.tsx";
@@ -141,7 +141,8 @@ interface BodyProps {
 
 function Body({ group, status, canSend, asks }: BodyProps) {
   const { subagentId: id, description, report, model, usage } = group;
-  const footer = [model && formatModelName(model), formatUsage(usage)].filter(Boolean).join(" · ");
+  const modelLabel = useModelLabel();
+  const footer = [model && modelLabel(model), formatUsage(usage)].filter(Boolean).join(" · ");
   return (
     <>
       <div data-selectable className="text-ink-muted text-small">
@@ -175,7 +176,11 @@ function Body({ group, status, canSend, asks }: BodyProps) {
           )}
         </div>
       )}
-      {footer && <p className="font-mono text-ink-faint text-micro">{footer}</p>}
+      {footer && (
+        <p title={model} className="font-mono text-ink-faint text-micro">
+          {footer}
+        </p>
+      )}
     </>
   );
 }

@@ -1,8 +1,5 @@
-import {
-  formatElapsed,
-  formatToolCount,
-  subagentElapsedMs,
-} from "../../chat-state/subagent-words.ts";
+import { formatToolCount, subagentElapsedMs } from "../../chat-state/subagent-words.ts";
+import { formatElapsed } from "../../lib/durations.ts";
 import { useNow } from "../../lib/use-now.ts";
 
 interface SubagentMetaProps {

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { formatElapsed } from "../../chat-state/subagent-words.ts";
+import { formatElapsed } from "../../lib/durations.ts";
 import { useNow } from "../../lib/use-now.ts";
 import { Button } from "../../ui/button.tsx";
 

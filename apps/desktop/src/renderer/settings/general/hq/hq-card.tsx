@@ -45,7 +45,7 @@ export function HqCard({ children }: { children?: ReactNode }) {
       {isRemote && (
         <Notice>
           You are connected to a remote HQ. The name, the id, the data folder and Reset HQ here are
-          those of the HQ on this Mac.
+          those of the HQ on this computer.
         </Notice>
       )}
       <HqName saved={label} canRename={status?.enrolled === true} onRenamed={setLabel} />

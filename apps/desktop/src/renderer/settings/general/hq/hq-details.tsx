@@ -2,6 +2,7 @@ import { useState } from "react";
 import type { ControlPlaneStatus } from "../../../../shared/account.ts";
 import type { GatewayStatus, RelayConnection } from "../../../../shared/hq.ts";
 import { api } from "../../../lib/bridge.ts";
+import { localDateAndClock } from "../../../lib/times.ts";
 import { useRead } from "../../../lib/use-read.ts";
 import { useWrite } from "../../../lib/use-write.ts";
 import { buildLabel } from "../../../ui/app-version.tsx";
@@ -33,7 +34,7 @@ export function HqDetails({ account }: { account: ControlPlaneStatus | undefined
   const dataDir = useRead(readPaths).value?.dataDir;
   const build = useRead(readBuild).value;
   const version = context?.version?.runningVersion;
-  const since = status === "healthy" && runningSince(context?.startedAt);
+  const since = status === "healthy" && localDateAndClock(context?.startedAt);
   const hqId = account?.enrolled ? account.hqId : null;
 
   return (
@@ -83,10 +84,4 @@ function ShowFolder({ path }: { path: string }) {
       <FailureLine>{failure}</FailureLine>
     </>
   );
-}
-
-function runningSince(startedAt: string | null | undefined): string | null {
-  const start = new Date(startedAt ?? "");
-  if (Number.isNaN(start.getTime())) return null;
-  return start.toLocaleString([], { dateStyle: "medium", timeStyle: "short" });
 }

@@ -1,10 +1,10 @@
 import { RefreshCw } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { useStore } from "zustand";
-import type { HqVersionContext, HqVersionStatus } from "../../../../shared/hq.ts";
+import type { HqVersionStatus } from "../../../../shared/hq.ts";
 import { api } from "../../../lib/bridge.ts";
 import { Button } from "../../../ui/button.tsx";
-import { Dialog } from "../../../ui/dialog.tsx";
+import { ConfirmDialog } from "../../../ui/confirm-dialog.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
 import { LinkButton } from "../../../ui/link-button.tsx";
 import { Notice } from "../../../ui/notice.tsx";
@@ -22,7 +22,6 @@ export function HqRestartControls() {
   const { context, readError, confirmation, restarting, result, read, ask, cancel, restart } =
     useStore(store);
   const button = useRef<HTMLButtonElement>(null);
-  const focusButton = () => button.current?.focus();
 
   useEffect(() => {
     read();
@@ -48,8 +47,8 @@ export function HqRestartControls() {
       {warning && (
         <Notice tone="warn" role="status">
           <strong className="block font-semibold">{context.displayName}</strong>
-          {warning} <LinkButton onClick={focusButton}>Restart HQ</LinkButton> to load the version
-          included with this Desktop app.
+          {warning} <LinkButton onClick={() => button.current?.focus()}>Restart HQ</LinkButton> to
+          load the version included with this Desktop app.
         </Notice>
       )}
       <div className="flex flex-wrap items-center gap-x-3 gap-y-2">
@@ -77,40 +76,16 @@ export function HqRestartControls() {
         </ReadFailure>
       )}
       {confirmation && (
-        <RestartQuestion
-          hq={confirmation}
-          onCancel={cancel}
-          onRestart={restart}
-          onGone={focusButton}
+        <ConfirmDialog
+          what="The HQ could not be restarted"
+          title={`Restart ${confirmation.displayName || "HQ"}?`}
+          description={`This will interrupt work on ${confirmation.displayName || "this HQ"} and load the HQ version included with this Desktop app. It may not be an upgrade.`}
+          confirmLabel="Restart HQ"
+          look="primary"
+          onConfirm={restart}
+          onClose={cancel}
         />
       )}
     </CardPart>
-  );
-}
-
-interface RestartQuestionProps {
-  hq: HqVersionContext;
-  onCancel: () => void;
-  onRestart: () => void;
-  onGone: () => void;
-}
-
-function RestartQuestion({ hq, onCancel, onRestart, onGone }: RestartQuestionProps) {
-  return (
-    <Dialog
-      open
-      onOpenChange={onCancel}
-      onCloseAutoFocus={onGone}
-      title={`Restart ${hq.displayName || "HQ"}?`}
-      description={`This will interrupt work on ${hq.displayName || "this HQ"} and load the HQ version included with this Desktop app. It may not be an upgrade.`}
-      actions={
-        <>
-          <Button onClick={onCancel}>Cancel</Button>
-          <Button look="primary" onClick={onRestart}>
-            Restart HQ
-          </Button>
-        </>
-      }
-    />
   );
 }

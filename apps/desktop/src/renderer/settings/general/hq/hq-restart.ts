@@ -1,5 +1,6 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
 import type { HqVersionContext } from "../../../../shared/hq.ts";
+import { createLatest } from "../../../../shared/latest.ts";
 import { api } from "../../../lib/bridge.ts";
 
 interface HqRestartState {
@@ -17,7 +18,7 @@ interface HqRestartState {
 
 /** Restarts the local HQ, and never another one than the user was asked about. */
 export function createHqRestart(): StoreApi<HqRestartState> {
-  let newestRead = 0;
+  const latest = createLatest();
 
   return createStore<HqRestartState>((set, get) => ({
     context: null,
@@ -27,12 +28,11 @@ export function createHqRestart(): StoreApi<HqRestartState> {
     result: "idle",
 
     async read() {
-      newestRead += 1;
-      const own = newestRead;
+      const reading = latest.begin();
       const answer = await api()
         .gatewayGetHqVersion()
         .catch(() => null);
-      if (own !== newestRead) return;
+      if (!reading.isLast()) return;
       set(answer?.hqId ? afterAnswer(get(), answer) : { readError: true });
     },
 

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import type { GatewayStatus, HqVersionContext } from "../../../../shared/hq.ts";
+import { createLatest } from "../../../../shared/latest.ts";
 import { api } from "../../../lib/bridge.ts";
 import { whileSeen } from "../../../lib/while-seen.ts";
 
@@ -17,19 +18,15 @@ export function useHqPulse(): HqPulse {
   const [context, setContext] = useState<HqVersionContext | null>(null);
 
   useEffect(() => {
-    let sent = 0;
-    let applied = 0;
+    const latest = createLatest();
     let wasPushed = false;
 
     const read = async () => {
-      sent += 1;
-      const own = sent;
+      const reading = latest.begin();
       const answer = await api()
         .gatewayGetHqVersion()
         .catch(() => null);
-      if (!answer || own < applied) return;
-      applied = own;
-      setContext(answer);
+      if (answer && reading.isNews()) setContext(answer);
     };
 
     api()
@@ -44,7 +41,7 @@ export function useHqPulse(): HqPulse {
     read();
     const stopReads = whileSeen(read, READ_EVERY_MS);
     return () => {
-      applied = Number.POSITIVE_INFINITY;
+      latest.outdate();
       stopStatus();
       stopReads();
     };

@@ -7,6 +7,7 @@ import { useAgentsStore } from "../../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
 import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
 import { keepFocus } from "../../../lib/keep-focus.ts";
+import { localDate } from "../../../lib/times.ts";
 import { useIsShown } from "../../../lib/use-is-shown.ts";
 import { Badge } from "../../../ui/badge.tsx";
 import { buttonClass } from "../../../ui/button.tsx";
@@ -99,7 +100,7 @@ function ChannelPage({ name }: { name: string }) {
       <TitledCard level={3} title="Connection details">
         <Facts>
           <Fact term="Type">{app}</Fact>
-          <Fact term="Registered">{new Date(channel.registeredAt).toLocaleDateString()}</Fact>
+          <Fact term="Registered">{localDate(channel.registeredAt)}</Fact>
           <Fact term="Routing rules">{channel.routing.length}</Fact>
         </Facts>
       </TitledCard>

@@ -1,0 +1,15 @@
+// @vitest-environment happy-dom
+import { act, renderHook } from "@testing-library/react";
+import { expect, test } from "vitest";
+import type { GatewayStatus } from "../../shared/hq.ts";
+import { installFakeBridge } from "../testing/fake-bridge.ts";
+import { useGatewayStatus } from "./use-gateway-status.ts";
+
+test("a status that was pushed stands over an older answer", async () => {
+  const asked = Promise.withResolvers<GatewayStatus>();
+  const { emit } = installFakeBridge({ gatewayGetStatus: () => asked.promise });
+  const { result } = renderHook(useGatewayStatus);
+  await act(async () => emit("gatewayOnStatus", "healthy"));
+  await act(async () => asked.resolve("starting"));
+  expect(result.current.status).toBe("healthy");
+});
