@@ -13,8 +13,8 @@ const exclude = ["**/node_modules/**", ...(process.platform === "linux" ? [] : f
 
 // Many tests start real processes, which takes its time on a busy machine.
 const patience = {
-  testTimeout: 30_000,
-  hookTimeout: 30_000,
+  testTimeout: 60_000,
+  hookTimeout: 60_000,
   expect: { poll: { timeout: 10_000 } },
 };
 

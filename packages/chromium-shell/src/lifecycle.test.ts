@@ -11,9 +11,6 @@ import { startVirtualDisplay, type VirtualDisplay } from "../../../tools/system/
 import { connectControl } from "./client.ts";
 import { ended, executable, type Fixture, startFixture } from "./fixture/start.ts";
 
-// A busy machine starts a browser in seconds.
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
-
 let folder: string;
 let display: VirtualDisplay;
 const started: Fixture[] = [];

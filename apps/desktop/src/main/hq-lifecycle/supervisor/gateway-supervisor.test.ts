@@ -43,7 +43,6 @@ const test = base.extend<{ install: (prelude?: string) => TestInstallation }>({
     await Promise.all(installations.map((one) => one.remove()));
   },
 }).concurrent;
-vi.setConfig({ testTimeout: 60_000 });
 
 test("an HQ outlives the application and is adopted by the next launch", async ({ install }) => {
   const app = install();
