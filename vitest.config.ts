@@ -1,31 +1,49 @@
 import { defineConfig } from "vitest/config";
 
+/** They take what the user's home and keychain are from the environment of their whole process. */
+const withOwnProcess = [
+  "apps/desktop/src/main/hq-lifecycle/**/*.test.ts",
+  "packages/chromium-shell/src/**/*.test.ts",
+];
+
 /** They start the programs of its desktop. */
 const forLinux = ["packages/chromium-shell/**", "tools/start/**"];
+
+const exclude = ["**/node_modules/**", ...(process.platform === "linux" ? [] : forLinux)];
+
+// Many tests start real processes, which takes its time on a busy machine.
+const patience = {
+  testTimeout: 60_000,
+  hookTimeout: 60_000,
+  expect: { poll: { timeout: 10_000 } },
+};
 
 export default defineConfig({
   test: {
     projects: [
       {
         test: {
+          ...patience,
           name: "unit",
           include: ["{apps,packages,tools}/**/src/**/*.test.{ts,tsx}", "tools/**/*.test.ts"],
-          exclude: ["**/node_modules/**", ...(process.platform === "linux" ? [] : forLinux)],
-          // Many tests start real processes, which takes its time on a busy machine.
-          testTimeout: 30_000,
-          hookTimeout: 30_000,
+          exclude: [...exclude, ...withOwnProcess],
+          // A thread costs little more than half of what a process does.
+          pool: "threads",
         },
       },
+      { test: { ...patience, name: "processes", include: withOwnProcess, exclude } },
       {
-        // The real application in its real window: a few at a time, each with a home of its own.
+        // The real application in its real window, each with a home of its own.
         test: {
           name: "flows",
           include: ["apps/desktop/flows/**/*.flow.ts"],
           globalSetup: "apps/desktop/flows/support/desktop-session.ts",
-          testTimeout: 60_000,
+          // Whatever a flow waits for has a limit of its own; this one is for the sum.
+          testTimeout: 240_000,
           hookTimeout: 90_000,
           expect: { poll: { timeout: 10_000 } },
-          maxWorkers: 3,
+          // A window keeps somewhat more than one core busy.
+          maxWorkers: "75%",
           // After the unit tests, which use every worker.
           sequence: { groupOrder: 1 },
         },

@@ -1,6 +1,8 @@
 import { globSync, readFileSync } from "node:fs";
 import { join, sep } from "node:path";
+import { bridge } from "@orvanta/desktop/shared/bridge-contract.ts";
 import { packageScript, root, runScript, step } from "../lib/commands.ts";
+import { unservedMethods } from "./bridge.ts";
 import { missingBuilds } from "./builds.ts";
 import { floorFaults, importsOf } from "./floors.ts";
 
@@ -24,6 +26,7 @@ export async function check(): Promise<void> {
     step("The types fit", checkTypes),
     step("The style holds", checkStyle),
     step("The imports run downwards", checkFloors),
+    step("The bridge is served", checkBridge),
     step("Nothing is unused", checkUse),
     step("Each package runs on every system", checkBuilds),
   ]);
@@ -51,6 +54,16 @@ async function checkFloors(): Promise<void> {
     importsOf(file.replaceAll(sep, "/"), readFileSync(join(root, file), "utf8")),
   );
   const faults = floorFaults(imports);
+  if (faults.length > 0) throw new Error(faults.join("\n"));
+}
+
+async function checkBridge(): Promise<void> {
+  const files = globSync("apps/desktop/src/main/**/*.ts", {
+    cwd: root,
+    exclude: ["**/*.test.ts", "**/testing/**"],
+  });
+  const source = files.map((file) => readFileSync(join(root, file), "utf8")).join("\n");
+  const faults = unservedMethods(bridge, source);
   if (faults.length > 0) throw new Error(faults.join("\n"));
 }
 

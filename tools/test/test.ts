@@ -17,8 +17,7 @@ const withFlows = process.platform === "linux";
 async function test(atEnd: AsyncDisposableStack): Promise<number> {
   if (withFlows) await ensureSystemPrograms(FOR_FLOWS);
   else console.log("The flows run on Linux only. Everything else is tested here.");
-  await check();
-  await build();
+  await Promise.all([check(), build()]);
 
   // All temporary files of the tests lie in here, and by its name one knows their processes.
   const folder = await mkdtemp(join(tmpdir(), "orvanta-test-"));
@@ -30,7 +29,7 @@ async function test(atEnd: AsyncDisposableStack): Promise<number> {
     [
       packageScript("vitest"),
       "run",
-      ...(withFlows ? [] : ["--project=unit"]),
+      ...(withFlows ? [] : ["--project=!flows"]),
       "--reporter=default",
       "--reporter=json",
       `--outputFile=${report}`,

@@ -1,12 +1,10 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { openAgent } from "./support/agent-page.ts";
 import { AFTER_SETUP, type RunningApp, startApp } from "./support/app.ts";
 import { conversation, messageBox, startChat } from "./support/chat.ts";
 import { mainButton } from "./support/controls.ts";
 import { relayEnv, startRemoteHq } from "./support/remote-hq.ts";
-
-vi.setConfig({ testTimeout: 240_000 });
 
 const prompt = ({ page }: RunningApp) => page.getByRole("textbox", { name: "System Prompt" });
 

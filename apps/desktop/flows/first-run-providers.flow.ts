@@ -1,10 +1,7 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { type RunningApp, startApp } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
 import { nameHq, signUp, skipPhone } from "./support/first-run.ts";
-
-// From an empty home to an HQ, which is more than one start takes.
-vi.setConfig({ testTimeout: 120_000 });
 
 interface ProviderSignIn {
   readonly provider: string;

@@ -2,14 +2,11 @@ import { readFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { startApp } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
 import { accountWithHqAndPhone, nameHq, signIn, signUp, skipPhone } from "./support/first-run.ts";
 import { hqRequests } from "./support/hq-requests.ts";
-
-// From an empty home to an HQ, which is more than one start takes.
-vi.setConfig({ testTimeout: 120_000 });
 
 test("from an empty home to the first answer; the next start asks nothing", async () => {
   const cloud = await startTestCloud();

@@ -4,13 +4,10 @@ import { cp, mkdir, mkdtemp, rm, symlink, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { dirname, join } from "node:path";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { newHome, startApp, startAppProcess } from "./support/app.ts";
 import { endHqs, runningHqs } from "./support/hq-processes.ts";
 import { killedAfterChanges } from "./support/main-process-preload.ts";
-
-// A running older HQ is given ten seconds to quit.
-vi.setConfig({ testTimeout: 120_000 });
 
 /** Nothing names a folder, as on a user's computer. */
 const env = { KM_DATA_DIR: "", XDG_DATA_HOME: "", XDG_CONFIG_HOME: "" };

@@ -6,8 +6,6 @@ import { card, focusReaches } from "./support/controls.ts";
 import { nameHq, signUp, skipPhone } from "./support/first-run.ts";
 import { readQrCode, scanWithPhone } from "./support/phone.ts";
 
-// From an empty home to an HQ, and every scan is heard of two seconds later.
-vi.setConfig({ testTimeout: 150_000 });
 const SOON = { timeout: 15_000 };
 
 async function startAtPhoneStep() {

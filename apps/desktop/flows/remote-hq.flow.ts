@@ -2,15 +2,13 @@ import { readFileSync, renameSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { createTestServer } from "../src/main/remote-hq/testing/test-server.ts";
 import { AFTER_SETUP, type RunningApp, startApp } from "./support/app.ts";
 import { conversation, endOfReply, send } from "./support/chat.ts";
 import { button, card } from "./support/controls.ts";
 import { credential, relayEnv as env, startRemoteHq, startTestRelay } from "./support/remote-hq.ts";
 import { openSettings } from "./support/settings.ts";
-
-vi.setConfig({ testTimeout: 120_000 });
 
 const repository = join(import.meta.dirname, "../../..");
 

@@ -10,8 +10,6 @@ import { button, focusReaches } from "./support/controls.ts";
 import { endHqs } from "./support/hq-processes.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
-vi.setConfig({ testTimeout: 240_000 });
-
 const HOUR_MS = 3_600_000;
 
 const tabs = ({ page }: RunningApp) => page.getByRole("tab");

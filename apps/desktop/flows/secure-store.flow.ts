@@ -2,16 +2,13 @@ import { existsSync, globSync, readFileSync } from "node:fs";
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { beforeAll, expect, test, vi } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import { AFTER_SETUP, type AppHome, newHome, startApp } from "./support/app.ts";
 import { type Operator, startTestCloud } from "./support/cloud.ts";
 import { nameHq, signIn, signUp } from "./support/first-run.ts";
 import { endHqs, runningHqs } from "./support/hq-processes.ts";
 import { inspect } from "./support/inspection.ts";
 import { buildTestEntry } from "./support/test-entry.ts";
-
-// From an empty home through two unlocks.
-vi.setConfig({ testTimeout: 180_000 });
 
 let entry: string;
 beforeAll(async () => {

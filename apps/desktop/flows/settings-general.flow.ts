@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { createAccountClient } from "../../../tools/cloud/src/testing/account-client.ts";
 import { createControlPlaneClient } from "../src/main/account/control-plane-client.ts";
 import { AFTER_SETUP, startApp } from "./support/app.ts";
@@ -7,9 +7,6 @@ import { card, focusReaches } from "./support/controls.ts";
 import { signIn } from "./support/first-run.ts";
 import { runningHqs } from "./support/hq-processes.ts";
 import { openSettings } from "./support/settings.ts";
-
-// Two sign-ins and three starts of an HQ.
-vi.setConfig({ testTimeout: 120_000 });
 
 test("the HQ is restarted after a question, and a companion is chosen", async () => {
   const { page, api, home } = await startApp({ settings: AFTER_SETUP });

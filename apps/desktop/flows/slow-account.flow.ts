@@ -1,13 +1,11 @@
 import type { Page } from "playwright-core";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { createAccountClient } from "../../../tools/cloud/src/testing/account-client.ts";
 import { AFTER_SETUP, startApp } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
 import { mainButton } from "./support/controls.ts";
 import { signIn } from "./support/first-run.ts";
 import { openSettings } from "./support/settings.ts";
-
-vi.setConfig({ testTimeout: 180_000 });
 
 const patience = { timeout: 60_000 };
 

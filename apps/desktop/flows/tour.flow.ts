@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { openAgent } from "./support/agent-page.ts";
 import { startApp } from "./support/app.ts";
 import { conversation, endOfReply, send } from "./support/chat.ts";
@@ -9,8 +9,6 @@ import { nameHq, signUp, skipPhone } from "./support/first-run.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { character, openOffice } from "./support/office.ts";
 import { openSettings } from "./support/settings.ts";
-
-vi.setConfig({ testTimeout: 180_000 });
 
 /** `npm run tour` names the folder of the README's pictures. */
 const { TOUR_PICTURES } = process.env;

@@ -8,9 +8,6 @@ import { AFTER_SETUP, newHome, startApp, startedAnew } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
 import { nameHq, signUp, skipPhone } from "./support/first-run.ts";
 
-// Each of them starts the application more than once, or waits out a time limit.
-vi.setConfig({ testTimeout: 120_000 });
-
 const NO_NETWORK = "We could not reach orvanta. Check your connection, then try again.";
 const alertOf = (page: Page) => page.getByRole("alert").textContent();
 

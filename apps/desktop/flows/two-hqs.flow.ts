@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { AFTER_SETUP, startApp, startedAnew } from "./support/app.ts";
 import { conversation, endOfReply, send } from "./support/chat.ts";
 import { button, card } from "./support/controls.ts";
@@ -9,8 +9,6 @@ import { endHqs, runningHqs } from "./support/hq-processes.ts";
 import { playTrial, playTrialIn } from "./support/hq-trial.ts";
 import { relayEnv as env, startRemoteHq } from "./support/remote-hq.ts";
 import { openSettings } from "./support/settings.ts";
-
-vi.setConfig({ testTimeout: 180_000 });
 
 const patience = { timeout: 60_000 };
 

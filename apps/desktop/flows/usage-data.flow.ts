@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { createAccountClient } from "../../../tools/cloud/src/testing/account-client.ts";
 import type { Usage } from "../../../tools/cloud/src/usage-data.ts";
 import { errorSpoolPath } from "../src/main/analytics/errors/error-spool.ts";
@@ -10,9 +10,6 @@ import { mainButton } from "./support/controls.ts";
 import { signIn } from "./support/first-run.ts";
 import { crashOnSignal } from "./support/main-process-preload.ts";
 import { openSettings } from "./support/settings.ts";
-
-// Three starts, and one batch that leaves in its own time.
-vi.setConfig({ testTimeout: 150_000 });
 
 const CRASH =
   "no access to /home/ada/apps/merger/plan.txt for ada@example.test at " +

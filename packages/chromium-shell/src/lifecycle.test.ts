@@ -11,8 +11,8 @@ import { startVirtualDisplay, type VirtualDisplay } from "../../../tools/system/
 import { connectControl } from "./client.ts";
 import { ended, executable, type Fixture, startFixture } from "./fixture/start.ts";
 
-// A busy machine starts a browser in seconds.
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
+/** A busy machine starts a browser in seconds. */
+const PATIENCE_MS = 30_000;
 
 let folder: string;
 let display: VirtualDisplay;
@@ -54,7 +54,10 @@ afterEach(async () => {
 describe("the life of an application", () => {
   it("quits in Electron's order, unless a listener keeps it running", async () => {
     const { process: child, control, inMain } = await start();
-    await vi.waitFor(async () => expect((await control.windows())[0]?.url).toBeTruthy(), 10_000);
+    await vi.waitFor(
+      async () => expect((await control.windows())[0]?.url).toBeTruthy(),
+      PATIENCE_MS,
+    );
     await inMain(
       ({ app, BrowserWindow }, log) => {
         const { appendFileSync } = process.getBuiltinModule("node:fs");
@@ -90,12 +93,12 @@ describe("the life of an application", () => {
       child.kill("SIGKILL");
       await ended(child);
     }
-    await vi.waitFor(() => expect(processes()).toEqual([]), { timeout: 5000 });
+    await vi.waitFor(() => expect(processes()).toEqual([]), PATIENCE_MS);
   });
 
   it("takes the picture of a page that is still loading once it is there", async () => {
     const { control } = await start();
-    await vi.waitFor(async () => expect(await control.windows()).toHaveLength(1));
+    await vi.waitFor(async () => expect(await control.windows()).toHaveLength(1), PATIENCE_MS);
     expect(await control.picture()).toMatch(/^iVBOR/);
   });
 
@@ -128,12 +131,12 @@ describe("the life of an application", () => {
     await first.control.exit(4).catch(() => {});
     expect(await ended(first.process)).toBe(4);
 
-    const next = await vi.waitFor(() => connectControl(join(folder, "control")), 10_000);
+    const next = await vi.waitFor(() => connectControl(join(folder, "control")), PATIENCE_MS);
     const { pid: nextPid, argv } = await next.mainProcess();
     expect(nextPid).not.toBe(pid);
     expect(argv.at(-1)).toBe("--again");
     await next.exit(0).catch(() => {});
-    await vi.waitFor(() => expect(() => process.kill(nextPid, 0)).toThrow(), { timeout: 5000 });
+    await vi.waitFor(() => expect(() => process.kill(nextPid, 0)).toThrow(), PATIENCE_MS);
   });
 
   it("runs as a packaged application, whose updater finds and downloads a release", async () => {

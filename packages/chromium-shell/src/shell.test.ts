@@ -19,9 +19,6 @@ interface PageApi {
 }
 declare const api: PageApi;
 
-// A busy machine starts a browser in seconds.
-vi.setConfig({ testTimeout: 30_000 });
-
 const SCREEN_WIDTH = 1440;
 const folder = mkdtempSync(join(tmpdir(), "shell-"));
 let display: VirtualDisplay;

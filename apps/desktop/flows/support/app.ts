@@ -14,6 +14,7 @@ import { hasInEnvironment, runningProcesses } from "../../../../tools/system/pro
 import type { DesktopSettings } from "../../src/shared/settings.ts";
 import { endHqs } from "./hq-processes.ts";
 import { bridgeOf, type PageBridge } from "./page-bridge.ts";
+import { notePresses, readPresses } from "./presses.ts";
 
 const repository = join(import.meta.dirname, "../../../..");
 const shell = join(repository, "packages/chromium-shell/bin/electron");
@@ -87,6 +88,7 @@ async function openPage(started: AppProcess): Promise<RunningApp> {
   const pages = browser.contexts()[0]?.pages() ?? [];
   const page = pages.find((page) => URL.parse(page.url())?.pathname === pathname);
   if (!page) throw new Error(`The application has no page.\n${started.output()}`);
+  await notePresses(page);
   onTestFinished(async ({ task }) => {
     if (task.result?.state === "fail") console.error(await describe(page, started));
   });
@@ -105,17 +107,13 @@ async function mainPageAddress(control: Control): Promise<URL> {
 /** What a failed test leaves behind, since a rare failure may not come again. */
 async function describe(page: Page, { output }: AppProcess): Promise<string> {
   const shown = await page.locator("body").ariaSnapshot({ timeout: 2000 }).catch(String);
-  // After a click without effect it tells whether the press reached its control at all.
-  const focused = await page
-    .locator(":focus")
-    .ariaSnapshot({ timeout: 500 })
-    .catch(() => "nothing");
+  const presses = await readPresses(page).catch(String);
   const said = (await page.consoleMessages().catch(() => [])).map((message) => message.text());
   const thrown = await page.pageErrors().catch(() => []);
   const pageConsole = [...said, ...thrown].slice(-20).join("\n");
   return [
     `The page at ${page.url()}:\n${shown.slice(0, 3000)}`,
-    `The focus is on:\n${focused.slice(0, 200)}`,
+    `What it heard of the pointer and the focus:\n${presses}`,
     `Its console:\n${pageConsole}`,
     `The main process:\n${output().slice(-3000)}`,
   ].join("\n\n");

@@ -1,24 +1,28 @@
-import { existsSync, globSync, readFileSync } from "node:fs";
+import { globSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { kill, runningProcesses } from "../../../../tools/system/processes.ts";
 
-/** The process ids of the HQs that run in one application's data folder, or in a user's home. */
+/** The process ids of the HQs that serve from one application's data folder, or a user's home. */
 export const runningHqs = (data: string): number[] =>
   globSync(join(data, "{orvanta,.orvanta}/*/ports.json")).flatMap((file) => {
     const { pid } = JSON.parse(readFileSync(file, "utf8"));
-    return serves(pid, data) ? [pid] : [];
+    // An old file may name a process that has long become someone else's.
+    return isHqOf(data, pid) ? [pid] : [];
   });
 
-/** HQs outlive their application, but not their test. */
+/** HQs outlive their application, but not their test; one that is just starting has no file yet. */
 export async function endHqs(data: string): Promise<void> {
-  for (const pid of runningHqs(data)) {
-    process.kill(pid, "SIGKILL");
-    while (serves(pid, data)) await sleep(20);
+  for (const { pid } of runningProcesses().filter(({ pid }) => isHqOf(data, pid))) {
+    kill(pid);
+    while (isHqOf(data, pid)) await sleep(20);
   }
 }
 
-// An old file may name a process that has long become someone else's.
-function serves(pid: number, data: string): boolean {
-  const commandLine = `/proc/${pid}/cmdline`;
-  return existsSync(commandLine) && readFileSync(commandLine, "utf8").includes(data);
+function isHqOf(data: string, pid: number): boolean {
+  try {
+    return readFileSync(`/proc/${pid}/cmdline`, "utf8").includes(`--data-dir\0${data}`);
+  } catch {
+    return false; // It has ended.
+  }
 }

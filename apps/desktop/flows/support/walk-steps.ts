@@ -122,6 +122,14 @@ export const pick =
   ({ page }) =>
     clickAtRest(page.getByRole("main").getByRole("button", { name: new RegExp(`^${name}`) }));
 
+/** To a first chat. */
+export const moveIn: readonly Step[] = [
+  pick("Robin"),
+  see("region", "Conversation"),
+  play("/crewlet"),
+  read("have moved in"),
+];
+
 /** The played phone scans the code that the page shows under this name. */
 export const scan =
   (name: Name): Step =>

@@ -116,7 +116,9 @@ describe("a new chat", () => {
       "resumable",
     ]);
     expect(lines.filter((line) => line.endsWith("/conversation-title"))).toHaveLength(1);
-    expect(lines.filter((line) => line.startsWith("PATCH /conversations/"))).toHaveLength(1);
+    // The end of the run may overtake a title on its way, which is then sent once more.
+    const titles = requests.filter(({ method, status }) => method === "PATCH" && status === 200);
+    expect(titles).toHaveLength(1);
     const titled = await connection.conversations.find(conversation);
     expect(titled?.title).not.toBe("New Conversation");
   });

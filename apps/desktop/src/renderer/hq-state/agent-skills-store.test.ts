@@ -53,6 +53,23 @@ it("nothing that comes late for one agent reaches the next", async () => {
   });
 });
 
+it("what is read again after a refused change doesn't reach the next agent", async () => {
+  const again = Promise.withResolvers<SkillRecord[]>();
+  const skillsList = vi.fn(async (id: string) => [skillOf(id)]);
+  installFakeBridge({
+    skillsList,
+    skillsGetConfig: async () => ({ paths: [] }),
+    skillsRemove: () => Promise.reject(refusal("In use")),
+  });
+  await store().load("a");
+  skillsList.mockReturnValueOnce(again.promise);
+  await expect(store().remove("a", "x")).rejects.toThrow("In use");
+  await store().load("b");
+  again.resolve([skillOf("a")]);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(store()).toMatchObject({ skills: [skillOf("b")], error: null });
+});
+
 it("a saved text is held although the reload fails", async () => {
   const skillsList = vi.fn().mockResolvedValueOnce([{ ...skillOf("x"), content: "old" }]);
   installFakeBridge({

@@ -22,6 +22,7 @@ let hq: ScriptedHq;
 let page: Page;
 let chat: ChatService;
 let found: ConversationSummary | null;
+let find: () => Promise<ConversationSummary | null>;
 
 const connect = () =>
   chat.connect({
@@ -38,7 +39,8 @@ beforeEach(async () => {
   hq = await startScriptedHq();
   page = createPage();
   found = { ...row, origin: "gateway", offline: false, readOnly: false };
-  const conversations = { ...createConversationController(), find: async () => found };
+  find = async () => found;
+  const conversations = { ...createConversationController(), find: () => find() };
   chat = createChatService({ conversations, push: page.push, readLocation: () => undefined });
   connect();
 });
@@ -106,6 +108,22 @@ describe("a message", () => {
     const sent = chat.sendMessage(ref, "new turn", "hi");
     const socket = await subscribe();
     await first;
+    expect(await socket.next()).toMatchObject({ type: "message", id: "new turn" });
+    socket.send(accepted("new turn"));
+    await expect(sent).resolves.toMatchObject({ type: "accepted" });
+  });
+
+  it("takes no harm from the failure of a subscription that was overtaken", async () => {
+    const late = Promise.withResolvers<null>();
+    find = () => late.promise;
+    const first = chat.subscribe(ref, 0, PAGE);
+    const sent = chat.sendMessage(ref, "new turn", "hi");
+    await new Promise(setImmediate);
+    find = async () => found;
+    const second = subscribe();
+    late.resolve(null);
+    await first;
+    const socket = await second;
     expect(await socket.next()).toMatchObject({ type: "message", id: "new turn" });
     socket.send(accepted("new turn"));
     await expect(sent).resolves.toMatchObject({ type: "accepted" });

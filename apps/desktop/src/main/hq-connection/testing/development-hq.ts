@@ -24,6 +24,7 @@ export interface DevelopmentHq {
 export interface LoggedRequest {
   readonly method?: string;
   readonly path?: string;
+  readonly status?: number | "broken off";
   readonly body?: unknown;
   readonly frame?: Readonly<Record<string, unknown>>;
 }

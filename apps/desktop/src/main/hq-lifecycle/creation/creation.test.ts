@@ -24,9 +24,6 @@ import { switchToNewHq } from "./new-hq.ts";
 import { asLocalHqStep, describeRegistrationError } from "./registration-failure.ts";
 import { resetHq } from "./reset-hq.ts";
 
-// These run real HQ processes, several starts after one another.
-vi.setConfig({ testTimeout: 60_000 });
-
 const EMAIL = "ada@example.test";
 
 describe("with the account", () => {

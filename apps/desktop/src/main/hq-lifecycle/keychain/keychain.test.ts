@@ -17,8 +17,6 @@ import { createDefaultKeychainStore } from "./keychain-store.ts";
 import { KeychainTimeoutError } from "./keychain-timeout.ts";
 import { resolveKeychainService } from "./service-name.ts";
 
-vi.setConfig({ testTimeout: 20_000 });
-
 /** Only there the keychain is one of its own, which can be frozen and ended. */
 const testOnLinux = test.runIf(process.platform === "linux");
 

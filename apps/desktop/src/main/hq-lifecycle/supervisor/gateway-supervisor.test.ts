@@ -43,7 +43,6 @@ const test = base.extend<{ install: (prelude?: string) => TestInstallation }>({
     await Promise.all(installations.map((one) => one.remove()));
   },
 }).concurrent;
-vi.setConfig({ testTimeout: 60_000 });
 
 test("an HQ outlives the application and is adopted by the next launch", async ({ install }) => {
   const app = install();
@@ -230,6 +229,25 @@ test("an older HQ goes on serving while the keychain doesn't answer", async ({ i
   await (await supervisor.ensureRunning()).listAgents();
   expect(supervisor.waitingForKeychain).toBe(true);
   expect(app.signals).toEqual([]);
+});
+
+test("an older HQ goes on serving after an update that couldn't begin", async ({ install }) => {
+  const app = install();
+  app.play({ http: [{ route: "GET /health", change: { version: "0.0.9" } }] });
+  await app.launch({ bundledHqVersion: "0.0.9" }).ensureRunning();
+  const { pid } = await app.running();
+  const getChatToken = vi.fn().mockRejectedValue(new Error("The keychain is locked"));
+  const isAlive = vi.fn(defaultProcessKiller.isAlive);
+  const supervisor = app.launch({
+    keychain: { ...app.keychain, getChatToken },
+    killer: { ...defaultProcessKiller, isAlive },
+  });
+  await supervisor.ensureRunning();
+  // So that it has to prove itself once more.
+  isAlive.mockReturnValueOnce(false);
+  await (await supervisor.ensureRunning()).listAgents();
+  expect(getChatToken).toHaveBeenCalledOnce();
+  expect((await app.running()).pid).toBe(pid);
 });
 
 test("a frozen HQ is never doubled", async ({ install }) => {

@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { accepted, bootstrap, c1, done, storedRun, summary } from "../testing/fixtures.ts";
-import { mergeConversations, reconcileFirstPage } from "./summaries.ts";
+import { mergeConversations, mirrorProjectionSummary, reconcileFirstPage } from "./summaries.ts";
 import { apiError, chatHarness, settle } from "./testing/harness.ts";
 
 type Harness = ReturnType<typeof chatHarness>;
@@ -27,6 +27,14 @@ describe("the list", () => {
     expect(mergeConversations(held, read(3))[0]?.title).toBe("read");
     expect(mergeConversations(held, read(2))[0]?.title).toBe("held");
     expect(reconcileFirstPage([...held, row("gone")], read(2))).toEqual(held);
+  });
+
+  it("follows the frames of a run, but not those from before its end", () => {
+    const held = [row("a", { revision: 5 })];
+    const run = (revision: number) =>
+      ({ ...c1, id: "a", status: "running", activeTurnId: "r1", revision }) as const;
+    expect(mirrorProjectionSummary(held, run(4))).toBe(held);
+    expect(mirrorProjectionSummary(held, run(6))).toMatchObject([run(6)]);
   });
 
   it("drops a first page that a newer one has overtaken, and its failure", async () => {

@@ -216,6 +216,17 @@ describe("a lost link", () => {
     expect(KEY in chat.get().subscribedConversations).toBe(true);
   });
 
+  it("is tried again in a chat that was given up and has been opened since", async () => {
+    const chat = await losingChat();
+    chat.get().handleConnectionIssue(lost());
+    await chat.advance(200_000);
+    expect(chat.nextWait()).toBeNull();
+    chat.bridge.chatGetInitialState = async () => bootstrap();
+    await chat.get().openConversation(c1, "main-chat");
+    chat.get().handleConnectionIssue(lost());
+    expect(chat.nextWait()).toBe(1000);
+  });
+
   it("is tried again when the HQ says, at once too", async () => {
     const chat = await losingChat();
     chat.get().handleConnectionIssue(lost({ retryAfterMs: 2500 }));

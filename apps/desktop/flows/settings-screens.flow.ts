@@ -1,0 +1,93 @@
+import {
+  breakDates,
+  click,
+  dialog,
+  enter,
+  go,
+  leave,
+  moveIn,
+  pick,
+  read,
+  scanWhatsApp,
+  see,
+  tab,
+  windowWith,
+} from "./support/walk-steps.ts";
+import { startWalker, walk } from "./support/walks.ts";
+
+walk("settings", async () => ({
+  app: await startWalker(),
+  places: {
+    general: [...moveIn, go("/settings", "General")],
+    "restarting the HQ": [click("Restart HQ"), dialog],
+    "changing the HQ": [leave, click("Change HQ")],
+    "an existing HQ": [click(/^Connect existing HQ/)],
+    "an HQ on a server": [click("Back"), click(/VPS|server/)],
+    "agent defaults": [go("/settings/agent-defaults", "Agent defaults")],
+    "chat settings": [go("/settings/chat", "Chat")],
+    providers: [go("/settings/ai-providers", "AI Providers")],
+    "a new key": [click("Add key for Anthropic"), dialog],
+    connectors: [leave, go("/settings/connectors", /^Connectors/)],
+    "a new connector": [click("Add Connector"), dialog],
+    "authorizing a connector": [
+      leave,
+      click("Re-authorize"),
+      see("link", /^Open Authorization Page/),
+    ],
+    plugins: [leave, go("/settings/plugins", "Plugins")],
+    "trusting a plugin": [click("Trust"), dialog],
+    "removing a plugin": [leave, click("Remove"), dialog],
+    "browser settings": [leave, go("/settings/browser", "Browser")],
+    devices: [go("/settings/devices", "Devices")],
+    "messaging apps": [go("/settings/messaging-apps", "Messaging Apps")],
+    "a messaging app": [click(/Crew bot/, "link"), see("button", "Delete channel")],
+    "a new rule": [click("Add routing rule")],
+    "deleting a channel": [click("Delete channel"), dialog],
+    "under the hood": [leave, go("/under-the-hood", "Under the Hood")],
+    "its models": [tab("Models")],
+    "the companion": [
+      go("/settings", "General"),
+      click("Show the companion", "checkbox"),
+      windowWith("button", "Hide companion"),
+    ],
+    "a screen that stopped": [
+      breakDates,
+      go("/settings/messaging-apps", "Messaging Apps"),
+      click(/Crew bot/, "link"),
+      read("This screen stopped working"),
+    ],
+  },
+}));
+
+walk("messaging wizards", async () => ({
+  app: await startWalker(),
+  places: {
+    "choosing an app": [go("/settings/messaging-apps", "Messaging Apps"), click("Connect app")],
+    Telegram: [go("/settings/messaging-apps/new-telegram", /Telegram/)],
+    "its guide": [click(/^I'm new to Telegram/)],
+    "finding BotFather": [click("Continue"), click("Continue")],
+    "making a bot": [click("I've opened BotFather")],
+    "a refused token": [
+      click("I've created my bot"),
+      click("I've copied the token"),
+      enter("Bot token", "1:invalid"),
+      read("401 Unauthorized"),
+    ],
+    "a verified bot": [enter("Bot token", "1:first"), read("Bot verified!")],
+    "its agent": [click("Continue"), pick("Robin")],
+    "its users": [click("Continue"), read("Allowed user IDs")],
+    "a connected bot": [
+      enter("Allowed user IDs (comma-separated)", "1, 2"),
+      read("is now connected."),
+    ],
+    WhatsApp: [go("/settings/messaging-apps/new-whatsapp", /WhatsApp/)],
+    "its code": [click("Continue"), see("img", "WhatsApp QR Code")],
+    "its name": [scanWhatsApp, read("Connection Name")],
+    "an agent for everyone": [click("Continue"), pick("Robin"), read("allow everyone")],
+    "a connected number": [
+      click("I understand, allow everyone"),
+      click("Connect WhatsApp"),
+      read("WhatsApp connected!"),
+    ],
+  },
+}));

@@ -1,0 +1,53 @@
+import type { Page } from "playwright-core";
+
+/** Has the page note what it hears of the pointer and the focus, also after it is loaded anew. */
+export async function notePresses(page: Page): Promise<void> {
+  await page.addInitScript(listen);
+  // Should it be loading anew just now, it has heard of this already.
+  await page.evaluate(listen).catch(() => {});
+}
+
+/** The latest of it, which tells what became of a click without effect. */
+export const readPresses = (page: Page): Promise<string> =>
+  page.evaluate(() => Reflect.get(window, "presses").join("\n"));
+
+/** Runs in the page. */
+function listen(): void {
+  const presses: string[] = [];
+  Reflect.set(window, "presses", presses);
+  let pressed: Element | undefined;
+  let place: DOMRect | undefined;
+
+  const named = (target: unknown) =>
+    target instanceof Element
+      ? `${target.localName} "${(target.ariaLabel ?? target.textContent).slice(0, 40)}"`
+      : "the page";
+
+  const becameOfPressed = () => {
+    if (!pressed || !place) return "";
+    if (!pressed.isConnected) return "; what was pressed is gone";
+    const { x, y } = pressed.getBoundingClientRect();
+    const hasMoved = x !== place.x || y !== place.y;
+    return hasMoved ? `; what was pressed has moved by ${x - place.x}, ${y - place.y}` : "";
+  };
+
+  const note = (event: Event) => {
+    const { type, target, timeStamp } = event;
+    let text = `${Math.round(timeStamp)} ms: ${type} on ${named(target)}`;
+    if (event instanceof MouseEvent) {
+      const top = document.elementFromPoint(event.clientX, event.clientY);
+      text += ` at ${event.clientX}, ${event.clientY}`;
+      if (top !== target) text += `, where ${named(top)} lies`;
+      text += becameOfPressed();
+    }
+    if (type === "pointerdown" && target instanceof Element) {
+      pressed = target;
+      place = target.getBoundingClientRect();
+    }
+    presses.push(text);
+    if (presses.length > 20) presses.shift();
+  };
+  const heard =
+    "pointerdown mousedown pointerup mouseup click pointercancel dragstart focusin blur";
+  for (const type of heard.split(" ")) addEventListener(type, note, true);
+}
