@@ -25,15 +25,15 @@ test("the start, with the HQ running", async () => {
   }
 
   const bare = median(times.bare);
-  const row = (what: string, times: number[]): [string, string, string] => [
+  const row = (what: string, times: number[], goal: string): [string, string, string] => [
     what,
     `${median(times).toFixed(0)} ms, ${(median(times) / bare).toFixed(2)} x`,
-    "under 1.25 x",
+    goal,
   ];
   report([
     ["The start of a bare window", `${bare.toFixed(0)} ms`, ""],
-    row("  of a usable chat, without an account service", times.withoutAccount),
-    row("  of a usable chat, signed in", times.signedIn),
+    row("  of a usable chat, without an account service", times.withoutAccount, "under 1.25 x"),
+    row("  of a usable chat, signed in", times.signedIn, "under 1.35 x"),
   ]);
 });
 

@@ -1,7 +1,6 @@
 import { createReadStream } from "node:fs";
 import { stat } from "node:fs/promises";
-import http from "node:http";
-import https, { type RequestOptions } from "node:https";
+import type { RequestOptions } from "node:https";
 import { extname } from "node:path";
 import { Readable } from "node:stream";
 import { fileURLToPath } from "node:url";
@@ -30,7 +29,10 @@ const CONTENT_TYPES: Record<string, string> = {
 export const net = {
   /** Node's request has the events that callers wait for; only a redirect comes as a plain response. */
   request: (options: RequestOptions) =>
-    (options.protocol === "http:" ? http : https).request(options),
+    // An import would load all of Node's fetch with it, before the first window.
+    process
+      .getBuiltinModule(options.protocol === "http:" ? "node:http" : "node:https")
+      .request(options),
   async fetch(input: string | URL | Request, init?: RequestInit): Promise<Response> {
     const request = new Request(input, init);
     const scheme = new URL(request.url).protocol.slice(0, -1);

@@ -60,6 +60,9 @@ export async function openPageMessages(
 
   await Promise.all([
     page.send("Runtime.enable"),
+    // It also has the browser find the places in the code of every new error, for which it reads the
+    // whole script again. Nobody asks here for that; the error's own stack stays as it is.
+    page.send("Runtime.setMaxCallStackSizeToCapture", { size: 0 }),
     page.send("Runtime.addBinding", { name: binding, executionContextName: PRELOAD_WORLD }),
     page.send("Page.addScriptToEvaluateOnNewDocument", { source: pageSource(settings) }),
     page.send("Page.addScriptToEvaluateOnNewDocument", {

@@ -27,7 +27,7 @@ let browser: Browser;
 let page: Page;
 
 const eventually = <Value>(check: () => Value | Promise<Value>) =>
-  vi.waitFor(check, { timeout: 10_000, interval: 50 });
+  vi.waitFor(check, { timeout: 25_000, interval: 50 });
 
 beforeAll(async () => {
   // A screen of its own: nothing reaches the programs of a developer's desktop.

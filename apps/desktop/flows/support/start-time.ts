@@ -10,7 +10,8 @@ export async function timeOfStart(options: AppOptions): Promise<number> {
   const started = Date.now();
   const { controlSocket, exited } = await startAppProcess(options);
   const control = await connectControl(controlSocket);
-  while ((await control.windows()).length === 0) await sleep(25);
+  // The window is there before its page.
+  while (!(await control.windows())[0]?.url) await sleep(25);
   const drawn = Number(await control.evaluate(`(${whenAgentIsDrawn})()`));
   await control.exit(0).catch(() => undefined);
   await exited;

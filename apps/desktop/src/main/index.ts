@@ -53,7 +53,8 @@ stopOnRefusedLaunchInput(
 trustSystemCertificates();
 app.on("session-created", limitPages);
 
-const windows = prepareWindows(scriptFolder, () => services);
+const channelsOpen = Promise.withResolvers<void>();
+const windows = prepareWindows(scriptFolder, () => services, channelsOpen.promise);
 // First the lock: the account SDK warns without it.
 const windowOpened = claimSingleInstance(app, windows.revealMainWindow);
 const clerkBridge = createDesktopClerkBridge(app);
@@ -90,7 +91,8 @@ async function start(windowOpened: () => void): Promise<void> {
   env.ORVANTA_LOCALE ||= app.getPreferredSystemLanguages()[0] ?? app.getSystemLocale();
   windows.markDock();
 
-  // Before the window, so that every channel is there when its page calls.
+  // It opens while the services are built.
+  windows.mainWindow.create();
   try {
     services = await registerIpcHandlers({ ...windows, scriptFolder, secretStoreRequest });
   } catch (error) {
@@ -102,7 +104,7 @@ async function start(windowOpened: () => void): Promise<void> {
   }
 
   servePages(scriptFolder);
-  windows.mainWindow.create();
+  channelsOpen.resolve();
   windowOpened();
 
   inBackground(startUpdater(windows.push, services.setUpdateReady), "[km] auto-updater failed:");

@@ -12,7 +12,7 @@ const drafts = draftsRead();
 // Whoever takes them hears of the failure.
 drafts.catch(() => {});
 // Otherwise the first screen is laid out twice, the first time in a font of the system.
-document.fonts.load('1em "Inter Variable"').catch(() => {});
+document.fonts.load('1em "Inter Latin"').catch(() => {});
 
 // A file that is dropped beside the message box must not replace the page.
 for (const type of ["dragover", "drop"]) {

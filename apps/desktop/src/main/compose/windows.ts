@@ -23,7 +23,11 @@ import { createPageAddresses } from "../window/page-addresses.ts";
 import { devServerUrl, pageFolder } from "./pages.ts";
 
 /** The two windows, with the menu and the dock that lead to them. Neither is open yet. */
-export function prepareWindows(scriptFolder: string, services: () => DesktopServices) {
+export function prepareWindows(
+  scriptFolder: string,
+  services: () => DesktopServices,
+  channelsOpen: Promise<void>,
+) {
   const { env } = process;
   const packaged = app.isPackaged;
   const testLabel = parseTestLabel(env.ORVANTA_TEST_LABEL);
@@ -46,6 +50,7 @@ export function prepareWindows(scriptFolder: string, services: () => DesktopServ
     app,
     dialog,
     services,
+    channelsOpen,
     onShown: () => companion.restoreCompanion(),
     onGone: () => companion.destroyCompanionWindow(),
     icon,

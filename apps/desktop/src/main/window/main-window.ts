@@ -32,6 +32,8 @@ export interface MainWindowDeps {
   readonly newWindow: (options: BrowserWindowConstructorOptions) => BrowserWindow;
   readonly openInBrowser: (url: string) => void;
   readonly services: () => DesktopServices;
+  /** The page loads only then, so that whatever it calls is there. */
+  readonly channelsOpen: Promise<void>;
   /** The window came onto the desktop, or left it for the tray or for good. Minimised, it is still there. */
   readonly onShown: () => void;
   readonly onGone: () => void;
@@ -94,7 +96,10 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
       current = undefined;
     });
     installNavigationGuards(page, deps.pages.isOwn, deps.openInBrowser);
-    inBackground(window.loadURL(deps.pages.main), "[km] could not load the page:");
+    inBackground(
+      deps.channelsOpen.then(() => window.loadURL(deps.pages.main)),
+      "[km] could not load the page:",
+    );
   };
 
   return {

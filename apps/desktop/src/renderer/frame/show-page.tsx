@@ -2,10 +2,13 @@ import { RouterProvider } from "@tanstack/react-router";
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import type { KeptDrafts } from "../../shared/settings.ts";
+import { initChatListeners } from "../chat-state/chat-listeners.ts";
 import { bringBackChats } from "../chat-state/last-chats.ts";
+import { readLists } from "../chat-state/read-lists.ts";
 import { openDrafts } from "../hq-state/drafts.ts";
 import { TooltipProvider } from "../ui/tooltip.tsx";
 import type { AppProviders } from "./app-providers.tsx";
+import { onceReadyEarly } from "./launch/early-status.ts";
 import { createAppRouter } from "./routes/router.tsx";
 
 /** Without an account service there are no providers. */
@@ -16,6 +19,11 @@ export async function showPage(
   // No field may be drawn without what was typed into it.
   await openDrafts(drafts);
   bringBackChats();
+  // Then the first shell to be drawn has its agents and chats.
+  onceReadyEarly(() => {
+    initChatListeners();
+    readLists();
+  });
   const root = document.getElementById("root");
   if (!root) throw new Error("Root element not found");
   const router = createAppRouter();

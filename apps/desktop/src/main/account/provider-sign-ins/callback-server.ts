@@ -1,4 +1,4 @@
-import { createServer, type ServerResponse } from "node:http";
+import type { ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 
 export interface CallbackAnswer {
@@ -18,6 +18,8 @@ export async function startCallbackServer(
   port: number,
   answerTo: (address: URL) => CallbackAnswer,
 ): Promise<CallbackServer> {
+  // At the top it would load all of Node's fetch before the first window.
+  const { createServer } = await import("node:http");
   let lastAnswer: Promise<unknown> = Promise.resolve();
   const server = createServer((request, response) => {
     lastAnswer = new Promise((resolve) => response.once("close", resolve));

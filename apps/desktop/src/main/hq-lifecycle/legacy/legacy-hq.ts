@@ -1,5 +1,4 @@
 import { readFile } from "node:fs/promises";
-import { get } from "node:http";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { parseJson } from "../../../shared/json.ts";
@@ -41,7 +40,9 @@ async function recordedPort(desktop: string): Promise<number> {
 }
 
 /** An HQ that takes the connection and keeps silent is busy, and still works on its files. */
-function isThere(port: number, answerMs: number): Promise<boolean> {
+async function isThere(port: number, answerMs: number): Promise<boolean> {
+  // At the top it would load all of Node's fetch before the first window.
+  const { get } = await import("node:http");
   return new Promise((resolve) => {
     const signal = AbortSignal.timeout(answerMs);
     let isConnected = false;

@@ -13,6 +13,14 @@ export function askSetupStatusEarly(): void {
   early = { answer, stop };
 }
 
+/** Begins, as soon as there is an HQ to work with, what need not wait until the page is drawn. */
+export function onceReadyEarly(begin: () => void): void {
+  early?.answer.then(
+    ({ state }) => state === "ready" && begin(),
+    () => {},
+  );
+}
+
 /** The early answer serves the first who asks. */
 export const readSetupStatus = (): Promise<SetupStatus> => takeEarly() ?? api().setupStatus();
 
