@@ -17,7 +17,8 @@ const withFlows = process.platform === "linux";
 async function test(atEnd: AsyncDisposableStack): Promise<number> {
   if (withFlows) await ensureSystemPrograms(FOR_FLOWS);
   else console.log("The flows run on Linux only. Everything else is tested here.");
-  await Promise.all([check(), build()]);
+  await check();
+  await build();
 
   // All temporary files of the tests lie in here, and by its name one knows their processes.
   const folder = await mkdtemp(join(tmpdir(), "orvanta-test-"));
