@@ -1,9 +1,10 @@
 import { defineConfig } from "vitest/config";
 
-/** They take what the user's home and keychain are from the environment of their whole process. */
+/** They take the user's home, keychain or time zone from the environment of their whole process. */
 const withOwnProcess = [
   "apps/desktop/src/main/hq-lifecycle/**/*.test.ts",
   "packages/chromium-shell/src/**/*.test.ts",
+  "apps/desktop/src/renderer/{lib/times,agents/work/words}.test.ts",
 ];
 
 /** They start the programs of its desktop. */

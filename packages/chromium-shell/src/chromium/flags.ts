@@ -20,6 +20,7 @@ const DISABLED_FEATURES = [
   "OptimizationGuideModelDownloading",
   "OptimizationHints",
   "OptimizationTargetPrediction",
+  "SpareRendererForSitePerProcess",
   "Translate",
 ];
 

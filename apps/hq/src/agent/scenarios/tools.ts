@@ -141,7 +141,8 @@ export const tools: readonly Scenario[] = [
   {
     command: "/image",
     about: "a tool result with a picture",
-    steps: [
+    // Drawn when it is asked for: it would hold up every start.
+    steps: () => [
       {
         tool: {
           name: "browser_screenshot",
