@@ -20,9 +20,13 @@ test.each([
   const cancel = page.getByRole("button", { name: "Cancel response" });
   await cancel.waitFor();
 
-  const [endPace, endBusyShare] = await Promise.all([watchPace(page), watchBusyShare(page)]);
+  // One after the other: to count frames makes the page draw each of them.
+  const endPace = await watchPace(page);
+  await page.waitForTimeout(4000);
+  const { framesPerSecond } = await endPace();
+  const endBusyShare = await watchBusyShare(page);
   await goneFromPage(cancel);
-  const [{ framesPerSecond }, busyShare] = await Promise.all([endPace(), endBusyShare()]);
+  const busyShare = await endBusyShare();
   // Only a reply that came to its end counts what it used.
   await expect
     .poll(() =>
@@ -45,7 +49,7 @@ test("Words after 1,000 tool calls", async () => {
   // All calls are on the page before the words begin.
   const ask = { question: "Ready?", options: ["Go on"] };
   const reply = (calls: number) => [...manyCalls(calls), { ask }, words];
-  const scenarios = { none: reply(0), many: reply(1000) };
+  const scenarios = { none: reply(0), few: reply(20), many: reply(1000) };
   playTrial(home.data, { scenarios });
 
   const busyAfter = async (message: keyof typeof scenarios) => {
@@ -57,13 +61,18 @@ test("Words after 1,000 tool calls", async () => {
     await endOfReply(app);
     return share;
   };
-  const [none, many] = [await busyAfter("none"), await busyAfter("many")];
+  const [none, few, many] = [
+    await busyAfter("none"),
+    await busyAfter("few"),
+    await busyAfter("many"),
+  ];
   report([
     [
       "Words after 1,000 tool calls: the thread's work",
       `${(many / none).toFixed(2)} x that after none`,
       "1.1 x",
     ],
+    ["  against words after 20 calls, which fill the window", `${(many / few).toFixed(2)} x`, ""],
   ]);
 });
 
