@@ -37,8 +37,15 @@ export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
     takeFocus(tab.current?.querySelector<HTMLElement>("[role=tab]"));
   };
 
+  // Also when a narrower row leaves it no room where it stands.
   useEffect(() => {
-    if (isSelected) tab.current?.scrollIntoView({ inline: "nearest", block: "nearest" });
+    const row = tab.current?.parentElement;
+    if (!isSelected || !row) return;
+    const size = new ResizeObserver(() =>
+      tab.current?.scrollIntoView({ inline: "nearest", block: "nearest" }),
+    );
+    size.observe(row);
+    return () => size.disconnect();
   }, [isSelected]);
 
   return (
