@@ -79,6 +79,5 @@ function BunchView<Item>({
 
 const Bunch = memo(
   BunchView,
-  (before, now) =>
-    before.isGrowing === now.isGrowing && isSameList(before.items, now.items),
+  (before, now) => before.isGrowing === now.isGrowing && isSameList(before.items, now.items),
 ) as typeof BunchView;
