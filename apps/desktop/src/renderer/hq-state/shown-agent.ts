@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import type { StoreApi, UseBoundStore } from "zustand";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
-import { OutcomeUnknownError } from "../lib/outcome-unknown.ts";
+import { sayFailure } from "../lib/outcome-unknown.ts";
 import { settle } from "./settle.ts";
 
 /** What a store has that holds something of one agent at a time. */
@@ -58,8 +58,7 @@ export function holdShownAgent<Held extends object>(
       const say = (reason: unknown) => {
         if (isShown(agentId)) set({ error: ipcErrorMessage(reason), loadFailed: false });
       };
-      say(failure);
-      if (failure instanceof OutcomeUnknownError) failure.outcome.then(() => reload(agentId), say);
+      sayFailure(failure, say, () => reload(agentId));
       throw failure;
     }
   }

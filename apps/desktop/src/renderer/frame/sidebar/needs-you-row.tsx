@@ -41,9 +41,8 @@ export function NeedsYouRow({ collapsed }: { collapsed: boolean }) {
     if (!current) navigate({ to: "/needs-you" });
   });
   useEffect(() => {
-    const listener = (event: KeyboardEvent) => onKeyDown(event);
-    window.addEventListener("keydown", listener);
-    return () => window.removeEventListener("keydown", listener);
+    window.addEventListener("keydown", onKeyDown);
+    return () => window.removeEventListener("keydown", onKeyDown);
   }, []);
 
   if (!isShown) return null;
