@@ -75,7 +75,7 @@ function actionFor(event: KeyboardEvent, canArchive: boolean): (() => void) | un
   const { openTabKeys: tabs, selectedConversationRef, closeTab } = useChatStore.getState();
   const selected = keyOrNull(selectedConversationRef);
   if (altKey) {
-    const step = key === "ArrowLeft" ? -1 : key === "ArrowRight" ? 1 : undefined;
+    const step = ({ ArrowLeft: -1, ArrowRight: 1 } as const)[key];
     return step && (() => selected && showTab(tabBeside(tabs, selected, step)));
   }
   if (shiftKey) return key.toLowerCase() === "a" && canArchive ? archiveSelected : undefined;
