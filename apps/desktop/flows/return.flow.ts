@@ -82,7 +82,6 @@ test("a chat from months ago is found, however it is spelled", async () => {
   await button(page, "Show all (50+)").waitFor();
   await button(page, "Browse conversations").click();
   await page.getByRole("combobox").fill("SÜMMARISE the löng mail from the (160)");
-  await page.screenshot({ path: "/tmp/return-search.png" });
   await page.getByRole("option", { name: /\(160\)/ }).click();
   await conversation(app).waitFor();
 });
@@ -113,5 +112,4 @@ test("one area knows what another has done, and the keyboard reaches what stands
 
   await api.agentsRemove(wren.id);
   await page.getByText("Its agent was removed, so it stays archived.").waitFor();
-  await page.screenshot({ path: "/tmp/return-removed.png" });
 });

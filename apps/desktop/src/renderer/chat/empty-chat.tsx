@@ -4,6 +4,7 @@ import type { ReactNode } from "react";
 import type { AgentRecord } from "../../shared/agents.ts";
 import { takesNewConversations } from "../chat-state/chat-store/summaries.ts";
 import { conversationKey, refFor } from "../chat-state/conversation-keys.ts";
+import { showChat } from "../chat-state/show-chat.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { agentListStatus, useAgentsStore } from "../hq-state/agents-store.ts";
 import { relativeTime } from "../lib/times.ts";
@@ -57,12 +58,7 @@ export function EmptyChatState({ agents, onStart }: EmptyChatProps) {
                       detail={[chat.agentName, relativeTime(chat.updatedAt)]
                         .filter(Boolean)
                         .join(" · ")}
-                      onClick={() =>
-                        useChatStore
-                          .getState()
-                          .selectConversation(refFor(chat))
-                          .catch(() => {})
-                      }
+                      onClick={() => showChat(refFor(chat))}
                     />
                   ))}
                 </List>

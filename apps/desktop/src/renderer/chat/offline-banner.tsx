@@ -4,6 +4,7 @@ import { api } from "../lib/bridge.ts";
 import { useWrite } from "../lib/use-write.ts";
 import { Banner } from "../ui/banner.tsx";
 import { Button } from "../ui/button.tsx";
+import { takeFocus } from "./take-focus.ts";
 
 interface OfflineBannerProps {
   /** The last attempt to reach the HQ has failed. */
@@ -11,31 +12,31 @@ interface OfflineBannerProps {
   messageBox: RefObject<HTMLElement | null>;
 }
 
+const OFFLINE = "HQ offline — cached conversations are read-only.";
+
 /** Says that the HQ is gone, and offers to start it once nothing else will. */
 export function OfflineBanner({ isOffline, messageBox }: OfflineBannerProps) {
   const { status, hasGivenUp } = useGatewayStatus();
-  const { busy, failure, run } = useWrite("The HQ could not be started");
   if (!isOffline && status !== "unhealthy") return null;
+  if (hasGivenUp) return <StartBanner messageBox={messageBox} />;
+  return <Banner tone="warn">{OFFLINE}</Banner>;
+}
+
+function StartBanner({ messageBox }: Pick<OfflineBannerProps, "messageBox">) {
+  const { busy, failure, run } = useWrite("The HQ could not be started");
   const start = async () => {
     const { hqId } = await api().gatewayGetHqVersion();
     await api().gatewayRestart(hqId);
+    takeFocus(messageBox.current);
   };
+  const button = (
+    <Button size="small" busy={busy} onClick={() => run(start)}>
+      Start HQ
+    </Button>
+  );
   return (
-    <Banner
-      tone="warn"
-      action={
-        hasGivenUp && (
-          <Button
-            size="small"
-            busy={busy}
-            onClick={() => run(start, () => messageBox.current?.focus())}
-          >
-            Start HQ
-          </Button>
-        )
-      }
-    >
-      {failure ?? "HQ offline — cached conversations are read-only."}
+    <Banner tone="warn" action={button}>
+      {failure ?? OFFLINE}
     </Banner>
   );
 }

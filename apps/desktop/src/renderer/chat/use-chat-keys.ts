@@ -5,6 +5,7 @@ import {
   conversationRefFromKey,
   keyOrNull,
 } from "../chat-state/conversation-keys.ts";
+import { showChat } from "../chat-state/show-chat.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { CHAT_ARCHIVE_CAPABILITY } from "../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../hq-state/use-hq-capability.ts";
@@ -74,7 +75,7 @@ function actionFor(event: KeyboardEvent, canArchive: boolean): (() => void) | un
   const { openTabKeys: tabs, selectedConversationRef, closeTab } = useChatStore.getState();
   const selected = keyOrNull(selectedConversationRef);
   if (altKey) {
-    const step = key === "ArrowLeft" ? -1 : key === "ArrowRight" ? 1 : undefined;
+    const step = ({ ArrowLeft: -1, ArrowRight: 1 } as const)[key];
     return step && (() => selected && showTab(tabBeside(tabs, selected, step)));
   }
   if (shiftKey) return key.toLowerCase() === "a" && canArchive ? archiveSelected : undefined;
@@ -82,7 +83,6 @@ function actionFor(event: KeyboardEvent, canArchive: boolean): (() => void) | un
 }
 
 function showTab(key: ConversationKey | undefined): void {
-  const { selectedConversationRef, selectConversation } = useChatStore.getState();
-  if (!key || key === keyOrNull(selectedConversationRef)) return;
-  selectConversation(conversationRefFromKey(key)).catch(() => {});
+  const selected = keyOrNull(useChatStore.getState().selectedConversationRef);
+  if (key && key !== selected) showChat(conversationRefFromKey(key));
 }

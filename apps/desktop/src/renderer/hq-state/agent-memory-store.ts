@@ -2,7 +2,6 @@ import type { MemoryConfig, MemoryEntry, MemoryInput } from "../../shared/agents
 import { api } from "../lib/bridge.ts";
 import { includes } from "../lib/reuse.ts";
 import { createHqStore } from "./hq-store.ts";
-import { settle } from "./settle.ts";
 import { holdShownAgent, type ShownAgent } from "./shown-agent.ts";
 
 interface Held {
@@ -20,7 +19,7 @@ interface AgentMemoryStore extends ShownAgent, Held {
 
 /** What one agent remembers, and whether it does so by itself. */
 export const useAgentMemoryStore = createHqStore<AgentMemoryStore>((set, get) => {
-  const { start, isShown, ask, recheck, change } = holdShownAgent<Held>(set, get, {
+  const { start, ask, recheck, change } = holdShownAgent<Held>(set, get, {
     nothing: { memories: [], config: { enabled: true, sweep: "auto" } },
     async read(agentId) {
       const [memories, config] = await Promise.all([
@@ -49,22 +48,15 @@ export const useAgentMemoryStore = createHqStore<AgentMemoryStore>((set, get) =>
         () => api().memoryRemove(agentId, name),
         async () => (await api().memoryGet(agentId, name)) === null,
       ),
-    async saveConfig(agentId, patch) {
-      try {
-        const config = await ask(agentId, () =>
-          settle(
-            () => api().memoryUpdateConfig(agentId, patch),
-            async () => {
-              const now = await api().memoryGetConfig(agentId);
-              return includes(now, patch) && now;
-            },
-          ),
-        );
-        if (isShown(agentId)) set({ config });
-      } catch (failure) {
-        recheck(agentId);
-        throw failure;
-      }
-    },
+    saveConfig: (agentId, patch) =>
+      change(
+        agentId,
+        () => api().memoryUpdateConfig(agentId, patch),
+        async () => {
+          const now = await api().memoryGetConfig(agentId);
+          return includes(now, patch) && now;
+        },
+        (config) => ({ config }),
+      ),
   };
 });

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from "vitest";
 import type { SkillRecord } from "../../shared/agents.ts";
-import { installFakeBridge } from "../testing/fake-bridge.ts";
+import { answerLost, installFakeBridge } from "../testing/fake-bridge.ts";
 import { useAgentSkillsStore } from "./agent-skills-store.ts";
 import { resetHqStores } from "./hq-store.ts";
 import { multiSkillChoices } from "./skill-choices.ts";
@@ -96,4 +96,28 @@ it.each([
   meanwhile();
   await Promise.all(installs);
   expect([skillsInstall.mock.calls.length, store().picker]).toEqual([calls, null]);
+});
+
+it("an install whose answer was lost isn't taken for the one before it", async () => {
+  const names = ["old"];
+  installFakeBridge({
+    skillsList: async () => names.map(skillOf),
+    skillsGetConfig: async () => ({ paths: [] }),
+    async skillsInstall(_, source) {
+      if (source === "o/pack") throw refusal({ code: "multiple_skills", skills: choices });
+      if (source === "o/pack/b") throw answerLost();
+      names.push("a");
+    },
+  });
+  await store().load("a");
+  await expect(store().install("a", "o/pack")).rejects.toThrow();
+  vi.useFakeTimers();
+  const installs = store().installChoices("a", choices);
+  await vi.runAllTimersAsync();
+  await installs;
+  vi.useRealTimers();
+  expect([...(store().picker?.results.values() ?? [])].map(({ status }) => status)).toEqual([
+    "installed",
+    "failed",
+  ]);
 });

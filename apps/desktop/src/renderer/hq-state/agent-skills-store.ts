@@ -48,12 +48,14 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
 
   /** The HQ decides the name: with the answer lost, the skill is the one that is new. */
   async function installed(agentId: string, source: string, name?: string): Promise<void> {
-    const before = new Set(isShown(agentId) ? get().skills.map((skill) => skill.name) : []);
+    const names = async () => (await api().skillsList(agentId)).map((skill) => skill.name);
+    // What the page holds may be another agent's, or older than the last install.
+    const before = names().catch(() => null);
     await settle(
       () => api().skillsInstall(agentId, source, name),
       async () => {
-        const skills = await api().skillsList(agentId);
-        return skills.some((skill) => !before.has(skill.name));
+        const [known, now] = [await before, await names()];
+        return known !== null && now.some((skill) => !known.includes(skill));
       },
     );
   }
@@ -74,47 +76,39 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
         async () => (await api().skillsGet(agentId, name)) === null,
       ),
 
-    // No read follows a failure: a skill that is gone would take the typed text with it.
-    async edit(agentId, name, content) {
-      await ask(agentId, () =>
-        settle(
-          () => api().skillsUpdateContent(agentId, name, content),
-          async () => (await api().skillsGet(agentId, name))?.content === content,
-        ),
-      );
-      // Should the reload fail, the next edit must not start from the old text.
-      const saved = (skill: SkillRecord) =>
-        skill.name === name && isEditable(skill) ? { ...skill, content } : skill;
-      if (isShown(agentId)) set({ skills: get().skills.map(saved) });
-      await reload(agentId);
-    },
-
-    async saveConfig(agentId, wanted) {
-      const config = await ask(agentId, () =>
-        settle(
-          () => api().skillsUpdateConfig(agentId, wanted),
-          async () => {
-            const now = await api().skillsGetConfig(agentId);
-            return includes(now, wanted) && now;
-          },
-        ),
-      );
-      if (!isShown(agentId)) return;
-      set({ config });
-      // Other directories bring other skills.
-      reload(agentId);
-    },
+    // Should the reload fail, the next edit must not start from the old text.
+    edit: (agentId, name, content) =>
+      change(
+        agentId,
+        () => api().skillsUpdateContent(agentId, name, content),
+        async () => (await api().skillsGet(agentId, name))?.content === content,
+        () => ({
+          skills: get().skills.map((skill) =>
+            skill.name === name && isEditable(skill) ? { ...skill, content } : skill,
+          ),
+        }),
+      ),
+    // Other directories bring other skills.
+    saveConfig: (agentId, wanted) =>
+      change(
+        agentId,
+        () => api().skillsUpdateConfig(agentId, wanted),
+        async () => {
+          const now = await api().skillsGetConfig(agentId);
+          return includes(now, wanted) && now;
+        },
+        (config) => ({ config }),
+      ),
 
     async install(agentId, source, name) {
-      set({ error: null, loadFailed: false, picker: null });
+      set({ picker: null });
       try {
-        await installed(agentId, source, name);
+        await ask(agentId, () => installed(agentId, source, name));
       } catch (failure) {
-        if (!isShown(agentId)) throw failure;
-        const several = multiSkillChoices(failure, source);
-        if (several) set({ picker: { ...several, agentId, results: new Map(), running: false } });
-        else set({ error: ipcErrorMessage(failure) });
-        if (!several) recheck(agentId);
+        const several = isShown(agentId) && multiSkillChoices(failure, source);
+        const picker = several && { ...several, agentId, results: new Map(), running: false };
+        if (picker) set({ error: null, picker });
+        else recheck(agentId);
         throw failure;
       }
       await reload(agentId);

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { BrowserInstall, BrowserProfile, BrowserStatus } from "../../shared/hq.ts";
-import { installFakeBridge } from "../testing/fake-bridge.ts";
+import { answerLost, installFakeBridge } from "../testing/fake-bridge.ts";
 import { useBrowserStore } from "./browser-store.ts";
 import { resetHqStores } from "./hq-store.ts";
 
@@ -61,4 +61,25 @@ it("a profile whose deletion is refused comes back, with the HQ's reason", async
   expect(store().profilesByAgent.a).toEqual([]);
   await expect(removal).rejects.toBe(refusal);
   expect([store().profilesByAgent.a, store().profilesError.a]).toEqual([profiles, "In use."]);
+});
+
+it("a deletion whose answer was lost is shown once it is known", async () => {
+  let isReachable = true;
+  const browserProfilesList = async () => {
+    if (!isReachable) throw new Error("HQ is not reachable.");
+    return [];
+  };
+  installFakeBridge({
+    browserProfilesList,
+    browserProfilesDelete: () => {
+      isReachable = false;
+      return Promise.reject(answerLost());
+    },
+  });
+  const removal = expect(store().removeProfile("a", "work")).rejects.toThrow("checking");
+  await vi.advanceTimersByTimeAsync(5000);
+  await removal;
+  isReachable = true;
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect([store().profilesByAgent.a, store().profilesError.a]).toEqual([[], null]);
 });

@@ -1,6 +1,7 @@
 import type { BrowserInstall, BrowserProfile, BrowserStatus } from "../../shared/hq.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { sayFailure } from "../lib/outcome-unknown.ts";
 import { reuse } from "../lib/reuse.ts";
 import { createHqStore, onHqSwitch } from "./hq-store.ts";
 import { settle } from "./settle.ts";
@@ -128,7 +129,11 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
         );
       } catch (error) {
         setProfiles(agentId, previous);
-        setProfilesError(agentId, ipcErrorMessage(error));
+        sayFailure(
+          error,
+          (reason) => setProfilesError(agentId, ipcErrorMessage(reason)),
+          () => get().loadProfiles(agentId),
+        );
         throw error;
       } finally {
         await listProfiles(agentId).catch(() => {});

@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import type { StoreApi, UseBoundStore } from "zustand";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { sayFailure } from "../lib/outcome-unknown.ts";
 import { settle } from "./settle.ts";
 
 /** What a store has that holds something of one agent at a time. */
@@ -54,7 +55,10 @@ export function holdShownAgent<Held extends object>(
     try {
       return await call();
     } catch (failure) {
-      if (isShown(agentId)) set({ error: ipcErrorMessage(failure), loadFailed: false });
+      const say = (reason: unknown) => {
+        if (isShown(agentId)) set({ error: ipcErrorMessage(reason), loadFailed: false });
+      };
+      sayFailure(failure, say, () => reload(agentId));
       throw failure;
     }
   }
@@ -63,7 +67,7 @@ export function holdShownAgent<Held extends object>(
     if (isShown(agentId)) await load(agentId);
   }
 
-  /** After a failure, which stays said: only the answer may be lost, or the entry long gone. */
+  /** After a failure, which stays said: the entry may be long gone. */
   async function recheck(agentId: string) {
     if (!isShown(agentId)) return;
     const own = generation;
@@ -71,13 +75,16 @@ export function holdShownAgent<Held extends object>(
     if (held && own === generation) set(held);
   }
 
-  async function change<Found>(
+  /** What `apply` makes of the answer stands until the agent's own has been read again. */
+  async function change<Answer>(
     agentId: string,
-    call: () => Promise<unknown>,
-    look: () => Promise<Found>,
+    call: () => Promise<Answer>,
+    look: () => Promise<Answer | boolean>,
+    apply?: (answer: Answer) => Partial<Held>,
   ) {
     try {
-      await ask(agentId, () => settle(call, look));
+      const answer = (await ask(agentId, () => settle(call, look))) as Answer;
+      if (apply && isShown(agentId)) set(apply(answer));
     } catch (failure) {
       recheck(agentId);
       throw failure;

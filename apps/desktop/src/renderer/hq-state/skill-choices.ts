@@ -1,6 +1,7 @@
 import { parseJson } from "../../shared/json.ts";
 import { isRecord } from "../../shared/records.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { plural } from "../lib/plural.ts";
 
 /** One of the skills in a source that holds several. */
 export interface SkillChoice {
@@ -47,9 +48,6 @@ function choicesInBody(message: string): SkillChoice[] | null {
 
 const isSkillChoice = (value: unknown): value is SkillChoice =>
   isRecord(value) && typeof value.name === "string" && typeof value.source === "string";
-
-export const plural = (count: number, word: string): string =>
-  `${count} ${word}${count === 1 ? "" : "s"}`;
 
 export function pickerStatusText({ choices, results, running }: SkillPickerState): string {
   if (running) {

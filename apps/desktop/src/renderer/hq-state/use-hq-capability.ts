@@ -1,16 +1,17 @@
-import { useEffect, useState } from "react";
+import { useEffect } from "react";
 import type { HqCapability } from "../../shared/capabilities.ts";
 import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import { createLatest } from "../../shared/latest.ts";
 import { api } from "../lib/bridge.ts";
-import { onHqSwitch } from "./hq-store.ts";
+import { createHqStore, onHqSwitch } from "./hq-store.ts";
 
 type Trait = HqCapability | "local" | "relay";
 
-/** What the page saw last: a screen that opens again doesn't hide for a moment what the HQ can do. */
-const lastAnswer = new Map<Trait, boolean>();
+/** It outlives the screens: one that opens again doesn't hide for a moment what the HQ can do. */
+const useProfile = createHqStore<{ readonly profile?: GatewayConnectionProfile }>(() => ({}));
+const latest = createLatest();
 onHqSwitch(() => {
-  lastAnswer.clear();
+  latest.outdate();
   asked = undefined;
 });
 
@@ -43,28 +44,16 @@ export function readConnectionProfile(): Promise<GatewayConnectionProfile> {
   return asked;
 }
 
+async function readAgain(): Promise<void> {
+  const reading = latest.begin();
+  const profile = await readConnectionProfile().catch(() => null);
+  if (profile && reading.isNews()) useProfile.setState({ profile });
+}
+
 function useTrait(trait: Trait): boolean {
-  const [offered, setOffered] = useState(() => lastAnswer.get(trait) ?? false);
-
   useEffect(() => {
-    const latest = createLatest();
-    const read = async () => {
-      const reading = latest.begin();
-      const profile = await readConnectionProfile();
-      if (!reading.isNews()) return;
-      const answer = hasTrait(profile, trait);
-      lastAnswer.set(trait, answer);
-      setOffered(answer);
-    };
-    const readAgain = () => void read().catch(() => {});
-
     readAgain();
-    const stop = api().gatewayOnStatus(readAgain);
-    return () => {
-      latest.outdate();
-      stop();
-    };
-  }, [trait]);
-
-  return offered;
+    return api().gatewayOnStatus(readAgain);
+  }, []);
+  return useProfile(({ profile }) => profile !== undefined && hasTrait(profile, trait));
 }

@@ -75,16 +75,18 @@ export const createWorkStore = () =>
       look: () => Promise<Found>,
     ): Promise<void> {
       const end = () => set(({ pending }) => ({ pending: withoutKey(pending, key) }));
-      set(({ pending }) => ({ pending: { ...pending, [key]: action } }));
-      try {
-        await settle(command, look);
+      const showDone = async () => {
         // A raised limit or a resumed routine needs the user no longer.
         useNeedsYouStore.getState().load();
         await get().refresh(agentId);
         end();
+      };
+      set(({ pending }) => ({ pending: { ...pending, [key]: action } }));
+      try {
+        await settle(command, look);
+        await showDone();
       } catch (error) {
-        const wasFound = () => get().refresh(agentId).finally(end);
-        if (error instanceof OutcomeUnknownError) error.outcome.then(wasFound, end);
+        if (error instanceof OutcomeUnknownError) error.outcome.then(showDone, end);
         else end();
         // The routine may be gone.
         get().refresh(agentId);

@@ -10,12 +10,14 @@ export const reuse = <T>(previous: T | undefined, next: T): T =>
 /** The next list with the previous one's equal entries, or the previous list itself. */
 export function reuseList<T>(previous: readonly T[], next: readonly T[]): readonly T[] {
   const from = sameAtStart(previous, next);
-  if (from === previous.length && from === next.length) return previous;
   const rest = next.slice(from).map((entry, index) => reuse(previous[from + index], entry));
-  const isSame =
-    previous.length === next.length && rest.every((entry, i) => entry === previous[from + i]);
-  return isSame ? previous : [...next.slice(0, from), ...rest];
+  const list = [...next.slice(0, from), ...rest];
+  return isSameList(previous, list) ? previous : list;
 }
+
+/** Whether two lists hold the very same entries. */
+export const isSameList = (a: readonly unknown[], b: readonly unknown[]): boolean =>
+  a.length === b.length && sameAtStart(a, b) === a.length;
 
 /** How many entries two lists share before they part: a plain loop, for the longest of them. */
 export function sameAtStart<T>(a: readonly T[], b: readonly T[]): number {

@@ -1,4 +1,5 @@
 import { type ComponentType, memo, type ReactNode } from "react";
+import { isSameList } from "../lib/reuse.ts";
 
 export const BUNCH_SIZE = 24;
 
@@ -78,8 +79,5 @@ function BunchView<Item>({
 
 const Bunch = memo(
   BunchView,
-  (before, now) =>
-    before.isGrowing === now.isGrowing &&
-    before.items.length === now.items.length &&
-    before.items.every((item, index) => item === now.items[index]),
+  (before, now) => before.isGrowing === now.isGrowing && isSameList(before.items, now.items),
 ) as typeof BunchView;

@@ -5,6 +5,7 @@ import type { ConversationProjection, LiveSegment } from "../chat-state/projecti
 import { isQuietReply } from "../chat-state/quiet-reply.ts";
 import { mergeSubagentEventLists } from "../chat-state/subagent-groups.ts";
 import { currentStep, type ToolStep } from "../chat-state/tool-step.ts";
+import { isSameList } from "../lib/reuse.ts";
 import { agentOriginDetail } from "./messages/origin-detail.ts";
 import { extractTextFromEvents } from "./reply/reply-text.ts";
 
@@ -108,6 +109,3 @@ function isSameRow(a: TimelineRow, b: TimelineRow): boolean {
   }
   return b.kind === "reply" && a.status === b.status && isSameList(a.events, b.events);
 }
-
-const isSameList = <T>(a: readonly T[], b: readonly T[]): boolean =>
-  a === b || (a.length === b.length && a.every((entry, index) => entry === b[index]));

@@ -16,12 +16,11 @@ export function HealthDot({
   name,
   className,
 }: {
-  health: HealthState | null;
+  health: HealthState;
   /** Where nothing beside the dot says whose health it is. */
   name?: string | null;
   className?: string;
 }) {
-  if (!health) return null;
   const word = health.replace("_", " ");
   return (
     <StatusDot

@@ -4,18 +4,15 @@ interface PixelArtProps {
   palette: Readonly<Record<string, string>>;
   /** How many page pixels a pixel of the drawing takes. */
   scale?: number;
-  label?: string;
   className?: string;
 }
 
 /** Draws a small picture pixel by pixel, one path for each colour. */
-export function PixelArt({ rows, palette, scale = 2, label, className }: PixelArtProps) {
+export function PixelArt({ rows, palette, scale = 2, className }: PixelArtProps) {
   const width = Math.max(...rows.map((row) => row.length));
   return (
     <svg
-      role={label ? "img" : undefined}
-      aria-label={label}
-      aria-hidden={label ? undefined : true}
+      aria-hidden
       width={width * scale}
       height={rows.length * scale}
       viewBox={`0 0 ${width} ${rows.length}`}

@@ -3,7 +3,6 @@ import { type ReactNode, type Ref, useId } from "react";
 
 interface SwitchProps {
   label: ReactNode;
-  description?: ReactNode;
   /** The label is for screen readers only: the place says what is switched. */
   labelHidden?: boolean;
   checked: boolean;
@@ -13,21 +12,15 @@ interface SwitchProps {
 }
 
 /** A setting that takes effect at once. */
-export function Switch({ label, description, labelHidden, onChange, ...state }: SwitchProps) {
+export function Switch({ label, labelHidden, onChange, ...state }: SwitchProps) {
   const id = useId();
   return (
     <div className="flex items-start justify-between gap-4">
-      <div className={labelHidden ? "sr-only" : "min-w-0"}>
-        <label htmlFor={id}>{label}</label>
-        {description && (
-          <p id={`${id}-about`} className="text-ink-faint text-small">
-            {description}
-          </p>
-        )}
-      </div>
+      <label htmlFor={id} className={labelHidden ? "sr-only" : "min-w-0"}>
+        {label}
+      </label>
       <Radix.Root
         id={id}
-        aria-describedby={description ? `${id}-about` : undefined}
         onCheckedChange={onChange}
         className="h-5 w-9 shrink-0 rounded-full bg-line-strong p-0.5 transition-colors duration-100 disabled:opacity-45 aria-checked:bg-brand"
         {...state}

@@ -9,8 +9,6 @@ interface TabsProps<Key extends string> {
   tabs: readonly { readonly key: Key; readonly label: ReactNode }[];
   active: Key;
   onChange: (key: Key) => void;
-  /** Controls at the end of the row. */
-  actions?: ReactNode;
   /** What the active tab shows. */
   children: ReactNode;
   className?: string;
@@ -21,7 +19,6 @@ export function Tabs<Key extends string>({
   tabs,
   active,
   onChange,
-  actions,
   children,
   className,
 }: TabsProps<Key>) {
@@ -31,7 +28,7 @@ export function Tabs<Key extends string>({
       onValueChange={(key) => onChange(key as Key)}
       className={cx("flex flex-col gap-4", className)}
     >
-      <div className="flex shrink-0 items-center justify-between gap-4 border-line border-b">
+      <div className="flex shrink-0 border-line border-b">
         <Radix.List
           aria-label={label}
           className="-mx-2 @2xl:-mx-2.5 -mb-px flex min-w-0 overflow-x-auto [scrollbar-width:none]"
@@ -46,7 +43,6 @@ export function Tabs<Key extends string>({
             </Radix.Trigger>
           ))}
         </Radix.List>
-        {actions}
       </div>
       <Radix.Content
         value={active}

@@ -1,11 +1,11 @@
 import { useId, useState } from "react";
 import {
   pickerStatusText,
-  plural,
   type SkillChoice,
   type SkillInstallResult,
   type SkillPickerState,
 } from "../../hq-state/skill-choices.ts";
+import { plural } from "../../lib/plural.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";

@@ -18,7 +18,7 @@ interface ComposerProblemsProps {
 
 /** Why an image could not be added, and why the last thing that was tried here failed. */
 export function ComposerProblems({ conversationKey, draft, maxImages }: ComposerProblemsProps) {
-  const { images, imageProblem, failure } = useStore(draft);
+  const failure = useStore(draft, (state) => state.failure);
   const refusal = useChatStore(
     (state) => state.commandIssuesByConversation[conversationKey]?.apiError.error,
   );
@@ -35,7 +35,7 @@ export function ComposerProblems({ conversationKey, draft, maxImages }: Composer
   };
   return (
     <>
-      <ImageProblem problem={validateImageGroup(images, maxImages) ?? imageProblem} />
+      <ImageProblem draft={draft} maxImages={maxImages} />
       {(refusal ?? failure) && (
         <Notice
           tone="bad"
@@ -53,6 +53,10 @@ export function ComposerProblems({ conversationKey, draft, maxImages }: Composer
   );
 }
 
-export function ImageProblem({ problem }: { problem: string | null }) {
+type ImageProblemProps = Pick<ComposerProblemsProps, "draft" | "maxImages">;
+
+export function ImageProblem({ draft, maxImages }: ImageProblemProps) {
+  const { images, imageProblem } = useStore(draft);
+  const problem = validateImageGroup(images, maxImages) ?? imageProblem;
   return problem && <FailureLine>{problem}</FailureLine>;
 }

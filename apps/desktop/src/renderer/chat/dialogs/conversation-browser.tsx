@@ -9,6 +9,7 @@ import {
   conversationRefFromKey,
   refFor,
 } from "../../chat-state/conversation-keys.ts";
+import { showChat } from "../../chat-state/show-chat.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
@@ -43,10 +44,7 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
   );
   const open = (key: string) => {
     onClose();
-    useChatStore
-      .getState()
-      .selectConversation(conversationRefFromKey(key))
-      .catch(() => {});
+    showChat(conversationRefFromKey(key));
   };
   const loadMore = () => {
     setFailure(null);

@@ -6,6 +6,7 @@ import { useGoalStore } from "../../chat-state/goal-store.ts";
 import { goalMetaLine, goalStateLabel } from "../../chat-state/goal-words.ts";
 import type { SwarmStripSummary } from "../../chat-state/subagent-groups.ts";
 import { onFirstClick } from "../../lib/first-click.ts";
+import { plural } from "../../lib/plural.ts";
 import { SubagentDots } from "../../transcript/subagents/subagent-status.tsx";
 import { Button, buttonClass } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
@@ -80,9 +81,7 @@ export function GoalBand(props: GoalBandProps) {
         </div>
         {workers && (
           <>
-            <span className="sr-only">
-              {workers.total} {workers.total === 1 ? "agent" : "agents"} working
-            </span>
+            <span className="sr-only">{plural(workers.total, "agent")} working</span>
             <SubagentDots workers={workers.workers} />
           </>
         )}

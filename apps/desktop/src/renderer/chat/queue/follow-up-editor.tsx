@@ -10,7 +10,6 @@ import {
   removeImage,
   writeText,
 } from "../composer/draft.ts";
-import { validateImageGroup } from "../composer/images.ts";
 import { Thumbnails } from "../composer/thumbnails.tsx";
 import { useMaxImages } from "../composer/use-max-images.ts";
 
@@ -25,7 +24,7 @@ interface FollowUpEditorProps {
 export function FollowUpEditor({ draft, position, onSave, onCancel }: FollowUpEditorProps) {
   const maxImages = useMaxImages();
   const state = useStore(draft);
-  const { text, images, isSending, imageProblem } = state;
+  const { text, images, isSending } = state;
   return (
     <div className="flex min-w-0 flex-1 flex-col gap-2 py-1">
       <textarea
@@ -43,7 +42,7 @@ export function FollowUpEditor({ draft, position, onSave, onCancel }: FollowUpEd
         disabled={isSending}
         onRemove={(id) => removeImage(draft, id)}
       />
-      <ImageProblem problem={validateImageGroup(images, maxImages) ?? imageProblem} />
+      <ImageProblem draft={draft} maxImages={maxImages} />
       <div className="flex items-center gap-2">
         <AttachButton
           label="Attach images to Follow Up"

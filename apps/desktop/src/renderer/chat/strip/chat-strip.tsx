@@ -87,7 +87,7 @@ async function changeEffort({ ref }: SelectedChat, effort: MobileEffort | null):
     showToast("change", { text: `Effort set to ${effort ? effortLabel(effort) : "default"}` });
   } catch (failure) {
     console.error("[Chat] Failed to set conversation effort:", failure);
-    showToast("change", { text: "Could not change the effort. Try again.", isFailure: true });
+    showFailure("Could not change the effort. Try again.");
   }
 }
 

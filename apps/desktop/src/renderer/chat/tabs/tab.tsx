@@ -3,6 +3,7 @@ import { useEffect, useRef } from "react";
 import { flushSync } from "react-dom";
 import { type ConversationSummary, UNTITLED } from "../../../shared/conversations.ts";
 import { conversationKey, refFor } from "../../chat-state/conversation-keys.ts";
+import { showChat } from "../../chat-state/show-chat.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { cx } from "../../ui/cx.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
@@ -25,20 +26,21 @@ export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
   const isUnread = useChatStore((state) => state.unreadConversations.has(key));
   const locked = useChatStore((state) => isLocked(chat, state.gatewayOnline));
   const tab = useRef<HTMLDivElement>(null);
-  // The store keeps and shows why a chat could not be opened.
-  const select = () =>
-    void useChatStore
-      .getState()
-      .selectConversation(refFor(chat))
-      .catch(() => {});
 
   const endRenaming = () => {
     flushSync(() => onRename(false));
     takeFocus(tab.current?.querySelector<HTMLElement>("[role=tab]"));
   };
 
+  // Also when a narrower row leaves it no room where it stands.
   useEffect(() => {
-    if (isSelected) tab.current?.scrollIntoView({ inline: "nearest", block: "nearest" });
+    const row = tab.current?.parentElement;
+    if (!isSelected || !row) return;
+    const size = new ResizeObserver(() =>
+      tab.current?.scrollIntoView({ inline: "nearest", block: "nearest" }),
+    );
+    size.observe(row);
+    return () => size.disconnect();
   }, [isSelected]);
 
   return (
@@ -67,7 +69,7 @@ export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
             role="tab"
             aria-selected={isSelected}
             title={chat.agentName ? `${chat.title} · ${chat.agentName}` : chat.title}
-            onClick={select}
+            onClick={() => showChat(refFor(chat))}
             onDoubleClick={() => !locked && onRename(true)}
             onKeyDown={({ key: pressed }) => pressed === "F2" && !locked && onRename(true)}
             className={cx(

@@ -40,7 +40,7 @@ export function useShortcuts(toggleSheet: () => void): void {
       run(command);
     };
     window.addEventListener("keydown", onKeyDown);
-    const stopMenu = api().onShortcutCommand((command) => run(command));
+    const stopMenu = api().onShortcutCommand(run);
     return () => {
       window.removeEventListener("keydown", onKeyDown);
       stopMenu();

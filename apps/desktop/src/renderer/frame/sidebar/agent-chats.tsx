@@ -34,6 +34,7 @@ export function AgentChats({
   const isListed = useChatStore((state) => state.conversationAuthority !== "unresolved");
   // A chat that others overtake must not take the name along that is being typed.
   const renaming = useChatRows((state) => state.renaming);
+  const noChats = hasOlder ? "No recent chats." : "No chats yet.";
   const shortened = hasMoreThanRecent(active) && !showsAll;
 
   const rows = (chats: readonly ConversationSummary[]) =>
@@ -53,11 +54,7 @@ export function AgentChats({
     <div className="mb-2 ml-3 border-line border-l pl-2">
       {active.length === 0 && (
         <p className="flex h-8 items-center gap-2 px-2 text-ink-faint text-small">
-          {!isListed
-            ? "Chats have not loaded yet."
-            : hasOlder
-              ? "No recent chats."
-              : "No chats yet."}
+          {isListed ? noChats : "Chats have not loaded yet."}
           {!hasOlder && onStart && (
             <button
               type="button"

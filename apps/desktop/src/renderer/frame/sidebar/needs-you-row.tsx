@@ -6,6 +6,7 @@ import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { createNeedsYouNudge } from "../../hq-state/needs-you-nudge.ts";
 import { useNeedsYouStore, visibleNeedsYou } from "../../hq-state/needs-you-store.ts";
 import { api } from "../../lib/bridge.ts";
+import { plural } from "../../lib/plural.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { whileSeen } from "../../lib/while-seen.ts";
 import { cx } from "../../ui/cx.ts";
@@ -41,14 +42,12 @@ export function NeedsYouRow({ collapsed }: { collapsed: boolean }) {
     if (!current) navigate({ to: "/needs-you" });
   });
   useEffect(() => {
-    const listener = (event: KeyboardEvent) => onKeyDown(event);
-    window.addEventListener("keydown", listener);
-    return () => window.removeEventListener("keydown", listener);
+    window.addEventListener("keydown", onKeyDown);
+    return () => window.removeEventListener("keydown", onKeyDown);
   }, []);
 
   if (!isShown) return null;
-  const items = `${count} ${count === 1 ? "item" : "items"}`;
-  const name = `Needs you, ${count > 0 ? items : "could not be read"}`;
+  const name = `Needs you, ${count > 0 ? plural(count, "item") : "could not be read"}`;
   return (
     <Tooltip text={collapsed ? name : "Needs you (⌘J)"} side="right">
       <button

@@ -171,6 +171,7 @@ test("a start asks at once only for agents that had work of their own or a chat 
     cleanup();
     asked.length = 0;
     await openWindow({
+      draftsRead: async () => ({ hq: "the same", drafts: {} }),
       agentsList: async () =>
         ["rests", "talks", "plans"].map((id) => ({ ...agents[0], id, name: id }) as AgentRecord),
       chatListConversations: async () => ({

@@ -2,6 +2,7 @@ import { useLocation } from "@tanstack/react-router";
 import { Building2, PanelLeftClose, PanelLeftOpen, Settings } from "lucide-react";
 import { useEffect, useRef } from "react";
 import { readHqName, useHqName } from "../../hq-state/hq-name.ts";
+import { useGatewayStatus } from "../../hq-state/use-gateway-status.ts";
 import { keepFocus } from "../../lib/keep-focus.ts";
 import { sidebarMaxWidth, useUIStore } from "../../lib/ui-store.ts";
 import { OrvantaLogo, OrvantaMark } from "../../ui/brand-mark.tsx";
@@ -13,17 +14,18 @@ import { AgentNav } from "./agent-nav.tsx";
 import { NavLink } from "./nav-link.tsx";
 import { NeedsYouRow } from "./needs-you-row.tsx";
 import { ResizeHandle } from "./resize-handle.tsx";
-import { useHqHealth } from "./use-hq-health.ts";
 import { useWindowWidth } from "./use-window-width.ts";
 
 const RAIL_WIDTH = 56;
+
+const HEALTH = { starting: "connecting", healthy: "connected", unhealthy: "disconnected" } as const;
 
 export function Sidebar() {
   const collapsed = useUIStore((state) => state.sidebarCollapsed);
   const chosenWidth = useUIStore((state) => state.sidebarWidth);
   const maxWidth = sidebarMaxWidth(useWindowWidth());
   const width = Math.min(chosenWidth, maxWidth);
-  const health = useHqHealth();
+  const { status } = useGatewayStatus();
   const hqName = useHqName((state) => state.name);
   const isAway = useLocation({ select: ({ pathname }) => pathname !== "/chat" });
   const column = useRef<HTMLDivElement>(null);
@@ -45,7 +47,7 @@ export function Sidebar() {
         )}
       >
         {collapsed ? <OrvantaMark size={24} /> : <OrvantaLogo />}
-        {!collapsed && <HealthDot health={health} name={hqName} className="ml-auto" />}
+        {!collapsed && <HealthDot health={HEALTH[status]} name={hqName} className="ml-auto" />}
         <CollapseButton />
       </header>
       <nav

@@ -2,6 +2,7 @@ import { useRouter } from "@tanstack/react-router";
 import { useMemo } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { refFor } from "../../chat-state/conversation-keys.ts";
+import { showChat } from "../../chat-state/show-chat.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 
 interface OpenChat {
@@ -21,10 +22,8 @@ export function useOpenChat(): OpenChat {
     };
     return {
       open(chat) {
-        const { mainChatSurfaceActive, selectConversation } = useChatStore.getState();
-        if (mainChatSurfaceActive) {
-          // The store keeps and shows its own failures.
-          selectConversation(refFor(chat)).catch(() => {});
+        if (useChatStore.getState().mainChatSurfaceActive) {
+          showChat(refFor(chat));
           stay();
         } else {
           const { agentId, id: conversationId, origin } = chat;

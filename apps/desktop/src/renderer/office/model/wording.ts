@@ -1,16 +1,15 @@
+import { plural } from "../../lib/plural.ts";
 import type { CharacterModel, CharacterState, OfficeModel } from "./model.ts";
 
 export function countLine({ characters, counts }: OfficeModel): string {
   return [
-    agentCount(characters.length),
+    plural(characters.length, "agent"),
     counts.working > 0 && `${counts.working} working`,
     counts.needs_you > 0 && `${counts.needs_you} needs you`,
   ]
     .filter(Boolean)
     .join(" · ");
 }
-
-export const agentCount = (count: number): string => `${count} ${count === 1 ? "agent" : "agents"}`;
 
 /** A state as it is written. */
 export function stateText({ state }: CharacterModel): string {

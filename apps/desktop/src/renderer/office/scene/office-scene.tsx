@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
+import { plural } from "../../lib/plural.ts";
 import { useReducedMotion } from "../../lib/reduced-motion.ts";
 import type { CharacterModel } from "../model/model.ts";
-import { agentCount } from "../model/wording.ts";
 import { useOfficeFlavour } from "../motion/use-office-flavour.ts";
 import { warmSheets } from "../motion/warm-sheets.ts";
 import type { OfficeLayout } from "../room/layout.ts";
@@ -54,7 +54,7 @@ export function OfficeScene({
   return (
     <fieldset
       ref={scene}
-      aria-label={`Office floor, ${agentCount(characters.length)}`}
+      aria-label={`Office floor, ${plural(characters.length, "agent")}`}
       className="relative overflow-clip contain-strict [image-rendering:pixelated]"
       style={{ width: layout.scene.w, height: layout.scene.h }}
       onKeyDown={(event) => moveFocus(event, order, layout.cols)}

@@ -124,9 +124,9 @@ export function OfficeBubble({
           translate: `round(clamp(${left}px, -50%, ${left + width}px - 100%), 1px)`,
         }}
       >
-        {lines === 2 || !bubble.line ? (
+        {(lines === 2 || !bubble.line) && (
           <div className="truncate font-semibold">{bubble.label}</div>
-        ) : null}
+        )}
         {bubble.line && (
           <div
             className={cx("truncate text-left text-room-outline/80", bubble.mono && "font-mono")}

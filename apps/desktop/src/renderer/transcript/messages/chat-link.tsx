@@ -1,4 +1,6 @@
 import type { ReactNode } from "react";
+import { hqConversation } from "../../chat-state/conversation-keys.ts";
+import { showChat } from "../../chat-state/show-chat.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 
 interface ChatLinkProps {
@@ -20,17 +22,12 @@ export function ChatLink({ conversationId, fallbackTitle, children }: ChatLinkPr
       </span>
     );
   }
-  const open = () =>
-    useChatStore
-      .getState()
-      .selectConversation({ id: conversationId, origin: "gateway" })
-      .catch(() => {});
   return (
     <>
       <button
         type="button"
         title={children ? `Open “${title}”` : "Open this chat"}
-        onClick={open}
+        onClick={() => showChat(hqConversation(conversationId))}
         className="font-medium text-ink hover:underline"
       >
         {children ?? title}

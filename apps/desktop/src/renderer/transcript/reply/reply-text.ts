@@ -14,12 +14,12 @@ export function extractTextFromEvents(events: readonly MobileAgentEvent[]): stri
   const word = typeof response?.content === "string" ? response.content : all;
   // The last word may be all that was written since some point, run together.
   if (!all.endsWith(word)) return word;
-  const before = all.length - word.length;
-  let end = 0;
+  let before = all.length - word.length;
   return written
     .map((text) => {
-      end += text.length;
-      return text.slice(Math.max(0, before - end + text.length)).trim();
+      const rest = text.slice(before).trim();
+      before = Math.max(0, before - text.length);
+      return rest;
     })
     .filter(Boolean)
     .join("\n\n");

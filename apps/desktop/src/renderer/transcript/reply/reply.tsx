@@ -1,7 +1,7 @@
 import { CircleSlash } from "lucide-react";
 import { memo, useMemo, useState } from "react";
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
-import { sameAtStart } from "../../lib/reuse.ts";
+import { isSameList } from "../../lib/reuse.ts";
 import { cx } from "../../ui/cx.ts";
 import { Notice } from "../../ui/notice.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
@@ -73,8 +73,7 @@ const Stretch = memo(
       <Bunches items={items} keyOf={keyOf} View={ReplyBlockView} Box={Blocks} />
     </Blocks>
   ),
-  ({ items: before }, { items: now }) =>
-    before.length === now.length && sameAtStart(before, now) === now.length,
+  (before, now) => isSameList(before.items, now.items),
 );
 
 /** What is out of sight is neither laid out nor painted, however many tools an agent has used. */

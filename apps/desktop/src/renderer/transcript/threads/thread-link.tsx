@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { useThreadStore } from "../../chat-state/thread-store.ts";
+import { plural } from "../../lib/plural.ts";
 
 /** Opens the thread that a message belongs to, and reads it if nobody has yet. */
 export function ThreadLink({ threadId }: { threadId: string }) {
@@ -16,7 +17,7 @@ export function ThreadLink({ threadId }: { threadId: string }) {
       onClick={() => useThreadStore.getState().openPanel(threadId)}
       className="rounded-small hover:text-ink"
     >
-      {count ? `Thread · ${count} ${count === 1 ? "message" : "messages"}` : "Thread"}
+      {count ? `Thread · ${plural(count, "message")}` : "Thread"}
     </button>
   );
 }

@@ -1,0 +1,38 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { MemoryEntry } from "../../shared/agents.ts";
+import { answerLost, installFakeBridge } from "../testing/fake-bridge.ts";
+import { useAgentMemoryStore } from "./agent-memory-store.ts";
+import { resetHqStores } from "./hq-store.ts";
+
+beforeEach(() => {
+  resetHqStores();
+  vi.useFakeTimers();
+});
+afterEach(() => void vi.useRealTimers());
+
+test.each([
+  ["made", true, null],
+  ["not made", false, "HQ did not answer. Try again."],
+])("a change whose answer was lost is shown as %s once that is known", async (_, isMade, error) => {
+  const entry = { name: "tea", content: "green" } as MemoryEntry;
+  let isReachable = true;
+  const read = <Value>(value: Value) =>
+    isReachable ? Promise.resolve(value) : Promise.reject(new Error("HQ is not reachable."));
+  installFakeBridge({
+    memoryList: () => read(isMade ? [entry] : []),
+    memoryGetConfig: () => read({ enabled: true, sweep: "auto" } as const),
+    memoryGet: () => read(isMade ? entry : null),
+    memoryPut: () => {
+      isReachable = false;
+      return Promise.reject(answerLost());
+    },
+  });
+  const { load, put } = useAgentMemoryStore.getState();
+  await load("a");
+  const saved = expect(put("a", "tea", { content: "green" } as never)).rejects.toThrow("checking");
+  await vi.advanceTimersByTimeAsync(5000);
+  await saved;
+  isReachable = true;
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(useAgentMemoryStore.getState()).toMatchObject({ memories: isMade ? [entry] : [], error });
+});
