@@ -1,6 +1,7 @@
 import type { SkillRecord, SkillsConfig } from "../../shared/agents.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { untilKnown } from "../lib/outcome-unknown.ts";
 import { includes } from "../lib/reuse.ts";
 import { createHqStore } from "./hq-store.ts";
 import { settle } from "./settle.ts";
@@ -35,7 +36,7 @@ interface AgentSkillsStore extends ShownAgent, Held {
 
 /** The skills of one agent, and the choice among those of a source that holds several. */
 export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) => {
-  const { start, isShown, ask, reload, recheck, change } = holdShownAgent<Held>(set, get, {
+  const { start, isShown, sayer, ask, reload, recheck, change } = holdShownAgent<Held>(set, get, {
     nothing: { skills: [], config: {}, picker: null },
     async read(agentId) {
       const [skills, config] = await Promise.all([
@@ -49,13 +50,14 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
   /** The HQ decides the name: with the answer lost, the skill is the one that is new. */
   async function installed(agentId: string, source: string, name?: string): Promise<void> {
     const before = new Set(isShown(agentId) ? get().skills.map((skill) => skill.name) : []);
-    await settle(
+    const installing = settle(
       () => api().skillsInstall(agentId, source, name),
       async () => {
         const skills = await api().skillsList(agentId);
         return skills.some((skill) => !before.has(skill.name));
       },
     );
+    await untilKnown(installing, sayer(agentId));
   }
 
   return {

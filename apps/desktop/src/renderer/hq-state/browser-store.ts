@@ -1,6 +1,7 @@
 import type { BrowserInstall, BrowserProfile, BrowserStatus } from "../../shared/hq.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { untilKnown } from "../lib/outcome-unknown.ts";
 import { reuse } from "../lib/reuse.ts";
 import { createHqStore, onHqSwitch } from "./hq-store.ts";
 import { settle } from "./settle.ts";
@@ -121,11 +122,13 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
         previous.filter((profile) => profile.name !== name),
       );
       try {
-        await settle(
+        const deleting = settle(
           () => api().browserProfilesDelete(agentId, name),
           async () =>
             (await api().browserProfilesList(agentId)).every((profile) => profile.name !== name),
         );
+        await untilKnown(deleting, (reason) => setProfilesError(agentId, reason));
+        setProfilesError(agentId, null);
       } catch (error) {
         setProfiles(agentId, previous);
         setProfilesError(agentId, ipcErrorMessage(error));
