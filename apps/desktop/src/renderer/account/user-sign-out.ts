@@ -1,3 +1,6 @@
+import { api } from "../lib/bridge.ts";
+import type { AccountAuth } from "./use-account-auth.ts";
+
 let isPending = false;
 
 /**
@@ -10,6 +13,18 @@ export function markUserSignOut(): void {
 
 export function clearUserSignOut(): void {
   isPending = false;
+}
+
+/** For such a screen. The account's SDK leaves the user on it. */
+export async function signOut(auth: Pick<AccountAuth, "signOut">): Promise<void> {
+  markUserSignOut();
+  try {
+    await api().accountSignedOut();
+    await auth.signOut(() => {});
+  } catch (failure) {
+    clearUserSignOut();
+    throw failure;
+  }
 }
 
 export const isUserSignOutPending = (): boolean => isPending;

@@ -74,7 +74,10 @@ it("a change whose outcome is known late ends like any other", async () => {
   vi.useFakeTimers();
   const skillsGet = vi.fn(async (): Promise<SkillRecord | null> => null);
   for (let reads = 0; reads < 5; reads += 1) skillsGet.mockRejectedValueOnce(new Error("Away."));
-  const skillsList = vi.fn().mockResolvedValueOnce([skillOf("x")]).mockResolvedValue([]);
+  const skillsList = vi
+    .fn()
+    .mockResolvedValueOnce([skillOf("x")])
+    .mockResolvedValue([]);
   installFakeBridge({
     skillsList,
     skillsGetConfig: async () => ({ paths: [] }),
