@@ -13,7 +13,7 @@ import { createPhoneOffering, type PhoneOfferView } from "./phone-offer.ts";
 interface PhoneOfferPanelProps {
   /** The HQ can't add phones; the host shows something else in the panel's place. */
   readonly onUnavailable: () => void;
-  readonly onPhoneAdded?: () => void;
+  readonly onPhoneAdded: () => void;
   /** The host's own buttons. */
   readonly children: ReactNode;
 }
@@ -27,7 +27,7 @@ export function PhoneOfferPanel({ onUnavailable, onPhoneAdded, children }: Phone
 
   const tellHost = useEffectEvent(({ kind }: PhoneOfferView) => {
     if (kind === "unavailable") onUnavailable();
-    if (kind === "allowed" || kind === "trusted") onPhoneAdded?.();
+    if (kind === "allowed" || kind === "trusted") onPhoneAdded();
   });
   useEffect(() => tellHost(view), [view]);
 

@@ -139,3 +139,10 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
     },
   };
 });
+
+/** Asks anew. Nobody is offered a download where the HQ doesn't answer. */
+export async function lacksBrowser(): Promise<boolean> {
+  await useBrowserStore.getState().loadStatus();
+  const { status, statusError } = useBrowserStore.getState();
+  return statusError === null && status?.source === null;
+}

@@ -51,8 +51,6 @@ export function ConfigCard({ place, summary, error, ...content }: ConfigCardProp
 interface DraftCardProps<Draft> extends Omit<ConfigCardProps, "place" | "error"> {
   card: CardDraft<Draft>;
   onSave: () => void;
-  /** The summary tells of the draft, which must not pass for what is saved. */
-  summarisesDraft?: boolean;
   cancel?: boolean;
 }
 
@@ -61,7 +59,6 @@ export function DraftCard<Draft>({
   card,
   title,
   onSave,
-  summarisesDraft = false,
   cancel = true,
   children,
   ...header
@@ -72,7 +69,9 @@ export function DraftCard<Draft>({
   const heading = (
     <>
       {title}
-      {card.isEdited && (summarisesDraft || !card.open) && <Badge tone="warn">Not saved</Badge>}
+      {card.isEdited && (card.summarisesDraft || !card.open) && (
+        <Badge tone="warn">Not saved</Badge>
+      )}
     </>
   );
   return (

@@ -4,7 +4,7 @@ import { useCallback, useEffect, useState } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { BrowserInstallCard } from "../../agent-parts/browser/browser-install-card.tsx";
 import { BROWSER_TOOL } from "../../agent-parts/tools/tool-table.ts";
-import { useBrowserStore } from "../../hq-state/browser-store.ts";
+import { lacksBrowser } from "../../hq-state/browser-store.ts";
 import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
 import { bringIntoView } from "../../lib/bring-into-view.ts";
 import { keepFocus } from "../../lib/keep-focus.ts";
@@ -83,8 +83,7 @@ function useBrowserOffer() {
   const navigate = useNavigate({ from: "/agents/$id" });
   const [isShown, setShown] = useState(false);
   const check = useCallback(async () => {
-    await useBrowserStore.getState().loadStatus();
-    if (useBrowserStore.getState().status?.source === null) setShown(true);
+    if (await lacksBrowser()) setShown(true);
   }, []);
 
   useEffect(() => {
