@@ -15,11 +15,12 @@ export function clearUserSignOut(): void {
   isPending = false;
 }
 
-/** For such a screen. The account's SDK leaves the user on it. */
+/** For such a screen: all of it. */
 export async function signOut(auth: Pick<AccountAuth, "signOut">): Promise<void> {
   markUserSignOut();
   try {
     await api().accountSignedOut();
+    // With a callback the SDK leaves the user on the screen.
     await auth.signOut(() => {});
   } catch (failure) {
     clearUserSignOut();
