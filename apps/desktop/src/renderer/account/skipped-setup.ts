@@ -1,3 +1,5 @@
+import { writeStored } from "../lib/page-storage.ts";
+
 /** Where the set-up notes the steps that were put off. They belong to whoever is signed in. */
 export const SKIPPED_KEY = "zelk.setup.skipped";
 
@@ -5,10 +7,6 @@ export const SKIPPED_KEY = "zelk.setup.skipped";
 export const PHONE_ADDED_KEY = "orvanta.setup.phone-added";
 
 export function clearSkipped(): void {
-  try {
-    localStorage.removeItem(SKIPPED_KEY);
-    localStorage.removeItem(PHONE_ADDED_KEY);
-  } catch {
-    // Storage that can't be written is as good as an empty one.
-  }
+  writeStored(SKIPPED_KEY, undefined);
+  writeStored(PHONE_ADDED_KEY, undefined);
 }

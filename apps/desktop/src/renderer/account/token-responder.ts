@@ -1,17 +1,12 @@
 import type { AccountIdentity } from "../../shared/account.ts";
 import { api } from "../lib/bridge.ts";
+import type { AccountAuth } from "./use-account-auth.ts";
 
-/** What the responder needs of the account's state in the page. */
-export interface AccountAuth {
-  readonly isLoaded: boolean;
-  readonly sessionId?: string | null | undefined;
-  readonly orgId?: string | null | undefined;
-  readonly getToken: () => Promise<string | null>;
-}
+type Auth = Pick<AccountAuth, "isLoaded" | "sessionId" | "orgId" | "getToken">;
 
 export interface TokenResponder {
   /** Takes the account's state after each of its changes. */
-  update(auth: AccountAuth): void;
+  update(auth: Auth): void;
   answer(requestId: string): Promise<void>;
 }
 
@@ -20,7 +15,7 @@ export interface TokenResponder {
  * and tells it when the session or the organisation changes.
  */
 export function createTokenResponder(): TokenResponder {
-  let auth: AccountAuth | null = null;
+  let auth: Auth | null = null;
   /** Replaced whenever the session becomes another one. */
   let session: AccountIdentity | null = null;
   let reported: AccountIdentity | null = null;
@@ -50,7 +45,7 @@ export function createTokenResponder(): TokenResponder {
   };
 }
 
-const identityOf = ({ sessionId, orgId }: AccountAuth): AccountIdentity => ({
+const identityOf = ({ sessionId, orgId }: Auth): AccountIdentity => ({
   sessionId: sessionId ?? null,
   orgId: orgId ?? null,
 });

@@ -1,3 +1,6 @@
+import { api } from "../lib/bridge.ts";
+import type { AccountAuth } from "./use-account-auth.ts";
+
 let isPending = false;
 
 /**
@@ -10,6 +13,19 @@ export function markUserSignOut(): void {
 
 export function clearUserSignOut(): void {
   isPending = false;
+}
+
+/** For such a screen: all of it. */
+export async function signOut(auth: Pick<AccountAuth, "signOut">): Promise<void> {
+  markUserSignOut();
+  try {
+    await api().accountSignedOut();
+    // With a callback the SDK leaves the user on the screen.
+    await auth.signOut(() => {});
+  } catch (failure) {
+    clearUserSignOut();
+    throw failure;
+  }
 }
 
 export const isUserSignOutPending = (): boolean => isPending;

@@ -14,7 +14,6 @@ export function matching<Entry extends { readonly name: string; readonly descrip
 }
 
 interface ListFilterProps {
-  placeholder: string;
   noun: "memories" | "skills";
   query: string;
   onChange: (query: string) => void;
@@ -22,14 +21,7 @@ interface ListFilterProps {
   total: number;
 }
 
-export function ListFilter({
-  placeholder,
-  noun,
-  query,
-  onChange,
-  matches,
-  total,
-}: ListFilterProps) {
+export function ListFilter({ noun, query, onChange, matches, total }: ListFilterProps) {
   // A filter that is set stays when the list shrinks, or it could never be taken off.
   if (total <= MOST_WITHOUT_FILTER && query === "") return null;
   return (
@@ -37,7 +29,7 @@ export function ListFilter({
       <SearchField
         type="search"
         label={`Filter ${noun}`}
-        placeholder={placeholder}
+        placeholder={`Filter ${noun}…`}
         className="w-60"
         value={query}
         onChange={(event) => onChange(event.target.value)}

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { Notice } from "../ui/notice.tsx";
+import { FailureNotice } from "../ui/failure-notice.tsx";
 import { ReadFailure } from "../ui/read-state.tsx";
 import { SectionHeading } from "../ui/section-heading.tsx";
 
@@ -25,9 +25,7 @@ export function TabError(props: { error: string | null; canRetry: boolean; onRet
       {canRetry ? (
         <ReadFailure onRetry={onRetry}>{error}</ReadFailure>
       ) : (
-        <Notice tone="bad" role="alert">
-          {error}
-        </Notice>
+        <FailureNotice>{error}</FailureNotice>
       )}
     </div>
   );

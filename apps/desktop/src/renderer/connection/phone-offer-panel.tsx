@@ -4,6 +4,7 @@ import { PHONE_CODE_STOPPED_MESSAGE } from "../../shared/phones.ts";
 import { formatCountdown } from "../lib/durations.ts";
 import { useNow } from "../lib/use-now.ts";
 import { Button } from "../ui/button.tsx";
+import { FailureNotice } from "../ui/failure-notice.tsx";
 import { Notice } from "../ui/notice.tsx";
 import { QrPicture } from "../ui/qr-picture.tsx";
 import { BesideCode, PHONE_CODE_SIZE, ScanSteps } from "./beside-code.tsx";
@@ -12,7 +13,7 @@ import { createPhoneOffering, type PhoneOfferView } from "./phone-offer.ts";
 interface PhoneOfferPanelProps {
   /** The HQ can't add phones; the host shows something else in the panel's place. */
   readonly onUnavailable: () => void;
-  readonly onPhoneAdded?: () => void;
+  readonly onPhoneAdded: () => void;
   /** The host's own buttons. */
   readonly children: ReactNode;
 }
@@ -26,7 +27,7 @@ export function PhoneOfferPanel({ onUnavailable, onPhoneAdded, children }: Phone
 
   const tellHost = useEffectEvent(({ kind }: PhoneOfferView) => {
     if (kind === "unavailable") onUnavailable();
-    if (kind === "allowed" || kind === "trusted") onPhoneAdded?.();
+    if (kind === "allowed" || kind === "trusted") onPhoneAdded();
   });
   useEffect(() => tellHost(view), [view]);
 
@@ -125,11 +126,7 @@ function Standing({ view }: { view: PhoneOfferView }) {
         </Notice>
       );
     case "failed":
-      return (
-        <Notice tone="bad" role="alert">
-          {view.message}
-        </Notice>
-      );
+      return <FailureNotice>{view.message}</FailureNotice>;
     default:
       return null;
   }

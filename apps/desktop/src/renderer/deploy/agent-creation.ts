@@ -15,7 +15,7 @@ import {
 } from "../agent-parts/creation/creation-target.ts";
 import { readScopedDefaults, saveScopedDefaults } from "../agent-parts/creation/scoped-defaults.ts";
 import { BROWSER_TOOL } from "../agent-parts/tools/tool-table.ts";
-import { useBrowserStore } from "../hq-state/browser-store.ts";
+import { lacksBrowser } from "../hq-state/browser-store.ts";
 import { api } from "../lib/bridge.ts";
 import { commaList } from "../lib/comma-list.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
@@ -125,10 +125,9 @@ export function createAgentCreation(navigate: UseNavigateResult<string>) {
   async function offerBrowserConsent() {
     const { scope, draft } = stored();
     if (!draft.tools.includes(BROWSER_TOOL)) return;
-    await useBrowserStore.getState().loadStatus();
-    const { status, statusError } = useBrowserStore.getState();
-    const lacksBrowser = statusError === null && status?.source === null;
-    if (lacksBrowser && (await isStillTarget(scope))) view.setState({ showBrowserConsent: true });
+    if ((await lacksBrowser()) && (await isStillTarget(scope))) {
+      view.setState({ showBrowserConsent: true });
+    }
   }
 
   return {

@@ -18,7 +18,6 @@ import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { OutcomeUnknownError, untilKnown } from "../lib/outcome-unknown.ts";
 import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { track } from "../lib/usage.ts";
-import { creationRefusalMessage } from "./creation-refusal.ts";
 import {
   type CreationSetup,
   creationSetupMessage,
@@ -184,6 +183,13 @@ function agentToCreate(
     tools,
     ...(workspace !== "" && { workspace }),
   };
+}
+
+function creationRefusalMessage(failure: unknown): string {
+  const text = ipcErrorMessage(failure);
+  return /already (registered|exists)/i.test(text)
+    ? "This agent name is in use. Enter another name."
+    : text;
 }
 
 /** The page was left, and nobody waits for its next step any more. */

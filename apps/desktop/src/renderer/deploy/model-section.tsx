@@ -5,7 +5,7 @@ import { useCreationDraft } from "../agent-parts/creation/creation-draft.ts";
 import { NO_HQ_IDENTITY } from "../agent-parts/creation/creation-target.ts";
 import { Button, buttonClass } from "../ui/button.tsx";
 import { cx } from "../ui/cx.ts";
-import { Notice } from "../ui/notice.tsx";
+import { FailureNotice } from "../ui/failure-notice.tsx";
 import { LABEL_CLASS } from "../ui/section-heading.tsx";
 import type { AgentCreation } from "./agent-creation.ts";
 import { CreationModelPicker } from "./creation-model-picker.tsx";
@@ -61,11 +61,7 @@ export function ModelSection({ creation }: { creation: AgentCreation }) {
       >
         {checking ? "Checking HQ and providers…" : found}
       </p>
-      {selectedMissing && (
-        <Notice tone="bad" role="alert">
-          {MODEL_UNAVAILABLE}
-        </Notice>
-      )}
+      <FailureNotice>{selectedMissing && MODEL_UNAVAILABLE}</FailureNotice>
       {!isReady && (
         <div className="flex animate-appear-late gap-2">
           <Button

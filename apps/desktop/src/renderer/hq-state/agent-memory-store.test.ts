@@ -29,10 +29,11 @@ test.each([
   });
   const { load, put } = useAgentMemoryStore.getState();
   await load("a");
-  const saved = expect(put("a", "tea", { content: "green" } as never)).rejects.toThrow("checking");
+  const saving = put("a", "tea", { content: "green" } as never).catch(() => {});
   await vi.advanceTimersByTimeAsync(5000);
-  await saved;
+  expect(useAgentMemoryStore.getState().error).toContain("checking");
   isReachable = true;
   await vi.advanceTimersByTimeAsync(20_000);
+  await saving;
   expect(useAgentMemoryStore.getState()).toMatchObject({ memories: isMade ? [entry] : [], error });
 });

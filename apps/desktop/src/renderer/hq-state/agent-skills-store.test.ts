@@ -70,6 +70,33 @@ it("what is read again after a refused change doesn't reach the next agent", asy
   expect(store()).toMatchObject({ skills: [skillOf("b")], error: null });
 });
 
+it("a change whose outcome is known late ends like any other", async () => {
+  vi.useFakeTimers();
+  const skillsGet = vi.fn(async (): Promise<SkillRecord | null> => null);
+  for (let reads = 0; reads < 5; reads += 1) skillsGet.mockRejectedValueOnce(new Error("Away."));
+  const skillsList = vi
+    .fn()
+    .mockResolvedValueOnce([skillOf("x")])
+    .mockResolvedValue([]);
+  installFakeBridge({
+    skillsList,
+    skillsGetConfig: async () => ({ paths: [] }),
+    skillsRemove: () => Promise.reject(answerLost()),
+    skillsGet,
+  });
+  await store().load("a");
+  const removal = store().remove("a", "x");
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(store()).toMatchObject({
+    skills: [skillOf("x")],
+    error: expect.stringMatching("We are checking"),
+  });
+  await vi.advanceTimersByTimeAsync(60_000);
+  await removal;
+  expect(store()).toMatchObject({ skills: [], error: null });
+  vi.useRealTimers();
+});
+
 it("a saved text is held although the reload fails", async () => {
   const skillsList = vi.fn().mockResolvedValueOnce([{ ...skillOf("x"), content: "old" }]);
   installFakeBridge({

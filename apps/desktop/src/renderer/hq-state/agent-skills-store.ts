@@ -1,6 +1,7 @@
 import type { SkillRecord, SkillsConfig } from "../../shared/agents.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { untilKnown } from "../lib/outcome-unknown.ts";
 import { includes } from "../lib/reuse.ts";
 import { createHqStore } from "./hq-store.ts";
 import { settle } from "./settle.ts";
@@ -35,7 +36,7 @@ interface AgentSkillsStore extends ShownAgent, Held {
 
 /** The skills of one agent, and the choice among those of a source that holds several. */
 export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) => {
-  const { start, isShown, ask, reload, recheck, change } = holdShownAgent<Held>(set, get, {
+  const { start, isShown, sayer, ask, reload, recheck, change } = holdShownAgent<Held>(set, get, {
     nothing: { skills: [], config: {}, picker: null },
     async read(agentId) {
       const [skills, config] = await Promise.all([
@@ -51,13 +52,14 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
     const names = async () => (await api().skillsList(agentId)).map((skill) => skill.name);
     // What the page holds may be another agent's, or older than the last install.
     const before = names().catch(() => null);
-    await settle(
+    const installing = settle(
       () => api().skillsInstall(agentId, source, name),
       async () => {
         const [known, now] = [await before, await names()];
         return known !== null && now.some((skill) => !known.includes(skill));
       },
     );
+    await untilKnown(installing, sayer(agentId));
   }
 
   return {

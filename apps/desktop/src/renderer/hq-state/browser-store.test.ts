@@ -76,10 +76,11 @@ it("a deletion whose answer was lost is shown once it is known", async () => {
       return Promise.reject(answerLost());
     },
   });
-  const removal = expect(store().removeProfile("a", "work")).rejects.toThrow("checking");
+  const removal = store().removeProfile("a", "work");
   await vi.advanceTimersByTimeAsync(5000);
-  await removal;
+  expect(store().profilesError.a).toContain("checking");
   isReachable = true;
   await vi.advanceTimersByTimeAsync(20_000);
+  await removal;
   expect([store().profilesByAgent.a, store().profilesError.a]).toEqual([[], null]);
 });

@@ -1,7 +1,7 @@
 import type { BrowserInstall, BrowserProfile, BrowserStatus } from "../../shared/hq.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
-import { sayFailure } from "../lib/outcome-unknown.ts";
+import { untilKnown } from "../lib/outcome-unknown.ts";
 import { reuse } from "../lib/reuse.ts";
 import { createHqStore, onHqSwitch } from "./hq-store.ts";
 import { settle } from "./settle.ts";
@@ -122,18 +122,16 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
         previous.filter((profile) => profile.name !== name),
       );
       try {
-        await settle(
+        const deleting = settle(
           () => api().browserProfilesDelete(agentId, name),
           async () =>
             (await api().browserProfilesList(agentId)).every((profile) => profile.name !== name),
         );
+        await untilKnown(deleting, (reason) => setProfilesError(agentId, reason));
+        setProfilesError(agentId, null);
       } catch (error) {
         setProfiles(agentId, previous);
-        sayFailure(
-          error,
-          (reason) => setProfilesError(agentId, ipcErrorMessage(reason)),
-          () => get().loadProfiles(agentId),
-        );
+        setProfilesError(agentId, ipcErrorMessage(error));
         throw error;
       } finally {
         await listProfiles(agentId).catch(() => {});
@@ -141,3 +139,10 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
     },
   };
 });
+
+/** Asks anew. Nobody is offered a download where the HQ doesn't answer. */
+export async function lacksBrowser(): Promise<boolean> {
+  await useBrowserStore.getState().loadStatus();
+  const { status, statusError } = useBrowserStore.getState();
+  return statusError === null && status?.source === null;
+}

@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import type { StoreApi, UseBoundStore } from "zustand";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
-import { sayFailure } from "../lib/outcome-unknown.ts";
+import { untilKnown } from "../lib/outcome-unknown.ts";
 import { settle } from "./settle.ts";
 
 /** What a store has that holds something of one agent at a time. */
@@ -34,6 +34,9 @@ export function holdShownAgent<Held extends object>(
   let generation = 0;
   const isShown = (agentId: string) => get().agentId === agentId;
   const clearError = () => set({ error: null, loadFailed: false });
+  const sayer = (agentId: string) => (error: string | null) => {
+    if (isShown(agentId)) set({ error, loadFailed: false });
+  };
 
   async function load(agentId: string) {
     generation += 1;
@@ -49,16 +52,16 @@ export function holdShownAgent<Held extends object>(
     }
   }
 
-  /** A failure is put into `error`, and passed on. */
+  /** Ends once it is known what happened. A failure is put into `error`, and passed on. */
   async function ask<Answer>(agentId: string, call: () => Promise<Answer>): Promise<Answer> {
-    if (isShown(agentId)) clearError();
+    const say = sayer(agentId);
+    say(null);
     try {
-      return await call();
+      const answer = await untilKnown(call(), say);
+      say(null);
+      return answer;
     } catch (failure) {
-      const say = (reason: unknown) => {
-        if (isShown(agentId)) set({ error: ipcErrorMessage(reason), loadFailed: false });
-      };
-      sayFailure(failure, say, () => reload(agentId));
+      say(ipcErrorMessage(failure));
       throw failure;
     }
   }
@@ -101,7 +104,7 @@ export function holdShownAgent<Held extends object>(
     load,
     clearError,
   };
-  return { start: { ...nothing, ...start }, isShown, ask, reload, recheck, change };
+  return { start: { ...nothing, ...start }, isShown, sayer, ask, reload, recheck, change };
 }
 
 /** Loads the agent's own, and gives nothing of another agent's, not even for one drawing. */

@@ -4,7 +4,7 @@ import { useConnectedAccountsStore, useSignInBusy } from "../hq-state/connected-
 import { onFirstClick } from "../lib/first-click.ts";
 import { useToastIfLeft } from "../lib/use-refusal.ts";
 import { Button } from "../ui/button.tsx";
-import { Notice } from "../ui/notice.tsx";
+import { FailureNotice } from "../ui/failure-notice.tsx";
 import { Question } from "../ui/question.tsx";
 import { StatusDot } from "../ui/status-dot.tsx";
 import { ACTION_TEXT, accountName, accountStatus, type RowAction } from "./account-words.ts";
@@ -114,11 +114,7 @@ export function AccountRow({ account, actions, place, primary, onGone }: Account
           this account.
         </Question>
       )}
-      {error && (
-        <Notice tone="bad" role="alert">
-          {error}
-        </Notice>
-      )}
+      <FailureNotice>{error}</FailureNotice>
     </li>
   );
 }

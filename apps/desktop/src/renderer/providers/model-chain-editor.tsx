@@ -17,8 +17,8 @@ interface ModelChainEditorProps {
   availableModels: readonly ModelOption[];
   /** With the whole new chain, at every edit. */
   onChange: (model: string, fallbackModels: readonly string[]) => void;
-  onRefresh?: () => void;
-  refreshing?: boolean;
+  onRefresh: () => void;
+  refreshing: boolean;
   /** Without it every provider is allowed. */
   allowedProviders?: readonly string[] | undefined;
 }
@@ -30,7 +30,7 @@ export function ModelChainEditor({
   availableModels,
   onChange,
   onRefresh,
-  refreshing = false,
+  refreshing,
   allowedProviders,
 }: ModelChainEditorProps) {
   const hasNoOptions = availableModels.length === 0;
@@ -57,16 +57,14 @@ export function ModelChainEditor({
             models={visible}
             onChange={(chosen) => onChange(chosen, fallbackModels)}
           />
-          {onRefresh && (
-            <IconButton
-              label="Refresh models"
-              tooltip="Refresh model list"
-              disabled={refreshing}
-              onClick={() => onRefresh()}
-            >
-              {refreshing ? <Spinner /> : <RefreshCw />}
-            </IconButton>
-          )}
+          <IconButton
+            label="Refresh models"
+            tooltip="Refresh model list"
+            disabled={refreshing}
+            onClick={onRefresh}
+          >
+            {refreshing ? <Spinner /> : <RefreshCw />}
+          </IconButton>
         </div>
         {visible.some(({ available }) => !available) && <NeedsKeyHint />}
       </div>

@@ -2,7 +2,7 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { SignInResult } from "../../shared/models.ts";
-import { type FakeBridge, installFakeBridge } from "../testing/fake-bridge.ts";
+import { answerLost, type FakeBridge, installFakeBridge } from "../testing/fake-bridge.ts";
 import { ProviderConnectPanel } from "./provider-connect-panel.tsx";
 
 let bridge: FakeBridge;
@@ -59,6 +59,20 @@ test("a key is saved without the blanks around it, under a name that the HQ take
   fireEvent.change(screen.getByLabelText("API key"), { target: { value: " secret " } });
   await press("Save the key");
   expect(called("credentialsSet")).toEqual([["credentialsSet", "google-api-key:work", "secret"]]);
+  expect(onConnected).toHaveBeenCalledOnce();
+});
+
+test("a key of which the HQ tells late that it is saved connects all the same", async () => {
+  open("google");
+  const credentialsSet = vi.fn(async () => {});
+  for (let tries = 0; tries < 5; tries += 1) credentialsSet.mockRejectedValueOnce(answerLost());
+  installFakeBridge({ credentialsSet });
+  fireEvent.change(screen.getByLabelText("API key"), { target: { value: "secret" } });
+  await press("Save the key");
+  await act(() => vi.advanceTimersByTimeAsync(5000));
+  expect(screen.getByRole("alert").textContent).toContain("We are checking");
+  expect(onConnected).not.toHaveBeenCalled();
+  await act(() => vi.advanceTimersByTimeAsync(60_000));
   expect(onConnected).toHaveBeenCalledOnce();
 });
 

@@ -11,7 +11,7 @@ import { FinishInBrowser } from "../ui/finish-in-browser.tsx";
 import { LinkButton } from "../ui/link-button.tsx";
 import { OrDivider } from "../ui/or-divider.tsx";
 import { Spinner } from "../ui/spinner.tsx";
-import { oauthConfig } from "./provider-catalog.ts";
+import { type OAuthConfig, oauthConfig } from "./provider-catalog.ts";
 import { type ProviderConnect, useProviderConnect } from "./use-provider-connect.ts";
 
 interface ProviderConnectPanelProps {
@@ -85,7 +85,7 @@ export function ProviderConnectPanel({
           </header>
           {extraFields}
           <FailureLine>{connect.failure?.of === "name" ? connect.failure.text : null}</FailureLine>
-          {signIn && <SignInCard {...props} isKeyTyped={typedKey.trim() !== ""} />}
+          {signIn && <SignInCard {...props} config={signIn} isKeyTyped={typedKey.trim() !== ""} />}
           {signIn && takesKey && <OrDivider />}
           {takesKey && <KeyCard {...props} typed={typedKey} onType={setTypedKey} />}
           {onCancel && (
@@ -128,19 +128,18 @@ interface WayProps {
 
 /** It is the first way, until the user has begun the other. */
 function SignInCard({
-  provider,
+  config,
   keyName,
   connect,
   guidance,
   wayAs,
   isKeyTyped,
-}: WayProps & { isKeyTyped: boolean }) {
+}: WayProps & { config: OAuthConfig; isKeyTyped: boolean }) {
   const { busy, failure } = connect;
-  const config = oauthConfig(provider.id);
   return (
     <Card className="flex flex-col gap-3">
-      <WayTitle as={wayAs} title={config?.cardTitle}>
-        {guidance && config?.guidance}
+      <WayTitle as={wayAs} title={config.cardTitle}>
+        {guidance && config.guidance}
       </WayTitle>
       <Button
         look={isKeyTyped ? "secondary" : "primary"}
@@ -149,7 +148,7 @@ function SignInCard({
         busy={busy === "sign-in"}
         onClick={connect.startSignIn}
       >
-        {config?.button}
+        {config.button}
       </Button>
       <FailureLine>{failure?.of === "sign-in" ? failure.text : null}</FailureLine>
     </Card>
@@ -257,7 +256,7 @@ function WayTitle({
   children,
 }: {
   as: WayProps["wayAs"];
-  title: string | undefined;
+  title: string;
   children: ReactNode;
 }) {
   return (

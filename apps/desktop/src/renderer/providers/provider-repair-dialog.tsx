@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from "react";
 import type { ProviderFailure } from "../../shared/chat-frames.ts";
 import { api } from "../lib/bridge.ts";
+import { useRead } from "../lib/use-read.ts";
 import { Dialog } from "../ui/dialog.tsx";
 import { ReadFailure, Reading } from "../ui/read-state.tsx";
 import { providerKeyNames } from "./key-checks.ts";
@@ -30,7 +31,7 @@ export function ProviderRepairDialog({
 }: ProviderRepairDialogProps) {
   const { providers, loading, error, refetch } = useRuntimeProviders();
   const provider = providers.find(({ id }) => id === failure.provider);
-  const [suspects, readSuspects] = useSuspectKeys(failure);
+  const { value: suspects, failure: keysError, reload: readKeys } = useSuspectKeys(failure);
   const isUnknown = !loading && error === null && !provider;
   useEffect(() => {
     if (isUnknown) onUnknownProvider();
@@ -52,12 +53,12 @@ export function ProviderRepairDialog({
   }, []);
 
   // A guessed name could overwrite a key that works.
-  if (!provider || typeof suspects === "string") {
-    const isUnreadable = error !== null || suspects === "unreadable";
+  if (!provider || !suspects) {
+    const isUnreadable = error !== null || keysError !== null;
     if (isUnknown || !(isUnreadable || hasWaited)) return null;
     const readAgain = () => {
       if (!provider) refetch();
-      if (suspects === "unreadable") readSuspects();
+      if (keysError !== null) readKeys();
     };
     const title = `Connect to ${providerLabel(failure.provider, providers)}`;
     return (
@@ -87,18 +88,11 @@ export function ProviderRepairDialog({
 
 /** The names of the keys that may have failed: the one that the HQ names, else all of the provider. */
 function useSuspectKeys({ provider, credentialSlot, category }: ProviderFailure) {
-  const [stored, setStored] = useState<readonly string[] | "unread" | "unreadable">("unread");
   const isUnattributed = !credentialSlot && category !== "missing_credential";
-  const read = useCallback(() => {
-    api()
-      .credentialsList()
-      .then(
-        (keys) => setStored(providerKeyNames(keys, provider)),
-        () => setStored("unreadable"),
-      );
-  }, [provider]);
-  useEffect(() => {
-    if (isUnattributed) read();
-  }, [isUnattributed, read]);
-  return [isUnattributed ? stored : [credentialSlot || "default"], read] as const;
+  const read = useCallback(
+    async () => (isUnattributed ? providerKeyNames(await api().credentialsList(), provider) : []),
+    [isUnattributed, provider],
+  );
+  const stored = useRead(read);
+  return { ...stored, value: isUnattributed ? stored.value : [credentialSlot || "default"] };
 }

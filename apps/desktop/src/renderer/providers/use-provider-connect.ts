@@ -5,6 +5,8 @@ import { KEY_NAME_ERROR, providerSecretKey } from "../../shared/provider-credent
 import { settleBySending } from "../hq-state/settle.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { untilKnown } from "../lib/outcome-unknown.ts";
+import { useToastIfLeft } from "../lib/use-refusal.ts";
 import { oauthConfig } from "./provider-catalog.ts";
 
 /** How long the page waits for a sign-in in the browser. */
@@ -48,6 +50,7 @@ export function useProviderConnect(
   const [failure, setFailure] = useState<ProviderConnect["failure"]>(null);
   const [latest] = useState(createLatest);
   const cancelBrowser = useRef<(() => Promise<void>) | null>(null);
+  const sayIfLeft = useToastIfLeft();
 
   const beginFlow = () => latest.begin().isLast;
 
@@ -92,10 +95,13 @@ export function useProviderConnect(
     setBusy("key");
     setFailure(null);
     try {
-      await settleBySending(() => api().credentialsSet(secretKey, key));
+      const saving = settleBySending(() => api().credentialsSet(secretKey, key));
+      await untilKnown(saving, (reason) => fail("key", reason));
       await onConnected?.();
     } catch (thrown) {
-      fail("key", plainError(thrown, "The key was not saved. Try again."));
+      const text = plainError(thrown, "The key was not saved. Try again.");
+      fail("key", text);
+      sayIfLeft(`${provider.label} key ${keyName}: ${text}`);
     }
     setBusy(null);
   }

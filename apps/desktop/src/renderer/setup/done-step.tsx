@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useState } from "react";
 import type { SetupFacts } from "../../shared/setup.ts";
 import { api } from "../lib/bridge.ts";
 import { track } from "../lib/usage.ts";
+import { useRead } from "../lib/use-read.ts";
 import { Button } from "../ui/button.tsx";
 import { rowsClass } from "../ui/card.tsx";
 import { cx } from "../ui/cx.ts";
@@ -22,7 +23,12 @@ interface DoneStepProps {
 
 /** The closing page: what is set up, what is still missing, and the way into the application. */
 export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneStepProps) {
-  const fresh = useFreshFacts(facts, afterHq);
+  // Read once, when the page appears.
+  const [readFacts] = useState(() => () => {
+    const reading = api().setupFacts(afterHq ? { afterHq } : undefined);
+    return reading.catch(() => facts ?? EMPTY_FACTS);
+  });
+  const { value: fresh } = useRead(readFacts);
 
   useEffect(() => {
     track("setup_step", { step: "done", result: "ok" });
@@ -95,21 +101,4 @@ function Row({
       )}
     </li>
   );
-}
-
-/** None until they are read. */
-function useFreshFacts(known: SetupFacts | null, afterHq: boolean): SetupFacts | null {
-  const [fresh, setFresh] = useState<SetupFacts | null>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: read once, when the page appears
-  useEffect(() => {
-    let isShown = true;
-    api()
-      .setupFacts(afterHq ? { afterHq } : undefined)
-      .catch(() => known ?? EMPTY_FACTS)
-      .then((facts) => isShown && setFresh(facts));
-    return () => {
-      isShown = false;
-    };
-  }, []);
-  return fresh;
 }

@@ -1,10 +1,10 @@
 import { TriangleAlert } from "lucide-react";
-import { useState } from "react";
 import { QuitButton } from "../connection/waiting.tsx";
 import { api } from "../lib/bridge.ts";
-import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { useWrite } from "../lib/use-write.ts";
 import { Button } from "../ui/button.tsx";
 import { Screen, ScreenHeading } from "../ui/screen.tsx";
+import { Alert } from "./alert.tsx";
 
 interface HqStartFailureProps {
   readonly reason: string;
@@ -36,13 +36,7 @@ export function HqStartFailure({
   onEditConnection,
   showQuit = true,
 }: HqStartFailureProps) {
-  const [logError, setLogError] = useState<string | null>(null);
-  const showLog = () => {
-    setLogError(null);
-    api()
-      .logsReveal("gateway")
-      .catch((error) => setLogError(ipcErrorMessage(error)));
-  };
+  const showingLog = useWrite("The log could not be shown");
   return (
     <Screen>
       <TriangleAlert aria-hidden="true" className="mx-auto size-8 text-warn" />
@@ -57,25 +51,17 @@ export function HqStartFailure({
         <Button look="primary" size="large" busy={retrying} onClick={onRetry}>
           Try again
         </Button>
-        <Button size="large" onClick={showLog}>
+        <Button size="large" onClick={() => showingLog.run(() => api().logsReveal("gateway"))}>
           Show the log
         </Button>
       </div>
-      {logError && (
-        <p role="alert" className="text-center text-bad text-ui">
-          {logError}
-        </p>
-      )}
+      <Alert>{showingLog.failure}</Alert>
       {extraAction && (
         <div className="flex flex-col items-center gap-2">
           <Button size="large" disabled={extraAction.busy} onClick={extraAction.onClick}>
             {extraAction.label}
           </Button>
-          {extraAction.error && (
-            <p role="alert" className="text-center text-bad text-ui">
-              {extraAction.error}
-            </p>
-          )}
+          <Alert>{extraAction.error}</Alert>
         </div>
       )}
       {onEditConnection && (

@@ -51,7 +51,7 @@ export function SetupWizard({ onComplete }: { onComplete: (path?: string) => voi
     );
   }
   return (
-    <WizardShell step={step} skipped={state.skipped} optional={step === "phone"}>
+    <WizardShell step={step} skipped={state.skipped}>
       {step === "account" && <AccountStep signInEnded={state.signInEnded} onEvent={onEvent} />}
       {step === "hq" && (
         <HqStep

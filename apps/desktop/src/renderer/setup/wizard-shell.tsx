@@ -10,12 +10,11 @@ const FooterSlot = createContext<HTMLElement | null>(null);
 interface WizardShellProps {
   readonly step: SetupStep;
   readonly skipped?: SkippedSteps;
-  readonly optional?: boolean;
   readonly children: ReactNode;
 }
 
 /** The frame around every step: how far one is, the step itself, and the way out. */
-export function WizardShell({ step, skipped, optional = false, children }: WizardShellProps) {
+export function WizardShell({ step, skipped, children }: WizardShellProps) {
   const [footer, setFooter] = useState<HTMLElement | null>(null);
   const frame = useRef<HTMLElement>(null);
   useScreenFocus(frame);
@@ -35,7 +34,7 @@ export function WizardShell({ step, skipped, optional = false, children }: Wizar
       <footer className="flex h-13 shrink-0 items-center gap-2 border-line border-t px-5">
         <div ref={setFooter} className="contents" />
         <p className="ml-auto px-3 text-ink-faint text-small">
-          Step {stepIndex(step)} of 4{optional && " · optional"}
+          Step {stepIndex(step)} of 4{step === "phone" && " · optional"}
         </p>
         <span className="h-4 w-px bg-line" />
         <QuitButton />

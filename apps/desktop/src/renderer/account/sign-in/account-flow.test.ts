@@ -189,6 +189,22 @@ test("a new account sets its password, but not for a sign-up that was replaced",
   });
 });
 
+test.each([
+  [1, "is not left meanwhile"],
+  [0, "is left meanwhile"],
+])("the browser opens %i times for a click before the SDK has loaded that %s", async (times) => {
+  const { client } = clerk;
+  clerk.client = undefined;
+  flow.actions.startSso("google");
+  await flush();
+  expect(state()).toMatchObject({ step: "browser", error: null });
+  if (times === 0) flow.actions.backToEmail();
+  clerk.client = client;
+  flow.update({ clerk, signIn, signUp });
+  await flush();
+  expect(client?.signIn.authenticateWithRedirect).toHaveBeenCalledTimes(times);
+});
+
 test("a session that nobody asked for is signed out again", async () => {
   await flow.actions.startEmail("ada@x.test");
   await sessionAppears("bob@x.test");

@@ -74,6 +74,7 @@ export function createAccountFlow(deps: {
   reportSignIn: (email: string, identity: AccountIdentity) => void;
 }): AccountFlow {
   let { sdk } = deps;
+  const loaded = Promise.withResolvers<void>();
   let codeBelongsTo: "signIn" | "signUp" = "signIn";
   let latestCall = 0;
   let passwordOwner: { readonly attemptId: number; readonly signUpId: string } | null = null;
@@ -273,7 +274,7 @@ export function createAccountFlow(deps: {
     }, SSO_TIMEOUT_MS);
 
     try {
-      await openBrowser(provider);
+      await openBrowser(attempt, provider);
       browser.settle(attempt);
       if (!attempts.isCurrent(attempt)) return;
       browser.forget();
@@ -296,10 +297,11 @@ export function createAccountFlow(deps: {
     if (state.getState().step === "browser" && address) deps.reopenBrowser(address.href);
   }
 
-  async function openBrowser(provider: BrowserProvider) {
-    const { client } = sdk.clerk;
-    if (!client) throw new Error("The account service hasn't answered yet.");
-    await client.signIn.authenticateWithRedirect({
+  async function openBrowser(attempt: AccountAttempt, provider: BrowserProvider) {
+    // On a busy computer the first click comes before the SDK has loaded.
+    if (!sdk.clerk.client) await withTimeLimit(loaded.promise);
+    if (!attempts.isCurrent(attempt)) return;
+    await sdk.clerk.client?.signIn.authenticateWithRedirect({
       strategy: `oauth_${provider}`,
       redirectUrl: deps.redirectUrl,
       redirectUrlComplete: deps.redirectUrl,
@@ -338,6 +340,7 @@ export function createAccountFlow(deps: {
 
     update(next) {
       sdk = next;
+      if (sdk.clerk.client) loaded.resolve();
     },
 
     sessionChanged() {

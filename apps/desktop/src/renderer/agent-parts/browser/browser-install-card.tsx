@@ -1,10 +1,11 @@
 import { type ReactNode, useEffect, useState } from "react";
 import type { BrowserStatus } from "../../../shared/hq.ts";
 import { useBrowserStore } from "../../hq-state/browser-store.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
+import { FailureNotice } from "../../ui/failure-notice.tsx";
 import { Notice } from "../../ui/notice.tsx";
 import { BrowserInstallStatus } from "./browser-install-status.tsx";
 import { browserNotStartingCopy } from "./browser-words.ts";
@@ -28,26 +29,17 @@ export function BrowserInstallCard({ onDismiss }: { onDismiss: () => void }) {
 }
 
 function Body({ status, onDismiss }: { status: BrowserStatus; onDismiss: () => void }) {
-  const [clicked, setClicked] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-  const [submitting, setSubmitting] = useState(false);
-  const [checking, setChecking] = useState(false);
+  const [isWanted, setWanted] = useState(false);
+  const installing = useWrite("The browser could not be installed");
+  const checking = useWrite("The browser could not be checked");
 
-  const download = async () => {
-    setClicked(true);
-    setError(null);
-    setSubmitting(true);
-    await useBrowserStore
-      .getState()
-      .install()
-      .catch((failure) => setError(ipcErrorMessage(failure)));
-    setSubmitting(false);
+  const download = () => {
+    setWanted(true);
+    installing.run(useBrowserStore.getState().install);
   };
-  const checkAgain = async () => {
-    setChecking(true);
-    setError(null);
-    await useBrowserStore.getState().loadStatus({ refresh: true });
-    setChecking(false);
+  const checkAgain = () => {
+    setWanted(false);
+    checking.run(() => useBrowserStore.getState().loadStatus({ refresh: true }));
   };
   const installChrome = () => {
     openWebAddress(CHROME_DOWNLOAD_PAGE);
@@ -55,12 +47,8 @@ function Body({ status, onDismiss }: { status: BrowserStatus; onDismiss: () => v
   };
 
   const { source, install, sizes } = status;
-  const showsProgress = clicked && install.state !== "idle";
-  const failure = error && (
-    <Notice tone="bad" role="alert">
-      {error}
-    </Notice>
-  );
+  const showsProgress = isWanted && install.state !== "idle";
+  const failure = isWanted && <FailureNotice>{installing.failure}</FailureNotice>;
 
   if (showsProgress ? install.state === "done" : source) {
     const done = (
@@ -78,17 +66,21 @@ function Body({ status, onDismiss }: { status: BrowserStatus; onDismiss: () => v
     return (
       <>
         {failure}
-        <BrowserInstallStatus install={install} onRetry={download} retryDisabled={submitting} />
+        <BrowserInstallStatus
+          install={install}
+          onRetry={download}
+          retryDisabled={installing.busy}
+        />
       </>
     );
   }
   if (status.unverifiedPath) {
     return (
       <Offer text={browserNotStartingCopy(status)} failure={failure}>
-        <Button disabled={checking || submitting} onClick={checkAgain}>
-          {checking ? "Checking…" : "Check again"}
+        <Button disabled={checking.busy || installing.busy} onClick={checkAgain}>
+          {checking.busy ? "Checking…" : "Check again"}
         </Button>
-        <Button disabled={submitting} onClick={download}>
+        <Button disabled={installing.busy} onClick={download}>
           Download a browser anyway (about {sizes.downloadMb} MB)
         </Button>
       </Offer>
@@ -99,10 +91,10 @@ function Body({ status, onDismiss }: { status: BrowserStatus; onDismiss: () => v
       text={`orvanta didn't find Google Chrome or Microsoft Edge on this computer. It can download a browser for your agents — about ${sizes.downloadMb} MB, about ${sizes.diskMb} MB on disk.`}
       failure={failure}
     >
-      <Button look="primary" disabled={submitting} onClick={download}>
+      <Button look="primary" disabled={installing.busy} onClick={download}>
         Download browser (about {sizes.downloadMb} MB)
       </Button>
-      <Button disabled={submitting} onClick={installChrome}>
+      <Button disabled={installing.busy} onClick={installChrome}>
         I'll install Chrome myself
       </Button>
     </Offer>

@@ -1,5 +1,6 @@
 import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
+import { readStored, writeStored } from "../../lib/page-storage.ts";
 import { accountOfScope } from "./creation-target.ts";
 
 /** The model chain that a user last chose for a new agent of one HQ. */
@@ -11,27 +12,18 @@ export interface ScopedDefaults {
 const KEY_PREFIX = "zelk-agent-creation-defaults:";
 
 export function readScopedDefaults(scope: string): ScopedDefaults | null {
-  try {
-    const stored = parseJson(localStorage.getItem(preferenceKey(scope)));
-    if (!isRecord(stored)) return null;
-    const { model, fallbackModels } = stored;
-    const isChain =
-      typeof model === "string" &&
-      Array.isArray(fallbackModels) &&
-      fallbackModels.every((id) => typeof id === "string");
-    return isChain ? { model, fallbackModels } : null;
-  } catch {
-    return null;
-  }
+  const stored = readStored(preferenceKey(scope));
+  if (!isRecord(stored)) return null;
+  const { model, fallbackModels } = stored;
+  const isChain =
+    typeof model === "string" &&
+    Array.isArray(fallbackModels) &&
+    fallbackModels.every((id) => typeof id === "string");
+  return isChain ? { model, fallbackModels } : null;
 }
 
-export function saveScopedDefaults(scope: string, defaults: ScopedDefaults): void {
-  try {
-    localStorage.setItem(preferenceKey(scope), JSON.stringify(defaults));
-  } catch {
-    // The next draft then begins with the HQ's first model.
-  }
-}
+export const saveScopedDefaults = (scope: string, defaults: ScopedDefaults): void =>
+  writeStored(preferenceKey(scope), defaults);
 
 /** Without the id of the sign-in, so that the defaults outlive signing out and in again. */
 function preferenceKey(scope: string): string {

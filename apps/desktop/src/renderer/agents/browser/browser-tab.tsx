@@ -55,9 +55,12 @@ export function BrowserTab({ agentId }: { agentId: string }) {
         </ul>
       )}
       {pending !== null && (
-        <ConfirmDeleteDialog
-          name={pending}
-          onDelete={() => void remove(pending)}
+        <ConfirmDialog
+          what={`Profile ${pending} could not be deleted`}
+          title={<span className="wrap-anywhere">Delete profile "{pending}"?</span>}
+          description="The agent will be signed out of every site in it."
+          confirmLabel="Delete"
+          onConfirm={() => void remove(pending)}
           onClose={() => setPending(null)}
         />
       )}
@@ -91,18 +94,5 @@ function ProfileRow(props: BrowserProfile & { onDelete: () => void }) {
         </Button>
       </span>
     </li>
-  );
-}
-
-function ConfirmDeleteDialog(props: { name: string; onDelete: () => void; onClose: () => void }) {
-  return (
-    <ConfirmDialog
-      what={`Profile ${props.name} could not be deleted`}
-      title={<span className="wrap-anywhere">Delete profile "{props.name}"?</span>}
-      description="The agent will be signed out of every site in it."
-      confirmLabel="Delete"
-      onConfirm={props.onDelete}
-      onClose={props.onClose}
-    />
   );
 }

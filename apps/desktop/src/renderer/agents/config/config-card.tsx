@@ -1,8 +1,9 @@
 import { type ReactNode, useEffect, useRef } from "react";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
+import { FailureNotice } from "../../ui/failure-notice.tsx";
 import { FoldingCard } from "../../ui/folding-card.tsx";
-import { Notice } from "../../ui/notice.tsx";
+import { useFocusReturn } from "../use-focus-return.ts";
 import type { CardPlace } from "./card-place.ts";
 import type { CardDraft } from "./use-card-draft.ts";
 
@@ -47,18 +48,9 @@ export function ConfigCard({ place, summary, error, ...content }: ConfigCardProp
   );
 }
 
-export const SaveError = ({ error }: { error: string | null }) =>
-  error && (
-    <Notice tone="bad" role="alert" className="wrap-anywhere">
-      {error}
-    </Notice>
-  );
-
 interface DraftCardProps<Draft> extends Omit<ConfigCardProps, "place" | "error"> {
   card: CardDraft<Draft>;
   onSave: () => void;
-  /** The summary tells of the draft, which must not pass for what is saved. */
-  summarisesDraft?: boolean;
   cancel?: boolean;
 }
 
@@ -67,28 +59,25 @@ export function DraftCard<Draft>({
   card,
   title,
   onSave,
-  summarisesDraft = false,
   cancel = true,
   children,
   ...header
 }: DraftCardProps<Draft>) {
-  // The button was off while it saved, and lost the focus; after a refusal it is needed again.
   const saveButton = useRef<HTMLButtonElement>(null);
-  const isRefused = card.error !== null && !card.saving;
-  useEffect(() => {
-    if (isRefused && document.activeElement === document.body) saveButton.current?.focus();
-  }, [isRefused]);
+  useFocusReturn(card.saving, saveButton);
 
   const heading = (
     <>
       {title}
-      {card.isEdited && (summarisesDraft || !card.open) && <Badge tone="warn">Not saved</Badge>}
+      {card.isEdited && (card.summarisesDraft || !card.open) && (
+        <Badge tone="warn">Not saved</Badge>
+      )}
     </>
   );
   return (
     <ConfigCard place={card} error={card.error} title={heading} {...header}>
       {children}
-      <SaveError error={card.error} />
+      <FailureNotice>{card.error}</FailureNotice>
       <div className="flex justify-end gap-2">
         {cancel && (
           <Button disabled={card.saving} onClick={card.cancel}>

@@ -6,11 +6,10 @@ import { useCardDraft } from "./use-card-draft.ts";
 export function MessagesCard({ place }: { place: CardPlace }) {
   const { messaging } = place.agent.config;
   const saved = { send: messaging?.send ?? true, receive: messaging?.receive ?? true };
-  const card = useCardDraft(place, "messaging", saved, { keep: true });
+  const card = useCardDraft(place, "messaging", saved, { summarisesDraft: true });
   const { send, receive } = card.draft;
   return (
     <DraftCard
-      summarisesDraft
       cancel={false}
       card={card}
       title="Messages"

@@ -14,11 +14,10 @@ interface ModelsCardProps {
 export function ModelsCard({ place, allowedProviders }: ModelsCardProps) {
   const { models, status, refreshing, refresh, load } = useAvailableModels();
   const { model = "", fallbackModels = [] } = place.agent.config;
-  const card = useCardDraft(place, "models", { model, fallbackModels }, { keep: true });
+  const card = useCardDraft(place, "models", { model, fallbackModels }, { summarisesDraft: true });
   const chain = [card.draft.model, ...card.draft.fallbackModels];
   return (
     <DraftCard
-      summarisesDraft
       card={card}
       title="Models"
       summary={chain.map((id) => modelLabel(models, id)).join(" → ")}

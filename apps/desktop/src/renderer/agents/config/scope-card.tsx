@@ -1,10 +1,11 @@
 import type { KeyboardEvent, ReactNode } from "react";
 import { Chip } from "../../ui/badge.tsx";
+import { FailureNotice } from "../../ui/failure-notice.tsx";
 import { linkClass } from "../../ui/link-button.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { Select, type SelectOption } from "../../ui/select.tsx";
 import type { CardPlace } from "./card-place.ts";
-import { ConfigCard, SaveError } from "./config-card.tsx";
+import { ConfigCard } from "./config-card.tsx";
 import type { Assignments } from "./use-assignments.ts";
 
 /** What the HQ has of a kind, for the agent to be given some. */
@@ -43,7 +44,7 @@ export function ScopeCard({
   const offered = pool.options.filter(({ value }) => !entries.includes(value));
   return (
     <ConfigCard error={error} {...frame}>
-      <SaveError error={error} />
+      <FailureNotice>{error}</FailureNotice>
       {entries.length === 0 ? (
         meaning
       ) : (

@@ -13,12 +13,11 @@ import { useCardDraft } from "./use-card-draft.ts";
 
 export function SwarmCard({ place }: { place: CardPlace }) {
   const { config } = place.agent;
-  const card = useCardDraft(place, "swarm", swarmDraft(config), { keep: true });
+  const card = useCardDraft(place, "swarm", swarmDraft(config), { summarisesDraft: true });
   const { enabled, caps, allowedModels } = card.draft;
   const change = (patch: Partial<SwarmDraft>) => card.edit({ ...card.draft, ...patch });
   return (
     <DraftCard
-      summarisesDraft
       card={card}
       title="Swarm"
       summary={enabled ? "Enabled — agent can spawn workers" : "Disabled"}

@@ -18,10 +18,10 @@ const useToolsInUse = createHqStore<Readonly<Record<string, readonly string[] | 
   () => ({}),
 );
 useAgentsStore.subscribe(({ agents }) => {
-  const stopped = agents.find(
-    (agent) => !isActiveAgent(agent) && useToolsInUse.getState()[agent.id],
-  );
-  if (stopped) useToolsInUse.setState({ [stopped.id]: undefined });
+  const inUse = useToolsInUse.getState();
+  for (const agent of agents) {
+    if (inUse[agent.id] && !isActiveAgent(agent)) useToolsInUse.setState({ [agent.id]: undefined });
+  }
 });
 
 interface ToolsCardProps {

@@ -12,6 +12,8 @@ export interface CardDraft<Draft> extends CardPlace {
   /** What is saved, until the user has changed it. */
   readonly draft: Draft;
   readonly isEdited: boolean;
+  /** The summary tells of the draft, which must not pass for what is saved. */
+  readonly summarisesDraft: boolean;
   readonly saving: boolean;
   readonly error: string | null;
   edit(draft: Draft): void;
@@ -23,20 +25,20 @@ export interface CardDraft<Draft> extends CardPlace {
 
 /**
  * A card's draft and its save. The outcome of a save belongs to this card, whichever is open by
- * then. With `keep` the card still shows what was cancelled until the agent changes.
+ * then. A card that `summarisesDraft` still shows what was cancelled until the agent changes.
  */
 export function useCardDraft<Draft>(
   place: CardPlace,
   field: string,
   saved: Draft,
-  { keep = false } = {},
+  { summarisesDraft = false } = {},
 ): CardDraft<Draft> {
   const { agent, open } = place;
   const typed = useDraft(`agent:${agent.id}`, field, saved);
   const [cancelled, setCancelled] = useState({ agent, draft: saved });
   const [saving, setSaving] = useState(false);
   const [error, setError] = useRefusal(`${agent.name} could not be changed`);
-  const unsaved = keep && cancelled.agent === agent ? cancelled.draft : saved;
+  const unsaved = summarisesDraft && cancelled.agent === agent ? cancelled.draft : saved;
   const draft = typed.isEdited ? typed.value : unsaved;
 
   const [wasOpen, setWasOpen] = useState(open);
@@ -50,6 +52,7 @@ export function useCardDraft<Draft>(
     ...place,
     draft,
     isEdited: reuse(saved, draft) !== saved,
+    summarisesDraft,
     saving,
     error,
     edit(draft) {

@@ -3,6 +3,7 @@ import { Trash2 } from "lucide-react";
 import { memo, useId } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
+import { useConnectors } from "../../hq-state/use-connectors.ts";
 import { holdsText } from "../../lib/search-text.ts";
 import { relativeTime } from "../../lib/times.ts";
 import { useModelLabel } from "../../providers/use-available-models.ts";
@@ -11,7 +12,6 @@ import { cx } from "../../ui/cx.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { LABEL_CLASS, SectionHeading } from "../../ui/section-heading.tsx";
 import { AGENT_STATUS_LABEL, mcpIssueText } from "../agent-status.ts";
-import { useConnectors } from "../use-connectors.ts";
 
 interface AgentTableProps {
   search: string;

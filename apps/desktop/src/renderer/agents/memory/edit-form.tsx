@@ -4,8 +4,8 @@ import { useDraft } from "../../hq-state/drafts.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { Dialog } from "../../ui/dialog.tsx";
+import { FailureNotice } from "../../ui/failure-notice.tsx";
 import { TextArea, TextField } from "../../ui/field.tsx";
-import { Notice } from "../../ui/notice.tsx";
 import { Select } from "../../ui/select.tsx";
 import { TYPE_LABEL, TYPE_ORDER } from "./memory-types.ts";
 
@@ -84,11 +84,7 @@ export function EditForm({ agentId, entry, error, onSave, onClose }: EditFormPro
         value={draft.value.content}
         onChange={(event) => change({ content: event.target.value })}
       />
-      {error !== null && (
-        <Notice tone="bad" role="alert" className="wrap-anywhere">
-          {error}
-        </Notice>
-      )}
+      <FailureNotice>{error}</FailureNotice>
     </Dialog>
   );
 }

@@ -32,7 +32,6 @@ export function MemoryList(props: Actions & { memories: readonly MemoryEntry[] }
     <>
       <ListFilter
         noun="memories"
-        placeholder="Filter memories…"
         query={query}
         onChange={setQuery}
         matches={found.length}

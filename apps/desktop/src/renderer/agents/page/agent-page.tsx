@@ -4,13 +4,13 @@ import { useCallback, useEffect, useState } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { BrowserInstallCard } from "../../agent-parts/browser/browser-install-card.tsx";
 import { BROWSER_TOOL } from "../../agent-parts/tools/tool-table.ts";
-import { useBrowserStore } from "../../hq-state/browser-store.ts";
+import { lacksBrowser } from "../../hq-state/browser-store.ts";
 import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
 import { bringIntoView } from "../../lib/bring-into-view.ts";
 import { keepFocus } from "../../lib/keep-focus.ts";
 import { buttonClass } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
-import { Notice } from "../../ui/notice.tsx";
+import { FailureNotice } from "../../ui/failure-notice.tsx";
 import { Page } from "../../ui/page.tsx";
 import { Tabs } from "../../ui/tabs.tsx";
 import { goneText } from "../use-open-forms.ts";
@@ -61,11 +61,7 @@ export function AgentPage({ agent, isGone, onRemove }: AgentPageProps) {
       title={<AgentName agent={agent} action={action} />}
       actions={<AgentActions agent={agent} action={action} onRemove={onRemove} />}
     >
-      {(isGone || action.error) && (
-        <Notice tone="bad" role="alert">
-          {isGone ? goneText("agent") : action.error}
-        </Notice>
-      )}
+      <FailureNotice>{isGone ? goneText("agent") : action.error}</FailureNotice>
       <Tabs label="Agent" tabs={tabs} active={active?.key ?? ""} onChange={openTab}>
         {browserOffer.isShown && (
           // The save that calls for it may have been made far down the page.
@@ -87,8 +83,7 @@ function useBrowserOffer() {
   const navigate = useNavigate({ from: "/agents/$id" });
   const [isShown, setShown] = useState(false);
   const check = useCallback(async () => {
-    await useBrowserStore.getState().loadStatus();
-    if (useBrowserStore.getState().status?.source === null) setShown(true);
+    if (await lacksBrowser()) setShown(true);
   }, []);
 
   useEffect(() => {

@@ -47,31 +47,23 @@ interface SummaryCardProps extends SummaryProps {
 }
 
 function SummaryCard({ agentId, title, empty, failed, store, items, onViewAll }: SummaryCardProps) {
-  if (!store.isRead) {
-    return (
-      <TitledCard title={title}>
-        {store.error === null ? (
-          <Reading>Loading…</Reading>
-        ) : (
-          <ReadFailure onRetry={() => store.load(agentId)}>{failed}</ReadFailure>
-        )}
-      </TitledCard>
-    );
-  }
+  const { isRead, error } = store;
+  const count = isRead && <span className="py-1 text-ink-muted">{items.length}</span>;
   return (
-    <TitledCard title={title} actions={<span className="py-1 text-ink-muted">{items.length}</span>}>
-      {items.length === 0 ? (
-        <p className="text-ink-muted">{empty}</p>
-      ) : (
-        <ul className="flex flex-col gap-2">
-          {items.slice(0, MOST_SHOWN).map(({ key, primary, secondary }) => (
-            <li key={key}>
-              <p className="truncate">{primary}</p>
-              <p className="truncate text-ink-faint text-small">{secondary}</p>
-            </li>
-          ))}
-        </ul>
+    <TitledCard title={title} actions={count}>
+      {!isRead && error === null && <Reading>Loading…</Reading>}
+      {!isRead && error !== null && (
+        <ReadFailure onRetry={() => store.load(agentId)}>{failed}</ReadFailure>
       )}
+      {isRead && items.length === 0 && <p className="text-ink-muted">{empty}</p>}
+      <ul className="flex flex-col gap-2 empty:hidden">
+        {items.slice(0, MOST_SHOWN).map(({ key, primary, secondary }) => (
+          <li key={key}>
+            <p className="truncate">{primary}</p>
+            <p className="truncate text-ink-faint text-small">{secondary}</p>
+          </li>
+        ))}
+      </ul>
       {items.length > MOST_SHOWN && (
         <LinkButton className="self-start" onClick={onViewAll}>
           View all {items.length} →

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { untilKnown } from "../../lib/outcome-unknown.ts";
 import { useRefusal } from "../../lib/use-refusal.ts";
 import { type AgentAction, actionFailure } from "../agent-status.ts";
 
@@ -22,7 +23,8 @@ export function useAgentAction(agent: string): HeaderAction {
       setError(null);
       setRunning(true);
       try {
-        await work();
+        await untilKnown(work(), setError);
+        setError(null);
         return true;
       } catch (failure) {
         setError(actionFailure(verb, failure));

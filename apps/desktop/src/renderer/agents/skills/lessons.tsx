@@ -2,7 +2,7 @@ import type { LessonBook } from "../../../shared/agents.ts";
 import { api } from "../../lib/bridge.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
-import { Notice } from "../../ui/notice.tsx";
+import { FailureNotice } from "../../ui/failure-notice.tsx";
 
 interface LessonsProps {
   agentId: string;
@@ -44,11 +44,7 @@ export function Lessons({ agentId, name, book, onChange }: LessonsProps) {
           </li>
         ))}
       </ul>
-      {error !== null && (
-        <Notice tone="bad" role="alert" className="wrap-anywhere">
-          {error}
-        </Notice>
-      )}
+      <FailureNotice>{error}</FailureNotice>
     </>
   );
 }

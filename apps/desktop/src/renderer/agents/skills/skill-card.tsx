@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { SkillRecord } from "../../../shared/agents.ts";
 import { isEditable, useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
-import { useDraft } from "../../hq-state/drafts.ts";
+import { draftKey, keepDraft, useDraft } from "../../hq-state/drafts.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
@@ -29,19 +29,9 @@ interface SkillCardProps {
 export function SkillCard({ agentId, skill, form }: SkillCardProps) {
   const { name, description, source } = skill;
   const [isOpen, setOpen] = useState(false);
-  /** What is being saved, since the instructions are read anew then. */
-  const [sent, setSent] = useState<string>();
-  const { content, error, forget } = useSkillContent(agentId, skill, isOpen);
-  const [book, setBook] = useLessons(agentId, skill, isOpen);
   const { busy: isRemoving, run: attempt } = useWrite(`${name} could not be removed`);
-  const draft = useDraft(`agent:${agentId}`, `skill ${source}/${name}`, content ?? "");
-  const text = form.isOpen && draft.isEdited ? draft.value : (sent ?? content);
+  const draft = draftKey(`agent:${agentId}`, draftOf(skill));
 
-  const openOrClose = (open: boolean) => {
-    setOpen(open);
-    // The agent may have changed them by the time the card is opened again.
-    if (!open) forget();
-  };
   const edit = () => {
     setOpen(true);
     form.setOpen(true);
@@ -49,46 +39,9 @@ export function SkillCard({ agentId, skill, form }: SkillCardProps) {
   const remove = () =>
     attempt(async () => {
       await useAgentSkillsStore.getState().remove(agentId, name);
-      draft.letGo();
+      keepDraft(draft, undefined);
       form.setOpen(false);
     });
-
-  function body() {
-    if (!form.isOpen && book) return <Lessons {...{ agentId, name, book }} onChange={setBook} />;
-    if (text === undefined && error) return <ReadFailure onRetry={forget}>{error}</ReadFailure>;
-    if (text === undefined || (!form.isOpen && book === undefined))
-      return <Reading>Loading…</Reading>;
-    if (!form.isOpen) return <Instructions text={text} />;
-    return (
-      <SkillForm
-        submitLabel="Save"
-        draft={draft}
-        isGone={form.isGone}
-        onSubmit={() => {
-          setSent(text);
-          return useAgentSkillsStore.getState().edit(agentId, name, text);
-        }}
-        onClose={() => {
-          setSent(undefined);
-          form.setOpen(false);
-          forget();
-        }}
-      >
-        <TextArea
-          mono
-          autoFocus
-          labelHidden
-          label={`Instructions of ${name}`}
-          rows={10}
-          value={text}
-          onChange={(event) => {
-            setSent(undefined);
-            draft.write(event.target.value);
-          }}
-        />
-      </SkillForm>
-    );
-  }
 
   const title = (
     <>
@@ -120,9 +73,59 @@ export function SkillCard({ agentId, skill, form }: SkillCardProps) {
     description
   );
   return (
-    <FoldingCard open={isOpen} onOpenChange={openOrClose} {...{ title, summary, actions }}>
-      {body()}
+    <FoldingCard open={isOpen} onOpenChange={setOpen} {...{ title, summary, actions }}>
+      <Details agentId={agentId} skill={skill} form={form} />
     </FoldingCard>
+  );
+}
+
+const draftOf = ({ source, name }: SkillRecord): string => `skill ${source}/${name}`;
+
+/** Read anew at each opening of the card: the agent may have changed them. */
+function Details({ agentId, skill, form }: SkillCardProps) {
+  const { name } = skill;
+  const { content, failure, reload, put } = useSkillContent(agentId, skill);
+  const [book, setBook] = useLessons(agentId, skill);
+  const draft = useDraft(`agent:${agentId}`, draftOf(skill), content ?? "");
+  /** What is being saved, since the list is read anew then. */
+  const [sent, setSent] = useState<string>();
+  const text = form.isOpen && draft.isEdited ? draft.value : (sent ?? content);
+
+  if (!form.isOpen && book) return <Lessons {...{ agentId, name, book }} onChange={setBook} />;
+  if (text === undefined && failure) return <ReadFailure onRetry={reload}>{failure}</ReadFailure>;
+  if (text === undefined || (!form.isOpen && book === undefined)) {
+    return <Reading>Loading…</Reading>;
+  }
+  if (!form.isOpen) return <Instructions text={text} />;
+  const save = async () => {
+    setSent(text);
+    await useAgentSkillsStore.getState().edit(agentId, name, text);
+    put(text);
+  };
+  return (
+    <SkillForm
+      submitLabel="Save"
+      draft={draft}
+      isGone={form.isGone}
+      onSubmit={save}
+      onClose={() => {
+        setSent(undefined);
+        form.setOpen(false);
+      }}
+    >
+      <TextArea
+        mono
+        autoFocus
+        labelHidden
+        label={`Instructions of ${name}`}
+        rows={10}
+        value={text}
+        onChange={(event) => {
+          setSent(undefined);
+          draft.write(event.target.value);
+        }}
+      />
+    </SkillForm>
   );
 }
 

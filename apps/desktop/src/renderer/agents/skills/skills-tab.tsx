@@ -96,7 +96,6 @@ function SkillList({ agentId, skills }: { agentId: string; skills: readonly Skil
     <>
       <ListFilter
         noun="skills"
-        placeholder="Filter skills…"
         query={query}
         onChange={setQuery}
         matches={found.size}

@@ -5,8 +5,8 @@ import { timeZoneInWords } from "../../lib/time-zones.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
+import { FailureNotice } from "../../ui/failure-notice.tsx";
 import { TextArea, TextField } from "../../ui/field.tsx";
-import { Notice } from "../../ui/notice.tsx";
 import { RadioGroup } from "../../ui/radio-group.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 import { goneText } from "../use-open-forms.ts";
@@ -86,11 +86,7 @@ export function RoutineForm(props: RoutineFormProps) {
       onSubmit={submit}
       className="relative flex flex-col gap-4 rounded-control bg-raised p-4"
     >
-      {isGone && (
-        <Notice tone="bad" role="alert">
-          {goneText("routine")}
-        </Notice>
-      )}
+      <FailureNotice>{isGone && goneText("routine")}</FailureNotice>
       <TextField
         autoFocus
         compact

@@ -5,6 +5,7 @@ import type { RoutineRecord } from "../../../shared/work.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { RoutinesCard } from "./routines-card.tsx";
+import { WakeUpsCard } from "./wake-ups-card.tsx";
 
 afterEach(cleanup);
 
@@ -60,4 +61,16 @@ it("a routine that is deleted elsewhere leaves its open form with what was typed
   expect(screen.getAllByRole("listitem")[1]?.contains(field("Instructions"))).toBe(true);
   press("Cancel");
   expect(screen.getAllByRole("listitem")).toHaveLength(2);
+});
+
+it("two wake-ups can be cancelled at the same time", async () => {
+  const { calls } = installFakeBridge({ routineDelete: () => new Promise<never>(() => {}) });
+  const schedule = { kind: "once", at: "2026-01-05T08:00:00Z" };
+  const wakeUps = ["w1", "w2"].map((id) => ({ id, title: id, schedule }) as RoutineRecord);
+  render(<WakeUpsCard view={view} wakeUps={wakeUps} />);
+  for (const cancel of screen.getAllByRole("button", { name: "Cancel" })) fireEvent.click(cancel);
+  expect(calls).toEqual([
+    ["routineDelete", "w1"],
+    ["routineDelete", "w2"],
+  ]);
 });

@@ -10,28 +10,26 @@ import { dotted, wakeUpNote } from "./routine-words.ts";
 import type { WorkView } from "./work-view.ts";
 
 export function WakeUpsCard(props: { view: WorkView; wakeUps: readonly RoutineRecord[] }) {
-  const { view, wakeUps } = props;
-  const { failure, run } = useWrite("The wake-up could not be cancelled");
-  const cancel = (id: string) => run(() => useWorkStore.getState().deleteRoutine(view.agentId, id));
   return (
     <TitledCard title="Wake-ups">
       <ul className="flex flex-col gap-3">
-        {wakeUps.map((wakeUp) => (
-          <WakeUp key={wakeUp.id} view={view} wakeUp={wakeUp} onCancel={() => cancel(wakeUp.id)} />
+        {props.wakeUps.map((wakeUp) => (
+          <WakeUp key={wakeUp.id} view={props.view} wakeUp={wakeUp} />
         ))}
       </ul>
-      <FailureLine>{failure}</FailureLine>
     </TitledCard>
   );
 }
 
-function WakeUp(props: { view: WorkView; wakeUp: RoutineRecord; onCancel: () => void }) {
-  const { agentName, now, timeZone } = props.view;
-  const { id, title, conversationId, createdBy, nextRunAt, schedule } = props.wakeUp;
+function WakeUp({ view, wakeUp }: { view: WorkView; wakeUp: RoutineRecord }) {
+  const { agentId, agentName, now, timeZone } = view;
+  const { id, title, conversationId, createdBy, nextRunAt, schedule } = wakeUp;
   const pending = useWorkStore((store) => store.pending[id]);
+  const { failure, run } = useWrite("The wake-up could not be cancelled");
   const chatTitle = useChatTitle(conversationId) || "A chat";
   const time = nextRunAt ?? (schedule.kind === "once" ? schedule.at : null);
   const setBy = `set by ${createdBy === "agent" ? agentName : "you"}`;
+  const cancel = () => run(() => useWorkStore.getState().deleteRoutine(agentId, id));
   return (
     <li className="flex items-center gap-4">
       <div className="wrap-anywhere min-w-0 flex-1">
@@ -39,8 +37,9 @@ function WakeUp(props: { view: WorkView; wakeUp: RoutineRecord; onCancel: () => 
         <p className="text-ink-muted text-small">
           {dotted(chatTitle, setBy, time && wakeInWords(time, now, timeZone))}
         </p>
+        <FailureLine>{failure}</FailureLine>
       </div>
-      <Button size="small" disabled={pending !== undefined} onClick={props.onCancel}>
+      <Button size="small" disabled={pending !== undefined} onClick={cancel}>
         {pending === "delete" ? "Cancelling…" : "Cancel"}
       </Button>
     </li>

@@ -2,9 +2,9 @@ import { Trash2 } from "lucide-react";
 import { type ChangeEvent, type FormEvent, useState } from "react";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
+import { FailureNotice } from "../../ui/failure-notice.tsx";
 import { TextField } from "../../ui/field.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
-import { Notice } from "../../ui/notice.tsx";
 import { SECTION_HEADING_CLASS } from "../../ui/section-heading.tsx";
 import { Select } from "../../ui/select.tsx";
 import {
@@ -100,11 +100,7 @@ export function ConnectorForm({ onAdd, onCancel }: ConnectorFormProps) {
         )}
         <Variables variables={draft.variables} onChange={(variables) => edit({ variables })} />
       </div>
-      {error && (
-        <Notice tone="bad" role="alert">
-          {error}
-        </Notice>
-      )}
+      <FailureNotice>{error}</FailureNotice>
       <footer className="flex justify-end gap-2 pt-1">
         <Button onClick={onCancel}>Cancel</Button>
         <Button type="submit" look="primary" busy={busy} disabled={!isFilledIn(draft)}>

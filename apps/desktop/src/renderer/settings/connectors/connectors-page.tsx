@@ -4,6 +4,7 @@ import { useEffect, useRef } from "react";
 import { useConnectedAccountsStore } from "../../hq-state/connected-accounts-store.ts";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
 import { ACCOUNTS_CAPABILITY } from "../../hq-state/hq-capabilities.ts";
+import { useConnectors } from "../../hq-state/use-connectors.ts";
 import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
 import { keepFocus } from "../../lib/keep-focus.ts";
 import { Button } from "../../ui/button.tsx";
@@ -19,7 +20,7 @@ import { type ConnectorFlows, useConnectorFlows } from "./use-connector-flows.ts
 
 export function ConnectorsPage() {
   const store = useConnectorsStore();
-  const { connectors, loaded, loading, loadConnectors, initConnectorListeners } = store;
+  const connectors = useConnectors();
   const hasAccounts = useHqCapability(ACCOUNTS_CAPABILITY);
   const areAccountsRead = useConnectedAccountsStore(
     ({ snapshot, missing, readError }) => snapshot !== null || missing || readError !== null,
@@ -28,14 +29,10 @@ export function ConnectorsPage() {
   const failure = flows.actionError ?? store.error ?? store.allowlistError;
 
   useAuthorizationOnArrival(flows);
-  useEffect(initConnectorListeners, [initConnectorListeners]);
-  useEffect(() => {
-    loadConnectors();
-  }, [loadConnectors]);
 
   const refresh = () => {
     flows.clearError();
-    loadConnectors();
+    store.loadConnectors();
     store.loadAllowlist();
   };
 
@@ -67,8 +64,8 @@ export function ConnectorsPage() {
             </ReadFailure>
           </div>
         )}
-        {!loaded && loading && <Reading>Loading connectors...</Reading>}
-        {loaded && connectors.length === 0 && !store.error && (
+        {!store.loaded && store.loading && <Reading>Loading connectors...</Reading>}
+        {store.loaded && connectors.length === 0 && !store.error && (
           <EmptyState framed icon={Cable} title="No connectors configured." titleAs="p">
             Add MCP servers to give your agents access to external tools and services.
           </EmptyState>

@@ -1,7 +1,7 @@
 import { Link } from "@tanstack/react-router";
 import { useRef } from "react";
 import { useAccountAuth, useAccountEmail } from "../../account/use-account-auth.ts";
-import { clearUserSignOut, markUserSignOut } from "../../account/user-sign-out.ts";
+import { signOut } from "../../account/user-sign-out.ts";
 import { api } from "../../lib/bridge.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button, buttonClass } from "../../ui/button.tsx";
@@ -16,15 +16,11 @@ export function AccountCard() {
   latest.current = auth;
   const signingOut = useWrite("Signing out", "We could not sign you out. Try again.");
 
-  const signOut = async () => {
+  const leave = async () => {
     const { sessionId } = auth;
-    markUserSignOut();
     try {
-      await api().accountSignedOut();
-      // With a callback the SDK leaves the user on this page.
-      await auth.signOut(() => {});
+      await signOut(auth);
     } catch (failure) {
-      clearUserSignOut();
       const { orgId } = latest.current;
       // The session lives on, and the main process may have let go of it already.
       if (email && sessionId && orgId && latest.current.sessionId === sessionId) {
@@ -44,7 +40,7 @@ export function AccountCard() {
         {showsUser && (
           <>
             <p className="wrap-anywhere min-w-0">Signed in as {email}</p>
-            <Button busy={signingOut.busy} onClick={() => signingOut.run(signOut)}>
+            <Button busy={signingOut.busy} onClick={() => signingOut.run(leave)}>
               Sign out
             </Button>
           </>

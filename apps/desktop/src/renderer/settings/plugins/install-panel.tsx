@@ -6,6 +6,7 @@ import { useRefusal } from "../../lib/use-refusal.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
+import { FailureNotice } from "../../ui/failure-notice.tsx";
 import { TextField } from "../../ui/field.tsx";
 import { Notice } from "../../ui/notice.tsx";
 
@@ -53,11 +54,7 @@ export function InstallPanel() {
           value={name}
           onChange={(event) => setName(event.currentTarget.value)}
         />
-        {error && (
-          <Notice tone="bad" role="alert" className="wrap-anywhere">
-            {error}
-          </Notice>
-        )}
+        <FailureNotice>{error}</FailureNotice>
         {note && (
           <Notice tone="warn" role="status">
             {note}

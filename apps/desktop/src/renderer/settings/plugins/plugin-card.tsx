@@ -8,7 +8,8 @@ import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
-import { Notice, type Tone } from "../../ui/notice.tsx";
+import { FailureNotice } from "../../ui/failure-notice.tsx";
+import type { Tone } from "../../ui/notice.tsx";
 import { SectionHeading } from "../../ui/section-heading.tsx";
 import { PluginTrustModal } from "./plugin-trust-modal.tsx";
 
@@ -90,11 +91,7 @@ export function PluginCard({ plugin }: { plugin: PluginRecord }) {
           )}
         </div>
       </div>
-      {failure && (
-        <Notice tone="bad" role="alert">
-          {failure}
-        </Notice>
-      )}
+      <FailureNotice>{failure}</FailureNotice>
       {dialog === "trust" && <PluginTrustModal plugin={plugin} onClose={closeDialog} />}
       {dialog === "remove" && (
         <ConfirmDialog

@@ -8,7 +8,7 @@ import { ProviderConnectModal } from "../../providers/provider-connect-modal.tsx
 import { useRuntimeProviders } from "../../providers/use-runtime-providers.ts";
 import { Button } from "../../ui/button.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
-import { Notice } from "../../ui/notice.tsx";
+import { FailureNotice } from "../../ui/failure-notice.tsx";
 import { Page } from "../../ui/page.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { KeyRow } from "./key-row.tsx";
@@ -40,9 +40,7 @@ export function AiProviders() {
       {removal.failure && (
         // It stays in sight from a key far down the page.
         <div className="sticky top-2 z-10 rounded-control bg-canvas">
-          <Notice tone="bad" role="alert">
-            {removal.failure}
-          </Notice>
+          <FailureNotice>{removal.failure}</FailureNotice>
         </div>
       )}
       {providers.length === 0 && loading && <Reading>Loading…</Reading>}

@@ -1,12 +1,11 @@
-import { useState } from "react";
 import type { AccountHqSummary } from "../../../shared/account.ts";
 import { hintFor, recoveryFor } from "../../connection/creation-failure.ts";
 import { CreationApproval, CreationStages } from "../../connection/creation-progress.tsx";
 import { KeychainExplanation } from "../../connection/keychain-explanation.tsx";
 import { type HqCreate, useHqCreate } from "../../connection/use-hq-create.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { localDate } from "../../lib/times.ts";
 import { useNow } from "../../lib/use-now.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { rowsClass } from "../../ui/card.tsx";
 import { cx } from "../../ui/cx.ts";
 import { HqAtNight } from "../../ui/pixel-scenes.tsx";
@@ -119,15 +118,7 @@ function Failed(props: { create: HqCreate; onEditConnection: () => void }) {
   const { create } = props;
   const error = create.error ?? "";
   const recovery = recoveryFor(error);
-  const [isRecovering, setRecovering] = useState(false);
-  const [recoveryError, setRecoveryError] = useState<string | null>(null);
-
-  const recover = async () => {
-    setRecoveryError(null);
-    setRecovering(true);
-    await recovery?.run().catch((failure) => setRecoveryError(ipcErrorMessage(failure)));
-    setRecovering(false);
-  };
+  const recovering = useWrite("Your HQ could not be set up");
 
   const isRegistration = !create.failedStage || create.failedStage === "register";
   return (
@@ -140,9 +131,9 @@ function Failed(props: { create: HqCreate; onEditConnection: () => void }) {
       extraAction={
         recovery && {
           label: recovery.label,
-          onClick: recover,
-          busy: isRecovering,
-          error: recoveryError,
+          onClick: () => recovering.run(recovery.run),
+          busy: recovering.busy,
+          error: recovering.failure,
         }
       }
       showQuit={false}

@@ -1,66 +1,45 @@
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { KeychainExplanation } from "../../connection/keychain-explanation.tsx";
 import { api } from "../../lib/bridge.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { useRead } from "../../lib/use-read.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { HqAtNight } from "../../ui/pixel-scenes.tsx";
 import { Screen, ScreenHeading } from "../../ui/screen.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { HqStartFailure } from "../hq-start-failure.tsx";
 import { Explanation } from "./explanation.tsx";
 
+const readItemExists = () =>
+  api()
+    .hqKeychainItemExists()
+    .catch(() => true);
+
 /** The later steps talk to an HQ that exists already, so it has to run first. */
 export function StartHqStep(props: { onStarted: () => void; onEditConnection: () => void }) {
   const { onStarted, onEditConnection } = props;
-  const [phase, setPhase] = useState<"checking" | "explain" | "starting" | "failed">("checking");
-  const [error, setError] = useState("");
-  const isRunning = useRef(false);
-  const isShown = useRef(false);
-
-  const start = useCallback(async () => {
-    if (isRunning.current) return;
-    isRunning.current = true;
-    setPhase("starting");
-    const outcome = await api()
-      .setupEnsureGateway()
-      .then(
-        () => onStarted,
-        (failure) => () => {
-          setError(ipcErrorMessage(failure));
-          setPhase("failed");
-        },
-      );
-    isRunning.current = false;
-    if (isShown.current) outcome();
-  }, [onStarted]);
-
+  const { value: itemExists } = useRead(readItemExists);
+  const [isBegun, setBegun] = useState(false);
+  const { failure, run } = useWrite("Your HQ did not start");
+  const start = () => {
+    setBegun(true);
+    run(() => api().setupEnsureGateway(), onStarted);
+  };
+  const startUnasked = useEffectEvent(start);
   useEffect(() => {
-    let isCurrent = true;
-    isShown.current = true;
-    api()
-      .hqKeychainItemExists()
-      .catch(() => true)
-      .then((itemExists) => {
-        if (!isCurrent) return;
-        if (itemExists) setPhase("explain");
-        else start();
-      });
-    return () => {
-      isCurrent = false;
-      isShown.current = false;
-    };
-  }, [start]);
+    if (itemExists === false) startUnasked();
+  }, [itemExists]);
 
-  if (phase === "failed") {
+  if (failure !== null) {
     return (
       <HqStartFailure
-        reason={error}
+        reason={failure}
         onRetry={start}
         onEditConnection={onEditConnection}
         showQuit={false}
       />
     );
   }
-  if (phase === "explain") {
+  if (itemExists && !isBegun) {
     return (
       <Explanation title={TITLE} action="Start my HQ" onStart={start}>
         <p>{LINE}</p>

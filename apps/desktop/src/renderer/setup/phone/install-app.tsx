@@ -1,16 +1,18 @@
-import { useEffect, useState } from "react";
 import { PRODUCT_ADDRESSES } from "../../../shared/product-addresses.ts";
 import { BesideCode, PHONE_CODE_SIZE, ScanSteps } from "../../connection/beside-code.tsx";
 import { api } from "../../lib/bridge.ts";
+import { useRead } from "../../lib/use-read.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { QrPicture } from "../../ui/qr-picture.tsx";
 import { Screen, ScreenHeading } from "../../ui/screen.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 
+const readLabel = () => api().hqLabel();
+
 /** For an account that has its trusted phone already: that phone only has to choose this HQ. */
 export function InstallApp({ onSkip }: { onSkip: () => void }) {
-  const hqLabel = useHqLabel();
+  const hqLabel = useRead(readLabel).value || "this HQ";
   const code = (
     <QrPicture
       text={PRODUCT_ADDRESSES.phoneApp}
@@ -53,14 +55,4 @@ export function InstallApp({ onSkip }: { onSkip: () => void }) {
       </p>
     </Screen>
   );
-}
-
-function useHqLabel(): string {
-  const [label, setLabel] = useState("");
-  useEffect(() => {
-    api()
-      .hqLabel()
-      .then(setLabel, () => {});
-  }, []);
-  return label || "this HQ";
 }

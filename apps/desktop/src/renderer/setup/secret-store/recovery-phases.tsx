@@ -6,6 +6,7 @@ import { api } from "../../lib/bridge.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { ScreenHeading } from "../../ui/screen.tsx";
+import { Alert } from "../alert.tsx";
 
 const CAUSE: Record<StoreLockReason, string> = {
   damaged: "orvanta cannot read its secure storage on this Mac. The file is damaged.",
@@ -94,15 +95,6 @@ export function Failure({ message, onRetry }: { message: string; onRetry: () => 
 
 function Paragraphs({ children }: { children: ReactNode }) {
   return <div className="flex flex-col gap-3 text-pretty text-center text-body">{children}</div>;
-}
-
-function Alert({ children }: { children: string | null | undefined }) {
-  if (!children) return null;
-  return (
-    <p role="alert" className="text-pretty break-words text-center text-bad text-ui">
-      {children}
-    </p>
-  );
 }
 
 interface ActionsProps {

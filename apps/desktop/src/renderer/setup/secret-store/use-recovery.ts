@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import type { RecoveryProgress, RecoveryResult, StoreRecovery } from "../../../shared/setup.ts";
 import { useAccountAuth } from "../../account/use-account-auth.ts";
-import { clearUserSignOut, markUserSignOut } from "../../account/user-sign-out.ts";
+import { signOut } from "../../account/user-sign-out.ts";
 import { api } from "../../lib/bridge.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 
@@ -54,14 +54,10 @@ export function useRecovery(initial: StoreRecovery | undefined, onRecovered: () 
     /** A session from before the lock proves nothing about who sits here now. */
     async signInAgain() {
       setSigningOut(true);
-      markUserSignOut();
       try {
-        await api().accountSignedOut();
-        // With a callback the SDK leaves the page where it is.
-        await auth.signOut(() => {});
+        await signOut(auth);
         setPhase({ name: "sign-in" });
       } catch {
-        clearUserSignOut();
         setPhase({ name: "explain", error: SIGN_OUT_FAILED });
       }
       setSigningOut(false);

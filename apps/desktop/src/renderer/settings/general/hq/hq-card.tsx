@@ -5,6 +5,7 @@ import { api } from "../../../lib/bridge.ts";
 import { useRead } from "../../../lib/use-read.ts";
 import { Button } from "../../../ui/button.tsx";
 import { TitledCard } from "../../../ui/card.tsx";
+import { FailureNotice } from "../../../ui/failure-notice.tsx";
 import { Notice } from "../../../ui/notice.tsx";
 import { ReadFailure } from "../../../ui/read-state.tsx";
 import { CardPart } from "../../card-parts.tsx";
@@ -53,9 +54,7 @@ export function HqCard({ children }: { children?: ReactNode }) {
       <HqDetails account={status} />
       {removedFromAccount && (
         <CardPart>
-          <Notice tone="bad" role="alert">
-            This HQ was removed from your account.
-          </Notice>
+          <FailureNotice>This HQ was removed from your account.</FailureNotice>
           <ResetHq>
             Your phone and web browser cannot reach it. Reset HQ makes a new HQ on this Mac and runs
             setup again. Your agents and conversations stay in the old HQ folder.

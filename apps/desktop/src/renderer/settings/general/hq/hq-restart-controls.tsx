@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from "react";
 import { useStore } from "zustand";
 import type { HqVersionStatus } from "../../../../shared/hq.ts";
 import { api } from "../../../lib/bridge.ts";
+import { useFocusAfterWork } from "../../../lib/use-focus-after-work.ts";
 import { Button } from "../../../ui/button.tsx";
 import { ConfirmDialog } from "../../../ui/confirm-dialog.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
@@ -34,12 +35,7 @@ export function HqRestartControls() {
   }, [read]);
 
   // The dialog closes while the button is off, so the focus can come back only at the end.
-  const wasRestarting = useRef(false);
-  useEffect(() => {
-    const hasEnded = wasRestarting.current && !restarting;
-    wasRestarting.current = restarting;
-    if (hasEnded && document.activeElement === document.body) button.current?.focus();
-  }, [restarting]);
+  const keepFocus = useFocusAfterWork(restarting);
 
   const warning = context?.canRestart && context.version && WARNINGS[context.version.relation];
   return (
@@ -55,7 +51,10 @@ export function HqRestartControls() {
         <Button
           ref={button}
           disabled={!context?.canRestart || restarting || confirmation !== null}
-          onClick={ask}
+          onClick={() => {
+            keepFocus();
+            ask();
+          }}
         >
           <RefreshCw className={restarting ? "motion-safe:animate-spin" : undefined} />
           {restarting ? "Restarting..." : "Restart HQ"}

@@ -4,7 +4,7 @@ import { CreationApproval, CreationStages } from "../../../connection/creation-p
 import { KeychainPromptPreview } from "../../../connection/keychain-explanation.tsx";
 import { type HqCreate, useHqCreate } from "../../../connection/use-hq-create.ts";
 import { Button } from "../../../ui/button.tsx";
-import { Notice } from "../../../ui/notice.tsx";
+import { FailureNotice } from "../../../ui/failure-notice.tsx";
 import { Reading } from "../../../ui/read-state.tsx";
 import { ResetHq } from "./reset-hq.tsx";
 
@@ -37,9 +37,7 @@ export function HqSetup({ onDone }: { onDone: () => void }) {
       );
       return (
         <>
-          <Notice tone="bad" role="alert">
-            {error || "Unknown reason."}
-          </Notice>
+          <FailureNotice>{error || "Unknown reason."}</FailureNotice>
           {error === HQ_CREATION_FAILURE.idTaken ? <ResetHq>{retry}</ResetHq> : retry}
         </>
       );

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import type { ConnectorRecord } from "../../shared/integrations.ts";
-import { useConnectorsStore } from "../hq-state/connectors-store.ts";
+import { useConnectorsStore } from "./connectors-store.ts";
 
 /** The HQ's connectors, read now and kept current while the caller is shown. */
 export function useConnectors(): readonly ConnectorRecord[] {
