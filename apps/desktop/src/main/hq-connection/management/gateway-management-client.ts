@@ -317,11 +317,7 @@ export class GatewayManagementClient {
     this.#json(
       "listConversations",
       "GET",
-      `/conversations${query({
-        agentId: params.agentId,
-        limit: params.limit,
-        cursor: params.cursor,
-      })}`,
+      `/conversations${query({ ...params })}`,
       conversationPage,
       { timeoutMs: CONVERSATION_READ_TIMEOUT_MS },
     );
@@ -374,7 +370,7 @@ export class GatewayManagementClient {
     this.#json(
       "getConversationMessages",
       "GET",
-      conversationPath(id, "/messages") + query({ limit: params.limit, before: params.before }),
+      conversationPath(id, "/messages") + query(params),
       messagePage,
     );
 
