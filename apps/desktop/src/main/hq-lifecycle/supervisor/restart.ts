@@ -12,8 +12,7 @@ export async function stopForRestart(hq: HqContext, run: Operation): Promise<voi
   if (!recorded) return;
   const { pid, port } = recorded;
   const answer = await lockedHqHealth(hq, run, async () => {
-    if (!(await isAnswering(hq, recorded)))
-      throw new Error(`No recorded HQ answers at port ${port}`);
+    if (!(await isAnswering(hq, recorded))) throw new Error(`Silence at port ${port}`);
   });
   if (hq.killer.isAlive(pid)) {
     if (answer.type !== "answer") {
