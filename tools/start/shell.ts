@@ -59,13 +59,14 @@ export async function chooseShell(
 
 /** What keeps Electron from running here, in its own words; nothing where it runs. */
 async function electronObstacle(folder: string, args: readonly string[]) {
-  if (!electronProgram(folder)) {
+  let program = electronProgram(folder);
+  if (!program) {
     const { output } = await downloadElectron(folder);
-    if (!electronProgram(folder)) {
+    program = electronProgram(folder);
+    if (!program) {
       return `Electron can't be downloaded. Behind a proxy it needs HTTPS_PROXY.\n\n${lastLines(output)}`;
     }
   }
-  const program = electronProgram(folder) ?? "";
   const { code, output } = await capture(program, [...args, "--version"], {
     timeout: PROBE_TIMEOUT_MS,
   });

@@ -20,7 +20,7 @@ import {
 import { type Launch, openApplication, startApplication } from "./application.ts";
 import { writeDesktopEntry } from "./desktop-entry.ts";
 import { answerLaterStarts, askEarlierStart } from "./one-start.ts";
-import { chooseShell } from "./shell.ts";
+import { chooseShell, type Shell } from "./shell.ts";
 import { controlSocket } from "./sockets.ts";
 
 const STARTING = "orvanta is already starting.";
@@ -67,20 +67,14 @@ async function start(atEnd: AsyncDisposableStack): Promise<number> {
     startApplication(launch);
     return RUNNING;
   };
-  console.log(`\n${directions({ ...shell, mail: services.mail }).join("\n")}`);
+  console.log(`\n${directions({ ...shell, ...services }).join("\n")}`);
 
   const code = await application.ended;
   if (code !== 0) throw new Error(`orvanta ended with code ${code}.\n${application.output()}`);
   return code;
 }
 
-const directions = ({
-  onVirtualScreen,
-  mail,
-}: {
-  onVirtualScreen: boolean;
-  mail: string | undefined;
-}) => [
+const directions = ({ onVirtualScreen, mail }: Shell & HostedServices) => [
   ...(onVirtualScreen
     ? ["Look at it    npm run picture, which saves the window as orvanta.png"]
     : []),

@@ -28,18 +28,7 @@ export async function startVirtualDisplay(
   // It would start over whenever its last program leaves, and turn away one that comes just then.
   const server = spawn(
     "Xvfb",
-    [
-      "-displayfd",
-      "3",
-      "-auth",
-      keys,
-      "-screen",
-      "0",
-      `${size}x24`,
-      "-nolisten",
-      "tcp",
-      "-noreset",
-    ],
+    ["-auth", keys, ...`-displayfd 3 -screen 0 ${size}x24 -nolisten tcp -noreset`.split(" ")],
     { detached, stdio: ["ignore", "ignore", "ignore", "pipe"] },
   );
   const numbers = server.stdio[3] as Readable;

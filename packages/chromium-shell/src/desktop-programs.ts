@@ -1,17 +1,12 @@
 import { spawn } from "node:child_process";
 import { findDesktop } from "./desktop.ts";
 
-/** Answers whether there is a desktop whose programs could open anything. */
-async function hasDesktop() {
-  return (await findDesktop()).managed;
-}
-
 /**
  * Starts one of the desktop's own programs, and answers whether it did its work. Without a desktop
  * nothing starts: the control socket tells what would have been opened.
  */
 export async function runDesktopProgram(command: string, ...args: string[]): Promise<boolean> {
-  if (!(await hasDesktop())) return true;
+  if (!(await findDesktop()).managed) return true;
   const child = spawn(command, args, { stdio: "ignore", detached: true });
   child.unref();
   return new Promise((resolve) => {

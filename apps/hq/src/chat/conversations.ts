@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
-import type {
-  ConversationBootstrap,
-  ConversationMessage,
-  HqConversationSummary,
-  MessagePage,
+import {
+  type ConversationBootstrap,
+  type ConversationMessage,
+  type HqConversationSummary,
+  type MessagePage,
+  UNTITLED,
 } from "@orvanta/desktop/shared/conversations.ts";
 import { parseJson } from "@orvanta/desktop/shared/json.ts";
 import { isRecord } from "@orvanta/desktop/shared/records.ts";
@@ -175,8 +176,7 @@ export function newConversation(agent: { readonly id: string; readonly name: str
     id: randomUUID(),
     agentId: agent.id,
     agentName: agent.name,
-    // The application gives a conversation its title only while it still has this one.
-    title: "New Conversation",
+    title: UNTITLED,
     revision: 1,
     status: "idle",
     activeTurnId: null,

@@ -272,6 +272,14 @@ describe("the HQ's state", () => {
     await connection.chat.subscribe(conversation, 0, PAGE);
   });
 
+  it("comes about with a known HQ also while the disk is full", async () => {
+    const settings = memorySettings();
+    connection = connect(hq.local(), settings);
+    await connection.runtime.connect();
+    vi.spyOn(settings, "set").mockRejectedValue(new Error("ENOSPC: no space left on device"));
+    expect(await connection.runtime.connect()).toBe(true);
+  });
+
   it("is explained when the HQ can't be used", async () => {
     await hq.play({ http: [{ route: "GET /health", change: { contractVersion: 2 } }] });
     expect(await connection.runtime.connect()).toBe(false);

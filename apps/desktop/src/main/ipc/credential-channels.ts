@@ -7,6 +7,7 @@ import {
 } from "../../shared/provider-credentials.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import type { ManagementClient } from "../hq-connection/management/management-client.ts";
+import { inBackground } from "../lib/in-background.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 import type { DirectHq } from "./direct-hq.ts";
 
@@ -20,13 +21,24 @@ export function registerCredentialChannels(
   },
 ): void {
   const { hq } = deps;
+  const underTrial = new Set<string>();
+
   channels.handle(bridge.credentialsSet, async (key, value) => {
     const client = await hq();
     const provider = parseProviderSecretKey(key)?.provider;
     if (provider !== undefined) await refuseWrongKey(client, provider, value);
     await deps.saveCredential(client, key, value);
   });
-  channels.handle(bridge.credentialsList, async () => (await hq()).listCredentials());
+  /** A trial that never ended, such as one of an application that was killed, ends with a look. */
+  channels.handle(bridge.credentialsList, async () => {
+    const client = await hq();
+    const keys = await client.listCredentials();
+    const trials = keys.filter((key) => parseProviderSecretKey(key)?.keyName === TRIAL_KEY_NAME);
+    for (const trial of trials.filter((key) => !underTrial.has(key))) {
+      inBackground(client.removeCredential(trial), "[credentials] could not end a trial:");
+    }
+    return keys.filter((key) => !trials.includes(key));
+  });
   channels.handle(bridge.credentialsRemove, async (key) => (await hq()).removeCredential(key));
 
   /** Whatever keeps a key from being checked, the key itself may still be good. */
@@ -53,11 +65,16 @@ export function registerCredentialChannels(
    */
   async function refuseWrongKey(client: GatewayManagementClient, provider: string, value: string) {
     const trial = providerSecretKey(provider, TRIAL_KEY_NAME);
-    await client.setCredential(trial, value);
-    const check = await checkKey(provider, TRIAL_KEY_NAME).catch(() => KEY_NOT_CHECKED);
-    await client.removeCredential(trial);
-    if (check.result === "not_accepted") {
-      throw new Error("The provider did not accept the key. Check it and save it again.");
+    underTrial.add(trial);
+    try {
+      await client.setCredential(trial, value);
+      const check = await checkKey(provider, TRIAL_KEY_NAME).catch(() => KEY_NOT_CHECKED);
+      await client.removeCredential(trial);
+      if (check.result === "not_accepted") {
+        throw new Error("The provider did not accept the key. Check it and save it again.");
+      }
+    } finally {
+      underTrial.delete(trial);
     }
   }
 

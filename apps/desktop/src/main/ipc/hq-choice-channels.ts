@@ -1,27 +1,18 @@
+import type { BridgeApi } from "../../shared/bridge-api.ts";
 import { bridge } from "../../shared/bridge-contract.ts";
-import type {
-  DeploymentStatus,
-  GatewayConnectionStatus,
-  GatewayRelayInput,
-  GatewayRelayTest,
-  VpsDeployRequest,
-} from "../../shared/hq.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
-
-/** What a choice leads to; null when another one was made meanwhile. */
-type Chosen = Promise<GatewayConnectionStatus | null>;
 
 export function registerHqChoiceChannels(
   channels: ChannelRegistry,
   hqChoice: {
-    useLocal(): Chosen;
-    test(input: GatewayRelayInput): Promise<GatewayRelayTest>;
-    save(input: GatewayRelayInput): Chosen;
-    deploy(request: VpsDeployRequest): Promise<void>;
-    deployment(): Promise<DeploymentStatus | null>;
-    deploymentEnd(): Promise<void>;
-    useDeployed(): Chosen;
-    keep(): void;
+    useLocal: BridgeApi["gatewayConnectionUseLocal"];
+    test: BridgeApi["gatewayConnectionTest"];
+    save: BridgeApi["gatewayConnectionSaveRelay"];
+    deploy: BridgeApi["gatewayDeployVps"];
+    deployment: BridgeApi["gatewayDeployment"];
+    deploymentEnd: BridgeApi["gatewayDeploymentEnd"];
+    useDeployed: BridgeApi["gatewayUseDeployed"];
+    keep: () => void;
   },
 ): void {
   channels.handle(bridge.gatewayConnectionUseLocal, hqChoice.useLocal);

@@ -1,7 +1,6 @@
 import { isRecord } from "../../shared/records.ts";
+import { withoutSecrets } from "../lib/without-secrets.ts";
 import { formatLogArg } from "../log/format-log-value.ts";
-
-const SHORTEST_PRIVATE_TEXT = 6;
 
 const lastLines = new Map<string, string>();
 
@@ -10,17 +9,14 @@ const lastLines = new Map<string, string>();
  * may repeat it in its refusal, so that is left out. A poll that goes on failing costs one line.
  */
 export function logFailure(channel: string, args: readonly unknown[], error: unknown): void {
-  const line = textsIn(args).reduce(
-    (text, sent) => text.replaceAll(sent, "…").replaceAll(JSON.stringify(sent).slice(1, -1), "…"),
-    formatLogArg(error),
-  );
+  const line = withoutSecrets(formatLogArg(error), textsIn(args));
   if (lastLines.get(channel) === line) return;
   lastLines.set(channel, line);
   console.warn(`[page] ${channel} failed: ${line}`);
 }
 
 function textsIn(value: unknown): string[] {
-  if (typeof value === "string") return value.length < SHORTEST_PRIVATE_TEXT ? [] : [value];
+  if (typeof value === "string") return [value, JSON.stringify(value).slice(1, -1)];
   if (Array.isArray(value)) return value.flatMap(textsIn);
   return isRecord(value) ? Object.values(value).flatMap(textsIn) : [];
 }

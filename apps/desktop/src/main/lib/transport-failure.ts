@@ -1,11 +1,10 @@
+export const HQ_UNREACHABLE = "HQ is not reachable. Check that HQ runs, then try again.";
+
 /** Nothing reached an HQ, so nothing can have changed there. */
 export class HqUnreachableError extends Error {
   override readonly name = "HqUnreachableError";
 
-  constructor(
-    message = "HQ is not reachable. Check that HQ runs, then try again.",
-    options?: ErrorOptions,
-  ) {
+  constructor(message = HQ_UNREACHABLE, options?: ErrorOptions) {
     super(message, options);
   }
 }

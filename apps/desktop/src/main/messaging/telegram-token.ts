@@ -1,9 +1,7 @@
 import type { TelegramBot } from "../../shared/integrations.ts";
 import { isRecord } from "../../shared/records.ts";
 import { errorMessage } from "../lib/error-message.ts";
-
-/** Anything shorter is no token, and hiding it would only garble the words around it. */
-const SHORTEST_SECRET = 8;
+import { withoutSecrets } from "../lib/without-secrets.ts";
 
 export const readTelegramApi = (env: NodeJS.ProcessEnv): string =>
   env.ORVANTA_TELEGRAM_API_URL || "https://api.telegram.org";
@@ -15,10 +13,7 @@ export async function verifyTelegramToken(api: string, token: string): Promise<T
     return await getMe(`${api}/bot${segment}/getMe`);
   } catch (error) {
     // Failures are shown and logged, and they may quote the address: no cause is passed on.
-    const secrets = [segment, token].filter(({ length }) => length >= SHORTEST_SECRET);
-    throw new Error(
-      secrets.reduce((text, secret) => text.replaceAll(secret, "<token>"), errorMessage(error)),
-    );
+    throw new Error(withoutSecrets(errorMessage(error), [segment, token], "<token>"));
   }
 }
 

@@ -61,6 +61,19 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
   const answerClose = (answer: () => Promise<void>) =>
     inBackground(answer(), "[quit] close request failed:");
 
+  const hideOrAsk = async () => {
+    if ((await sheetSeen()) || !deps.windowExists()) return deps.hideToTray();
+    if (!deps.windowFocused()) await deps.showWindow();
+    await askPage();
+  };
+
+  const confirmEndOfDeployment = async () => {
+    const box = { ...QUIT_HQ_DIALOG, buttons: ["Cancel", "Quit"], detail: DEPLOYMENT_ENDS };
+    if (!(await deps.confirm(box))) return;
+    quitting = true;
+    deps.quit();
+  };
+
   const quitWithHq = () => {
     stopping ??= (async () => {
       quitting = true;
@@ -91,27 +104,14 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
       return takeBack;
     },
     onBeforeQuit(event) {
-      if (quitting || !deps.hqRuns() || !deps.hasTray()) {
-        if (!quitting && deps.isDeploying()) {
-          event.preventDefault();
-          answerClose(async () => {
-            const box = { ...QUIT_HQ_DIALOG, buttons: ["Cancel", "Quit"], detail: DEPLOYMENT_ENDS };
-            if (!(await deps.confirm(box))) return;
-            quitting = true;
-            deps.quit();
-          });
-          return;
-        }
+      const staysInTray = !quitting && deps.hqRuns() && deps.hasTray();
+      if (!staysInTray && (quitting || !deps.isDeploying())) {
         quitting = true;
         quitStarted = true;
         return;
       }
       event.preventDefault();
-      answerClose(async () => {
-        if ((await sheetSeen()) || !deps.windowExists()) return deps.hideToTray();
-        if (!deps.windowFocused()) await deps.showWindow();
-        await askPage();
-      });
+      answerClose(staysInTray ? hideOrAsk : confirmEndOfDeployment);
     },
     requestClose() {
       if (quitting) return;

@@ -6,6 +6,9 @@ import { MOST_FAILURES, type RoutineWish } from "./routine.ts";
 
 const HOUR = 3600;
 
+/** Asked for late: the first time zone costs 18 ms, which every start would pay. */
+const timezone = () => Intl.DateTimeFormat().resolvedOptions().timeZone;
+
 /** What agents set up for themselves. */
 export function routineScenarios(
   core: HqCore,
@@ -13,7 +16,6 @@ export function routineScenarios(
 ): Pick<Area, "scenarios" | "furnish"> {
   const now = clockOf(core.trials);
   const inSeconds = (seconds: number) => new Date(now().getTime() + seconds * 1000).toISOString();
-  const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone;
 
   const wakeUp = ({ agentId, conversationId }: Place, seconds: number): RoutineWish => ({
     agentId,
@@ -30,7 +32,7 @@ export function routineScenarios(
     createdBy: "agent",
     title: "Watch the prices",
     instructions: "Look at the three offers and tell me when a price has changed.",
-    schedule: { kind: "cron", cron: "0 9,15 * * 1-5", timezone },
+    schedule: { kind: "cron", cron: "0 9,15 * * 1-5", timezone: timezone() },
     expiresAt: inSeconds(30 * 24 * HOUR),
   });
 
@@ -82,7 +84,7 @@ export function routineScenarios(
         agentId: juno.id,
         title: "Morning brief",
         instructions: "Sum up today's calendar and the mail that needs an answer.",
-        schedule: { kind: "daily", at: "08:00", timezone },
+        schedule: { kind: "daily", at: "08:00", timezone: timezone() },
         notify: "always",
         lastRun: { status: "ran", scheduledFor: earlier, summary: "Two meetings, one reply due." },
       });
@@ -90,7 +92,7 @@ export function routineScenarios(
         agentId: pablo.id,
         title: "Ideas for the blog",
         instructions: "Suggest three topics.",
-        schedule: { kind: "weekly", at: "07:30", days: [1, 4], timezone },
+        schedule: { kind: "weekly", at: "07:30", days: [1, 4], timezone: timezone() },
         destination: "new_chat_each_run",
       });
       add(stopped(wren.id));

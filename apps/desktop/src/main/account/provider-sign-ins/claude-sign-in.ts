@@ -1,9 +1,9 @@
 import type { ClaudeOAuthFlow } from "../../../shared/models.ts";
 import { isNonemptyString, isRecord } from "../../../shared/records.ts";
+import { withoutSecrets } from "../../lib/without-secrets.ts";
 import { createPkcePair, createState, withQuery } from "./pkce.ts";
 import type { ClaudeService } from "./provider-services.ts";
 import type { ProviderOAuthTokens } from "./provider-tokens.ts";
-import { refusalText } from "./refusal-text.ts";
 
 const DEFAULT_LIFETIME_S = 8 * 60 * 60;
 const EXCHANGE_WAIT_MS = 30_000;
@@ -51,7 +51,7 @@ export async function completeClaudeOAuth(
     throw new Error("Claude did not answer. Check your connection, then try again.", { cause });
   });
   if (!answer.ok) {
-    const text = await refusalText(answer, [code, verifier]);
+    const text = withoutSecrets(await answer.text().catch(() => ""), [code, verifier]);
     console.error("[claude-auth] Token exchange failed:", answer.status, text);
     throw new Error(`Token exchange failed (${answer.status}): ${text}`);
   }

@@ -1,10 +1,10 @@
 import { isNonemptyString, isRecord } from "../../../shared/records.ts";
 import { quietTimeout } from "../../lib/timers.ts";
+import { withoutSecrets } from "../../lib/without-secrets.ts";
 import { type CallbackAnswer, signInResultPage, startCallbackServer } from "./callback-server.ts";
 import { createPkcePair, createState, withQuery } from "./pkce.ts";
 import type { CodexService } from "./provider-services.ts";
 import type { ProviderOAuthTokens } from "./provider-tokens.ts";
-import { refusalText } from "./refusal-text.ts";
 
 /** The provider sends the browser back to this port alone. */
 const PORT = 1455;
@@ -105,7 +105,7 @@ async function exchangeCode(
     throw new Error("ChatGPT did not answer. Check your connection, then try again.", { cause });
   });
   if (!answer.ok) {
-    const text = await refusalText(answer, [code, verifier]);
+    const text = withoutSecrets(await answer.text().catch(() => ""), [code, verifier]);
     console.error("[codex-auth] Token exchange failed:", answer.status, text);
     return null;
   }

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { bridge } from "../../../shared/bridge-contract.ts";
 import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
 import type { GatewayConnectionProfile } from "../../../shared/hq.ts";
@@ -172,7 +173,10 @@ export function createChatRuntime(deps: {
     // The user may have chosen another HQ meanwhile, whose own refresh has yet to begin.
     if (!isCurrent() || !isSamePlace(asked, profile)) return false;
     const verified = { ...profile, gatewayId, apiVersion, capabilities };
-    await deps.settings.set({ gatewayConnection: verified });
+    // A full disk keeps nobody from an HQ that is known.
+    if (!isDeepStrictEqual(verified, profile)) {
+      await deps.settings.set({ gatewayConnection: verified });
+    }
     if (!isCurrent()) return false;
     noticeSwitch(verified);
     liveView = endpointWithCapabilities(endpoint, capabilities);

@@ -44,6 +44,7 @@ import { gatewayHttpError, goalCommandError } from "./management-errors.ts";
 
 /** How long a frozen HQ may hold up a start, a health check or a picker. */
 const HOT_PATH_TIMEOUT_MS = 2000;
+const HOT_PATH = { timeoutMs: HOT_PATH_TIMEOUT_MS };
 
 /** After this the conversations of a frozen HQ are shown from the cache. */
 const CONVERSATION_READ_TIMEOUT_MS = 5000;
@@ -112,23 +113,18 @@ export class GatewayManagementClient {
   info = () => this.#json("info", "GET", "/info", anything);
 
   runtimeStatus = () =>
-    this.#json("runtimeStatus", "GET", "/runtime/status", runtimeStatus, {
-      timeoutMs: HOT_PATH_TIMEOUT_MS,
-    });
+    this.#json("runtimeStatus", "GET", "/runtime/status", runtimeStatus, HOT_PATH);
 
-  getIdentity = () =>
-    this.#json("getIdentity", "GET", "/identity", identity, { timeoutMs: HOT_PATH_TIMEOUT_MS });
+  getIdentity = () => this.#json("getIdentity", "GET", "/identity", identity, HOT_PATH);
 
   async getRelayIdentity(): Promise<{ publicKey: string }> {
-    const { publicKey } = await this.#json("getRelayIdentity", "GET", "/identity", identity, {
-      timeoutMs: HOT_PATH_TIMEOUT_MS,
-    });
-    return { publicKey };
+    const answer = await this.#json("getRelayIdentity", "GET", "/identity", identity, HOT_PATH);
+    return { publicKey: answer.publicKey };
   }
 
   /** Only the HQs of earlier releases have one. */
   async hasLegacyLanListener(): Promise<boolean> {
-    const answer = await this.#send("GET", "/lan-tls", { timeoutMs: HOT_PATH_TIMEOUT_MS });
+    const answer = await this.#send("GET", "/lan-tls", HOT_PATH);
     if (!answer.ok && answer.status !== 404) {
       throw await gatewayHttpError(answer, "hasLegacyLanListener");
     }
@@ -141,12 +137,10 @@ export class GatewayManagementClient {
   createAgent = (config: AgentCreateRequest) =>
     this.#json("createAgent", "POST", "/agents", agent, { body: config });
 
-  listAgents = () =>
-    this.#json("listAgents", "GET", "/agents", list(agent), { timeoutMs: HOT_PATH_TIMEOUT_MS });
+  listAgents = () => this.#json("listAgents", "GET", "/agents", list(agent), HOT_PATH);
 
   /** Fails unless the HQ takes the bearer, whatever its agents look like. */
-  proveBearer = () =>
-    this.#done("listAgents", "GET", "/agents", { timeoutMs: HOT_PATH_TIMEOUT_MS });
+  proveBearer = () => this.#done("listAgents", "GET", "/agents", HOT_PATH);
 
   getAgent = (id: string) => this.#json("getAgent", "GET", `/agents/${pathSegment(id)}`, agent);
 
@@ -207,9 +201,7 @@ export class GatewayManagementClient {
   // The runtime's catalogue
 
   listMcpServers = () =>
-    this.#json("listMcpServers", "GET", "/runtime/mcp/servers", list(connector), {
-      timeoutMs: HOT_PATH_TIMEOUT_MS,
-    });
+    this.#json("listMcpServers", "GET", "/runtime/mcp/servers", list(connector), HOT_PATH);
 
   runtimePlugins = () => this.#json("runtimePlugins", "GET", "/runtime/plugins", runtimePlugins);
 
@@ -317,11 +309,7 @@ export class GatewayManagementClient {
     this.#json(
       "listConversations",
       "GET",
-      `/conversations${query({
-        agentId: params.agentId,
-        limit: params.limit,
-        cursor: params.cursor,
-      })}`,
+      `/conversations${query({ ...params })}`,
       conversationPage,
       { timeoutMs: CONVERSATION_READ_TIMEOUT_MS },
     );
@@ -374,21 +362,17 @@ export class GatewayManagementClient {
     this.#json(
       "getConversationMessages",
       "GET",
-      conversationPath(id, "/messages") + query({ limit: params.limit, before: params.before }),
+      conversationPath(id, "/messages") + query(params),
       messagePage,
     );
 
   // Models
 
-  listModels = () =>
-    this.#json("listModels", "GET", "/models", modelCatalog, { timeoutMs: HOT_PATH_TIMEOUT_MS });
+  listModels = () => this.#json("listModels", "GET", "/models", modelCatalog, HOT_PATH);
 
   refreshModels = () => this.#json("refreshModels", "POST", "/models/refresh", modelCatalog);
 
-  debugModels = () =>
-    this.#json("debugModels", "GET", "/models?debug=true", modelsDebug, {
-      timeoutMs: HOT_PATH_TIMEOUT_MS,
-    });
+  debugModels = () => this.#json("debugModels", "GET", "/models?debug=true", modelsDebug, HOT_PATH);
 
   // One request
 

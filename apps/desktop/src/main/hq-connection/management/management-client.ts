@@ -4,11 +4,7 @@ import type {
   MemoryInput,
   SkillsConfig,
 } from "../../../shared/agents.ts";
-import type {
-  MessagePage,
-  SubagentActionResult,
-  SubagentEntry,
-} from "../../../shared/conversations.ts";
+import type { SubagentActionResult, SubagentEntry } from "../../../shared/conversations.ts";
 import type { BrowserInstall, BrowserProfile } from "../../../shared/hq.ts";
 import type {
   ConnectorConfig,
@@ -57,6 +53,17 @@ export const nullIfMissing = <T>(read: Promise<T>): Promise<T | null> =>
 
 type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
 
+interface Route {
+  readonly path: string;
+  /** For the log, without the names of the user's things. */
+  readonly name: string;
+}
+
+const at = (texts: TemplateStringsArray, ...names: string[]): Route => ({
+  path: String.raw({ raw: texts }, ...names.map(pathSegment)),
+  name: texts.join("…"),
+});
+
 /**
  * The client of what agents work with: skills, memory, browser, connectors, plugins and sub-agents.
  * A call lasts as long as the HQ takes, and every answer is JSON.
@@ -72,272 +79,222 @@ export class ManagementClient {
 
   // The HQ itself
 
-  health = () => this.#json("health", "GET", "/health", health);
+  health = () => this.#json("GET", at`/health`, health);
 
-  info = () => this.#json("info", "GET", "/info", anything);
+  info = () => this.#json("GET", at`/info`, anything);
 
-  shutdown = () => this.#json("shutdown", "POST", "/lifecycle/shutdown", anything);
+  shutdown = () => this.#json("POST", at`/lifecycle/shutdown`, anything);
 
-  getChannelHealth = () => this.#json("getChannelHealth", "GET", "/channels/health", anything);
+  getChannelHealth = () => this.#json("GET", at`/channels/health`, anything);
 
   postChannelHealth = (entries: readonly object[]) =>
-    this.#json("postChannelHealth", "POST", "/channels/health", anything, entries);
+    this.#json("POST", at`/channels/health`, anything, entries);
 
   updateAgentConfig = (agentId: string, patch: AgentPatch) =>
-    this.#json("updateAgentConfig", "PATCH", `${agentPath(agentId)}/config`, anything, patch);
+    this.#json("PATCH", at`/agents/${agentId}/config`, anything, patch);
 
   // Skills
 
-  skills = (agentId: string) =>
-    this.#json("skills", "GET", `${agentPath(agentId)}/skills`, list(skill));
+  skills = (agentId: string) => this.#json("GET", at`/agents/${agentId}/skills`, list(skill));
 
   skill = (agentId: string, name: string) =>
-    this.#json("skill", "GET", skillPath(agentId, name), skill);
+    this.#json("GET", at`/agents/${agentId}/skills/${name}`, skill);
 
   createSkill = (agentId: string, name: string, description: string, content: string) =>
-    this.#json("createSkill", "POST", `${agentPath(agentId)}/skills`, skill, {
-      name,
-      description,
-      content,
-    });
+    this.#json("POST", at`/agents/${agentId}/skills`, skill, { name, description, content });
 
   updateSkillContent = (agentId: string, name: string, content: string) =>
-    this.#json("updateSkillContent", "PUT", skillPath(agentId, name), anything, { content });
+    this.#json("PUT", at`/agents/${agentId}/skills/${name}`, anything, { content });
 
   installSkill = (agentId: string, source: string, name?: string) =>
-    this.#json("installSkill", "POST", `${agentPath(agentId)}/skills/install`, anything, {
-      source,
-      name,
-    });
+    this.#json("POST", at`/agents/${agentId}/skills/install`, anything, { source, name });
 
   removeSkill = (agentId: string, name: string) =>
-    this.#json("removeSkill", "DELETE", skillPath(agentId, name), anything);
+    this.#json("DELETE", at`/agents/${agentId}/skills/${name}`, anything);
 
   skillsConfig = (agentId: string) =>
-    this.#json("skillsConfig", "GET", `${agentPath(agentId)}/skills/config`, skillsConfig);
+    this.#json("GET", at`/agents/${agentId}/skills/config`, skillsConfig);
 
   updateSkillsConfig = (agentId: string, config: SkillsConfig) =>
-    this.#json(
-      "updateSkillsConfig",
-      "PATCH",
-      `${agentPath(agentId)}/skills/config`,
-      skillsConfig,
-      config,
-    );
+    this.#json("PATCH", at`/agents/${agentId}/skills/config`, skillsConfig, config);
 
   lessons = (agentId: string, skillName: string) =>
-    this.#json("lessons", "GET", `${skillPath(agentId, skillName)}/lessons`, lessonBook);
+    this.#json("GET", at`/agents/${agentId}/skills/${skillName}/lessons`, lessonBook);
 
   retireLesson = (agentId: string, skillName: string, lessonId: string) =>
     this.#json(
-      "retireLesson",
       "DELETE",
-      `${skillPath(agentId, skillName)}/lessons/${pathSegment(lessonId)}`,
+      at`/agents/${agentId}/skills/${skillName}/lessons/${lessonId}`,
       lessonBook,
     );
 
   // Memory
 
-  memories = (agentId: string) =>
-    this.#json("memories", "GET", `${agentPath(agentId)}/memory`, list(memory));
+  memories = (agentId: string) => this.#json("GET", at`/agents/${agentId}/memory`, list(memory));
 
   memory = (agentId: string, name: string) =>
-    this.#json("memory", "GET", memoryPath(agentId, name), memory);
+    this.#json("GET", at`/agents/${agentId}/memory/${name}`, memory);
 
   putMemory = (agentId: string, name: string, input: MemoryInput) =>
-    this.#json("putMemory", "PUT", memoryPath(agentId, name), anything, input);
+    this.#json("PUT", at`/agents/${agentId}/memory/${name}`, anything, input);
 
   removeMemory = (agentId: string, name: string) =>
-    this.#json("removeMemory", "DELETE", memoryPath(agentId, name), anything);
+    this.#json("DELETE", at`/agents/${agentId}/memory/${name}`, anything);
 
   memoryConfig = (agentId: string) =>
-    this.#json("memoryConfig", "GET", `${agentPath(agentId)}/memory/config`, memoryConfig);
+    this.#json("GET", at`/agents/${agentId}/memory/config`, memoryConfig);
 
   updateMemoryConfig = (agentId: string, patch: Partial<MemoryConfig>) =>
-    this.#json(
-      "updateMemoryConfig",
-      "PATCH",
-      `${agentPath(agentId)}/memory/config`,
-      memoryConfig,
-      patch,
-    );
+    this.#json("PATCH", at`/agents/${agentId}/memory/config`, memoryConfig, patch);
 
   // Voice input and message routing
 
   async sttLanguage(): Promise<string | null> {
-    const { config } = await this.#json("sttLanguage", "GET", "/speech/config", speechConfig);
-    return config.stt.language ?? null;
+    return (await this.#json("GET", at`/speech/config`, speechConfig)).config.stt.language;
   }
 
   async setSttLanguage(language: string | null): Promise<string | null> {
     const patch = { stt: { language } };
-    const { config } = await this.#json(
-      "setSttLanguage",
-      "PATCH",
-      "/speech/config",
-      speechConfig,
-      patch,
-    );
-    return config.stt.language ?? null;
+    return (await this.#json("PATCH", at`/speech/config`, speechConfig, patch)).config.stt.language;
   }
 
-  messageRoutingConfig = () =>
-    this.#json("messageRoutingConfig", "GET", "/message-routing/config", messageRouting);
+  messageRoutingConfig = () => this.#json("GET", at`/message-routing/config`, messageRouting);
 
   updateMessageRoutingConfig = (patch: { readonly mode: "auto" | "ask" }) =>
-    this.#json(
-      "updateMessageRoutingConfig",
-      "PATCH",
-      "/message-routing/config",
-      messageRouting,
-      patch,
-    );
+    this.#json("PATCH", at`/message-routing/config`, messageRouting, patch);
 
   // The browser that agents use
 
   /** A refresh starts a real browser to see whether it works. */
   browserStatus = (refresh: boolean) =>
-    this.#json(
-      "browserStatus",
-      "GET",
-      `/browser/status${refresh ? "?refresh=1" : ""}`,
-      browserStatus,
-    );
+    this.#json("GET", refresh ? at`/browser/status?refresh=1` : at`/browser/status`, browserStatus);
 
   async installBrowser(): Promise<BrowserInstall> {
-    return (await this.#json("installBrowser", "POST", "/browser/install", startedInstall)).install;
+    return (await this.#json("POST", at`/browser/install`, startedInstall)).install;
   }
 
   async browserProfiles(agentId: string): Promise<BrowserProfile[]> {
-    const path = `${agentPath(agentId)}/browser/profiles`;
-    return (await this.#json("browserProfiles", "GET", path, browserProfiles)).profiles;
+    const route = at`/agents/${agentId}/browser/profiles`;
+    return (await this.#json("GET", route, browserProfiles)).profiles;
   }
 
   removeBrowserProfile = (agentId: string, name: string) =>
-    this.#json(
-      "removeBrowserProfile",
-      "DELETE",
-      `${agentPath(agentId)}/browser/profiles/${pathSegment(name)}`,
-      anything,
-    );
+    this.#json("DELETE", at`/agents/${agentId}/browser/profiles/${name}`, anything);
 
   // Keys of AI providers
 
   updateCredentials = (providerApiKeys: Readonly<Record<string, string>>) =>
-    this.#json("updateCredentials", "POST", "/credentials", anything, providerApiKeys);
+    this.#json("POST", at`/credentials`, anything, providerApiKeys);
 
   /** What the last check found; asks nobody. */
   providerKeyCheck = (provider: string, name: string) =>
-    this.#json("providerKeyCheck", "GET", providerKeyCheckPath(provider, name), keyCheck);
+    this.#json("GET", at`/credentials/provider/${provider}/${name}/check`, keyCheck);
 
   /** Lets the HQ ask the provider. */
   checkProviderKey = (provider: string, name: string) =>
-    this.#json("checkProviderKey", "POST", providerKeyCheckPath(provider, name), keyCheck);
+    this.#json("POST", at`/credentials/provider/${provider}/${name}/check`, keyCheck);
 
   // Connectors
 
-  mcpListServers = () => this.#json("mcpListServers", "GET", CONNECTORS, list(connector));
+  mcpListServers = () => this.#json("GET", at`/runtime/mcp/servers`, list(connector));
 
-  mcpGetServer = (name: string) =>
-    this.#json("mcpGetServer", "GET", connectorPath(name), connector);
+  mcpGetServer = (name: string) => this.#json("GET", at`/runtime/mcp/servers/${name}`, connector);
 
   mcpAddServer = (config: ConnectorConfig) =>
-    this.#json("mcpAddServer", "POST", CONNECTORS, connector, config);
+    this.#json("POST", at`/runtime/mcp/servers`, connector, config);
 
   mcpRemoveServer = (name: string) =>
-    this.#json("mcpRemoveServer", "DELETE", connectorPath(name), anything);
+    this.#json("DELETE", at`/runtime/mcp/servers/${name}`, anything);
 
   mcpReconnectServer = (name: string) =>
-    this.#json("mcpReconnectServer", "POST", `${connectorPath(name)}/reconnect`, connector);
+    this.#json("POST", at`/runtime/mcp/servers/${name}/reconnect`, connector);
 
   mcpReauthorizeServer = (name: string) =>
-    this.#json("mcpReauthorizeServer", "POST", `${connectorPath(name)}/reauthorize`, connector);
+    this.#json("POST", at`/runtime/mcp/servers/${name}/reauthorize`, connector);
 
   mcpCancelAuthorization = (name: string) =>
-    this.#json(
-      "mcpCancelAuthorization",
-      "POST",
-      `${connectorPath(name)}/cancel-authorization`,
-      anything,
-    );
+    this.#json("POST", at`/runtime/mcp/servers/${name}/cancel-authorization`, anything);
 
-  mcpGetAllowlist = () =>
-    this.#json("mcpGetAllowlist", "GET", "/runtime/mcp/allowlist", wholeList(text));
+  mcpGetAllowlist = () => this.#json("GET", at`/runtime/mcp/allowlist`, wholeList(text));
 
   mcpSetAllowlist = (patterns: readonly string[]) =>
-    this.#json("mcpSetAllowlist", "PUT", "/runtime/mcp/allowlist", anything, patterns);
+    this.#json("PUT", at`/runtime/mcp/allowlist`, anything, patterns);
 
   // Plugins
 
   async pluginsList(): Promise<PluginRecord[]> {
-    return (await this.#json("pluginsList", "GET", "/plugins", plugins)).records;
+    return (await this.#json("GET", at`/plugins`, plugins)).records;
   }
 
   pluginSetState = (name: string, patch: PluginPatch) =>
-    this.#json("pluginSetState", "PUT", `/plugins/${pathSegment(name)}`, plugin, patch);
+    this.#json("PUT", at`/plugins/${name}`, plugin, patch);
 
   pluginInstall = ({ source, name }: PluginInstallRequest) =>
-    this.#json("pluginInstall", "POST", "/plugins/install", pluginInstallAnswer, {
+    this.#json("POST", at`/plugins/install`, pluginInstallAnswer, {
       source,
       name: name || undefined,
     });
 
-  pluginRemove = (name: string) =>
-    this.#json("pluginRemove", "DELETE", `/plugins/${pathSegment(name)}`, anything);
+  pluginRemove = (name: string) => this.#json("DELETE", at`/plugins/${name}`, anything);
 
-  pluginReload = () => this.#json("pluginReload", "POST", "/plugins/reload", anything);
+  pluginReload = () => this.#json("POST", at`/plugins/reload`, anything);
 
-  runtimePlugins = () => this.#json("runtimePlugins", "GET", "/runtime/plugins", runtimePlugins);
+  runtimePlugins = () => this.#json("GET", at`/runtime/plugins`, runtimePlugins);
 
   // Sub-agents
 
   async listSubagents(conversationId: string): Promise<SubagentEntry[]> {
-    const path = `/conversations/${pathSegment(conversationId)}/subagents`;
-    return (await this.#json("listSubagents", "GET", path, subagents)).subagents;
+    const route = at`/conversations/${conversationId}/subagents`;
+    return (await this.#json("GET", route, subagents)).subagents;
   }
 
-  stopSubagent = (id: string) =>
-    this.#action(`/subagents/${pathSegment(id)}/stop`, subagentRefusal);
+  stopSubagent = (id: string) => this.#action(at`/subagents/${id}/stop`, subagentRefusal);
 
   resumeSubagent = (id: string, message: string, requestId?: string) =>
-    this.#action(`/subagents/${pathSegment(id)}/resume`, subagentRefusal, { message, requestId });
+    this.#action(at`/subagents/${id}/resume`, subagentRefusal, { message, requestId });
 
-  conversationMessages(conversationId: string, before?: string): Promise<MessagePage> {
-    const query = before ? `?${new URLSearchParams({ before })}` : "";
-    return this.#json(
-      "conversationMessages",
+  conversationMessages = (id: string, before?: string) =>
+    this.#json(
       "GET",
-      `/conversations/${pathSegment(conversationId)}/messages${query}`,
+      before
+        ? at`/conversations/${id}/messages?before=${before}`
+        : at`/conversations/${id}/messages`,
       messagePage,
     );
-  }
 
   // Swarms
 
   async listSwarmRuns(agentId: string): Promise<unknown[]> {
-    return (await this.#json("listSwarmRuns", "GET", `${agentPath(agentId)}/swarm/runs`, swarmRuns))
-      .runs;
+    return (await this.#json("GET", at`/agents/${agentId}/swarm/runs`, swarmRuns)).runs;
   }
 
   getSwarmRun = (agentId: string, runId: string) =>
-    this.#json("getSwarmRun", "GET", swarmRunPath(agentId, runId), anything);
+    this.#json("GET", at`/agents/${agentId}/swarm/runs/${runId}`, anything);
 
   cancelSwarmWorker = (agentId: string, runId: string, workerId: string) =>
-    this.#action(`${workerPath(agentId, runId, workerId)}/cancel`, workerRefusal, {});
+    this.#action(
+      at`/agents/${agentId}/swarm/runs/${runId}/workers/${workerId}/cancel`,
+      workerRefusal,
+      {},
+    );
 
   sendSwarmWorker = (agentId: string, runId: string, workerId: string, message: string) =>
-    this.#action(`${workerPath(agentId, runId, workerId)}/send`, workerRefusal, { message });
+    this.#action(
+      at`/agents/${agentId}/swarm/runs/${runId}/workers/${workerId}/send`,
+      workerRefusal,
+      { message },
+    );
 
   // One request
 
   /** The HQ answers 409 when a sub-agent or worker can't do that now, which the user should read. */
   async #action(
-    path: string,
+    route: Route,
     refusal: (body: string) => SubagentActionResult,
     body?: unknown,
   ): Promise<SubagentActionResult> {
     try {
-      return await this.#json("subagentAction", "POST", path, subagentAction, body);
+      return await this.#json("POST", route, subagentAction, body);
     } catch (error) {
       if (!(error instanceof DirectClientError) || error.status !== 409) throw error;
       return refusal(error.body);
@@ -345,9 +302,8 @@ export class ManagementClient {
   }
 
   async #json<T>(
-    label: string,
     method: Method,
-    path: string,
+    { path, name }: Route,
     reader: Reader<T>,
     body?: unknown,
   ): Promise<T> {
@@ -361,23 +317,9 @@ export class ManagementClient {
           }),
     });
     if (!answer.ok) throw new DirectClientError(answer.status, await answer.text());
-    return hqJson(answer, label, reader);
+    return hqJson(answer, `${method} ${name}`, reader);
   }
 }
-
-const CONNECTORS = "/runtime/mcp/servers";
-const connectorPath = (name: string) => `${CONNECTORS}/${pathSegment(name)}`;
-const agentPath = (agentId: string) => `/agents/${pathSegment(agentId)}`;
-const skillPath = (agentId: string, name: string) =>
-  `${agentPath(agentId)}/skills/${pathSegment(name)}`;
-const memoryPath = (agentId: string, name: string) =>
-  `${agentPath(agentId)}/memory/${pathSegment(name)}`;
-const providerKeyCheckPath = (provider: string, name: string) =>
-  `/credentials/provider/${pathSegment(provider)}/${pathSegment(name)}/check`;
-const swarmRunPath = (agentId: string, runId: string) =>
-  `${agentPath(agentId)}/swarm/runs/${pathSegment(runId)}`;
-const workerPath = (agentId: string, runId: string, workerId: string) =>
-  `${swarmRunPath(agentId, runId)}/workers/${pathSegment(workerId)}`;
 
 function workerRefusal(body: string): SubagentActionResult {
   const refusal = parseJson(body);

@@ -1,13 +1,12 @@
 import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import {
+  HQ_UNREACHABLE,
   HqAnswerLostError,
   HqUnreachableError,
   isFetchFailure,
   OddAnswerError,
 } from "../../lib/transport-failure.ts";
-
-const OFFLINE = "HQ is not reachable. Check that HQ runs, then try again.";
 
 /** What the clients of the HQ throw for an answer that isn't a success. */
 interface HttpRefusal extends Error {
@@ -29,8 +28,8 @@ export function toldFailure(error: unknown): Error {
 /** The one sentence that a page shows for a failed call. The HQ's own words stay as they are. */
 export function failureSentence(error: unknown): string {
   if (isHttpRefusal(error)) return wordsOfHq(error) || refusalSentence(error.status);
-  if (isFetchFailure(error)) return OFFLINE;
-  if (!(error instanceof Error) || !error.message) return OFFLINE;
+  if (isFetchFailure(error)) return HQ_UNREACHABLE;
+  if (!(error instanceof Error) || !error.message) return HQ_UNREACHABLE;
   if (isSystemFailure(error)) return SYSTEM_SENTENCES[error.code] ?? UNEXPECTED;
   return isMistake(error) ? UNEXPECTED : error.message;
 }

@@ -67,10 +67,7 @@ async function desktopItems(desktop: string, legacyHome: string): Promise<Item[]
   const logNames = existsSync(logs) ? await entriesOf(logs) : [];
   return [
     ...DESKTOP_ITEMS.map((name) => ({ name: `desktop/${name}`, from: join(desktop, name) })),
-    ...logNames.map((name) => ({
-      name: `logs/${name}`,
-      from: join(logs, name),
-    })),
+    ...logNames.map((name) => ({ name: `logs/${name}`, from: join(logs, name) })),
   ].map((item) => ({ ...item, to: join(legacyHome, item.name) }));
 }
 

@@ -37,6 +37,7 @@ export interface LockedHq extends PortsFile {
 export interface LockChecks {
   readonly identity?: (pid: number) => Promise<string | null>;
   readonly bootTimeMs?: number;
+  readonly isAlive?: (pid: number) => boolean;
 }
 
 export async function lockedHq(dir: string, checks: LockChecks = {}): Promise<LockedHq | null> {
@@ -68,9 +69,13 @@ export async function provenHqPid(dir: string, checks?: LockChecks): Promise<num
  * The HQ of a folder while its own process lives: nobody else can answer at its ports as long as it
  * does. No key goes to an HQ of this computer that isn't named here.
  */
-export async function servingHq(dir: string): Promise<PortsFile | null> {
-  const locked = await lockedHq(dir, { identity: recentIdentity });
-  return locked && locked.identity !== "other" && processAlive(locked.pid) ? locked : null;
+export async function servingHq(
+  dir: string,
+  checks: LockChecks = { identity: recentIdentity },
+): Promise<PortsFile | null> {
+  const { isAlive = processAlive } = checks;
+  const locked = await lockedHq(dir, checks);
+  return locked && locked.identity !== "other" && isAlive(locked.pid) ? locked : null;
 }
 
 const LOOK_COUNTS_MS = 5000;
@@ -90,14 +95,12 @@ function recentIdentity(pid: number): Promise<string | null> {
 /** Whether no live HQ holds the folder, waiting for it a little; in doubt the HQ still runs. */
 export async function hqStopped(
   dir: string,
-  options: LockChecks & { timeoutMs?: number; isAlive?: (pid: number) => boolean } = {},
+  { timeoutMs = 2000, ...checks }: LockChecks & { timeoutMs?: number } = {},
 ): Promise<boolean> {
-  const { timeoutMs = 2000, isAlive = processAlive } = options;
   const deadline = Date.now() + timeoutMs;
-  while (true) {
-    const locked = await lockedHq(dir, options);
-    if (!locked || locked.identity === "other" || !isAlive(locked.pid)) return true;
+  while (await servingHq(dir, checks)) {
     if (Date.now() >= deadline) return false;
     await delay(200);
   }
+  return true;
 }

@@ -4,16 +4,16 @@ import { servingHq } from "../process/running-files.ts";
 import type { HqContext, HqProcess } from "./hq-context.ts";
 
 /**
- * The recorded HQ's process, when it answers at its port. What the answer says of itself isn't
- * enough: anyone can repeat it, and would choose which process is ended.
+ * Whether the recorded HQ answers at its port. What the answer says of itself isn't enough: anyone
+ * can repeat it, and would choose which process is ended.
  */
-export async function answeringHqPid(
+export async function isAnswering(
   { folder, portOwner }: HqContext,
-  recorded: HqProcess & { readonly port: number },
-): Promise<number | null> {
-  const owner = await portOwner(recorded.port);
-  if (owner.type !== "owner" || owner.startedAt !== recorded.startedAt) return null;
-  return (await servingHq(folder.dir))?.pid === recorded.pid ? recorded.pid : null;
+  { pid, startedAt, port }: HqProcess & { readonly port: number },
+): Promise<boolean> {
+  const owner = await portOwner(port);
+  if (owner.type !== "owner" || owner.startedAt !== startedAt) return false;
+  return (await servingHq(folder.dir))?.pid === pid;
 }
 
 /** Ends a process that was proven to be the HQ, the kind way first; answers whether it is gone. */

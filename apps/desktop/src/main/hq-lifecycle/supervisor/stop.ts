@@ -6,7 +6,7 @@ import { provenHqPid, readPortsFile } from "../process/running-files.ts";
 import { type HqContext, managementToken } from "./hq-context.ts";
 import { unstoppable } from "./operation.ts";
 import { clearStoppedHqRecords } from "./records.ts";
-import { answeringHqPid, shutdownStaleProcess } from "./shut-down.ts";
+import { isAnswering, shutdownStaleProcess } from "./shut-down.ts";
 
 const STOP_BEARER_TIMEOUT_MS = 3000;
 
@@ -58,8 +58,7 @@ async function findStopTarget(hq: HqContext): Promise<StopTarget | null> {
       ports?.pid === childPid ? ports.managementPort : state?.pid === childPid ? state.port : 0;
     return port ? { pid: childPid, port } : { pid: childPid };
   }
-  const answering = state && (await answeringHqPid(hq, state));
-  if (answering) return { pid: answering, port: state.port };
+  if (state && (await isAnswering(hq, state))) return state;
   // This finds an HQ that hangs.
   const pid = await provenHqPid(dir);
   return pid && ports ? alive({ pid, port: ports.managementPort }) : null;

@@ -4,6 +4,7 @@ import type { ConnectionSettings } from "../../hq-connection/active-hq/active-hq
 import { generateToken } from "../../hq-lifecycle/keychain/token.ts";
 import { inBackground } from "../../lib/in-background.ts";
 import { quietDelay } from "../../lib/timers.ts";
+import { withoutSecrets } from "../../lib/without-secrets.ts";
 import { failWithCheckSentence, type RemoteHqDeps } from "../relay-connection.ts";
 import { normalizeGatewayRelayInput, type RemoteHq } from "../relay-input.ts";
 import { checkDeployRequest, type Deployment } from "./deploy-request.ts";
@@ -112,9 +113,7 @@ export function createVpsDeployer(
 /** A shell that traces its commands prints the tokens too. */
 function shownOutput(output: string, deployment: Deployment): string {
   const { managementToken, chatToken, relayToken } = deployment;
-  const text = [managementToken, chatToken, relayToken]
-    .sort((a, b) => b.length - a.length)
-    .reduce((rest, token) => rest.replaceAll(token, "<token>"), stripVTControlCharacters(output))
-    .trim();
+  const tokens = [managementToken, chatToken, relayToken];
+  const text = withoutSecrets(stripVTControlCharacters(output), tokens, "<token>").trim();
   return text.length > SHOWN_CHARACTERS ? `…${text.slice(-SHOWN_CHARACTERS)}` : text;
 }

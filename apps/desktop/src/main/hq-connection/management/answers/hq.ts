@@ -40,7 +40,7 @@ export const messageRouting = record<MessageRoutingView>({
 });
 
 interface SpeechConfig {
-  readonly config: { readonly stt: { readonly language?: string | null } };
+  readonly config: { readonly stt: { readonly language: string | null } };
 }
 
 export const speechConfig = record<SpeechConfig>({

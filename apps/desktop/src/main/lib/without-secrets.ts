@@ -1,0 +1,10 @@
+/** A shorter text isn't a secret, and would be cut out of the middle of words. */
+const SHORTEST_SECRET = 6;
+
+/** For what is shown or logged: whoever refuses a secret may repeat it. */
+export const withoutSecrets = (text: string, secrets: readonly string[], mark = "…"): string =>
+  secrets
+    .filter(({ length }) => length >= SHORTEST_SECRET)
+    // One may begin with another, and its end would stay.
+    .toSorted((a, b) => b.length - a.length)
+    .reduce((rest, secret) => rest.replaceAll(secret, mark), text);
