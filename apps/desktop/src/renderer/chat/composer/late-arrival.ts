@@ -11,7 +11,7 @@ interface SentDraft extends Pick<ComposerDraft, "revision" | "text"> {
   readonly twins: readonly string[];
   /** The page that sent it is gone: whatever this one reads of the conversation is news. */
   readonly isOfEarlierPage?: boolean;
-  /** What to say should it not have arrived; null when that is said already. */
+  /** What to say from then on, should it not have arrived: nothing of a link that is back. */
   readonly failure: string | null;
 }
 
@@ -43,6 +43,7 @@ export function awaitLateArrival(
   const readsOf = (state: ChatState) => state.projectionEpochByConversation[key];
   let firstRead = isOfEarlierPage ? null : readsOf(useChatStore.getState());
   let seen: readonly unknown[] = [];
+  let isDecided = false;
 
   const look = (state: ChatState) => {
     const projection = state.projections[key];
@@ -59,8 +60,9 @@ export function awaitLateArrival(
     if (hasArrived) {
       end();
       clearDraft(draft);
-    } else if (read !== firstRead) {
-      if (failure) draft.setState({ failure });
+    } else if (read !== firstRead && !isDecided) {
+      isDecided = true;
+      draft.setState({ failure });
       decided.resolve();
     }
   };
