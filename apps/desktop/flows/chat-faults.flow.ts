@@ -100,6 +100,16 @@ test("a message that is on its way while the HQ's health is first asked for is n
   expect(hqFrames(app.home.data, "subscribe_conversation")).toHaveLength(1);
 });
 
+test("a message that arrives after its page has ended isn't left in the message box", async () => {
+  const app = await startChat(50);
+  play(app, { commands: [{ type: "message", delayMs: 500 }] });
+  await send(app, "Plans");
+  await expect.poll(() => hqFrames(app.home.data, "message")).toHaveLength(1);
+  await app.page.reload();
+  await conversation(app).getByText("You wrote: “Plans”.").waitFor();
+  await expect.poll(() => messageBox(app).inputValue()).toBe("");
+});
+
 test("what can't be done to a chat says why, and an archived one can be deleted", async () => {
   const app = await startTwoChats();
   const { page } = app;

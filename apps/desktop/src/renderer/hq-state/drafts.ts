@@ -67,15 +67,17 @@ export const readDraft = <Value>(key: string, saved: Value): Value =>
   withDraft(saved, useDrafts.getState()[key]);
 
 /** `undefined` lets it go. */
-export function keepDraft(key: string, draft: unknown): void {
+export function keepDraft(key: string, draft: unknown, isUrgent = draft === undefined): void {
   const drafts = useDrafts.getState();
   if (drafts[key] === draft) return;
-  const isOver = draft === undefined;
-  useDrafts.setState(isOver ? withoutKey(drafts, key) : { ...drafts, [key]: draft }, true);
+  useDrafts.setState(
+    draft === undefined ? withoutKey(drafts, key) : { ...drafts, [key]: draft },
+    true,
+  );
   if (key.startsWith(OF_NO_HQ)) return;
   unsaved = { ...unsaved, [key]: draft ?? null };
   // What was sent must not stand in its box again after a crash.
-  if (isOver) saveDrafts();
+  if (isUrgent) saveDrafts();
   else timer ??= setTimeout(saveDrafts, SAVE_AFTER_MS);
 }
 

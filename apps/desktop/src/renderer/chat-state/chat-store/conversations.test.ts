@@ -446,6 +446,7 @@ describe("refused stops and answers", () => {
     await chat.get().applyFrame(done("r1", 2));
     expect(states(chat)).toEqual(["ended", "ended"]);
     expect(chat.get().pendingLegacyCommandsByConversation["gateway:c1"]).toEqual({});
+    expect(chat.get().commandIssuesByConversation).toEqual({});
   });
 
   it("ignores a refusal about a run that is over", async () => {

@@ -2,7 +2,7 @@ import type { ConversationKey } from "../conversation-keys.ts";
 import type { ConversationEntries } from "./conversation-records.ts";
 import type { ConversationRecords } from "./state.ts";
 
-/** Nobody waits any more for the answers and stops of a run that is over. */
+/** Nobody waits any more for the answers and stops of a run that is over, nor for why one failed. */
 export function withCommandsEnded(
   records: ConversationRecords,
   key: ConversationKey,
@@ -10,6 +10,7 @@ export function withCommandsEnded(
 ): ConversationEntries {
   const attempts = records.answerAttemptsByConversation[key];
   const commands = records.pendingLegacyCommandsByConversation[key];
+  const issue = records.commandIssuesByConversation[key];
   const ended = Object.entries(attempts ?? {})
     .filter(([, { runId, state }]) => isOver(runId) && state !== "ended")
     .map(([question, attempt]) => [question, { ...attempt, state: "ended" }]);
@@ -21,6 +22,7 @@ export function withCommandsEnded(
       waiting.length === Object.keys(commands ?? {}).length
         ? commands
         : Object.fromEntries(waiting),
+    commandIssuesByConversation: issue && isOver(issue.commandId) ? undefined : issue,
   };
 }
 

@@ -124,6 +124,33 @@ test("a message whose socket closed before the answer leaves the box when it tur
   expect(screen.queryByRole("alert")).toBeNull();
 });
 
+test("why a message didn't arrive is told once, and no longer than the link is lost", async () => {
+  const closed = { orvantaChatIpcFailure: true, error: { message: "Rate limit reached." } };
+  const chatSend = vi.fn<BridgeApi["chatSend"]>();
+  const chat = await openChat({ chatSend });
+  const readAgain = async (...texts: string[]) => {
+    const messages = texts.flatMap((text, index) => storedRun(text, 2 * index + 1, text));
+    chat.hq.c1 = bootstrap({ messages, throughSeq: 3 * texts.length }, plans);
+    await show(dates);
+    await show(plans);
+  };
+  chatSend.mockRejectedValueOnce(closed).mockRejectedValueOnce(superseded);
+  messageBox().focus();
+  write("Hello");
+  await press("Enter");
+  expect(screen.getByRole("alert").textContent).toContain("Rate limit reached.");
+  await readAgain();
+  expect(screen.queryByRole("alert")).toBeNull();
+
+  messageBox().focus();
+  await press("Enter");
+  await readAgain();
+  fireEvent.click(screen.getByRole("button", { name: "Dismiss" }));
+  await readAgain("Something else");
+  expect(screen.queryByRole("alert")).toBeNull();
+  expect(messageBox().value).toBe("Hello");
+});
+
 test.each([
   ["S", { key: "s", code: "KeyS" }, "steer"],
   ["the key in the place of F on another keyboard", { key: "а", code: "KeyF" }, "followUp"],

@@ -2,6 +2,7 @@ import { type ConversationKey, draftOwner } from "../../chat-state/conversation-
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
 import { onRemoval } from "../on-removal.ts";
 import { createDraft, type DraftStore } from "./draft.ts";
+import { holdUntilKnown } from "./late-arrival.ts";
 
 /** The message box also shows while no conversation is selected. */
 export const NO_CONVERSATION: ConversationKey = "gateway:no-conversation";
@@ -9,14 +10,31 @@ export const NO_CONVERSATION: ConversationKey = "gateway:no-conversation";
 /** Their pictures last as long as the page. */
 const drafts = new Map<string, DraftStore>();
 
+/** A message that had left when its page ended; one that is only being written is kept as its text. */
+const NONE_SENT = { text: "", twins: [] as readonly string[] };
+
 /** What the user is writing in a conversation; it outlives the screen. */
 export function draftFor(conversation: ConversationKey): DraftStore {
   const key = messageKey(conversation);
   const known = drafts.get(key);
   if (known) return known;
-  const draft = createDraft(readDraft(key, ""));
-  draft.subscribe(({ text }) => keepDraft(key, text || undefined));
+  const sent = readDraft(key, NONE_SENT);
+  const draft = createDraft(sent.text || readDraft(key, ""));
+  draft.subscribe(({ text, twins }, before) => {
+    if (text === before.text && twins === before.twins) return;
+    if (text && twins) keepDraft(key, { text, twins }, true);
+    else keepDraft(key, text || undefined);
+  });
   drafts.set(key, draft);
+  if (sent.text) {
+    const { revision } = draft.getState();
+    void holdUntilKnown(conversation, draft, {
+      ...sent,
+      revision,
+      failure: null,
+      isOfEarlierPage: true,
+    });
+  }
   return draft;
 }
 

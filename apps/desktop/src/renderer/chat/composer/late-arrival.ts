@@ -8,10 +8,24 @@ import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { type ComposerDraft, clearDraft, type DraftStore } from "./draft.ts";
 
 interface SentDraft extends Pick<ComposerDraft, "revision" | "text"> {
-  /** What the user had written in the conversation before. */
-  readonly written: ReturnType<typeof userTexts>;
-  /** What to say should it not have arrived; null when that is said already. */
+  readonly twins: readonly string[];
+  /** The page that sent it is gone: whatever this one reads of the conversation is news. */
+  readonly isOfEarlierPage?: boolean;
+  /** What to say from then on, should it not have arrived: nothing of a link that is back. */
   readonly failure: string | null;
+}
+
+/** Sent once more before its arrival is known, the message could stand there twice. */
+export async function holdUntilKnown(
+  key: ConversationKey,
+  draft: DraftStore,
+  sent: SentDraft,
+): Promise<void> {
+  draft.setState({ isSending: true });
+  // React may be drawing the message box, whose draft must not change meanwhile.
+  await Promise.resolve();
+  await awaitLateArrival(key, draft, sent);
+  draft.setState({ isSending: false });
 }
 
 /**
@@ -23,12 +37,13 @@ interface SentDraft extends Pick<ComposerDraft, "revision" | "text"> {
 export function awaitLateArrival(
   key: ConversationKey,
   draft: DraftStore,
-  { revision, text, written, failure }: SentDraft,
+  { revision, text, twins, failure, isOfEarlierPage }: SentDraft,
 ): Promise<void> {
   const decided = Promise.withResolvers<void>();
   const readsOf = (state: ChatState) => state.projectionEpochByConversation[key];
-  let firstRead: number | null | undefined = readsOf(useChatStore.getState());
+  let firstRead = isOfEarlierPage ? null : readsOf(useChatStore.getState());
   let seen: readonly unknown[] = [];
+  let isDecided = false;
 
   const look = (state: ChatState) => {
     const projection = state.projections[key];
@@ -41,14 +56,13 @@ export function awaitLateArrival(
     }
     if (projection.timeline === seen[0] && read === seen[1]) return;
     seen = [projection.timeline, read];
-    const hasArrived = userTexts(projection)
-      .entries()
-      .some(([id, message]) => message === text.trim() && !written.has(id));
+    const hasArrived = messagesWith(text, projection).some((id) => !twins.includes(id));
     if (hasArrived) {
       end();
       clearDraft(draft);
-    } else if (read !== firstRead) {
-      if (failure) draft.setState({ failure });
+    } else if (read !== firstRead && !isDecided) {
+      isDecided = true;
+      draft.setState({ failure });
       decided.resolve();
     }
   };
@@ -61,14 +75,16 @@ export function awaitLateArrival(
   return decided.promise;
 }
 
-/** Everything that the HQ has of the user's words in a conversation, however they reached the agent. */
-export function userTexts(
+/** The user's messages of this text that the HQ has, however they reached the agent. */
+export function messagesWith(
+  text: string,
   projection: ConversationProjection | undefined,
-): ReadonlyMap<string, string> {
-  const texts = new Map<string, string>();
-  for (const { inputId, text } of projection?.inputs.values() ?? []) texts.set(inputId, text);
-  for (const { id, turnId, content } of projection?.messages.values() ?? []) {
-    if (content.type === "user" && id !== optimisticMessageId(turnId)) texts.set(id, content.text);
-  }
-  return texts;
+): readonly string[] {
+  const wanted = text.trim();
+  const inputs = [...(projection?.inputs.values() ?? [])].filter((input) => input.text === wanted);
+  const messages = [...(projection?.messages.values() ?? [])].filter(
+    ({ id, turnId, content }) =>
+      content.type === "user" && content.text === wanted && id !== optimisticMessageId(turnId),
+  );
+  return [...inputs.map(({ inputId }) => inputId), ...messages.map(({ id }) => id)];
 }

@@ -9,7 +9,7 @@ import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { ConversationChatSupersededError, ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { type DeliveryChoicePrompt, readDeliveryChoice } from "./delivery-choice.ts";
 import { clearDraft, type DraftStore, sendDraft } from "./draft.ts";
-import { awaitLateArrival, userTexts } from "./late-arrival.ts";
+import { awaitLateArrival, holdUntilKnown, messagesWith } from "./late-arrival.ts";
 
 interface Deliveries {
   /** The user is asked how the message reaches the running reply. */
@@ -25,13 +25,13 @@ export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries
   const deliver: Deliveries["deliver"] = async (kind) => {
     const conversation = conversationRefFromKey(key);
     const before = draft.getState();
-    /** Known from the moment when the message may have left. */
-    let written: ReturnType<typeof userTexts> | undefined;
+    let twins: readonly string[] | undefined;
     const sent = await sendDraft(draft, async ({ text, images }) => {
       // The first words may be ready before a new conversation is open.
       await useChatStore.getState().openingPromiseByConversation[key];
       const { projections, sendMessage, enqueueInput } = useChatStore.getState();
-      written = userTexts(projections[key]);
+      twins = messagesWith(text, projections[key]);
+      if (draft.getState().revision === before.revision) draft.setState({ twins });
       return kind === "send"
         ? sendMessage(conversation, text, images, before.revision)
         : enqueueInput(conversation, { behavior: kind, text, ...(images && { images }) });
@@ -40,19 +40,18 @@ export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries
       if (sent.isUnchanged) clearDraft(draft);
       return;
     }
+    const isRefused = isRefusal(sent.failure);
+    if (isRefused) draft.setState({ twins: null });
     const failure = ipcErrorMessage(sent.failure) || "Unable to send this message.";
     const asked = kind === "auto" ? readDeliveryChoice(sent.failure) : null;
     if (asked) ask(asked);
-    else if (!written || isRefusal(sent.failure)) draft.setState({ failure });
+    else if (!twins || isRefused) draft.setState({ failure });
     else if (sent.failure instanceof ConversationChatSupersededError) {
-      // Sent once more before that is known, the message could stand there twice.
-      draft.setState({ isSending: true });
-      await awaitLateArrival(key, draft, { ...before, written, failure });
-      draft.setState({ isSending: false });
+      await holdUntilKnown(key, draft, { ...before, twins, failure });
     } else {
       // The link broke. Nothing goes out before it is back, and by then the arrival is known.
       draft.setState({ failure });
-      await awaitLateArrival(key, draft, { ...before, written, failure: null });
+      await awaitLateArrival(key, draft, { ...before, twins, failure: null });
     }
   };
 
