@@ -53,8 +53,8 @@ test("a lost HQ comes back by itself, and the reply that ended with it says so",
   await conversation(app).getByText("I think about it").waitFor();
   const [lost = 0] = runningHqs(home.data);
   process.kill(lost, "SIGKILL");
-  await expect.poll(() => runningHqs(home.data), eventually).toEqual([expect.any(Number)]);
-  expect(runningHqs(home.data)).not.toEqual([lost]);
+  const others = () => runningHqs(home.data).filter((pid) => pid !== lost);
+  await expect.poll(others, eventually).toHaveLength(1);
   await expect.poll(async () => (await api.agentsList()).length, eventually).toBe(1);
   await conversation(app).getByText("Response interrupted").waitFor();
 });
