@@ -75,10 +75,12 @@ export function Chat() {
   return (
     <div ref={screen} className="contents">
       <h1 className="sr-only">{chat?.row?.title ?? "Chat"}</h1>
-      <TabBar
-        onBrowse={() => setDialog("chats")}
-        onNewChat={agents.length > 0 ? pickAgent : null}
-      />
+      <PartBoundary>
+        <TabBar
+          onBrowse={() => setDialog("chats")}
+          onNewChat={agents.length > 0 ? pickAgent : null}
+        />
+      </PartBoundary>
       {/* The chat, and at its right the side panels. */}
       <PartBoundary shows={chat?.key}>
         <div className="relative flex min-h-0 flex-1">

@@ -1,4 +1,5 @@
-import { hostname, userInfo } from "node:os";
+import { homedir, hostname } from "node:os";
+import { basename } from "node:path";
 import { describe, expect, test } from "vitest";
 import { desktopLocationRoots, toRepoLayout } from "./location-roots.ts";
 import { scrubMessage } from "./scrub-message.ts";
@@ -100,7 +101,7 @@ describe("a message", () => {
   });
 
   test("never names this computer or its user", () => {
-    const [user, host] = [userInfo().username, hostname()];
+    const [user, host] = [basename(homedir()), hostname()];
     expect(scrubMessage(`${user} on ${host}`)).toBe("<name> on <name>");
   });
 

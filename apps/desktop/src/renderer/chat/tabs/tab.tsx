@@ -32,15 +32,13 @@ export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
     takeFocus(tab.current?.querySelector<HTMLElement>("[role=tab]"));
   };
 
-  // Also when a narrower row leaves it no room where it stands.
+  // Also in a narrower window, which leaves it no room where it stands.
   useEffect(() => {
-    const row = tab.current?.parentElement;
-    if (!isSelected || !row) return;
-    const size = new ResizeObserver(() =>
-      tab.current?.scrollIntoView({ inline: "nearest", block: "nearest" }),
-    );
-    size.observe(row);
-    return () => size.disconnect();
+    if (!isSelected) return;
+    const show = () => tab.current?.scrollIntoView({ inline: "nearest", block: "nearest" });
+    show();
+    window.addEventListener("resize", show);
+    return () => window.removeEventListener("resize", show);
   }, [isSelected]);
 
   return (
