@@ -121,9 +121,9 @@ describe("a message", () => {
       "1 ",
       "1:",
     ];
-    const started = process.cpuUsage();
+    const started = process.threadCpuUsage();
     for (const unit of units) scrubMessage(unit.repeat(Math.floor(1200 / unit.length)));
-    expect(process.cpuUsage(started).user).toBeLessThan(250_000);
+    expect(process.threadCpuUsage(started).user).toBeLessThan(250_000);
   });
 });
 
