@@ -5,7 +5,7 @@ import type {
 } from "../../shared/integrations.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
-import { OutcomeUnknownError, sayFailure } from "../lib/outcome-unknown.ts";
+import { OutcomeUnknownError } from "../lib/outcome-unknown.ts";
 import { isEqual } from "../lib/reuse.ts";
 import { onHqChange } from "./hq-events.ts";
 import { holdList } from "./hq-list.ts";
@@ -58,9 +58,13 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
       }),
   });
 
-  /** The page's alert says why. */
+  /** The page's alert says why, also when that is known only later. */
   const inAlert = (place: "error" | "allowlistError") => (failure: unknown) => {
-    sayFailure(failure, (reason) => set({ [place]: ipcErrorMessage(reason) }));
+    const say = (reason: unknown) => set({ [place]: ipcErrorMessage(reason) });
+    say(failure);
+    if (failure instanceof OutcomeUnknownError) {
+      failure.outcome.then(() => set({ [place]: null }), say);
+    }
     throw failure;
   };
 

@@ -23,16 +23,3 @@ export async function untilKnown<Answer>(
     return untilKnown(failure.outcome as Promise<Answer>, say);
   }
 }
-
-/**
- * Says why a change failed. Where nobody can tell yet, what became of it follows: the reason, or
- * `onMade` for a change that was made after all.
- */
-export function sayFailure(
-  failure: unknown,
-  say: (reason: unknown) => void,
-  onMade?: () => void,
-): void {
-  say(failure);
-  if (failure instanceof OutcomeUnknownError) failure.outcome.then(onMade, say);
-}
