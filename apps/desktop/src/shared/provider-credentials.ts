@@ -8,8 +8,10 @@ export interface ProviderKeyName {
 
 export const KEY_NAME_ERROR = "Key name must contain only letters, numbers, and hyphens.";
 
-/** Of a key that the HQ holds only to have it checked. With its underscore nobody can choose it. */
-export const TRIAL_KEY_NAME = "being_checked";
+/** Of keys that the HQ holds only to have them checked. With its underscore nobody can choose it. */
+const TRIAL_KEY_NAME = "being_checked";
+export const newTrialKeyName = (): string => `${TRIAL_KEY_NAME}_${crypto.randomUUID()}`;
+export const isTrialKeyName = (keyName: string): boolean => keyName.startsWith(TRIAL_KEY_NAME);
 
 type Provider = Pick<RuntimeProvider, "id">;
 
@@ -24,7 +26,7 @@ export function parseProviderSecretKey(key: string): ProviderKeyName | null {
 export function isAiProviderCredentialKey(key: string, providers: readonly Provider[]): boolean {
   return providers.some(({ id }) => {
     const prefix = providerSecretKey(id, "");
-    return key.startsWith(prefix) && key !== prefix && key !== prefix + TRIAL_KEY_NAME;
+    return key.startsWith(prefix) && key !== prefix && !isTrialKeyName(key.slice(prefix.length));
   });
 }
 

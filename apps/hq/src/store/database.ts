@@ -136,7 +136,8 @@ export function openDatabase(path: string): Database {
         sql.exec("COMMIT");
         return result;
       } catch (error) {
-        sql.exec("ROLLBACK");
+        // A full disk has ended it already.
+        if (sql.isTransaction) sql.exec("ROLLBACK");
         throw error;
       }
     },

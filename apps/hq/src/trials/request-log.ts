@@ -25,8 +25,14 @@ export interface RequestLog {
 export function createRequestLog(dataDir: string): RequestLog {
   const path = join(dataDir, "requests.jsonl");
   if ((statSync(path, { throwIfNoEntry: false })?.size ?? 0) > MAX_BYTES) truncateSync(path);
-  const write = (entry: object) =>
-    appendFileSync(path, `${JSON.stringify({ at: new Date().toISOString(), ...entry }, forLog)}\n`);
+  const write = (entry: object) => {
+    const line = JSON.stringify({ at: new Date().toISOString(), ...entry }, forLog);
+    try {
+      appendFileSync(path, `${line}\n`);
+    } catch {
+      // On a full disk the HQ still has answers to give.
+    }
+  };
   return {
     http: ({ body, ...entry }) =>
       // Credentials never stand in a log.

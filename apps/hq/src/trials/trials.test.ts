@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { messageTo, startTestHq, type TestHq } from "../testing/test-hq.ts";
@@ -83,4 +83,12 @@ test("a scenario of the trial decides what the agent does with a message", async
   chat.send(messageTo(conversation, "2 + 2?"));
   await chat.frame("done");
   expect((await hq.client.getConversation(conversation.id)).lastMessagePreview).toBe("4");
+});
+
+test("an HQ whose log can't be written answers all the same", async () => {
+  const log = join(hq.dataDir, "requests.jsonl");
+  rmSync(log);
+  mkdirSync(log);
+  expect(await hq.client.health()).toMatchObject({ status: "healthy" });
+  rmdirSync(log);
 });

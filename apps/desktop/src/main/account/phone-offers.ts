@@ -1,9 +1,9 @@
 import type { MessageBoxOptions } from "electron";
 import type { PhoneApprovalList, PhoneApprovalOutcome, PhoneOffer } from "../../shared/account.ts";
+import { createLatest } from "../../shared/latest.ts";
 import { PHONE_CODE_STOPPED_MESSAGE } from "../../shared/phones.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import { isGatewayHttpError } from "../hq-connection/management/management-errors.ts";
-import { createEpoch } from "../lib/epoch.ts";
 import { ALLOW_BUTTON, phoneApprovalDialog, plainLine } from "./phone-approval-dialog.ts";
 
 const PHONE_TOO_MANY_CODES_MESSAGE = "Too many codes. Try again in an hour.";
@@ -36,7 +36,7 @@ export function createPhoneOffers(deps: {
   onClosed: (offerId: string) => void;
 }): PhoneOffers {
   const { hq } = deps;
-  const making = createEpoch();
+  const making = createLatest();
   let open: OpenOffer | null = null;
   let isConfirming = false;
 
@@ -57,7 +57,7 @@ export function createPhoneOffers(deps: {
   /** Also stops an offer that is still being made. Answers the one that was open. */
   function close(reason: string): string | undefined {
     const offerId = open?.offerId;
-    making.invalidate();
+    making.begin();
     forget();
     if (offerId) cancelUnasked(offerId, reason);
     return offerId;
@@ -88,7 +88,7 @@ export function createPhoneOffers(deps: {
     listApprovals,
 
     async create() {
-      const isWanted = making.begin();
+      const { isLast: isWanted } = making.begin();
       const offer = await (await hq()).createPhoneOffer().catch(sayTooManyCodes);
       if (!isWanted()) {
         if (offer) cancelUnasked(offer.offerId, "a late answer");

@@ -1,13 +1,13 @@
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { ProviderKeyCheck } from "../../shared/models.ts";
 import {
+  isTrialKeyName,
+  newTrialKeyName,
   parseProviderSecretKey,
   providerSecretKey,
-  TRIAL_KEY_NAME,
 } from "../../shared/provider-credentials.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import type { ManagementClient } from "../hq-connection/management/management-client.ts";
-import { inBackground } from "../lib/in-background.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 import type { DirectHq } from "./direct-hq.ts";
 
@@ -33,10 +33,8 @@ export function registerCredentialChannels(
   channels.handle(bridge.credentialsList, async () => {
     const client = await hq();
     const keys = await client.listCredentials();
-    const trials = keys.filter((key) => parseProviderSecretKey(key)?.keyName === TRIAL_KEY_NAME);
-    for (const trial of trials.filter((key) => !underTrial.has(key))) {
-      inBackground(client.removeCredential(trial), "[credentials] could not end a trial:");
-    }
+    const trials = keys.filter((key) => isTrialKeyName(parseProviderSecretKey(key)?.keyName ?? ""));
+    for (const trial of trials.filter((key) => !underTrial.has(key))) void endTrial(client, trial);
     return keys.filter((key) => !trials.includes(key));
   });
   channels.handle(bridge.credentialsRemove, async (key) => (await hq()).removeCredential(key));
@@ -61,19 +59,20 @@ export function registerCredentialChannels(
 
   /**
    * A key that its provider refuses must neither pass for a connection nor take the place of one
-   * that works. The HQ can only check what it holds, so the key is tried under a name of its own.
+   * that works. The HQ can only check what it holds, so each key is tried under a name of its own.
    */
   async function refuseWrongKey(client: GatewayManagementClient, provider: string, value: string) {
-    const trial = providerSecretKey(provider, TRIAL_KEY_NAME);
+    const keyName = newTrialKeyName();
+    const trial = providerSecretKey(provider, keyName);
     underTrial.add(trial);
     try {
       await client.setCredential(trial, value);
-      const check = await checkKey(provider, TRIAL_KEY_NAME).catch(() => KEY_NOT_CHECKED);
-      await client.removeCredential(trial);
+      const check = await checkKey(provider, keyName).catch(() => KEY_NOT_CHECKED);
       if (check.result === "not_accepted") {
         throw new Error("The provider did not accept the key. Check it and save it again.");
       }
     } finally {
+      await endTrial(client, trial);
       underTrial.delete(trial);
     }
   }
@@ -83,6 +82,12 @@ export function registerCredentialChannels(
   );
   channels.handle(bridge.credentialsCheckKey, checkKey);
 }
+
+/** What can't be removed now is removed with the next look at the keys. */
+const endTrial = (client: GatewayManagementClient, trial: string): Promise<void> =>
+  client
+    .removeCredential(trial)
+    .catch((error: unknown) => console.error("[credentials] could not end a trial:", error));
 
 const KEY_NOT_CHECKED: ProviderKeyCheck = { result: "not_checked", checkedAt: null };
 const KEY_CHECK_PART = /^[A-Za-z0-9._-]{1,64}$/;

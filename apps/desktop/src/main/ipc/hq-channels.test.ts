@@ -1,11 +1,13 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { BridgeMethod, BridgeTable } from "../../shared/bridge-kinds.ts";
+import { isRecord } from "../../shared/records.ts";
 import { createHqConnection } from "../hq-connection/hq-connection.ts";
 import { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import {
   type Answer,
   type AnsweringServer,
+  type SeenRequest,
   startAnsweringServer,
 } from "../hq-connection/testing/answering-server.ts";
 import { createPage, memorySettings } from "../hq-connection/testing/development-hq.ts";
@@ -13,7 +15,7 @@ import { registerHqChannels } from "./hq-channels.ts";
 import { createPageCalls, type PageCalls } from "./testing/page-calls.ts";
 
 let server: AnsweringServer;
-let answer: Answer;
+let answer: Answer | ((request: SeenRequest) => Answer);
 let page: PageCalls;
 let capabilities: string[] | undefined;
 
@@ -22,7 +24,9 @@ const ask = (channel: string, ...args: unknown[]) => page.ask(channel, ...args);
 beforeEach(async () => {
   answer = {};
   capabilities = undefined;
-  server = await startAnsweringServer(() => answer);
+  server = await startAnsweringServer((request) =>
+    typeof answer === "function" ? answer(request) : answer,
+  );
   page = createPageCalls();
   const client = async () => new GatewayManagementClient(server.url, "bearer");
   const connection = createHqConnection({
@@ -106,12 +110,33 @@ describe("a call", () => {
     const saved = ask("credentials:set", "openai-api-key:work", "secret");
     if (isSaved) await saved;
     else await expect(saved).rejects.toThrow("The provider did not accept the key.");
-    expect(server.lines()).toEqual([
+    expect(server.lines().map((line) => line.replace(/_[0-9a-f-]{36}/, ""))).toEqual([
       "PUT /credentials/provider/openai/being_checked",
       "POST /credentials/provider/openai/being_checked/check",
       "DELETE /credentials/provider/openai/being_checked",
       ...(isSaved ? ["PUT /credentials/provider/openai/work"] : []),
     ]);
+  });
+
+  it("tries two keys of a provider at once, each by itself", async () => {
+    const held = new Map<string, unknown>();
+    answer = ({ line, body }) => {
+      const [, path = ""] = line.split(" ");
+      if (isRecord(body)) held.set(path, body.value);
+      const isWrong = held.get(path.replace("/check", "")) === "wrong";
+      return { body: { result: isWrong ? "not_accepted" : "accepted", checkedAt: null } };
+    };
+    const saved = Promise.allSettled([
+      ask("credentials:set", "openai-api-key:work", "good"),
+      ask("credentials:set", "openai-api-key:home", "wrong"),
+    ]);
+    expect((await saved).map(({ status }) => status)).toEqual(["fulfilled", "rejected"]);
+  });
+
+  it("leaves no tried key behind when the HQ's answer to it is lost", async () => {
+    answer = ({ line }) => ({ status: line.startsWith("PUT") ? 503 : 200 });
+    await expect(ask("credentials:set", "openai-api-key:work", "secret")).rejects.toThrow();
+    expect(server.lines().at(-1)).toMatch(/^DELETE .*openai.being_checked/);
   });
 
   it("ends the trial of a key that an earlier run left at the HQ", async () => {

@@ -1,4 +1,5 @@
-import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdirSync, readFileSync, rmdirSync } from "node:fs";
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -24,24 +25,27 @@ test("the console is mirrored once, with time and level", async () => {
 
   expect(info.mock.calls).toEqual([["[km] ports", 3]]);
   const time = String.raw`\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z`;
-  await vi.waitFor(async () =>
-    expect(await readFile(path, "utf8")).toMatch(
-      new RegExp(
-        `^\\n--- KM starting at ${time} ---\\n` +
-          `\\[${time}\\] INFO \\[km\\] ports 3\\n` +
-          `\\[${time}\\] ERROR \\[km\\] failed: Error: no\\n$`,
-      ),
+  // Without a wait: what is said last before the process ends has to be there.
+  expect(readFileSync(path, "utf8")).toMatch(
+    new RegExp(
+      `^\\n--- KM starting at ${time} ---\\n` +
+        `\\[${time}\\] INFO \\[km\\] ports 3\\n` +
+        `\\[${time}\\] ERROR \\[km\\] failed: Error: no\\n$`,
     ),
   );
 });
 
-test("a log file that can't be written costs one note", async () => {
+test("a log file that can't be written costs one note, and goes on once it can", async () => {
   const target = fakeConsole();
   const { warn } = target;
-  initKmLogging(await temporaryFolder(), target);
-  await vi.waitFor(() => expect(warn).toHaveBeenCalledOnce());
+  const path = join(await temporaryFolder(), "km.log");
+  mkdirSync(path);
+  initKmLogging(path, target);
   target.info("still here");
   expect(warn).toHaveBeenCalledOnce();
+  rmdirSync(path);
+  target.info("there again");
+  expect(readFileSync(path, "utf8")).toMatch(/^\[.+\] INFO there again\n$/);
 });
 
 test("the tail of a long log is the end of the whole text", async () => {

@@ -1,5 +1,6 @@
-import { createWriteStream, mkdirSync, type WriteStream } from "node:fs";
+import { appendFileSync, mkdirSync } from "node:fs";
 import { dirname } from "node:path";
+import { errorMessage } from "../lib/error-message.ts";
 import { formatLogArg } from "./format-log-value.ts";
 
 const LEVELS = { info: "INFO", warn: "WARN", error: "ERROR" } as const;
@@ -9,7 +10,7 @@ type ConsoleWriters = Pick<Console, keyof typeof LEVELS>;
 interface Mirror {
   /** What was said before the log's place was known. */
   readonly early: string[];
-  file?: WriteStream;
+  write?: (text: string) => void;
 }
 
 const mirrors = new WeakMap<ConsoleWriters, Mirror>();
@@ -25,7 +26,7 @@ export function mirrorConsole(target: ConsoleWriters = console): Mirror {
     target[method] = (...args: unknown[]) => {
       write(...args);
       const line = `[${new Date().toISOString()}] ${level} ${args.map(formatLogArg).join(" ")}\n`;
-      if (mirror.file) mirror.file.write(line);
+      if (mirror.write) mirror.write(line);
       else mirror.early.push(line);
     };
   }
@@ -35,17 +36,21 @@ export function mirrorConsole(target: ConsoleWriters = console): Mirror {
 /** What the console says goes to the end of this file. */
 export function initKmLogging(path: string, target: ConsoleWriters = console): void {
   const mirror = mirrorConsole(target);
-  if (mirror.file) return;
+  if (mirror.write) return;
   mkdirSync(dirname(path), { recursive: true });
-  const file = createWriteStream(path, { flags: "a" });
-  mirror.file = file;
-  file.once("error", (error) =>
-    target.warn(`[km] the log file can't be written: ${error.message}`),
-  );
-  // Later failures are the same one; without a listener they would end the process.
-  file.on("error", () => undefined);
-  file.write(`\n--- KM starting at ${new Date().toISOString()} ---\n`);
-  for (const line of mirror.early.splice(0)) file.write(line);
+  let isNoted = false;
+  mirror.write = (text) => {
+    try {
+      // Not later: the last words before the process ends are those that are looked for.
+      appendFileSync(path, text);
+    } catch (error) {
+      if (isNoted) return;
+      isNoted = true;
+      target.warn(`[km] the log file can't be written: ${errorMessage(error)}`);
+    }
+  };
+  const start = `\n--- KM starting at ${new Date().toISOString()} ---\n`;
+  mirror.write(start + mirror.early.splice(0).join(""));
 }
 
 /** The terminal that started the application may close before it; writing then must not end it. */

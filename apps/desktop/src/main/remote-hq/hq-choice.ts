@@ -1,9 +1,9 @@
 import type { GatewayConnectionProfile, GatewayConnectionStatus } from "../../shared/hq.ts";
+import { createLatest } from "../../shared/latest.ts";
 import type { SettingsPatch } from "../../shared/settings.ts";
 import type { ActiveHq, ConnectionSettings } from "../hq-connection/active-hq/active-hq.ts";
 import type { RemoteGatewaySecrets } from "../hq-connection/active-hq/endpoint.ts";
 import type { KeychainStore } from "../hq-lifecycle/keychain/keychain-store.ts";
-import { createEpoch } from "../lib/epoch.ts";
 
 /** The HQ of this computer, or one elsewhere with its keys. */
 export interface NextHq {
@@ -35,7 +35,7 @@ export function createHqChoice(deps: {
   refresh: () => Promise<void>;
 }): HqChoice {
   const { activeHq, keychain, settings } = deps;
-  const choices = createEpoch();
+  const choices = createLatest();
 
   /**
    * The keychain has room for one remote HQ, and the new HQ's tokens must never be sent to the old
@@ -66,10 +66,10 @@ export function createHqChoice(deps: {
   }
 
   return {
-    keep: choices.invalidate,
+    keep: () => void choices.begin(),
 
     async choose(getReady) {
-      const isLast = choices.begin();
+      const { isLast } = choices.begin();
       try {
         const { profile, secrets } = await getReady();
         const isStored = await activeHq.change(async () => {
@@ -88,7 +88,7 @@ export function createHqChoice(deps: {
     },
 
     chooseNewFolder(activeHqId) {
-      choices.invalidate();
+      choices.begin();
       const patch: SettingsPatch = {
         activeHqId,
         setupCompletedAt: undefined,

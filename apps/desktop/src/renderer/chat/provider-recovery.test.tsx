@@ -111,6 +111,15 @@ test("a named key is repaired under its name; an unknown provider leads to the s
   expect(history.location.pathname).toBe("/settings/ai-providers");
 });
 
+test("a run that used a key while it was checked is repaired under the key that is stored", async () => {
+  const plugins = { runtime: async () => ({ providers: [{ id: "openai", label: "OpenAI" }] }) };
+  const failure = { category: "invalid_key", credentialSlot: "being_checked_1" };
+  const credentialsList = async () => ["openai-api-key:work"];
+  await openFailed({ failure }, { plugins, credentialsList } as unknown as Partial<BridgeApi>);
+  await click("Replace API key");
+  expect(screen.getByLabelText<HTMLInputElement>("Key name").value).toBe("work");
+});
+
 test("the repair tells of an HQ that is slow to answer, and of one that doesn't", async () => {
   const slow = Promise.withResolvers<never>();
   const runtime = vi.fn(async () => ({ providers: [{ id: "openai", label: "OpenAI" }] }));

@@ -50,7 +50,9 @@ export function useProviderRecovery(
       // The button goes with the click.
       messageBox.current?.focus();
       try {
-        await useChatStore.getState().sendMessage(to, text, images, 0, questionAnswers, runId);
+        await useChatStore
+          .getState()
+          .sendMessage(to, text, images, undefined, questionAnswers, runId);
       } catch (error) {
         if (error instanceof ConversationChatSupersededError) return;
         const isRefused = isUnsafeRetryRefusal(error);

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { untilKnown } from "./outcome-unknown.ts";
 import { useUndoToastStore } from "./undo-toast-store.ts";
 import { useIsShown } from "./use-is-shown.ts";
 
@@ -14,7 +15,23 @@ export function useRefusal(what: string) {
     setRefusal(text);
     if (reason) sayIfLeft(`${what}: ${reason}`);
   };
-  return [refusal, say] as const;
+  /** Says what becomes of a change, and answers whether it was made. */
+  async function follow(
+    change: Promise<unknown>,
+    textOf: (error: unknown) => string,
+    reasonOf = textOf,
+  ): Promise<boolean> {
+    say(null);
+    try {
+      await untilKnown(change, say);
+      say(null);
+      return true;
+    } catch (error) {
+      say(textOf(error), reasonOf(error));
+      return false;
+    }
+  }
+  return [refusal, say, follow] as const;
 }
 
 /** The toast alone, for a place whose store says the refusal. */

@@ -1,6 +1,5 @@
 import { useRef, useState } from "react";
 import { ipcErrorMessage } from "./ipc-error.ts";
-import { untilKnown } from "./outcome-unknown.ts";
 import { useFocusAfterWork } from "./use-focus-after-work.ts";
 import { useIsShown } from "./use-is-shown.ts";
 import { useRefusal } from "./use-refusal.ts";
@@ -27,31 +26,20 @@ export function useWrite(
   failureText: string | ((error: unknown) => string) = ipcErrorMessage,
 ): Write {
   const [busy, setBusy] = useState(false);
-  const [failure, setFailure] = useRefusal(what);
+  const [failure, , follow] = useRefusal(what);
   const isRunning = useRef(false);
   const keepFocus = useFocusAfterWork(busy);
   const isShown = useIsShown();
 
-  /** Until it is known what became of the change, nobody can ask for it twice. */
-  async function follow(change: Promise<unknown>): Promise<boolean> {
-    try {
-      await untilKnown(change, setFailure);
-      setFailure(null);
-      return true;
-    } catch (error) {
-      const text = typeof failureText === "string" ? failureText : failureText(error);
-      setFailure(text, ipcErrorMessage(error));
-      return false;
-    }
-  }
+  const textOf = typeof failureText === "string" ? () => failureText : failureText;
 
   const run: Write["run"] = async (work, onDone) => {
     if (isRunning.current) return;
     isRunning.current = true;
     keepFocus();
     setBusy(true);
-    setFailure(null);
-    const isDone = await follow(work());
+    // Until it is known what became of the change, nobody can ask for it twice.
+    const isDone = await follow(work(), textOf, ipcErrorMessage);
     if (isDone && isShown()) onDone?.();
     isRunning.current = false;
     setBusy(false);

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from "react";
 import type { ProviderFailure } from "../../shared/chat-frames.ts";
+import { isTrialKeyName } from "../../shared/provider-credentials.ts";
 import { api } from "../lib/bridge.ts";
 import { useRead } from "../lib/use-read.ts";
 import { Dialog } from "../ui/dialog.tsx";
@@ -88,11 +89,12 @@ export function ProviderRepairDialog({
 
 /** The names of the keys that may have failed: the one that the HQ names, else all of the provider. */
 function useSuspectKeys({ provider, credentialSlot, category }: ProviderFailure) {
-  const isUnattributed = !credentialSlot && category !== "missing_credential";
+  const slot = isTrialKeyName(credentialSlot ?? "") ? null : credentialSlot;
+  const isUnattributed = !slot && category !== "missing_credential";
   const read = useCallback(
     async () => (isUnattributed ? providerKeyNames(await api().credentialsList(), provider) : []),
     [isUnattributed, provider],
   );
   const stored = useRead(read);
-  return { ...stored, value: isUnattributed ? stored.value : [credentialSlot || "default"] };
+  return { ...stored, value: isUnattributed ? stored.value : [slot || "default"] };
 }

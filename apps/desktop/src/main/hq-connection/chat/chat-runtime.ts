@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import { bridge } from "../../../shared/bridge-contract.ts";
 import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
 import type { GatewayConnectionProfile } from "../../../shared/hq.ts";
-import { createEpoch } from "../../lib/epoch.ts";
+import { createLatest } from "../../../shared/latest.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
 import { HqUnreachableError } from "../../lib/transport-failure.ts";
 import { type ActiveHq, type ConnectionSettings, clientFor } from "../active-hq/active-hq.ts";
@@ -60,7 +60,7 @@ export function createChatRuntime(deps: {
   push: PushToPage;
 }): ChatRuntime {
   const { activeHq, conversations, chat, push } = deps;
-  const epoch = createEpoch();
+  const installs = createLatest();
   let installed: KnownHq | null = null;
   let liveView: GatewayEndpoint | null = null;
   /** The HQ whose agents and conversations the pages hold. */
@@ -96,8 +96,8 @@ export function createChatRuntime(deps: {
 
   function begin(): () => boolean {
     onlineWith = undefined;
-    const isNewest = epoch.begin();
-    return () => !disposed && isNewest();
+    const { isLast } = installs.begin();
+    return () => !disposed && isLast();
   }
 
   const activeEndpoint = () => activeHq.endpoint().catch(() => null);

@@ -4,7 +4,7 @@ import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import type { Drafts } from "../../../shared/settings.ts";
 import { createTurns } from "../../../shared/turns.ts";
-import { replaceFile } from "../../lib/atomic-file.ts";
+import { removeTemporaryFiles, replaceFile } from "../../lib/atomic-file.ts";
 import { unlessMissing } from "../../lib/file-errors.ts";
 
 /** Keeps what was typed in the pages: the browser's own storage reaches the disk a minute late. */
@@ -17,6 +17,8 @@ export interface DraftStore {
 export function createDraftStore(dataDir: string): DraftStore {
   const path = join(dataDir, "drafts.json");
   const inTurn = createTurns();
+  // Nobody would look for what the user wrote in what a crash has left.
+  void inTurn(() => removeTemporaryFiles(path));
 
   async function read(): Promise<Drafts> {
     const value = parseJson((await unlessMissing(readFile(path, "utf8"))) ?? "");

@@ -1,7 +1,10 @@
+import { randomUUID } from "node:crypto";
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { SettingsPatch } from "../../../shared/settings.ts";
+import { createDraftStore } from "./draft-store.ts";
 import { createSettingsStore } from "./settings-store.ts";
 
 let dir: string;
@@ -36,6 +39,22 @@ test.each(['{ "activeHqId": ', "null", "[1]"])("a damaged file is kept aside: %s
   expect(warn).toHaveBeenCalledWith(
     `[settings] settings.json does not parse; kept it as ${join(dir, kept)}`,
   );
+});
+
+test("a damaged file stays in its place until another one takes it", async () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  const text = '{ "activeHqId": "1234';
+  writeFileSync(path, text);
+  const unwritable = { defaultModel: 1n } as unknown as SettingsPatch;
+  await expect(createSettingsStore(dir).set(unwritable)).rejects.toThrow("BigInt");
+  expect(readFileSync(path, "utf8")).toBe(text);
+});
+
+test("what a crash left of the drafts is gone with the next start", async () => {
+  const left = `drafts.json.${randomUUID()}.tmp`;
+  writeFileSync(join(dir, left), "{}");
+  expect(await createDraftStore(dir).read()).toEqual({});
+  expect(readdirSync(dir)).toEqual([]);
 });
 
 test("a failed change rejects alone and leaves nothing behind", async () => {

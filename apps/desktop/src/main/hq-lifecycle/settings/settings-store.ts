@@ -1,4 +1,4 @@
-import { readFile, rename } from "node:fs/promises";
+import { copyFile, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { GatewayConnectionProfile } from "../../../shared/hq.ts";
 import { parseJson } from "../../../shared/json.ts";
@@ -58,9 +58,10 @@ export function createSettingsStore(dataDir: string): SettingsStore {
     return isRecord(value) ? value : null;
   }
 
-  async function keepAside(): Promise<void> {
+  /** It also stays where it is until the new text is there: what it names still finds the HQ. */
+  async function keepCopy(): Promise<void> {
     const kept = `${path}.${Date.now()}.bak`;
-    await rename(path, kept);
+    await copyFile(path, kept);
     console.warn(`[settings] settings.json does not parse; kept it as ${kept}`);
   }
 
@@ -81,7 +82,7 @@ export function createSettingsStore(dataDir: string): SettingsStore {
     set: (patch) =>
       inTurn(async () => {
         const current = await read();
-        if (!current) await keepAside();
+        if (!current) await keepCopy();
         await replaceFile(path, JSON.stringify({ ...current, ...patch }, null, 2));
       }),
   };

@@ -1,4 +1,4 @@
-import { createEpoch } from "../../lib/epoch.ts";
+import { createLatest } from "../../../shared/latest.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 import { quietTimeout } from "../../lib/timers.ts";
 
@@ -17,7 +17,7 @@ export function createChatRecovery(deps: {
   readonly connect: () => Promise<boolean | null>;
   readonly isHealthy: () => boolean;
 }): ChatRecovery {
-  const epoch = createEpoch();
+  const attempts = createLatest();
   let retries = 0;
   let cancelRetry = () => {};
 
@@ -33,12 +33,12 @@ export function createChatRecovery(deps: {
 
   const refresh = async () => {
     cancelRetry();
-    const isCurrent = epoch.begin();
+    const { isLast } = attempts.begin();
     try {
       const online = await deps.connect();
-      if (online !== null && isCurrent()) settle(online);
+      if (online !== null && isLast()) settle(online);
     } catch (error) {
-      if (isCurrent()) settle(false);
+      if (isLast()) settle(false);
       throw error;
     }
   };
@@ -52,7 +52,7 @@ export function createChatRecovery(deps: {
     stop() {
       cancelRetry();
       retries = 0;
-      epoch.invalidate();
+      attempts.begin();
     },
   };
 }

@@ -3,7 +3,6 @@ import type { AgentConfig } from "../../../shared/agents.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
-import { untilKnown } from "../../lib/outcome-unknown.ts";
 import { reuse } from "../../lib/reuse.ts";
 import { useRefusal } from "../../lib/use-refusal.ts";
 import { type CardPlace, saveFailure } from "./card-place.ts";
@@ -37,7 +36,7 @@ export function useCardDraft<Draft>(
   const typed = useDraft(`agent:${agent.id}`, field, saved);
   const [cancelled, setCancelled] = useState({ agent, draft: saved });
   const [saving, setSaving] = useState(false);
-  const [error, setError] = useRefusal(`${agent.name} could not be changed`);
+  const [error, setError, follow] = useRefusal(`${agent.name} could not be changed`);
   const unsaved = summarisesDraft && cancelled.agent === agent ? cancelled.draft : saved;
   const draft = typed.isEdited ? typed.value : unsaved;
 
@@ -66,19 +65,12 @@ export function useCardDraft<Draft>(
     },
     async save(patch) {
       setSaving(true);
-      setError(null);
-      try {
-        await untilKnown(useAgentsStore.getState().updateAgent(agent.id, patch), setError);
-        setError(null);
-        // What was typed while the save ran isn't saved yet.
-        if (typed.letGo()) place.onOpenChange(false);
-        return true;
-      } catch (failure) {
-        setError(saveFailure(failure), ipcErrorMessage(failure));
-        return false;
-      } finally {
-        setSaving(false);
-      }
+      const change = useAgentsStore.getState().updateAgent(agent.id, patch);
+      const isSaved = await follow(change, saveFailure, ipcErrorMessage);
+      // What was typed while the save ran isn't saved yet.
+      if (isSaved && typed.letGo()) place.onOpenChange(false);
+      setSaving(false);
+      return isSaved;
     },
   };
 }

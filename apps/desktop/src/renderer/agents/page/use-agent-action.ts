@@ -1,5 +1,4 @@
 import { useState } from "react";
-import { untilKnown } from "../../lib/outcome-unknown.ts";
 import { useRefusal } from "../../lib/use-refusal.ts";
 import { type AgentAction, actionFailure } from "../agent-status.ts";
 
@@ -14,24 +13,16 @@ export interface HeaderAction {
 /** The header of an agent's page runs one action at a time, and has one line for its failure. */
 export function useAgentAction(agent: string): HeaderAction {
   const [running, setRunning] = useState(false);
-  const [error, setError] = useRefusal(agent);
+  const [error, setError, follow] = useRefusal(agent);
   return {
     running,
     error,
     clearError: () => setError(null),
     async run(verb, work) {
-      setError(null);
       setRunning(true);
-      try {
-        await untilKnown(work(), setError);
-        setError(null);
-        return true;
-      } catch (failure) {
-        setError(actionFailure(verb, failure));
-        return false;
-      } finally {
-        setRunning(false);
-      }
+      const isDone = await follow(work(), (failure) => actionFailure(verb, failure));
+      setRunning(false);
+      return isDone;
     },
   };
 }

@@ -37,14 +37,14 @@ export function queue(context: ChatContext) {
   }
 
   return {
-    async enqueueInput(ref, { behavior, text, images }) {
+    async enqueueInput(ref, { behavior, inputId = randomId(), text, images }) {
       const { activeTurnId } = queueOf(ref).conversation;
       if (behavior === "steer" && activeTurnId === null) {
         throw new Error("The response ended before this Steer could be sent");
       }
       const request = {
         commandId: randomId(),
-        inputId: randomId(),
+        inputId,
         text,
         ...withImages(images),
         ...(behavior === "followUp" || activeTurnId === null

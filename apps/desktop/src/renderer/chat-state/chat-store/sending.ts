@@ -43,7 +43,7 @@ export function sending(context: ChatContext, turns: TurnTracker) {
   }
 
   return {
-    async sendMessage(ref, text, images, draftRevision = 0, questionAnswers, retryOf) {
+    async sendMessage(ref, text, images, turnId = randomId(), questionAnswers, retryOf) {
       inner.assertMutable(ref);
       const key = conversationKey(ref);
       const projection = get().projections[key];
@@ -51,14 +51,12 @@ export function sending(context: ChatContext, turns: TurnTracker) {
       const notice = queuePauseNotice(projection);
       if (notice) throw new Error(notice);
 
-      const turnId = randomId();
       const intent: SendIntent = {
         turnId,
         text,
         ...(images?.length && { images }),
         ...(questionAnswers && { questionAnswers }),
         submittedAt: new Date(now()).toISOString(),
-        draftRevision,
       };
       const generation = inner.generationOf(key);
       begin(key, projection, intent);

@@ -90,7 +90,6 @@ export interface SendIntent {
   readonly images?: readonly MobileImage[];
   readonly questionAnswers?: QuestionCardAnswers;
   readonly submittedAt: string;
-  readonly draftRevision: number;
   /** Set when the HQ has the message but the page could no longer put it in its place. */
   readonly acceptedByHq?: true;
 }
@@ -173,7 +172,8 @@ export interface ChatActions {
     ref: ConversationRef,
     text: string,
     images?: readonly MobileImage[],
-    draftRevision?: number,
+    /** Given by whoever looks for the message later. */
+    turnId?: string,
     questionAnswers?: QuestionCardAnswers,
     retryOf?: string,
   ): Promise<void>;
@@ -220,6 +220,7 @@ export interface ChatActions {
 
 export interface NewInput {
   readonly behavior: DeliveryBehavior;
+  readonly inputId?: string;
   readonly text: string;
   readonly images?: readonly MobileImage[];
 }

@@ -27,7 +27,6 @@ const intent: SendIntent = {
   turnId: "r1",
   text: "Hello",
   submittedAt: "2026-01-05T11:00:00.000Z",
-  draftRevision: 0,
 };
 
 const play = (projection: ConversationProjection, ...frames: MobileSequencedFrame[]) =>

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, screen } from "@testing-library/react";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, type Mock, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
-import { accepted, bootstrap, storedRun } from "../../chat-state/testing/fixtures.ts";
+import { accepted, bootstrap, pendingInput, storedRun } from "../../chat-state/testing/fixtures.ts";
 import {
   dates,
   messageBox,
@@ -79,8 +79,12 @@ const superseded = {
   error: { kind: "superseded", message: "Superseded" },
 };
 
+/** What the HQ knows of the first message sent, although its answer was lost. */
+const withRunOf = ({ mock }: Mock<BridgeApi["chatSend"]>) =>
+  bootstrap({ messages: storedRun(mock.calls[0]?.[1] ?? "", 1, "Hello"), throughSeq: 3 }, plans);
+
 test("a message whose answer was cut off by going elsewhere is found in the conversation", async () => {
-  const chatSend = vi.fn(() => Promise.reject(superseded));
+  const chatSend = vi.fn<BridgeApi["chatSend"]>(() => Promise.reject(superseded));
   const chat = await openChat({ chatSend });
   messageBox().focus();
   write("Hello");
@@ -88,18 +92,19 @@ test("a message whose answer was cut off by going elsewhere is found in the conv
   await press("Enter");
   expect(chatSend).toHaveBeenCalledOnce();
   await show(dates);
-  chat.hq.c1 = bootstrap({ messages: storedRun("run", 1, "Hello"), throughSeq: 3 }, plans);
+  chat.hq.c1 = withRunOf(chatSend);
   await show(plans);
   expect(messageBox().value).toBe("");
   expect(screen.queryByRole("alert")).toBeNull();
 });
 
 test("so is one that was cut off by a look at another HQ", async () => {
-  const chat = await openChat({ chatSend: () => Promise.reject(superseded) });
+  const chatSend = vi.fn<BridgeApi["chatSend"]>(() => Promise.reject(superseded));
+  const chat = await openChat({ chatSend });
   messageBox().focus();
   write("Hello");
   await press("Enter");
-  chat.hq.c1 = bootstrap({ messages: storedRun("run", 1, "Hello"), throughSeq: 3 }, plans);
+  chat.hq.c1 = withRunOf(chatSend);
   act(() => chat.emit("onHqSwitched"));
   await after(20);
   await show(plans);
@@ -108,7 +113,8 @@ test("so is one that was cut off by a look at another HQ", async () => {
 
 test("a message whose socket closed before the answer leaves the box when it turns out to be there", async () => {
   const closed = { orvantaChatIpcFailure: true, error: { message: "Rate limit reached." } };
-  const chat = await openChat({ chatSend: () => Promise.reject(closed) });
+  const chatSend = vi.fn<BridgeApi["chatSend"]>(() => Promise.reject(closed));
+  const chat = await openChat({ chatSend });
   messageBox().focus();
   write("Hello");
   await press("Enter");
@@ -117,12 +123,51 @@ test("a message whose socket closed before the answer leaves the box when it tur
   expect(messageBox().value).toBe("Hello");
   expect(screen.getByRole("alert").textContent).toContain("Rate limit reached.");
 
-  chat.hq.c1 = bootstrap({ messages: storedRun("run", 1, "Hello"), throughSeq: 3 }, plans);
+  chat.hq.c1 = withRunOf(chatSend);
   await show(dates);
   await show(plans);
   expect(messageBox().value).toBe("");
   expect(screen.queryByRole("alert")).toBeNull();
 });
+
+test.each([
+  { what: "that the HQ still holds", has: ["own"], left: "" },
+  { what: "that was delivered meanwhile", delivered: "own", left: "" },
+  { what: "that is lost", left: "Hello" },
+  { what: "that is lost, like one that waits", first: true, has: ["first"], left: "Hello" },
+  {
+    what: "that is lost, like one that was delivered",
+    first: true,
+    delivered: "first",
+    left: "Hello",
+  },
+])(
+  "a queued message whose answer was cut off isn't taken for another: one $what",
+  async ({ first, has = [], delivered, left }) => {
+    const enqueue = vi.fn<BridgeApi["chatEnqueueInput"]>(() => Promise.reject(superseded));
+    const chat = await openChat({ chatEnqueueInput: enqueue });
+    const queued = (id: string) => pendingInput(id, { text: "Hello" });
+    const pendingInputs = first ? [queued("first")] : [];
+    chat.hq.c2 = bootstrap({ pendingInputs }, { ...dates, ...running });
+    await show(dates);
+    messageBox().focus();
+    write("Hello");
+    await press("Enter");
+    const own = enqueue.mock.calls[0]?.[1].inputId ?? "";
+    const [message, reply] = storedRun("a run of the HQ's", 1, "Hello");
+    chat.hq.c2 = bootstrap(
+      {
+        messages: delivered ? [{ ...message, deliveryKind: "follow_up" }, reply] : [],
+        pendingInputs: has.map((id) => queued(id === "own" ? own : id)),
+        throughSeq: 3,
+      },
+      dates,
+    );
+    await show(plans);
+    await show(dates);
+    expect(messageBox().value).toBe(left);
+  },
+);
 
 test("why a message didn't arrive is told once, and no longer than the link is lost", async () => {
   const closed = { orvantaChatIpcFailure: true, error: { message: "Rate limit reached." } };

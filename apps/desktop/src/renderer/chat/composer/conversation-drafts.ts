@@ -11,7 +11,7 @@ export const NO_CONVERSATION: ConversationKey = "gateway:no-conversation";
 const drafts = new Map<string, DraftStore>();
 
 /** A message that had left when its page ended; one that is only being written is kept as its text. */
-const NONE_SENT = { text: "", twins: [] as readonly string[] };
+const NONE_SENT = { text: "", sentAs: "" };
 
 /** What the user is writing in a conversation; it outlives the screen. */
 export function draftFor(conversation: ConversationKey): DraftStore {
@@ -20,17 +20,19 @@ export function draftFor(conversation: ConversationKey): DraftStore {
   if (known) return known;
   const sent = readDraft(key, NONE_SENT);
   const draft = createDraft(sent.text || readDraft(key, ""));
-  draft.subscribe(({ text, twins }, before) => {
-    if (text === before.text && twins === before.twins) return;
-    if (text && twins) keepDraft(key, { text, twins }, true);
+  draft.subscribe(({ text, sentAs }, before) => {
+    if (text === before.text && sentAs === before.sentAs) return;
+    if (text && sentAs) keepDraft(key, { text, sentAs }, true);
     else keepDraft(key, text || undefined);
   });
   drafts.set(key, draft);
   if (sent.text) {
     const { revision } = draft.getState();
     void holdUntilKnown(conversation, draft, {
-      ...sent,
       revision,
+      text: sent.text,
+      id: sent.sentAs,
+      twins: null,
       failure: null,
       isOfEarlierPage: true,
     });

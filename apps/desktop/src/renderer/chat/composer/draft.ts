@@ -20,8 +20,8 @@ export interface ComposerDraft {
   readonly imageProblem: string | null;
   readonly isSending: boolean;
   readonly failure: string | null;
-  /** Once the draft may have left, until the outcome is known: older messages with its text. */
-  readonly twins: readonly string[] | null;
+  /** Once the draft may have left, until the outcome is known: the id of its message. */
+  readonly sentAs: string | null;
 }
 
 export type DraftStore = StoreApi<ComposerDraft>;
@@ -40,7 +40,7 @@ export const createDraft = (text = "", images: readonly ImageAttachment[] = []):
     imageProblem: null,
     isSending: false,
     failure: null,
-    twins: null,
+    sentAs: null,
   }));
 
 export const writeText = (draft: DraftStore, text: string): void => updateDraft(draft, { text });
@@ -64,7 +64,7 @@ export function addDraft(draft: DraftStore, other: DraftStore): void {
 }
 
 function updateDraft(draft: DraftStore, changes: Partial<ComposerDraft>): void {
-  draft.setState(({ revision }) => ({ ...changes, revision: revision + 1, twins: null }));
+  draft.setState(({ revision }) => ({ ...changes, revision: revision + 1, sentAs: null }));
 }
 
 /** Whether the draft holds something that may go out. */

@@ -1,14 +1,17 @@
 import type { ChatState } from "../../chat-state/chat-store/state.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
-import {
-  type ConversationProjection,
-  optimisticMessageId,
-} from "../../chat-state/projection/model.ts";
+import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { type ComposerDraft, clearDraft, type DraftStore } from "./draft.ts";
 
-interface SentDraft extends Pick<ComposerDraft, "revision" | "text"> {
-  readonly twins: readonly string[];
+/** How a message that has left is found again in its conversation. */
+export interface Trace {
+  readonly id: string;
+  /** Its text tells a delivered input from these older ones; null when it tells nothing. */
+  readonly twins: readonly string[] | null;
+}
+
+interface SentDraft extends Pick<ComposerDraft, "revision" | "text">, Trace {
   /** The page that sent it is gone: whatever this one reads of the conversation is news. */
   readonly isOfEarlierPage?: boolean;
   /** What to say from then on, should it not have arrived: nothing of a link that is back. */
@@ -37,8 +40,9 @@ export async function holdUntilKnown(
 export function awaitLateArrival(
   key: ConversationKey,
   draft: DraftStore,
-  { revision, text, twins, failure, isOfEarlierPage }: SentDraft,
+  sent: SentDraft,
 ): Promise<void> {
+  const { revision, failure, isOfEarlierPage } = sent;
   const decided = Promise.withResolvers<void>();
   const readsOf = (state: ChatState) => state.projectionEpochByConversation[key];
   let firstRead = isOfEarlierPage ? null : readsOf(useChatStore.getState());
@@ -56,8 +60,7 @@ export function awaitLateArrival(
     }
     if (projection.timeline === seen[0] && read === seen[1]) return;
     seen = [projection.timeline, read];
-    const hasArrived = messagesWith(text, projection).some((id) => !twins.includes(id));
-    if (hasArrived) {
+    if (hasArrived(sent, projection)) {
       end();
       clearDraft(draft);
     } else if (read !== firstRead && !isDecided) {
@@ -75,16 +78,29 @@ export function awaitLateArrival(
   return decided.promise;
 }
 
-/** The user's messages of this text that the HQ has, however they reached the agent. */
-export function messagesWith(
+const hasArrived = (
+  { id, text, twins }: SentDraft,
+  { inputs, messages, identityBridges }: ConversationProjection,
+): boolean =>
+  inputs.has(id) ||
+  identityBridges.userMessageIdByRunId.has(id) ||
+  (twins !== null && deliveredWith(text, messages).some((message) => !twins.includes(message)));
+
+/**
+ * The HQ doesn't tell which input a delivered message was. Its text does, unless another input has
+ * the same.
+ */
+export function twinsOf(
   text: string,
   projection: ConversationProjection | undefined,
-): readonly string[] {
-  const wanted = text.trim();
-  const inputs = [...(projection?.inputs.values() ?? [])].filter((input) => input.text === wanted);
-  const messages = [...(projection?.messages.values() ?? [])].filter(
-    ({ id, turnId, content }) =>
-      content.type === "user" && content.text === wanted && id !== optimisticMessageId(turnId),
-  );
-  return [...inputs.map(({ inputId }) => inputId), ...messages.map(({ id }) => id)];
+): Trace["twins"] {
+  if (!projection) return null;
+  const isAlone = [...projection.inputs.values()].every((input) => input.text !== text);
+  return isAlone ? deliveredWith(text, projection.messages) : null;
 }
+
+const deliveredWith = (text: string, messages: ConversationProjection["messages"]): string[] =>
+  [...messages.values()]
+    .filter(({ deliveryKind = "normal" }) => deliveryKind !== "normal")
+    .filter(({ content }) => content.type === "user" && content.text === text.trim())
+    .map(({ id }) => id);

@@ -9,7 +9,7 @@ import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { ConversationChatSupersededError, ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { type DeliveryChoicePrompt, readDeliveryChoice } from "./delivery-choice.ts";
 import { clearDraft, type DraftStore, sendDraft } from "./draft.ts";
-import { awaitLateArrival, holdUntilKnown, messagesWith } from "./late-arrival.ts";
+import { awaitLateArrival, holdUntilKnown, type Trace, twinsOf } from "./late-arrival.ts";
 
 interface Deliveries {
   /** The user is asked how the message reaches the running reply. */
@@ -25,33 +25,39 @@ export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries
   const deliver: Deliveries["deliver"] = async (kind) => {
     const conversation = conversationRefFromKey(key);
     const before = draft.getState();
-    let twins: readonly string[] | undefined;
+    let trace: Trace | undefined;
     const sent = await sendDraft(draft, async ({ text, images }) => {
       // The first words may be ready before a new conversation is open.
       await useChatStore.getState().openingPromiseByConversation[key];
       const { projections, sendMessage, enqueueInput } = useChatStore.getState();
-      twins = messagesWith(text, projections[key]);
-      if (draft.getState().revision === before.revision) draft.setState({ twins });
+      const id = crypto.randomUUID();
+      trace = { id, twins: kind === "send" ? null : twinsOf(text, projections[key]) };
+      if (draft.getState().revision === before.revision) draft.setState({ sentAs: id });
       return kind === "send"
-        ? sendMessage(conversation, text, images, before.revision)
-        : enqueueInput(conversation, { behavior: kind, text, ...(images && { images }) });
+        ? sendMessage(conversation, text, images, id)
+        : enqueueInput(conversation, {
+            behavior: kind,
+            inputId: id,
+            text,
+            ...(images && { images }),
+          });
     });
     if (sent.ok) {
       if (sent.isUnchanged) clearDraft(draft);
       return;
     }
     const isRefused = isRefusal(sent.failure);
-    if (isRefused) draft.setState({ twins: null });
+    if (isRefused) draft.setState({ sentAs: null });
     const failure = ipcErrorMessage(sent.failure) || "Unable to send this message.";
     const asked = kind === "auto" ? readDeliveryChoice(sent.failure) : null;
     if (asked) ask(asked);
-    else if (!twins || isRefused) draft.setState({ failure });
+    else if (!trace || isRefused) draft.setState({ failure });
     else if (sent.failure instanceof ConversationChatSupersededError) {
-      await holdUntilKnown(key, draft, { ...before, twins, failure });
+      await holdUntilKnown(key, draft, { ...before, ...trace, failure });
     } else {
       // The link broke. Nothing goes out before it is back, and by then the arrival is known.
       draft.setState({ failure });
-      await awaitLateArrival(key, draft, { ...before, twins, failure: null });
+      await awaitLateArrival(key, draft, { ...before, ...trace, failure: null });
     }
   };
 
