@@ -4,6 +4,7 @@ import { report } from "./support/bench-report.ts";
 import { conversation, endOfReply, newChat, send, startChat } from "./support/chat.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { busyShareOf, watchBusyShare, watchPace } from "./support/page-pace.ts";
+import { median } from "./support/start-time.ts";
 
 const WORDS_PER_SECOND = 300;
 
@@ -45,34 +46,42 @@ test.each([
 test("Words after 1,000 tool calls", async () => {
   const app = await startChat(1);
   const { page, home } = app;
-  const words = { say: "Plain words that go on. ".repeat(200), wordsPerSecond: 100 };
-  // All calls are on the page before the words begin.
+  const text = "Plain words that go on. ".repeat(200);
+  const words = { say: text, wordsPerSecond: 100 };
+  // What comes before the words is on the page when they begin.
   const ask = { question: "Ready?", options: ["Go on"] };
-  const reply = (calls: number) => [...manyCalls(calls), { ask }, words];
-  const scenarios = { none: reply(0), few: reply(20), many: reply(1000) };
+  const scenarios = {
+    nothing: [{ ask }, words],
+    words: [{ say: text, wordsPerSecond: 2000 }, { ask }, words],
+    calls: [...manyCalls(1000), { ask }, words],
+  };
   playTrial(home.data, { scenarios });
 
-  const busyAfter = async (message: keyof typeof scenarios) => {
+  const busyAfter = async (before: string) => {
     await newChat(app);
-    await send(app, message);
+    await send(app, before);
     await page.getByRole("button", { name: "Go on" }).click({ timeout: 120_000 });
     await page.waitForTimeout(2000);
     const share = await busyShareOf(page, 6);
     await endOfReply(app);
     return share;
   };
-  const [none, few, many] = [
-    await busyAfter("none"),
-    await busyAfter("few"),
-    await busyAfter("many"),
-  ];
+  const shares = { nothing: [] as number[], words: [] as number[], calls: [] as number[] };
+  // In turns, so that all three meet the same computer.
+  for (let round = 0; round < 5; round += 1) {
+    for (const before of ["nothing", "words", "calls"] as const) {
+      shares[before].push(await busyAfter(before));
+    }
+  }
+  const against = (before: keyof typeof shares) =>
+    (median(shares.calls) / median(shares[before])).toFixed(2);
   report([
     [
       "Words after 1,000 tool calls: the thread's work",
-      `${(many / none).toFixed(2)} x that after none`,
+      `${against("words")} x that after as many words as fill the window`,
       "1.1 x",
     ],
-    ["  against words after 20 calls, which fill the window", `${(many / few).toFixed(2)} x`, ""],
+    ["  against the first words, which needn't scroll", `${against("nothing")} x`, ""],
   ]);
 });
 

@@ -12,6 +12,18 @@ import { installFakeBridge } from "../testing/fake-bridge.ts";
 import { after } from "../testing/open-window.tsx";
 import { TooltipProvider } from "../ui/tooltip.tsx";
 
+const drawChat = vi.hoisted(() => vi.fn());
+vi.mock("./use-compaction-toast.ts", async (original) => {
+  const { useEffect } = await import("react");
+  const { useCompactionToast } = await original<typeof import("./use-compaction-toast.ts")>();
+  return {
+    useCompactionToast() {
+      useEffect(() => drawChat(), []);
+      useCompactionToast();
+    },
+  };
+});
+
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
   cleanup();
@@ -58,13 +70,15 @@ async function openPage(address: string, meanwhile?: (history: RouterHistory) =>
     created: create.mock.calls.length,
     shown: selectedConversationRef?.id ?? selectionFailure,
     address: history.location.href,
+    history,
   };
 }
 
 test("a link to an agent begins one chat, and the address then names that chat", async () => {
   const opened = await openPage("/chat?agentId=a1");
   expect(opened).toMatchObject({ created: 1, shown: "c2" });
-  expect(await openPage(opened.address)).toEqual({ ...opened, created: 0 });
+  const { shown, address } = opened;
+  expect(await openPage(address)).toMatchObject({ created: 0, shown, address });
 });
 
 test("a chat that opens while the next screen is still loading doesn't call the user back", async () => {
@@ -79,6 +93,23 @@ test("a link to a chat opens it, or says that there is none", async () => {
     created: 0,
     shown: "Conversation not found",
   });
+});
+
+test("a chat that can't be drawn says so, and isn't drawn again and again", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const { history } = await openPage("/chat?agentId=&conversationId=c1&origin=gateway");
+  history.push("/nowhere");
+  await after(100);
+  for (let draws = 0; draws < 100; draws++) {
+    drawChat.mockImplementationOnce(() => {
+      throw new Error("Broken");
+    });
+  }
+  history.push("/chat?agentId=");
+  await after(100);
+  expect(document.body.textContent).toContain("This screen stopped working");
+  drawChat.mockReset();
+  vi.restoreAllMocks();
 });
 
 test("a memory that is condensed while the user looks on is told, not that of an old chat", async () => {

@@ -50,7 +50,10 @@ export function useChatLink(): void {
     if (!selected && !wasSelected.current) return;
     wasSelected.current = selected !== null;
     // The chat stays on show while the next screen loads, and must not call the user back from it.
-    if (router.latestLocation.pathname !== "/chat") return;
+    const { pathname, search } = router.latestLocation;
+    if (pathname !== "/chat") return;
+    // To go where one is would draw a screen that failed once more, which then comes here again.
+    if (search.agentId === "" && search.conversationId === selected?.id) return;
     const chat = selected && { conversationId: selected.id, origin: selected.origin };
     router.navigate({ to: "/chat", search: { agentId: "", ...chat }, replace: true });
   }, [selected, router]);
