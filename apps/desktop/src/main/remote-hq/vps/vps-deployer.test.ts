@@ -142,7 +142,9 @@ describe("on a server", () => {
     expect(started().token).toBe(managementToken);
     expect(new Set([first.secrets.managementToken, managementToken, chatToken]).size).toBe(3);
     expect(server.read(`${data}/hq.db`)).toBe("conversations");
-    expect(statSync(join(server.home, ".config/zelk-gateway")).mode & 0o777).toBe(0o700);
+    for (const folder of [".config/zelk-gateway", data]) {
+      expect(statSync(join(server.home, folder)).mode & 0o777).toBe(0o700);
+    }
     expect(server.read("ssh-calls").trim().split("\n")).toEqual([
       "-p 2222 -i ~/key ada@server.example bash -s",
       "server.example bash -s",
