@@ -117,7 +117,9 @@ test("a run that waits for its chat never begins once the routine is switched of
 
   // One that is asked for all the same is the only one.
   expect(await runNow()).toMatchObject({ startedAt: expect.any(String) });
-  await expect.poll(routine, PATIENT).toMatchObject({ state: "paused", lastRun: { status: "ran" } });
+  await expect
+    .poll(routine, PATIENT)
+    .toMatchObject({ state: "paused", lastRun: { status: "ran" } });
   const { items } = await running().client.getConversationMessages(conversation.id);
   expect(items.flatMap(({ origin }) => origin ?? [])).toEqual(["routine"]);
 });

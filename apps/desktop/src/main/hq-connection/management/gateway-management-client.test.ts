@@ -141,10 +141,9 @@ describe("answers that aren't a success", () => {
       status: 400,
       body: { code: "validation_failed", error: JSON.stringify(body), retryable: false },
     }));
-    const failure = await call(new GatewayManagementClient(server.url, "bearer")).catch(
-      (error) => error,
-    );
-    expect(failure.apiError.error).toContain("…");
+    const refused = call(new GatewayManagementClient(server.url, "bearer"));
+    const failure: unknown = await refused.catch((error) => error);
+    expect(failure).toMatchObject({ apiError: { error: expect.stringContaining("…") } });
     expect(`${failure} ${JSON.stringify(failure)}`).not.toContain("secret-");
   });
 
