@@ -92,7 +92,9 @@ test("a page that begins anew hears of the deployment until its HQ is taken", as
   const deployed = deploy(request);
   expect(await status()).toEqual({ name: "vps-1", state: "running" });
 
-  const next = createVpsDeployer({ now: String, check: vi.fn(), runSsh: vi.fn(), settings });
+  const startAnew = () =>
+    createVpsDeployer({ now: String, check: vi.fn(), runSsh: vi.fn(), settings });
+  const next = startAnew();
   expect(await next.status()).toEqual({ name: "vps-1", state: "interrupted" });
   expect(await next.status()).toBeNull();
 
@@ -100,7 +102,10 @@ test("a page that begins anew hears of the deployment until its HQ is taken", as
   await Promise.all([deployed, end()]);
   expect(await take(async () => null)).toBeNull();
   expect(await status()).toEqual({ name: "vps-1", state: "ready" });
+  // Its keys would be lost with the application.
+  expect(await startAnew().status()).toMatchObject({ state: "interrupted" });
   await take(async ({ profile }) => profile);
+  expect(await startAnew().status()).toBeNull();
   await expect(take(async () => null)).rejects.toThrow("Deploy it again.");
 });
 
