@@ -93,19 +93,21 @@ test("a damaged store locks; a new sign-in unlocks it, also across a crash", asy
 
 test("with a remote HQ too, the wait for a silent enclave ends by itself", async () => {
   const home = await newHome();
-  const start = () => startApp({ home, entry, env: { ORVANTA_ENCLAVE_STORE: "1" } });
-  const first = await start();
+  const launch = { home, entry, env: { ORVANTA_ENCLAVE_STORE: "1" } };
+  const first = await startApp(launch);
   await first.api.setupEnsureGateway();
-  await first.api.settingsSet({
-    setupCompletedAt: "2026-01-01T00:00:00Z",
-    gatewayConnection: { mode: "relay", managementBaseUrl: "http://127.0.0.1:1" },
-  });
   await first.end();
   await endHqs(home.data);
   const hold = join(home.folder, "software-enclave/hold");
   await writeFile(hold, "");
 
-  const { page, control } = await start();
+  const { page, control } = await startApp({
+    ...launch,
+    settings: {
+      ...AFTER_SETUP,
+      gatewayConnection: { mode: "relay", managementBaseUrl: "http://127.0.0.1:1" },
+    },
+  });
   await page.getByText("Waiting for macOS secure storage").waitFor({ timeout: 90_000 });
   await rm(hold);
   await control.power("unlock-screen");

@@ -92,7 +92,7 @@ import type {
   RuntimePlugins,
   SignInResult,
 } from "./models.ts";
-import type { DesktopSettings, Drafts, KeptDrafts, SettingsPatch } from "./settings.ts";
+import type { DefaultChainPatch, DesktopSettings, Drafts, KeptDrafts } from "./settings.ts";
 import type {
   HqCreated,
   HqCreateProgress,
@@ -383,7 +383,7 @@ export const bridge = {
 
   // Settings, the hosted account and this HQ's place in it
   settingsGet: request<[], DesktopSettings>("settings:get"),
-  settingsSet: request<[patch: SettingsPatch], void>("settings:set"),
+  settingsSet: request<[patch: DefaultChainPatch], void>("settings:set"),
   draftsRead: request<[], KeptDrafts>("drafts:read"),
   /** A draft that is null goes. */
   draftsWrite: request<[changes: Drafts], void>("drafts:write"),

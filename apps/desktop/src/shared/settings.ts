@@ -29,3 +29,6 @@ export interface KeptDrafts {
 export type SettingsPatch = {
   readonly [K in keyof DesktopSettings]?: DesktopSettings[K] | undefined;
 };
+
+/** All that pages write: the models of new agents. */
+export type DefaultChainPatch = Pick<SettingsPatch, "defaultModel" | "defaultFallbackModels">;

@@ -8,8 +8,9 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-const tokenUntil = (seconds: number | undefined) =>
-  `head.${Buffer.from(JSON.stringify({ exp: seconds })).toString("base64url")}.signature`;
+const tokenWith = (claims: object) =>
+  `head.${Buffer.from(JSON.stringify(claims)).toString("base64url")}.signature`;
+const tokenUntil = (exp: number | undefined) => tokenWith({ exp });
 
 function createBroker() {
   const asked: string[] = [];
@@ -50,6 +51,18 @@ test("a token is kept until 5 s before its end, and used to its end when nobody 
   expect(await broker.getToken()).toBe(tokenUntil(60));
   vi.setSystemTime(60_000);
   expect(await broker.getToken()).toBeNull();
+});
+
+test.each([
+  ["is an hour behind", 0, 60_000],
+  ["was set back by an hour", 3_600_000, 0],
+])("no token is kept beyond its lifetime by a clock that %s", async (_case, before, after) => {
+  const { broker, asked, fill } = createBroker();
+  vi.setSystemTime(before);
+  await fill(tokenWith({ iat: 3600, exp: 3660 }));
+  vi.setSystemTime(after);
+  broker.getToken();
+  expect(asked).toHaveLength(1);
 });
 
 test("a null token drops the kept one, a missing answer and another id don't", async () => {

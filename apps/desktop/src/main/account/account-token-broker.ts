@@ -25,12 +25,13 @@ export interface AccountTokenBrokerDeps {
 
 export function createAccountTokenBroker(deps: AccountTokenBrokerDeps): AccountTokenBroker {
   const { now = Date.now } = deps;
-  let cached: { readonly token: string; readonly expiresAt: number } | null = null;
+  let cached: { readonly token: string; readonly since: number; readonly until: number } | null =
+    null;
   let open: { readonly id: string; readonly answer: PromiseWithResolvers<string | null> } | null =
     null;
 
   const tokenGoodFor = (milliseconds: number) =>
-    cached && now() < cached.expiresAt - milliseconds ? cached.token : null;
+    cached && now() >= cached.since && now() < cached.until - milliseconds ? cached.token : null;
 
   const settle = (token: string | null) => {
     open?.answer.resolve(token);
@@ -52,7 +53,8 @@ export function createAccountTokenBroker(deps: AccountTokenBrokerDeps): AccountT
     getToken: async () => tokenGoodFor(FRESHNESS_MARGIN_MS) ?? open?.answer.promise ?? ask(),
     resolve: (id, token) => {
       if (open?.id !== id) return;
-      cached = token ? { token, expiresAt: expiryMs(token) } : null;
+      const since = now();
+      cached = token ? { token, since, until: endOf(token, since) } : null;
       settle(token || null);
     },
     dropPending: () => settle(tokenGoodFor(0)),
@@ -63,8 +65,13 @@ export function createAccountTokenBroker(deps: AccountTokenBrokerDeps): AccountT
   };
 }
 
-/** A token that doesn't say when it ends counts as ended, so it is used once and never kept. */
-function expiryMs(token: string): number {
-  const { exp } = tokenClaims(token);
-  return typeof exp === "number" ? exp * 1000 : 0;
+/**
+ * A token that doesn't say when it ends counts as ended, so it is used once and never kept. Nor does
+ * a clock that is behind make one outlive the time that it was given.
+ */
+function endOf(token: string, now: number): number {
+  const { iat, exp } = tokenClaims(token);
+  if (typeof exp !== "number") return 0;
+  const lifetime = typeof iat === "number" ? exp - iat : Number.POSITIVE_INFINITY;
+  return Math.min(exp * 1000, now + lifetime * 1000);
 }

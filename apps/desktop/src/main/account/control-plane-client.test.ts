@@ -52,6 +52,14 @@ test("sends the bearer and the body, and nothing in their place when there is no
   expect(signedOut.sent).toMatchObject([{ authorization: null, body: undefined }]);
 });
 
+test("a refused chat token stands in no failure", async () => {
+  const refusal = { error: "invalid", given: "chat-token" };
+  const { client } = clientWith({ "PUT /v1/gateways/hq/web-chat-token": [400, refusal] });
+  await expect(client.setWebChatToken("hq", "chat-token")).rejects.toThrow(
+    /HTTP 400 {"error":"invalid","given":"…"}$/,
+  );
+});
+
 test("a failure without a body ends with its status, and an unreadable success is a failure", async () => {
   const path = "DELETE /v1/gateways/hq";
   await expect(clientWith({ [path]: [500, ""] }).client.deleteGateway("hq")).rejects.toThrow(

@@ -2,6 +2,7 @@ import type { AnalyticsPreference, PairedDevice } from "../../shared/account.ts"
 import { isNonemptyString, isRecord } from "../../shared/records.ts";
 import type { HqApproval } from "../../shared/setup.ts";
 import { pathSegment } from "../lib/path-segment.ts";
+import { withoutSecrets } from "../lib/without-secrets.ts";
 import { ControlPlaneError } from "./control-plane-error.ts";
 
 const DEADLINE_MS = 10_000;
@@ -86,6 +87,8 @@ export interface ControlPlaneClient {
 
 interface RequestOptions {
   readonly body?: unknown;
+  /** What of the body must not come back in a failure. */
+  readonly secrets?: readonly string[];
   readonly signal?: AbortSignal;
 }
 
@@ -114,7 +117,7 @@ export function createControlPlaneClient(
   };
 
   const call = async (method: string, path: string, options: RequestOptions = {}) =>
-    readAnswer(await send(method, path, options), `${method} ${path}`);
+    readAnswer(await send(method, path, options), `${method} ${path}`, options.secrets);
 
   const listPairings = async (gatewayId: string) => {
     const answer = await call("GET", `${gatewayPath(gatewayId)}/pairings`);
@@ -159,7 +162,10 @@ export function createControlPlaneClient(
     },
 
     async setWebChatToken(gatewayId, chatToken) {
-      await call("PUT", `${gatewayPath(gatewayId)}/web-chat-token`, { body: { chatToken } });
+      await call("PUT", `${gatewayPath(gatewayId)}/web-chat-token`, {
+        body: { chatToken },
+        secrets: [chatToken],
+      });
     },
 
     async listGateways() {
@@ -217,9 +223,14 @@ const CLAIM_BY_STATUS: ReadonlyMap<number, "pending" | "gone" | "not-found"> = n
 
 type Wire = Record<string, unknown>;
 
-async function readAnswer(answer: Response, request: string): Promise<Wire> {
+async function readAnswer(
+  answer: Response,
+  request: string,
+  secrets: readonly string[] = [],
+): Promise<Wire> {
   if (!answer.ok) {
-    throw new ControlPlaneError(request, answer.status, await answer.text().catch(() => ""));
+    const body = withoutSecrets(await answer.text().catch(() => ""), secrets);
+    throw new ControlPlaneError(request, answer.status, body);
   }
   const value: unknown = await answer.json();
   return isRecord(value) ? value : {};

@@ -16,7 +16,7 @@ export function logFailure(channel: string, args: readonly unknown[], error: unk
 }
 
 function textsIn(value: unknown): string[] {
-  if (typeof value === "string") return [value, JSON.stringify(value).slice(1, -1)];
+  if (typeof value === "string") return [value];
   if (Array.isArray(value)) return value.flatMap(textsIn);
   return isRecord(value) ? Object.values(value).flatMap(textsIn) : [];
 }

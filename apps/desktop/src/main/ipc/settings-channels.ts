@@ -1,8 +1,22 @@
 import { bridge } from "../../shared/bridge-contract.ts";
+import type { DefaultChainPatch } from "../../shared/settings.ts";
 import type { SettingsStore } from "../hq-lifecycle/settings/settings-store.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
-export function registerSettingsChannels(channels: ChannelRegistry, settings: SettingsStore): void {
+const OF_PAGES = new Set<string>([
+  "defaultModel",
+  "defaultFallbackModels",
+] satisfies (keyof DefaultChainPatch)[]);
+
+export function registerSettingsChannels(
+  channels: ChannelRegistry,
+  settings: Pick<SettingsStore, "get" | "set">,
+): void {
   channels.handle(bridge.settingsGet, settings.get);
-  channels.handle(bridge.settingsSet, settings.set);
+  channels.handle(bridge.settingsSet, (patch) => {
+    // Where the keys of a remote HQ are sent stands in the same file.
+    const other = Object.keys(patch).find((key) => !OF_PAGES.has(key));
+    if (other) throw new Error(`A page can't set "${other}".`);
+    return settings.set(patch);
+  });
 }

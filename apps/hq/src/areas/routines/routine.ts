@@ -38,6 +38,10 @@ export const nextRunOf = ({ schedule }: Pick<RoutineRequest, "schedule">, now: D
 
 export const isLive = ({ state }: Routine): boolean => state === "active" || state === "paused";
 
+/** A run that waits begins as soon as it can, whatever has become of its routine. */
+export const unlessWaiting = (run: RoutineRun | null): RoutineRun | null =>
+  run?.waitingReason ? { status: "skipped", scheduledFor: run.scheduledFor } : run;
+
 /** With a run that is over: the routine ends when no other follows, and stops when it keeps failing. */
 export function settled(routine: Routine, lastRun: RoutineRun, now: Date): Routine {
   const failures = lastRun.status === "failed" ? routine.failures + 1 : 0;

@@ -103,6 +103,27 @@ test("a single run and a wake-up that fell into a downtime are made up for, one 
   expect(items.flatMap(({ origin }) => origin ?? [])).toEqual(["routine", "wake"]);
 });
 
+test("a run that waits for its chat never begins once the routine is switched off", async () => {
+  const { conversation, routine, runNow, patch, running } = await startWith({});
+  running().setTrial({ scenarios: { Ask: [{ ask: { question: "Well?" } }] } });
+  const chat = await running().follow(conversation);
+  const message = messageTo(conversation, "Ask");
+  chat.send(message);
+  await chat.frame("accepted");
+  expect(await runNow()).toMatchObject({ waitingReason: "chat_busy" });
+  await patch({ state: "paused" });
+  chat.send({ type: "cancel", id: message.id });
+  await chat.frame("done");
+
+  // One that is asked for all the same is the only one.
+  expect(await runNow()).toMatchObject({ startedAt: expect.any(String) });
+  await expect
+    .poll(routine, PATIENT)
+    .toMatchObject({ state: "paused", lastRun: { status: "ran" } });
+  const { items } = await running().client.getConversationMessages(conversation.id);
+  expect(items.flatMap(({ origin }) => origin ?? [])).toEqual(["routine"]);
+});
+
 test("a routine that keeps failing stops and needs the user until it is resumed", async () => {
   const { routine, runNow, patch, running } = await startWith({ instructions: "Break" });
   running().setTrial({ scenarios: { Break: [{ fail: { error: "No.", retryable: false } }] } });

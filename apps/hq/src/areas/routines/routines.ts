@@ -13,6 +13,7 @@ import {
   nextRunOf,
   type Routine,
   type RoutineWish,
+  unlessWaiting,
 } from "./routine.ts";
 import { routineScenarios } from "./routine-scenarios.ts";
 import { readSchedule } from "./schedule.ts";
@@ -47,6 +48,7 @@ export function openRoutines(core: HqCore, limits: Limits): Area {
     const state = oneOf(given, "state", ["active", "paused"]);
     const schedule = "schedule" in body ? readSchedule(body.schedule, now()) : before.schedule;
     const isResumed = before.state === "paused" && state === "active";
+    const isSwitchedOff = before.state === "active" && state === "paused";
     return routines.put(id, {
       ...before,
       ...wordsOf(given),
@@ -54,6 +56,7 @@ export function openRoutines(core: HqCore, limits: Limits): Area {
       schedule,
       ...((isResumed || "schedule" in body) && { nextRunAt: nextRunOf({ schedule }, now()) }),
       ...(isResumed && { failures: 0, stoppedAt: null }),
+      ...(isSwitchedOff && { lastRun: unlessWaiting(before.lastRun) }),
     });
   }
 

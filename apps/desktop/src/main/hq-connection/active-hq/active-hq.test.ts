@@ -35,7 +35,7 @@ function activeHq(
       return remoteSecrets;
     },
     local: {
-      ports: async () => ({ port: 1, channelPort: 2 }),
+      ports: async () => ({ port: server.port, channelPort: 2 }),
       managementToken: async () => "local",
       chatToken: async () => "chat",
       client,
@@ -51,7 +51,7 @@ describe("the local HQ", () => {
     const hq = activeHq({ mode: "local", capabilities });
     expect(await hq.endpoint()).toEqual({
       mode: "local",
-      managementBaseUrl: "http://127.0.0.1:1",
+      managementBaseUrl: server.url,
       chatBaseUrl: "ws://127.0.0.1:2",
       managementToken: "local",
       chatToken: "chat",
@@ -67,6 +67,16 @@ describe("the local HQ", () => {
         "x-orvanta-capabilities": "chat-archive-v1,images-10-v1",
       });
     }
+  });
+
+  it("gets its key where it listens by then, not where it has ended", async () => {
+    const ended = await startAnsweringServer(() => ({ body: [] }));
+    const client = async () => new GatewayManagementClient(ended.url, "local");
+    const hq = activeHq(undefined, undefined, { client });
+    await (await hq.directClient("Skills API")).skills("ada");
+    expect(ended.requests).toEqual([]);
+    expect(server.lines()).toEqual(["GET /agents/ada/skills"]);
+    ended.close();
   });
 
   it("is missing before its first start and without its keys", async () => {

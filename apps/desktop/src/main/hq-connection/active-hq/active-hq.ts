@@ -10,6 +10,7 @@ import {
   capabilityHeaders,
   type GatewayEndpoint,
   type LocalHqPorts,
+  localAddress,
   localEndpointFromState,
   type RemoteGatewaySecrets,
   remoteEndpoint,
@@ -108,11 +109,14 @@ export function createActiveHq(deps: {
   async function managementAccess(keyMissing: string): Promise<ManagementAccess> {
     const endpoint = await remote();
     if (endpoint) return endpoint;
-    const { baseUrl } = await startLocal();
+    await startLocal();
     const managementToken = await local.managementToken();
     if (!managementToken) throw new Error(keyMissing);
-    if (!(await local.ports())) throw new HqUnreachableError();
-    return { managementBaseUrl: baseUrl, managementToken, headers: await localHeaders() };
+    const headers = await localHeaders();
+    // Last of all: the HQ may have ended meanwhile, and begun anew at another port.
+    const ports = await local.ports();
+    if (!ports) throw new HqUnreachableError();
+    return { managementBaseUrl: localAddress(ports), managementToken, headers };
   }
 
   async function readStatus(): Promise<GatewayConnectionStatus> {

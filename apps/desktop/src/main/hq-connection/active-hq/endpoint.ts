@@ -33,6 +33,8 @@ export interface LocalHqPorts {
   readonly channelPort: number;
 }
 
+export const localAddress = ({ port }: LocalHqPorts): string => `http://127.0.0.1:${port}`;
+
 export const localEndpointFromState = (
   ports: LocalHqPorts,
   tokens: { readonly management: string; readonly chat: string },
@@ -42,7 +44,7 @@ export const localEndpointFromState = (
   endpointWithCapabilities(
     {
       mode: "local",
-      managementBaseUrl: `http://127.0.0.1:${ports.port}`,
+      managementBaseUrl: localAddress(ports),
       chatBaseUrl: `ws://127.0.0.1:${ports.channelPort}`,
       managementToken: tokens.management,
       chatToken: tokens.chat,

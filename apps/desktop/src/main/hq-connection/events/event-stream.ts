@@ -36,6 +36,7 @@ export function createGatewayEventStreamManager(deps: {
   async function read(signal: AbortSignal, isRetry: boolean): Promise<void> {
     const endpoint = await deps.getEndpoint();
     if (!endpoint) return;
+    await endpoint.assertHqThere?.();
     const line = new AbortController();
     const answer = await fetch(`${endpoint.managementBaseUrl}/events`, {
       headers: hqHeaders(endpoint.managementToken, endpoint.headers),

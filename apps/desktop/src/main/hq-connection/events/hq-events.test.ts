@@ -101,6 +101,18 @@ it("comes back 5 s after its end and says once that something was missed", async
   await seenNext(opened, ["gateway:event", "agent:removed", "{}"]);
 });
 
+it("shows no key to whoever listens where an HQ has ended", async () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  const asked = vi.fn();
+  hq.on("request", asked);
+  const assertHqThere = () => Promise.reject(new Error("The HQ has ended."));
+  endpoint = endpoint && { ...endpoint, assertHqThere };
+  events.restart();
+  await vi.waitFor(() => expect(pendingWaits()).toEqual([5000]), patience);
+  expect(asked).not.toHaveBeenCalled();
+  warn.mockRestore();
+});
+
 it("waits for an HQ without a word, and warns when one can't be reached", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => undefined);
   const address = endpoint;

@@ -121,6 +121,32 @@ describe("answers that aren't a success", () => {
     expect(failure.message).toBe(failure.message.trimEnd());
   });
 
+  it.each<[string, (hq: GatewayManagementClient) => Promise<unknown>]>([
+    ["a key", (hq) => hq.setCredential("openai-api-key:default", "secret-1")],
+    ["a channel's token", (hq) => hq.setCredential("channel:ada:token", "secret-1")],
+    [
+      "the tokens of a sign-in",
+      (hq) =>
+        hq.setProviderOAuthCredential({
+          provider: "openai",
+          name: "default",
+          access: "secret-1",
+          refresh: "secret-2",
+          expires: 0,
+        }),
+    ],
+  ])("never repeat what they refuse: %s", async (_case, call) => {
+    server.close();
+    server = await startAnsweringServer(({ body }) => ({
+      status: 400,
+      body: { code: "validation_failed", error: JSON.stringify(body), retryable: false },
+    }));
+    const refused = call(new GatewayManagementClient(server.url, "bearer"));
+    const failure: unknown = await refused.catch((error) => error);
+    expect(failure).toMatchObject({ apiError: { error: expect.stringContaining("…") } });
+    expect(`${failure} ${JSON.stringify(failure)}`).not.toContain("secret-");
+  });
+
   it.each<[string, number, (hq: GatewayManagementClient) => Promise<unknown>, unknown]>([
     ["legacy listener", 404, (hq) => hq.hasLegacyLanListener(), false],
     ["legacy listener", 200, (hq) => hq.hasLegacyLanListener(), true],

@@ -61,6 +61,8 @@ type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
 
 interface RequestOptions {
   readonly body?: unknown;
+  /** What of the body must not come back in a failure. */
+  readonly secrets?: readonly string[];
   readonly headers?: Readonly<Record<string, string>>;
   readonly timeoutMs?: number;
 }
@@ -180,13 +182,17 @@ export class GatewayManagementClient {
   setCredential(key: string, value: string): Promise<void> {
     const provider = providerKeyPath(key);
     return provider
-      ? this.#done("setCredential", "PUT", provider, { body: { value } })
-      : this.#done("setCredential", "POST", "/credentials", { body: { key, value } });
+      ? this.#done("setCredential", "PUT", provider, { body: { value }, secrets: [value] })
+      : this.#done("setCredential", "POST", "/credentials", {
+          body: { key, value },
+          secrets: [value],
+        });
   }
 
   setProviderOAuthCredential = (credential: ProviderOAuthCredential) =>
     this.#done("setProviderOAuthCredential", "POST", "/credentials/provider-oauth", {
       body: credential,
+      secrets: [credential.access, credential.refresh],
     });
 
   listCredentials = () => this.#json("listCredentials", "GET", "/credentials", list(text));
@@ -424,7 +430,7 @@ export class GatewayManagementClient {
     options?: RequestOptions,
   ): Promise<void> {
     const answer = await this.#send(method, path, options);
-    if (!answer.ok) throw await gatewayHttpError(answer, label);
+    if (!answer.ok) throw await gatewayHttpError(answer, label, options?.secrets);
     await discard(answer);
   }
 }

@@ -3,6 +3,7 @@ import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import type { GoalRefusal } from "../../../shared/work.ts";
 import { orElse } from "../../lib/reader.ts";
+import { withoutSecrets } from "../../lib/without-secrets.ts";
 import { goalSnapshot } from "./answers/work.ts";
 import { fromHq } from "./hq-fetch.ts";
 
@@ -42,8 +43,13 @@ export class GoalCommandError extends Error {
   }
 }
 
-export async function gatewayHttpError(answer: Response, label: string): Promise<GatewayHttpError> {
-  const body = await bodyText(answer);
+/** `secrets` are what the request brought: the HQ may repeat them. */
+export async function gatewayHttpError(
+  answer: Response,
+  label: string,
+  secrets: readonly string[] = [],
+): Promise<GatewayHttpError> {
+  const body = withoutSecrets(await bodyText(answer), secrets);
   const typed = answer.headers.get("content-type")?.includes("application/json");
   const value = typed ? parseJson(body) : undefined;
   return new GatewayHttpError(

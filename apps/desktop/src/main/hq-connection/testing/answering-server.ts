@@ -17,6 +17,7 @@ export interface Answer {
 
 export interface AnsweringServer {
   readonly url: string;
+  readonly port: number;
   readonly requests: SeenRequest[];
   /** "METHOD /path" of every request so far. */
   readonly lines: () => string[];
@@ -44,8 +45,10 @@ export async function startAnsweringServer(
   });
   server.listen(0, "127.0.0.1");
   await once(server, "listening");
+  const { port } = server.address() as AddressInfo;
   return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    url: `http://127.0.0.1:${port}`,
+    port,
     requests,
     lines: () => requests.map(({ line }) => line),
     close() {

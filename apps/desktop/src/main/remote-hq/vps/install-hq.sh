@@ -117,7 +117,8 @@ main() {
   UNIT_FILE=$HOME/.config/systemd/user/$SERVICE
 
   get_source
-  mkdir -p "$DATA_DIR"
+  # Others may have accounts on the server too.
+  mkdir -p -m 700 "$DATA_DIR"
   cd "$INSTALL_DIR"
   npm install --no-save
   npm run build

@@ -92,7 +92,9 @@ test("a page that begins anew hears of the deployment until its HQ is taken", as
   const deployed = deploy(request);
   expect(await status()).toEqual({ name: "vps-1", state: "running" });
 
-  const next = createVpsDeployer({ now: String, check: vi.fn(), runSsh: vi.fn(), settings });
+  const startAnew = () =>
+    createVpsDeployer({ now: String, check: vi.fn(), runSsh: vi.fn(), settings });
+  const next = startAnew();
   expect(await next.status()).toEqual({ name: "vps-1", state: "interrupted" });
   expect(await next.status()).toBeNull();
 
@@ -100,7 +102,10 @@ test("a page that begins anew hears of the deployment until its HQ is taken", as
   await Promise.all([deployed, end()]);
   expect(await take(async () => null)).toBeNull();
   expect(await status()).toEqual({ name: "vps-1", state: "ready" });
+  // Its keys would be lost with the application.
+  expect(await startAnew().status()).toMatchObject({ state: "interrupted" });
   await take(async ({ profile }) => profile);
+  expect(await startAnew().status()).toBeNull();
   await expect(take(async () => null)).rejects.toThrow("Deploy it again.");
 });
 
@@ -142,7 +147,9 @@ describe("on a server", () => {
     expect(started().token).toBe(managementToken);
     expect(new Set([first.secrets.managementToken, managementToken, chatToken]).size).toBe(3);
     expect(server.read(`${data}/hq.db`)).toBe("conversations");
-    expect(statSync(join(server.home, ".config/zelk-gateway")).mode & 0o777).toBe(0o700);
+    for (const folder of [".config/zelk-gateway", data]) {
+      expect(statSync(join(server.home, folder)).mode & 0o777).toBe(0o700);
+    }
     expect(server.read("ssh-calls").trim().split("\n")).toEqual([
       "-p 2222 -i ~/key ada@server.example bash -s",
       "server.example bash -s",

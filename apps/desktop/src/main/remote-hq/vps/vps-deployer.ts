@@ -38,7 +38,7 @@ export function createVpsDeployer(
   let last: { readonly name: string; readonly hq: Promise<RemoteHq> } | undefined;
   let ready: RemoteHq | null = null;
 
-  /** The application may end before the deployment does. */
+  /** The application may end before the deployment does, or before its HQ is taken with its keys. */
   const remember = (deploying: string | undefined) =>
     inBackground(deps.settings.set({ deploying }), "[vps] could not remember the deployment:");
 
@@ -76,7 +76,7 @@ export function createVpsDeployer(
       return hq;
     } finally {
       running = null;
-      remember(undefined);
+      remember(ready?.profile.name);
     }
   }
 
@@ -103,7 +103,10 @@ export function createVpsDeployer(
     async take(use) {
       if (!ready) throw new Error("The new HQ is no longer known here. Deploy it again.");
       const status = await use(ready);
-      if (status) ready = null;
+      if (status) {
+        ready = null;
+        remember(undefined);
+      }
       return status;
     },
     stop: () => running?.abort(),
