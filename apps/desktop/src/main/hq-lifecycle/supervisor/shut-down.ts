@@ -59,9 +59,9 @@ async function ended(
   timeoutMs: number,
   pollMs: number,
 ): Promise<boolean> {
-  const deadline = Date.now() + timeoutMs;
+  const deadline = performance.now() + timeoutMs;
   while (killer.isAlive(pid)) {
-    if (Date.now() >= deadline) return false;
+    if (performance.now() >= deadline) return false;
     await delay(pollMs);
   }
   return true;
