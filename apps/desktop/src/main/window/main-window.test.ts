@@ -13,8 +13,8 @@ function setUp(deps: object = {}) {
     loadURL: vi.fn(async () => {}),
     isDestroyed: () => false,
     isVisible: () => true,
-    isMinimized: () => false,
-    isFullScreen: () => false,
+    isMinimized: vi.fn(() => false),
+    isFullScreen: vi.fn(() => false),
     setFullScreen: vi.fn(),
     hide: vi.fn(),
   });
@@ -58,13 +58,13 @@ test("the window fits on the smallest display", () => {
 test("on macOS a window leaves the full screen before it hides", () => {
   const dock = { hide: vi.fn() };
   const { mainWindow, window } = setUp({ app: { dock } });
-  window.isFullScreen = () => true;
+  window.isFullScreen.mockReturnValue(true);
   mainWindow.hide();
   expect(window.setFullScreen).toHaveBeenCalledExactlyOnceWith(false);
   expect(window.hide).not.toHaveBeenCalled();
   expect(dock.hide).not.toHaveBeenCalled();
 
-  window.isFullScreen = () => false;
+  window.isFullScreen.mockReturnValue(false);
   window.emit("leave-full-screen");
   expect(window.hide).toHaveBeenCalledOnce();
   expect(dock.hide).toHaveBeenCalledOnce();
@@ -76,7 +76,7 @@ test("a question isn't hidden with a minimised window", async () => {
   const question = { message: "Quit?" };
   await mainWindow.ask(question);
   expect(showMessageBox).toHaveBeenLastCalledWith(window, question);
-  window.isMinimized = () => true;
+  window.isMinimized.mockReturnValue(true);
   await mainWindow.ask(question);
   expect(showMessageBox).toHaveBeenLastCalledWith(question);
 });

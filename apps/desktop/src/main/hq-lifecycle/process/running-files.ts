@@ -88,7 +88,11 @@ let lastLook = { pid: 0, identity: Promise.resolve<string | null>(null), until: 
  */
 function recentIdentity(pid: number): Promise<string | null> {
   if (lastLook.pid !== pid || performance.now() >= lastLook.until) {
-    lastLook = { pid, identity: getProcessIdentity(pid), until: performance.now() + LOOK_COUNTS_MS };
+    lastLook = {
+      pid,
+      identity: getProcessIdentity(pid),
+      until: performance.now() + LOOK_COUNTS_MS,
+    };
   }
   return lastLook.identity;
 }
