@@ -5,7 +5,7 @@ import { existsSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { delimiter, dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { installNode } from "./lib/install-node.mjs";
-import { installPackages, run } from "./lib/run.mjs";
+import { directHere, installPackages, run } from "./lib/run.mjs";
 
 const onWindows = process.platform === "win32";
 const root = join(dirname(fileURLToPath(import.meta.url)), "..");
@@ -15,6 +15,7 @@ const isNewEnough = Number.parseInt(process.versions.node, 10) >= 24;
 const node = isNewEnough && isLasting ? process.execPath : await installNode().catch(giveUp);
 // What the tools start, they start with the same Node.
 process.env.PATH = [dirname(node), process.env.PATH].join(delimiter);
+Object.assign(process.env, directHere(process.env));
 
 const stamp = join(root, "node_modules", ".installed-for");
 const wanted = createHash("sha256")

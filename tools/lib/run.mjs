@@ -32,3 +32,13 @@ export const installPackages = (folder) =>
     cwd: folder,
     shell: true,
   });
+
+/**
+ * The variables that keep what runs on this computer from being asked through the user's proxy.
+ *
+ * @param {NodeJS.ProcessEnv} env
+ */
+export function directHere({ NO_PROXY = "", no_proxy = NO_PROXY }) {
+  const direct = [no_proxy, "127.0.0.1", "localhost"].filter(Boolean).join(",");
+  return { NO_PROXY: direct, no_proxy: direct };
+}

@@ -13,6 +13,8 @@ export function answerLaterStarts(answer: () => string): () => void {
   // A start that was killed leaves its socket behind; a pipe of Windows goes with it.
   if (process.platform !== "win32") rmSync(startSocket, { force: true });
   const server = createServer((socket) => socket.on("error", () => {}).end(answer()));
+  // A home with a long name or on a network drive may take no socket. Then only this is missing.
+  server.on("error", () => {});
   server.listen(startSocket);
   return () => server.close();
 }

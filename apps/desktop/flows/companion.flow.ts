@@ -118,7 +118,12 @@ test("a package opens the companion at its next start, where it was left", async
     settings: AFTER_SETUP,
   });
   await first.page.getByRole("link", { name: "Settings" }).click();
-  await opened(first, () => first.page.getByLabel("Show the companion").check());
+  const pet = await opened(first, () => first.page.getByLabel("Show the companion").check());
+  // As many pixels has a page in this window when the main window is zoomed to 150 %.
+  await pet.setViewportSize({ width: 80, height: 80 });
+  await expect
+    .poll(() => pet.locator("img").evaluate((img) => Math.round(img.getBoundingClientRect().width)))
+    .toBe(Math.round((88 * 80) / 120));
   await first.control.moveWindow(300, 200, (await companionWindow(first))?.id);
   await expect
     .poll(() => first.api.settingsGet())

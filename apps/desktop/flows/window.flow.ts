@@ -32,17 +32,23 @@ test("without a status area the closed window is minimised", async () => {
   await expect.poll(window).toMatchObject({ visible: true, minimized: true });
 });
 
-test("Ctrl+C ends the application, which keeps what its page stored, and its HQ runs on", async () => {
-  const first = await startApp({ settings: AFTER_SETUP });
-  await first.page.getByRole("button", { name: "Robin", exact: true }).waitFor();
-  await first.page.evaluate(() => localStorage.setItem("held", "to the end"));
-  process.kill((await first.control.mainProcess()).pid, "SIGINT");
-  expect(await first.exited).toBe(0);
-  expect(runningHqs(first.home.data)).toHaveLength(1);
+test.each([
+  ["Ctrl+C", "SIGINT"],
+  ["the end of the session", "SIGTERM"],
+])(
+  "%s ends the application, which keeps what its page stored, and its HQ runs on",
+  async (_, signal) => {
+    const first = await startApp({ settings: AFTER_SETUP });
+    await first.page.getByRole("button", { name: "Robin", exact: true }).waitFor();
+    await first.page.evaluate(() => localStorage.setItem("held", "to the end"));
+    process.kill((await first.control.mainProcess()).pid, signal);
+    expect(await first.exited).toBe(0);
+    expect(runningHqs(first.home.data)).toHaveLength(1);
 
-  const { page } = await startApp({ home: first.home });
-  expect(await page.evaluate(() => localStorage.getItem("held"))).toBe("to the end");
-});
+    const { page } = await startApp({ home: first.home });
+    expect(await page.evaluate(() => localStorage.getItem("held"))).toBe("to the end");
+  },
+);
 
 test("a page has the keys of its menu, the rights that it uses, and its policy", async () => {
   const { page } = await startApp();

@@ -269,6 +269,7 @@ async function answerInvocation(
     const value = await answerInvoke(channel, event, wire.decode(args) as unknown[]);
     return { type: "answer", id, value: wire.encode(value) };
   } catch (error) {
+    console.error(`Error occurred in handler for '${channel}':`, error);
     return { type: "failure", id, message: `Error invoking remote method '${channel}': ${error}` };
   }
 }

@@ -75,18 +75,20 @@ app.on("will-quit", () => {
     console.error("[km] Clerk bridge cleanup failed:", error);
   }
 });
-// A mere quit would leave the application in the tray.
-process.on("SIGINT", () => {
-  services.allowSystemEnd();
-  app.quit();
-});
 // On Windows Ctrl+C ends everything at once; whoever presses it has left the window before.
 app.on("browser-window-blur", () => session.defaultSession.flushStorageData());
 // The application lives on in the tray.
 app.on("window-all-closed", () => undefined);
 
+function endForSystem(): void {
+  services.allowSystemEnd();
+  app.quit();
+}
+
 async function start(windowOpened: () => void): Promise<void> {
   if (await exitForRunningInstaller()) return;
+  // Electron listens for them too, up to here: its mere quit would leave the application in the tray.
+  for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, endForSystem);
   windows.installMenu();
   env.ORVANTA_LOCALE ||= app.getPreferredSystemLanguages()[0] ?? app.getSystemLocale();
   windows.markDock();

@@ -15,6 +15,7 @@ export function openControl(path: string) {
   const server = createServer((socket) => {
     onMessage(socket, async (call: Call) => sendMessage(socket, await run(call)));
   });
+  server.on("error", ({ message }) => console.error(`There is no control socket: ${message}`));
   // Whoever reaches it can do what the user can.
   server.listen(path, () => chmodSync(path, 0o600));
   server.unref();

@@ -43,6 +43,7 @@ export function prepareWindows(
     }),
     bridgeScript: join(scriptFolder, "../bridge/index.cjs"),
     testLabel,
+    screen,
   };
 
   const mainWindow = createMainWindow({
@@ -59,7 +60,6 @@ export function prepareWindows(
   });
   const companion: Companion = createCompanion({
     ...both,
-    screen,
     mainWindow,
     isQuitting: () => services().isQuitting(),
     setMenuChecked: (checked) => setCompanionMenuChecked(Menu.getApplicationMenu(), checked),

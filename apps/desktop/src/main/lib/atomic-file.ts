@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { link, open, readdir, rename, rm } from "node:fs/promises";
+import { constants, copyFile, link, open, readdir, rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 
@@ -33,16 +33,24 @@ export function createFileOnce(
 ): Promise<boolean> {
   return throughTemporaryFile(path, text, options, async (temporary) => {
     try {
-      await link(temporary, path);
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
-      return false;
+      // Some network drives and memory cards know no links.
+      return await isFirst(link(temporary, path)).catch(() =>
+        isFirst(copyFile(temporary, path, constants.COPYFILE_EXCL)),
+      );
     } finally {
       await rm(temporary, { force: true });
     }
-    return true;
   });
 }
+
+const isFirst = (creation: Promise<void>): Promise<boolean> =>
+  creation.then(
+    () => true,
+    (error: NodeJS.ErrnoException) => {
+      if (error.code === "EEXIST") return false;
+      throw error;
+    },
+  );
 
 /** Puts the folder's list of names on the disk, so that a rename in it survives a power cut. */
 export async function flushFolder(dir: string): Promise<void> {

@@ -9,5 +9,8 @@ export type PushToPage = <Method extends EventMethod<readonly unknown[]>>(
 
 export const createPushToPage =
   (window: () => BrowserWindow | undefined): PushToPage =>
-  (method, ...args) =>
-    window()?.webContents.send(method.channel, ...args);
+  (method, ...args) => {
+    const page = window()?.webContents;
+    // Electron would write an error into the log for each event that a lost page can't take.
+    if (page && !page.isCrashed()) page.send(method.channel, ...args);
+  };

@@ -17,10 +17,12 @@ const fakeConsole = () => ({ info: vi.fn(), warn: vi.fn(), error: vi.fn() });
 test("the console is mirrored once, with time and level", async () => {
   const path = join(await temporaryFolder(), "desktop", "km.log");
   const target = fakeConsole();
-  const { info } = target;
+  const { info, error } = target;
   initKmLogging(path, target);
   initKmLogging(path, target);
   target.info("[km] ports", 3);
+  target.error("Error occurred in handler for 'keys:save':", new Error("sk-1 is no key"));
+  expect(error).not.toHaveBeenCalled();
   target.error("[km] failed:", new Error("no"));
 
   expect(info.mock.calls).toEqual([["[km] ports", 3]]);

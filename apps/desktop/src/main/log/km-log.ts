@@ -13,6 +13,12 @@ interface Mirror {
   write?: (text: string) => void;
 }
 
+/**
+ * With these words Electron repeats each failure that a page is told, and what caused it. The door
+ * for the pages has written it down, without the secrets that such a text may hold.
+ */
+const RETOLD = /^Error occurred in handler for '(?!clerk:)/;
+
 const mirrors = new WeakMap<ConsoleWriters, Mirror>();
 
 /** From now on, what the console says is kept for the log file. */
@@ -24,6 +30,7 @@ export function mirrorConsole(target: ConsoleWriters = console): Mirror {
   for (const [method, level] of Object.entries(LEVELS) as [keyof ConsoleWriters, string][]) {
     const write = target[method].bind(target);
     target[method] = (...args: unknown[]) => {
+      if (RETOLD.test(String(args[0]))) return;
       write(...args);
       const line = `[${new Date().toISOString()}] ${level} ${args.map(formatLogArg).join(" ")}\n`;
       if (mirror.write) mirror.write(line);

@@ -1,5 +1,5 @@
 import { Menu, nativeTheme, Tray } from "electron";
-import { quietDelay } from "../lib/timers.ts";
+import { quietDelay, quietTimeout } from "../lib/timers.ts";
 import { resolveTrayAssets } from "./tray-icons.ts";
 import {
   buildTrayMenuTemplate,
@@ -10,6 +10,8 @@ import {
 
 const PULSE_PASSES = 3;
 const PULSE_FRAME_MS = 1100 / 3;
+/** How long after the menu has closed macOS may tell which item was clicked. */
+const CLICK_MS = 200;
 
 export interface HqTray {
   refresh(): void;
@@ -18,11 +20,12 @@ export interface HqTray {
   destroy(): void;
 }
 
-/** On Windows the bar has a theme of its own; Linux knows only one. */
-const isBarDark = () =>
-  process.platform === "win32"
-    ? nativeTheme.shouldUseDarkColorsForSystemIntegratedUI
-    : nativeTheme.shouldUseDarkColors;
+/** On Windows the bar has a theme of its own, and on GNOME and Unity it is dark in either theme. */
+function isBarDark(): boolean {
+  if (process.platform === "win32") return nativeTheme.shouldUseDarkColorsForSystemIntegratedUI;
+  const isAlwaysDark = /GNOME|Unity/.test(process.env.XDG_CURRENT_DESKTOP ?? "");
+  return isAlwaysDark || nativeTheme.shouldUseDarkColors;
+}
 
 export function createHqTray(deps: {
   iconFolder: string;
@@ -42,14 +45,29 @@ export function createHqTray(deps: {
   nativeTheme.on("updated", followTheme);
   const destroyed = new AbortController();
   let pulsing = false;
+  let isMenuOpen = false;
 
   const refresh = () => {
-    if (destroyed.signal.aborted) return;
+    if (destroyed.signal.aborted || isMenuOpen) return;
     const current = state();
     tray.setToolTip(trayTooltip(current));
     const menu = Menu.buildFromTemplate(buildTrayMenuTemplate(current, actions));
     menu.on("menu-will-show", deps.onMenuOpen);
+    if (isMac) keepWhileOpen(menu);
     tray.setContextMenu(menu);
+  };
+
+  /** On macOS the items of an open menu do nothing once another one has taken its place. */
+  const keepWhileOpen = (menu: Menu) => {
+    menu.on("menu-will-show", () => {
+      isMenuOpen = true;
+    });
+    menu.on("menu-will-close", () =>
+      quietTimeout(() => {
+        isMenuOpen = false;
+        refresh();
+      }, CLICK_MS),
+    );
   };
 
   // On macOS a click opens the menu.

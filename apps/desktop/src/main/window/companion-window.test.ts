@@ -16,6 +16,7 @@ class FakeWindow extends EventEmitter {
   readonly webContents = Object.assign(new EventEmitter(), {
     id: ++FakeWindow.last,
     send: vi.fn(),
+    isCrashed: () => false,
     setWindowOpenHandler() {},
   });
   bounds: BrowserWindowConstructorOptions = {};

@@ -1,29 +1,82 @@
 import { EventEmitter } from "node:events";
 import { setImmediate as settled } from "node:timers/promises";
+import type { BrowserWindowConstructorOptions } from "electron";
 import { expect, test, vi } from "vitest";
 import { inertServices } from "./desktop-services.ts";
 import { createMainWindow, type MainWindowDeps } from "./main-window.ts";
 
-test("a window that is already open loads its page only when its calls will be answered", async () => {
+function setUp(deps: object = {}) {
   const channelsOpen = Promise.withResolvers<void>();
   const webContents = Object.assign(new EventEmitter(), { id: 1, setWindowOpenHandler() {} });
-  const loadURL = vi.fn(async () => {});
-  const newWindow = vi.fn(() => Object.assign(new EventEmitter(), { webContents, loadURL }));
-  const { create } = createMainWindow({
+  const window = Object.assign(new EventEmitter(), {
+    webContents,
+    loadURL: vi.fn(async () => {}),
+    isDestroyed: () => false,
+    isVisible: () => true,
+    isMinimized: vi.fn(() => false),
+    isFullScreen: vi.fn(() => false),
+    setFullScreen: vi.fn(),
+    hide: vi.fn(),
+  });
+  const newWindow = vi.fn((_options: BrowserWindowConstructorOptions) => window);
+  const mainWindow = createMainWindow({
+    app: {},
+    screen: { getAllDisplays: () => [] },
     newWindow,
-    services: () => inertServices(() => {}),
+    services: () => ({ ...inertServices(() => {}), hasTray: () => true }),
+    onGone() {},
     channelsOpen: channelsOpen.promise,
     pages: { main: "file:///index.html" },
     icon: { isEmpty: () => true },
     title: "orvanta",
     testLabel: null,
+    ...deps,
   } as unknown as MainWindowDeps);
+  mainWindow.create();
+  return { mainWindow, window, newWindow, channelsOpen };
+}
 
-  create();
+test("a window that is already open loads its page only when its calls will be answered", async () => {
+  const { window, newWindow, channelsOpen } = setUp();
   await settled();
   expect(newWindow).toHaveBeenCalledOnce();
-  expect(loadURL).not.toHaveBeenCalled();
+  expect(window.loadURL).not.toHaveBeenCalled();
   channelsOpen.resolve();
   await settled();
-  expect(loadURL).toHaveBeenCalledExactlyOnceWith("file:///index.html");
+  expect(window.loadURL).toHaveBeenCalledExactlyOnceWith("file:///index.html");
+});
+
+test("the window fits on the smallest display", () => {
+  const displays = [
+    { workAreaSize: { width: 1920, height: 1040 } },
+    { workAreaSize: { width: 960, height: 492 } },
+  ];
+  const { newWindow } = setUp({ screen: { getAllDisplays: () => displays } });
+  expect(newWindow.mock.lastCall).toMatchObject([{ minWidth: 800, minHeight: 492 }]);
+});
+
+test("on macOS a window leaves the full screen before it hides", () => {
+  const dock = { hide: vi.fn() };
+  const { mainWindow, window } = setUp({ app: { dock } });
+  window.isFullScreen.mockReturnValue(true);
+  mainWindow.hide();
+  expect(window.setFullScreen).toHaveBeenCalledExactlyOnceWith(false);
+  expect(window.hide).not.toHaveBeenCalled();
+  expect(dock.hide).not.toHaveBeenCalled();
+
+  window.isFullScreen.mockReturnValue(false);
+  window.emit("leave-full-screen");
+  expect(window.hide).toHaveBeenCalledOnce();
+  expect(dock.hide).toHaveBeenCalledOnce();
+});
+
+test("a question isn't hidden with a minimised window", async () => {
+  const showMessageBox = vi.fn(async () => ({ response: 1 }));
+  const { mainWindow, window } = setUp({ dialog: { showMessageBox } });
+  const question = { message: "Quit?" };
+  await mainWindow.ask(question);
+  expect(showMessageBox).toHaveBeenLastCalledWith(window, question);
+  window.isMinimized.mockReturnValue(true);
+  await mainWindow.ask(question);
+  expect(showMessageBox).toHaveBeenLastCalledWith(question);
 });

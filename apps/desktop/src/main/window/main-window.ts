@@ -5,6 +5,7 @@ import type {
   Dialog,
   MessageBoxOptions,
   NativeImage,
+  Screen,
 } from "electron";
 import { ACCOUNT_KEY_ARG } from "../../shared/app.ts";
 import { testLabelArgs, withTestLabel } from "../../shared/test-label.ts";
@@ -29,6 +30,7 @@ export interface MainWindow {
 export interface MainWindowDeps {
   readonly app: App;
   readonly dialog: Dialog;
+  readonly screen: Pick<Screen, "getAllDisplays">;
   readonly newWindow: (options: BrowserWindowConstructorOptions) => BrowserWindow;
   readonly openInBrowser: (url: string) => void;
   readonly services: () => DesktopServices;
@@ -53,9 +55,11 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
 
   const ask = async (question: MessageBoxOptions) => {
     const window = live();
-    const box = window?.isVisible()
-      ? deps.dialog.showMessageBox(window, question)
-      : deps.dialog.showMessageBox(question);
+    // Linux counts a minimised window as visible, and hides its boxes with it.
+    const box =
+      window?.isVisible() && !window.isMinimized()
+        ? deps.dialog.showMessageBox(window, question)
+        : deps.dialog.showMessageBox(question);
     return (await box).response;
   };
 
@@ -102,6 +106,25 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
     );
   };
 
+  const hide = () => {
+    const window = live();
+    if (!window) return;
+    if (app.dock && window.isFullScreen()) {
+      // Hidden right away, it would leave its screen on macOS behind, black and empty.
+      window.once("leave-full-screen", hide);
+      window.setFullScreen(false);
+      return;
+    }
+    if (!services().hasTray()) {
+      window.minimize();
+      return;
+    }
+    window.hide();
+    deps.onGone();
+    app.dock?.hide();
+    services().onWindowHidden();
+  };
+
   return {
     live,
     create,
@@ -118,26 +141,23 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
       window.focus();
       deps.onShown();
     },
-    hide() {
-      const window = live();
-      if (!window) return;
-      if (!services().hasTray()) {
-        window.minimize();
-        return;
-      }
-      window.hide();
-      deps.onGone();
-      app.dock?.hide();
-      services().onWindowHidden();
-    },
+    hide,
   };
 }
+
+/** At 200 % a display may be smaller than what the window would like to have at least. */
+const leastSize = (screen: MainWindowDeps["screen"]) => {
+  const areas = screen.getAllDisplays().map(({ workAreaSize }) => workAreaSize);
+  return {
+    minWidth: Math.min(800, ...areas.map(({ width }) => width)),
+    minHeight: Math.min(600, ...areas.map(({ height }) => height)),
+  };
+};
 
 const mainWindowOptions = (deps: MainWindowDeps): BrowserWindowConstructorOptions => ({
   width: 1200,
   height: 800,
-  minWidth: 800,
-  minHeight: 600,
+  ...leastSize(deps.screen),
   title: withTestLabel(deps.title, deps.testLabel),
   ...(deps.icon.isEmpty() ? {} : { icon: deps.icon }),
   show: false,

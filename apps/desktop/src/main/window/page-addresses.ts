@@ -1,5 +1,5 @@
-import { sep } from "node:path";
-import { pathToFileURL } from "node:url";
+import { isAbsolute, relative, sep } from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
 import { RENDERER_CHANNEL } from "../launch/build-identity.ts";
 import { originOf } from "./origin.ts";
 
@@ -31,6 +31,17 @@ export function createPageAddresses(run: {
   const folder = pathToFileURL(run.pageFolder + sep).href;
   return {
     ...pagesAt(`${folder}index.html`),
-    isOwn: (url) => ownOrigin(url) || url.startsWith(folder),
+    isOwn: (url) => ownOrigin(url) || isFileIn(run.pageFolder, url),
   };
+}
+
+/** By its path: of the same file Chromium may write another address, such as "C:" for "c:". */
+function isFileIn(folder: string, url: string): boolean {
+  if (URL.parse(url)?.protocol !== "file:") return false;
+  try {
+    const path = relative(folder, fileURLToPath(url));
+    return !path.startsWith("..") && !isAbsolute(path);
+  } catch {
+    return false;
+  }
 }

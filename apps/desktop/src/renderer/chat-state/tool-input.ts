@@ -104,8 +104,8 @@ function todosOf(fields: unknown): TodoItem[] | null {
 /** Cuts a text; of a path the file's name stays whole. */
 export function truncate(text: string, max = 60): string {
   if (text.length <= max) return text;
-  if (text.includes("/") && !/\s/.test(text)) {
-    const file = text.slice(text.lastIndexOf("/"));
+  const [file] = /[\\/][^\\/]*$/.exec(text) ?? [];
+  if (file && !/\s/.test(text)) {
     const kept = max - file.length - 1;
     if (kept >= 4) return `${text.slice(0, kept)}…${file}`;
   }

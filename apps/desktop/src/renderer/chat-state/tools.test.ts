@@ -26,6 +26,7 @@ it.each([
   ["x".repeat(60), "x".repeat(60)],
   ["x".repeat(61), `${"x".repeat(60)}…`],
   [`${"d".repeat(50)}${file}`, `${"d".repeat(39)}…${file}`],
+  [`C:\\${"d".repeat(50)}\\main.ts`, `C:\\${"d".repeat(48)}…\\main.ts`],
   [`dir/${"f".repeat(70)}`, `${`dir/${"f".repeat(70)}`.slice(0, 60)}…`],
   [`${"d ".repeat(25)}${file}`, `${`${"d ".repeat(25)}${file}`.slice(0, 60)}…`],
 ])("%#: cuts a text, but not the name of a file", (text, cut) => {

@@ -5,6 +5,15 @@ import { CompanionErrorBoundary } from "./error-boundary.tsx";
 import { Widget } from "./widget.tsx";
 import "./companion.css";
 
+const WINDOW_SIZE = 120;
+
+/** Whoever zooms the main window zooms every page of its origin, and this window stays as it is. */
+function undoZoom(): void {
+  document.documentElement.style.setProperty("zoom", `${innerWidth / WINDOW_SIZE}`);
+}
+addEventListener("resize", undoZoom);
+undoZoom();
+
 const root = document.getElementById("root");
 if (!root) throw new Error("Root element not found");
 

@@ -63,16 +63,13 @@ describe("what the HQ's files prove", () => {
     expect(await hqStopped(dir, { identity, timeoutMs: 0 })).toBe(!runs);
   });
 
-  test("a lock from before the last boot proves nothing", async () => {
+  test("a lock from before the last boot proves nothing, unless only the clock was set", async () => {
     write("ports.json", ports);
     write("hq.lock", lock);
     utimesSync(join(dir, "hq.lock"), 1, 1);
-    expect(await lockedHq(dir, { identity })).toBeNull();
-    // Unless it names this boot: then only the clock has been set.
-    const named = "linux:this-boot:7";
-    write("hq.lock", { ...lock, processIdentity: named });
-    utimesSync(join(dir, "hq.lock"), 1, 1);
-    expect(await lockedHq(dir, { identity: async () => named })).toMatchObject({ pid });
+    expect(await lockedHq(dir, { identity: async () => "someone else" })).toBeNull();
+    expect(await lockedHq(dir, { identity: async () => null })).toBeNull();
+    expect(await lockedHq(dir, { identity })).toMatchObject({ pid, identity: "same" });
   });
 });
 

@@ -49,13 +49,13 @@ export async function lockedHq(dir: string, checks: LockChecks = {}): Promise<Lo
   if (!isRecord(lock) || lock.pid !== ports.pid || lock.startedAt !== ports.startedAt) return null;
   const now = await identity(ports.pid);
   const isSame = now !== null && lock.processIdentity === now;
-  // Process ids start anew with each boot, so an older lock proves nothing. A clock that was set
-  // since then makes a lock look older than it is; on Linux the identity names the boot itself.
+  // Process ids start anew with each boot, so an older lock names a process only by its identity.
+  // That counts: a clock that was set since then makes a lock look older than it is.
   const writtenAt = await stat(path).then(
     ({ mtimeMs }) => mtimeMs,
     () => 0,
   );
-  if (writtenAt < bootTimeMs && !(isSame && now.startsWith("linux:"))) return null;
+  if (writtenAt < bootTimeMs && !isSame) return null;
   if (!lock.processIdentity || !now) return { ...ports, identity: "unknown" };
   return { ...ports, identity: isSame ? "same" : "other" };
 }
@@ -78,7 +78,8 @@ export async function servingHq(
   return locked && locked.identity !== "other" && isAlive(locked.pid) ? locked : null;
 }
 
-const LOOK_COUNTS_MS = 5000;
+/** On Windows a look takes half a second of a processor. */
+const LOOK_COUNTS_MS = process.platform === "win32" ? 60_000 : 5000;
 let lastLook = { pid: 0, identity: Promise.resolve<string | null>(null), until: 0 };
 
 /**
@@ -86,8 +87,12 @@ let lastLook = { pid: 0, identity: Promise.resolve<string | null>(null), until: 
  * process still lives must be asked anew each time: its port is free the moment it ends.
  */
 function recentIdentity(pid: number): Promise<string | null> {
-  if (lastLook.pid !== pid || Date.now() >= lastLook.until) {
-    lastLook = { pid, identity: getProcessIdentity(pid), until: Date.now() + LOOK_COUNTS_MS };
+  if (lastLook.pid !== pid || performance.now() >= lastLook.until) {
+    lastLook = {
+      pid,
+      identity: getProcessIdentity(pid),
+      until: performance.now() + LOOK_COUNTS_MS,
+    };
   }
   return lastLook.identity;
 }

@@ -5,6 +5,8 @@ export const isProcessId = (value: unknown): value is number =>
   Number.isSafeInteger(value) && Number(value) > 0;
 
 export interface ProcessKiller {
+  /** On Windows also the polite ones: they cut off what the process still has to do. */
+  readonly everySignalKills: boolean;
   /** A process of another user counts too. */
   isAlive(pid: number): boolean;
   signal(pid: number, name: NodeJS.Signals): void;
@@ -12,6 +14,7 @@ export interface ProcessKiller {
 }
 
 export const defaultProcessKiller: ProcessKiller = {
+  everySignalKills: process.platform === "win32",
   isAlive: (pid) => ["alive", "foreign"].includes(probe(pid)),
   signal(pid, name) {
     if (!isProcessId(pid)) throw new Error(`${pid} is no process id`);

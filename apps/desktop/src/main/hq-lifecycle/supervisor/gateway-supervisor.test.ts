@@ -126,6 +126,18 @@ test("an HQ that ignores every request to stop is killed with its tools", async 
   await expect(app.running()).rejects.toThrow();
 });
 
+test("where every signal kills, an HQ that agrees to stop ends by itself", async ({ install }) => {
+  const app = install();
+  const signal = vi.fn();
+  const killer = { ...defaultProcessKiller, everySignalKills: true, signal };
+  const supervisor = app.launch({ killer });
+  await supervisor.ensureRunning();
+  const { pid } = await app.running();
+  await supervisor.stop();
+  expect(signal).not.toHaveBeenCalled();
+  expect(defaultProcessKiller.isAlive(pid)).toBe(false);
+});
+
 test("a stranger on the recorded port is never signalled", async ({ install }) => {
   const app = install();
   const stranger = createServer((_request, response) => {

@@ -24,8 +24,10 @@ export async function shutdownStaleProcess(
 ): Promise<boolean> {
   const { killer } = hq;
   if (hq.child?.process.pid === pid) hq.signalledHere.add(hq.child.process);
-  if (graceful && (await servingHq(hq.folder.dir))?.pid === pid) await askToStop(graceful);
-  if (!trySignal(() => killer.signal(pid, "SIGTERM"))) return !killer.isAlive(pid);
+  const isAsked =
+    graceful && (await servingHq(hq.folder.dir))?.pid === pid && (await askToStop(graceful));
+  const hasEnded = isAsked && killer.everySignalKills && (await ended(hq, pid, 5000, 300));
+  if (!hasEnded && !trySignal(() => killer.signal(pid, "SIGTERM"))) return !killer.isAlive(pid);
   if (!(await ended(hq, pid, 5000, 300))) {
     console.warn(`[gateway-supervisor] stale PID ${pid} ignored SIGTERM; escalating to SIGKILL`);
     const children = (await listProcessTable()).filter(({ ppid }) => ppid === pid);
@@ -38,13 +40,17 @@ export async function shutdownStaleProcess(
   return !killer.isAlive(pid);
 }
 
-async function askToStop({ port, bearer }: { port: number; bearer: string }): Promise<void> {
-  await fetch(`http://127.0.0.1:${port}/lifecycle/shutdown`, {
+/** Whether the HQ has agreed. */
+function askToStop({ port, bearer }: { port: number; bearer: string }): Promise<boolean> {
+  return fetch(`http://127.0.0.1:${port}/lifecycle/shutdown`, {
     method: "POST",
     redirect: "error",
     headers: { Authorization: `Bearer ${bearer}` },
     signal: AbortSignal.timeout(2000),
-  }).catch(() => undefined);
+  }).then(
+    ({ ok }) => ok,
+    () => false,
+  );
 }
 
 async function ended(
@@ -53,9 +59,9 @@ async function ended(
   timeoutMs: number,
   pollMs: number,
 ): Promise<boolean> {
-  const deadline = Date.now() + timeoutMs;
+  const deadline = performance.now() + timeoutMs;
   while (killer.isAlive(pid)) {
-    if (Date.now() >= deadline) return false;
+    if (performance.now() >= deadline) return false;
     await delay(pollMs);
   }
   return true;

@@ -26,8 +26,8 @@ export async function waitForHq(
 ): Promise<ServingHq> {
   const { dir } = hq.folder;
   const { pid } = launched.process;
-  const deadline = Date.now() + hq.startTimeoutMs;
-  while (Date.now() < deadline) {
+  const deadline = performance.now() + hq.startTimeoutMs;
+  while (performance.now() < deadline) {
     await run.wait(delay(POLL_MS));
     assertRunning(launched, dir);
     const ports = await run.wait(readPortsFile(dir));

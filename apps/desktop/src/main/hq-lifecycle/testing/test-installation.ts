@@ -49,7 +49,7 @@ export function createTestInstallation(prelude = ""): TestInstallation {
   });
   const signals: [number, string][] = [];
   const killer: ProcessKiller = {
-    isAlive: defaultProcessKiller.isAlive,
+    ...defaultProcessKiller,
     signal(pid, name) {
       signals.push([pid, name]);
       defaultProcessKiller.signal(pid, name);

@@ -4,6 +4,8 @@ import type { Deployment } from "./deploy-request.ts";
 /** A failing build can print without end; its last lines say why. */
 const KEPT_CHARACTERS = 64 * 1024;
 
+const NO_SSH = 'This computer has no program "ssh". Install OpenSSH, then deploy again.';
+
 export interface SshResult {
   /** That of the script, or 255 when `ssh` itself failed. */
   readonly code: number | null;
@@ -36,7 +38,9 @@ export const defaultSshRunner: SshRunner = (args, script, signal) =>
       detached: process.platform !== "win32",
     });
     let errorOutput = "";
-    ssh.on("error", reject);
+    ssh.on("error", (error: NodeJS.ErrnoException) =>
+      reject(error.code === "ENOENT" ? new Error(NO_SSH, { cause: error }) : error),
+    );
     ssh.on("close", (code) => resolve({ code, errorOutput }));
     ssh.stderr.setEncoding("utf8").on("data", (text: string) => {
       errorOutput = (errorOutput + text).slice(-KEPT_CHARACTERS);

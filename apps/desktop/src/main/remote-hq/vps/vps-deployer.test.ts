@@ -109,6 +109,11 @@ test("a page that begins anew hears of the deployment until its HQ is taken", as
   await expect(take(async () => null)).rejects.toThrow("Deploy it again.");
 });
 
+test("a computer without ssh says so", async () => {
+  vi.stubEnv("PATH", "/nowhere");
+  await expect(setUp(defaultSshRunner).deploy(request)).rejects.toThrow('no program "ssh"');
+});
+
 describe("on a server", () => {
   /** An HQ that only writes down how it was started. */
   const program = (version: string) => `

@@ -52,7 +52,7 @@ const FILE_NAMES = new Map([
 
 /** The highlighter's name for the language of a file. */
 export function detectLanguage(path: string | undefined): string | undefined {
-  const name = (path ?? "").split("/").at(-1)?.toLowerCase() ?? "";
+  const name = (path ?? "").split(/[\\/]/).at(-1)?.toLowerCase() ?? "";
   const [extension = ""] = /(?<=\.)[^.]*$/.exec(name) ?? [];
   return FILE_NAMES.get(name) ?? LANGUAGES.get(extension);
 }
