@@ -65,8 +65,7 @@ test("Claude shows a code that the user pastes", async () => {
 
   expect(await complete("mistyped-code")).toEqual({
     success: false,
-    error:
-      'Token exchange failed (400): {"error":"invalid_grant","error_description":"Unknown code …"}',
+    error: "Claude did not accept the code. Copy the whole code and paste it again.",
   });
   expect(await complete(`${shown.searchParams.get("code")}#of-another-sign-in`)).toEqual({
     success: false,

@@ -53,7 +53,11 @@ export async function completeClaudeOAuth(
   if (!answer.ok) {
     const text = withoutSecrets(await answer.text().catch(() => ""), [code, verifier]);
     console.error("[claude-auth] Token exchange failed:", answer.status, text);
-    throw new Error(`Token exchange failed (${answer.status}): ${text}`);
+    throw new Error(
+      answer.status < 500
+        ? "Claude did not accept the code. Copy the whole code and paste it again."
+        : "Claude could not finish the sign-in. Try again.",
+    );
   }
   // The failure to read it would quote it, with its tokens.
   const tokens: unknown = await answer.json().catch(() => null);
