@@ -4,6 +4,7 @@ import { api } from "../lib/bridge.ts";
 
 /** What to do next, by how the failure begins. */
 const APPROVAL_HINTS: readonly (readonly [beginning: string, hint: string])[] = [
+  [FAILURE.otherAccount, "If you signed in with the wrong account, sign in with the other one."],
   [FAILURE.trustedDeviceRequired, "When your phone approves this Mac, click Try again."],
   [
     FAILURE.needsSupport,

@@ -1,4 +1,7 @@
 import type { AccountHqSummary } from "../../../shared/account.ts";
+import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
+import { useAccountAuth } from "../../account/use-account-auth.ts";
+import { signOut } from "../../account/user-sign-out.ts";
 import { hintFor, recoveryFor } from "../../connection/creation-failure.ts";
 import { CreationApproval, CreationStages } from "../../connection/creation-progress.tsx";
 import { KeychainExplanation } from "../../connection/keychain-explanation.tsx";
@@ -119,6 +122,23 @@ function Failed(props: { create: HqCreate; onEditConnection: () => void }) {
   const error = create.error ?? "";
   const recovery = recoveryFor(error);
   const recovering = useWrite("Your HQ could not be set up");
+  const auth = useAccountAuth();
+  const leaving = useWrite("Signing out", "We could not sign you out. Try again.");
+  const extraActions = [
+    recovery && {
+      label: recovery.label,
+      onClick: () => recovering.run(recovery.run),
+      busy: recovering.busy,
+      error: recovering.failure,
+    },
+    // Whoever mistook the account has an HQ here, and gets back to it only this way.
+    error === HQ_CREATION_FAILURE.otherAccount && {
+      label: "Sign in with a different account",
+      onClick: () => leaving.run(() => signOut(auth)),
+      busy: leaving.busy,
+      error: leaving.failure,
+    },
+  ].filter((action) => !!action);
 
   const isRegistration = !create.failedStage || create.failedStage === "register";
   return (
@@ -128,14 +148,7 @@ function Failed(props: { create: HqCreate; onEditConnection: () => void }) {
       hint={hintFor(error)}
       onRetry={create.start}
       onEditConnection={props.onEditConnection}
-      extraAction={
-        recovery && {
-          label: recovery.label,
-          onClick: () => recovering.run(recovery.run),
-          busy: recovering.busy,
-          error: recovering.failure,
-        }
-      }
+      extraActions={extraActions}
       showQuit={false}
     />
   );
