@@ -1,5 +1,6 @@
 import { useRef, useState } from "react";
 import { ipcErrorMessage } from "./ipc-error.ts";
+import { tellLateChange } from "./late-changes.ts";
 import { untilKnown } from "./outcome-unknown.ts";
 import { useFocusAfterWork } from "./use-focus-after-work.ts";
 import { useIsShown } from "./use-is-shown.ts";
@@ -53,6 +54,7 @@ export function useWrite(
     setFailure(null);
     const isDone = await follow(work());
     if (isDone && isShown()) onDone?.();
+    else if (isDone) tellLateChange();
     isRunning.current = false;
     setBusy(false);
   };
