@@ -6,6 +6,7 @@ import { hintFor, recoveryFor } from "../../connection/creation-failure.ts";
 import { CreationApproval, CreationStages } from "../../connection/creation-progress.tsx";
 import { KeychainExplanation } from "../../connection/keychain-explanation.tsx";
 import { type HqCreate, useHqCreate } from "../../connection/use-hq-create.ts";
+import { plural } from "../../lib/plural.ts";
 import { localDate } from "../../lib/times.ts";
 import { useNow } from "../../lib/use-now.ts";
 import { useWrite } from "../../lib/use-write.ts";
@@ -110,7 +111,7 @@ function Creating({ create: { progress, approval, startedAt } }: { create: HqCre
         <CreationApproval approval={approval} />
       ) : (
         <p className="text-center text-ink-faint text-small tabular-nums">
-          {seconds} {seconds === 1 ? "second" : "seconds"}
+          {plural(seconds, "second")}
         </p>
       )}
     </Screen>
