@@ -49,3 +49,9 @@ const RECOVERY_ACTIONS = new Map<string, RecoveryAction>([
 
 export const recoveryFor = (error: string): RecoveryAction | undefined =>
   RECOVERY_ACTIONS.get(error);
+
+/** Whoever mistook the account gets on, or back to the HQ that is here, only with another one. */
+export const mayBeWrongAccount = (error: string): boolean =>
+  [FAILURE.otherAccount, FAILURE.trustedDeviceRequired, FAILURE.needsSupport].some(
+    (reason) => reason === error,
+  );

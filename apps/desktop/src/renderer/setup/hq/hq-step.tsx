@@ -1,8 +1,7 @@
 import type { AccountHqSummary } from "../../../shared/account.ts";
-import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
 import { useAccountAuth } from "../../account/use-account-auth.ts";
 import { signOut } from "../../account/user-sign-out.ts";
-import { hintFor, recoveryFor } from "../../connection/creation-failure.ts";
+import { hintFor, mayBeWrongAccount, recoveryFor } from "../../connection/creation-failure.ts";
 import { CreationApproval, CreationStages } from "../../connection/creation-progress.tsx";
 import { KeychainExplanation } from "../../connection/keychain-explanation.tsx";
 import { type HqCreate, useHqCreate } from "../../connection/use-hq-create.ts";
@@ -132,8 +131,7 @@ function Failed(props: { create: HqCreate; onEditConnection: () => void }) {
       busy: recovering.busy,
       error: recovering.failure,
     },
-    // Whoever mistook the account has an HQ here, and gets back to it only this way.
-    error === HQ_CREATION_FAILURE.otherAccount && {
+    mayBeWrongAccount(error) && {
       label: "Sign in with a different account",
       onClick: () => leaving.run(() => signOut(auth)),
       busy: leaving.busy,
