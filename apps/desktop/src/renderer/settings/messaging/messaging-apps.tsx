@@ -3,6 +3,7 @@ import { MessageSquare, Plus } from "lucide-react";
 import { useEffect, useState } from "react";
 import { type ChannelRecord, MESSAGING_ADAPTERS } from "../../../shared/integrations.ts";
 import { useChannelsStore } from "../../hq-state/channels-store.ts";
+import { onFirstClick } from "../../lib/first-click.ts";
 import { plural } from "../../lib/plural.ts";
 import { Button } from "../../ui/button.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
@@ -22,7 +23,11 @@ export function MessagingApps() {
   useEffect(() => void loadChannels(), [loadChannels]);
 
   const connect = (
-    <Button look="primary" aria-expanded={isChoosing} onClick={() => setChoosing(!isChoosing)}>
+    <Button
+      look="primary"
+      aria-expanded={isChoosing}
+      onClick={onFirstClick(() => setChoosing(!isChoosing))}
+    >
       <Plus />
       Connect app
     </Button>
