@@ -8,7 +8,6 @@ import { createSetupCompletion } from "../hq-lifecycle/setup/setup-completion.ts
 import { readSetupFacts } from "../hq-lifecycle/setup/setup-facts.ts";
 import { resolveSetupStatus } from "../hq-lifecycle/setup/setup-status.ts";
 import { describeHqStartError } from "../hq-lifecycle/supervisor/start-error.ts";
-import { errorMessage } from "../lib/error-message.ts";
 import type { TrayService } from "../tray/tray-service.ts";
 import type { AccountServices } from "./account.ts";
 import type { DataHome } from "./data-home.ts";
@@ -94,7 +93,7 @@ export function createSetupServices(deps: {
         await localHq.hq.start();
         await deps.watch.refreshChat();
       } catch (error) {
-        throw new Error(describeHqStartError(errorMessage(error)), { cause: error });
+        throw new Error(describeHqStartError(error), { cause: error });
       }
     },
   };

@@ -18,6 +18,7 @@ import {
 } from "../account/provider-sign-ins/save-credential.ts";
 import { createSoleFlow } from "../account/provider-sign-ins/sole-flow.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
+import { failureSentence } from "../hq-connection/management/told-failure.ts";
 import { errorMessage } from "../lib/error-message.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
@@ -101,12 +102,12 @@ const SIGNED_IN: SignInResult = { success: true };
 const isKeyName = (value: unknown) =>
   typeof value === "string" && /^[A-Za-z0-9-]{1,64}$/.test(value);
 
-/** The page shows the failure as it is. */
+/** The page shows the sentence as it is. */
 async function answering(log: string, signIn: () => Promise<SignInResult>): Promise<SignInResult> {
   try {
     return await signIn();
   } catch (error) {
     console.error(log, errorMessage(error));
-    return { success: false, error: errorMessage(error) };
+    return { success: false, error: failureSentence(error) };
   }
 }

@@ -1,4 +1,5 @@
 import { api } from "../lib/bridge.ts";
+import { readStored, writeStored } from "../lib/page-storage.ts";
 import type { AccountAuth } from "./use-account-auth.ts";
 
 let isPending = false;
@@ -15,13 +16,23 @@ export function clearUserSignOut(): void {
   isPending = false;
 }
 
+const LEFT_SESSION_KEY = "orvanta.account.left-session";
+
+/**
+ * Whether the user has signed out of this session. Without a connection the service isn't told of it,
+ * and the SDK has the session again at the next start.
+ */
+export const hasLeft = (sessionId: string | null | undefined): boolean =>
+  typeof sessionId === "string" && readStored(LEFT_SESSION_KEY) === sessionId;
+
 /** For such a screen: all of it. */
-export async function signOut(auth: Pick<AccountAuth, "signOut">): Promise<void> {
+export async function signOut(auth: Pick<AccountAuth, "signOut" | "sessionId">): Promise<void> {
   markUserSignOut();
   try {
     await api().accountSignedOut();
     // With a callback the SDK leaves the user on the screen.
     await auth.signOut(() => {});
+    writeStored(LEFT_SESSION_KEY, auth.sessionId ?? undefined);
   } catch (failure) {
     clearUserSignOut();
     throw failure;

@@ -4,6 +4,7 @@ import { api } from "../lib/bridge.ts";
 
 /** What to do next, by how the failure begins. */
 const APPROVAL_HINTS: readonly (readonly [beginning: string, hint: string])[] = [
+  [FAILURE.otherAccount, "If you signed in with the wrong account, sign in with the other one."],
   [FAILURE.trustedDeviceRequired, "When your phone approves this Mac, click Try again."],
   [
     FAILURE.needsSupport,
@@ -48,3 +49,9 @@ const RECOVERY_ACTIONS = new Map<string, RecoveryAction>([
 
 export const recoveryFor = (error: string): RecoveryAction | undefined =>
   RECOVERY_ACTIONS.get(error);
+
+/** Whoever mistook the account gets on, or back to the HQ that is here, only with another one. */
+export const mayBeWrongAccount = (error: string): boolean =>
+  [FAILURE.otherAccount, FAILURE.trustedDeviceRequired, FAILURE.needsSupport].some(
+    (reason) => reason === error,
+  );

@@ -1,6 +1,7 @@
 import { Link } from "@tanstack/react-router";
 import { X } from "lucide-react";
 import { type KeyboardEvent, useState } from "react";
+import { bringIntoView } from "../lib/bring-into-view.ts";
 import { isComposing } from "../lib/is-composing.ts";
 import { Button, buttonClass } from "../ui/button.tsx";
 import { TextField } from "../ui/field.tsx";
@@ -71,6 +72,7 @@ export function CreationModelPicker({
         {listed.map((model) => (
           <button
             key={model.value}
+            ref={model.value === chosen ? bringIntoView : undefined}
             type="button"
             disabled={!model.available}
             aria-pressed={model.value === chosen}

@@ -7,6 +7,7 @@ import {
 } from "../agent-parts/creation/creation-draft.ts";
 import { ALL_TOOL_IDS } from "../agent-parts/tools/tool-table.ts";
 import { isComposing } from "../lib/is-composing.ts";
+import { plural } from "../lib/plural.ts";
 import { useFocusAfterWork } from "../lib/use-focus-after-work.ts";
 import { Card } from "../ui/card.tsx";
 import { TextArea, TextField } from "../ui/field.tsx";
@@ -102,5 +103,5 @@ function PreviousDraft({ draft }: { draft: CreationDraft }) {
 
 function toolsLine(count: number): string {
   if (count === ALL_TOOL_IDS.length) return `All ${count} optional tools selected`;
-  return count === 1 ? "1 optional tool selected" : `${count || "No"} optional tools selected`;
+  return `${count === 0 ? "No optional tools" : plural(count, "optional tool")} selected`;
 }

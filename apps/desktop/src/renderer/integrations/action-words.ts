@@ -1,4 +1,5 @@
 import type { ConnectedAccount, HeldAction } from "../../shared/connected-accounts.ts";
+import { plural } from "../lib/plural.ts";
 
 export type OutcomeTone = "neutral" | "busy" | "success" | "attention";
 
@@ -61,7 +62,7 @@ export function timeLeft(ms: number, spoken: boolean): string {
   if (ms < MINUTE) return "Less than a minute left";
   const minutes = Math.ceil(ms / MINUTE);
   if (!spoken) return `${minutes}\u00a0min left`;
-  return minutes === 1 ? "1 minute left" : `${minutes} minutes left`;
+  return `${plural(minutes, "minute")} left`;
 }
 
 /** Just after the words for this time have become untrue. */

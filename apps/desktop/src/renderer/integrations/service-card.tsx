@@ -4,6 +4,7 @@ import { flushSync } from "react-dom";
 import { compareText } from "../../shared/compare.ts";
 import type { AccountService, ConnectedAccount } from "../../shared/connected-accounts.ts";
 import { useConnectedAccountsStore, useSignInBusy } from "../hq-state/connected-accounts-store.ts";
+import { onFirstClick } from "../lib/first-click.ts";
 import { keepFocus } from "../lib/keep-focus.ts";
 import { Button } from "../ui/button.tsx";
 import { Card } from "../ui/card.tsx";
@@ -158,7 +159,7 @@ function HeldActions({
           size="small"
           className="-ml-2 self-start"
           aria-expanded={showsAll}
-          onClick={() => setShowsAll(!showsAll)}
+          onClick={onFirstClick(() => setShowsAll(!showsAll))}
         >
           {showsAll ? "Show fewer" : `Show all (${actions.length})`}
         </Button>

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from "react";
 import { createLatest } from "../../shared/latest.ts";
 import { ipcErrorMessage } from "./ipc-error.ts";
+import { onLateChange } from "./late-changes.ts";
 
 interface ReadState<Value> {
   /** The last answer, which outlasts a failed read; none before the first. */
@@ -16,8 +17,8 @@ interface Read<Value> extends ReadState<Value> {
 }
 
 /**
- * Reads something when the component appears, and again when `read` becomes another function. Of reads
- * that overlap only the newest counts.
+ * Reads something when the component appears, and again when `read` becomes another function or a late
+ * change may concern it. Of reads that overlap only the newest counts.
  */
 export function useRead<Value>(
   read: () => Promise<Value>,
@@ -47,7 +48,11 @@ export function useRead<Value>(
 
   useEffect(() => {
     reload();
-    return latest.outdate;
+    const ignoreLateChanges = onLateChange(reload);
+    return () => {
+      ignoreLateChanges();
+      latest.outdate();
+    };
   }, [reload, latest]);
 
   return { ...state, reload, put };

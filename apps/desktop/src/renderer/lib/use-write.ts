@@ -1,5 +1,6 @@
 import { useRef, useState } from "react";
 import { ipcErrorMessage } from "./ipc-error.ts";
+import { tellLateChange } from "./late-changes.ts";
 import { useFocusAfterWork } from "./use-focus-after-work.ts";
 import { useIsShown } from "./use-is-shown.ts";
 import { useRefusal } from "./use-refusal.ts";
@@ -41,6 +42,7 @@ export function useWrite(
     // Until it is known what became of the change, nobody can ask for it twice.
     const isDone = await follow(work(), textOf, ipcErrorMessage);
     if (isDone && isShown()) onDone?.();
+    else if (isDone) tellLateChange();
     isRunning.current = false;
     setBusy(false);
   };

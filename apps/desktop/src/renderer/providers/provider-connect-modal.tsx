@@ -47,6 +47,7 @@ export function ProviderConnectModal({
   ) : (
     <TextField
       label="Key name"
+      autoFocus={!keyName}
       placeholder="Key name (e.g. default, high-volume)"
       autoComplete="off"
       spellCheck={false}

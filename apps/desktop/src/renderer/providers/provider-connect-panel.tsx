@@ -70,7 +70,10 @@ export function ProviderConnectPanel({
       const signIn = methods !== "key" && config;
       const takesKey = methods !== "oauth" || !config;
       const wayAs = Title === "h1" ? "h2" : "h3";
-      const props = { provider, keyName: keyName.trim(), connect, guidance, wayAs } as const;
+      const name = keyName.trim();
+      // A dialog would begin at the button that closes it, and a pasted key would go nowhere.
+      const autoFocus = !guidance && name !== "";
+      const props = { provider, keyName: name, connect, guidance, wayAs, autoFocus } as const;
       return (
         <div className="flex flex-col gap-3 roomy:gap-4">
           <header className={cx("flex flex-col gap-1", guidance && "text-center")}>
@@ -124,6 +127,7 @@ interface WayProps {
   readonly connect: ProviderConnect;
   readonly guidance: boolean;
   readonly wayAs: "h2" | "h3";
+  readonly autoFocus: boolean;
 }
 
 /** It is the first way, until the user has begun the other. */
@@ -133,6 +137,7 @@ function SignInCard({
   connect,
   guidance,
   wayAs,
+  autoFocus,
   isKeyTyped,
 }: WayProps & { config: OAuthConfig; isKeyTyped: boolean }) {
   const { busy, failure } = connect;
@@ -142,6 +147,7 @@ function SignInCard({
         {guidance && config.guidance}
       </WayTitle>
       <Button
+        autoFocus={autoFocus}
         look={isKeyTyped ? "secondary" : "primary"}
         size="large"
         disabled={!keyName || busy !== null}
@@ -166,6 +172,7 @@ function KeyCard({
   connect,
   guidance,
   wayAs,
+  autoFocus,
   typed,
   onType,
 }: KeyCardProps) {
@@ -184,6 +191,7 @@ function KeyCard({
         <TextField
           label="API key"
           labelHidden
+          autoFocus={autoFocus}
           type="password"
           autoComplete="off"
           placeholder="Paste your key here"

@@ -5,7 +5,9 @@ import { KEY_NAME_ERROR, providerSecretKey } from "../../shared/provider-credent
 import { settleBySending } from "../hq-state/settle.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { tellLateChange } from "../lib/late-changes.ts";
 import { untilKnown } from "../lib/outcome-unknown.ts";
+import { useIsShown } from "../lib/use-is-shown.ts";
 import { useToastIfLeft } from "../lib/use-refusal.ts";
 import { oauthConfig } from "./provider-catalog.ts";
 
@@ -51,6 +53,7 @@ export function useProviderConnect(
   const [latest] = useState(createLatest);
   const cancelBrowser = useRef<(() => Promise<void>) | null>(null);
   const sayIfLeft = useToastIfLeft();
+  const isShown = useIsShown();
 
   const beginFlow = () => latest.begin().isLast;
 
@@ -97,6 +100,7 @@ export function useProviderConnect(
     try {
       const saving = settleBySending(() => api().credentialsSet(secretKey, key));
       await untilKnown(saving, (reason) => fail("key", reason));
+      if (!isShown()) tellLateChange();
       await onConnected?.();
     } catch (thrown) {
       const text = plainError(thrown, "The key was not saved. Try again.");

@@ -13,7 +13,7 @@ interface HqStartFailureProps {
   readonly title?: string;
   readonly hint?: string;
   /** What else may help. */
-  readonly extraAction?: ExtraAction | undefined;
+  readonly extraActions?: readonly ExtraAction[];
   /** The way to another HQ. */
   readonly onEditConnection?: (() => void) | undefined;
   readonly showQuit?: boolean;
@@ -32,7 +32,7 @@ export function HqStartFailure({
   retrying = false,
   title = "Your HQ did not start",
   hint = "Try again. If it fails again, send us the log. Nothing is lost.",
-  extraAction,
+  extraActions = [],
   onEditConnection,
   showQuit = true,
 }: HqStartFailureProps) {
@@ -56,14 +56,14 @@ export function HqStartFailure({
         </Button>
       </div>
       <Alert>{showingLog.failure}</Alert>
-      {extraAction && (
-        <div className="flex flex-col items-center gap-2">
-          <Button size="large" disabled={extraAction.busy} onClick={extraAction.onClick}>
-            {extraAction.label}
+      <div className="flex flex-wrap justify-center gap-2 empty:hidden">
+        {extraActions.map(({ label, busy, onClick }) => (
+          <Button key={label} size="large" disabled={busy} onClick={onClick}>
+            {label}
           </Button>
-          <Alert>{extraAction.error}</Alert>
-        </div>
-      )}
+        ))}
+      </div>
+      <Alert>{extraActions.find(({ error }) => error)?.error}</Alert>
       {onEditConnection && (
         <Button size="large" className="self-center" disabled={retrying} onClick={onEditConnection}>
           Edit HQ connection

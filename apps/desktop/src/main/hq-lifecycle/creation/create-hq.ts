@@ -1,7 +1,6 @@
 import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
 import type { HqCreated, HqCreateProgress } from "../../../shared/setup.ts";
 import type { ControlPlaneClient } from "../../account/control-plane-client.ts";
-import { errorMessage } from "../../lib/error-message.ts";
 import type { KeychainStore } from "../keychain/keychain-store.ts";
 import type { GuardedHq } from "../supervisor/local-hq.ts";
 import { describeHqStartError } from "../supervisor/start-error.ts";
@@ -72,5 +71,5 @@ export function createHqCreation(deps: HqCreationDeps): () => Promise<HqCreated>
 
 function failInWords(error: unknown): never {
   console.error("[hq-create] the keychain failed:", error);
-  throw new Error(describeHqStartError(errorMessage(error)), { cause: error });
+  throw new Error(describeHqStartError(error), { cause: error });
 }

@@ -1,6 +1,5 @@
 import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
 import type { HqApproval, HqCreateProgress } from "../../../shared/setup.ts";
-import { errorMessage } from "../../lib/error-message.ts";
 import { describeHqStartError } from "../supervisor/start-error.ts";
 import { describeRegistrationError } from "./registration-failure.ts";
 
@@ -32,7 +31,7 @@ export async function runHqStages(
   emit({ stage: "start", state: "running" });
   await stages.start().catch((error: unknown) => {
     console.error("[hq-create] start failed:", error);
-    throw new Error(describeHqStartError(errorMessage(error)), { cause: error });
+    throw new Error(describeHqStartError(error), { cause: error });
   });
   emit({ stage: "start", state: "done" });
 
@@ -52,7 +51,7 @@ export async function runHqStages(
     console.warn(
       "[hq-create] HQ registration is saved, but restart or health check failed. Retry starting HQ to reconnect.",
     );
-    throw new Error(describeHqStartError(errorMessage(error)), { cause: error });
+    throw new Error(describeHqStartError(error), { cause: error });
   });
   emit({ stage: "relay", state: "done" });
 }

@@ -17,7 +17,7 @@ export async function asLocalHqStep<T>(step: () => Promise<T>): Promise<T> {
 
 /** The sentence that the user reads when the registration failed. */
 export function describeRegistrationError(error: unknown, otherActiveHqs: number): string {
-  if (error instanceof LocalHqError) return describeHqStartError(error.message);
+  if (error instanceof LocalHqError) return describeHqStartError(error.cause);
   if (error instanceof ControlPlaneError) return describeRefusal(error, otherActiveHqs);
   const message = errorMessage(error);
   if (OWN_SENTENCES.includes(message)) return message;

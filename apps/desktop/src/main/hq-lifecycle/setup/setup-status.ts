@@ -1,6 +1,5 @@
 import type { SetupStatus } from "../../../shared/setup.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
-import { errorMessage } from "../../lib/error-message.ts";
 import type { SecretStoreRecovery } from "../secrets/recovery/recovery.ts";
 import { type SecretStoreLock, secretStoreLockReason } from "../secrets/secret-store-lock.ts";
 import { isSecretStoreWait } from "../secrets/store-errors.ts";
@@ -43,6 +42,6 @@ export async function resolveSetupStatus(deps: {
     const reason = secretStoreLockReason(error);
     if (reason) return { state: "store-locked", reason };
     if (isSecretStoreWait(error)) return { state: "waiting-secure-storage" };
-    return { state: "gateway-failed", error: describeHqStartError(errorMessage(error)) };
+    return { state: "gateway-failed", error: describeHqStartError(error) };
   }
 }

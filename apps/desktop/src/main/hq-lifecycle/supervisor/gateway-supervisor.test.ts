@@ -378,6 +378,15 @@ describe("a start that can't succeed says why", () => {
     );
   });
 
+  test("an HQ that refuses to be used, whether it ran before or not", async ({ install }) => {
+    const app = install();
+    const refuse = { http: [{ route: "GET /agents", status: 500, body: { error: "Disk full." } }] };
+    const startFailure = () => app.launch().ensureRunning().catch(describeHqStartError);
+    app.play(refuse);
+    expect(await startFailure()).toBe("Disk full.");
+    expect(await startFailure()).toMatch(/^The HQ in .* did not answer yet: Disk full\.$/);
+  });
+
   test("an HQ with another key, and a taken port", async ({ install }) => {
     const app = install();
     await app.launch().ensureRunning();
@@ -421,10 +430,8 @@ test("a keychain that doesn't answer holds the start and is reported", async ({ 
   };
   const keychain = { ...app.keychain, getGatewayToken };
   const supervisor = app.launch({ keychain, onKeychainWait });
-  const failure = await supervisor.ensureRunning().catch((error: Error) => error.message);
-  expect(describeHqStartError(String(failure))).toBe(
-    "Your Mac did not answer the keychain request.",
-  );
+  const failure = await supervisor.ensureRunning().catch((error: unknown) => error);
+  expect(describeHqStartError(failure)).toBe("Your Mac did not answer the keychain request.");
   expect(supervisor.waitingForKeychain).toBe(true);
   expect(onKeychainWait).toHaveBeenCalledOnce();
 });

@@ -1,5 +1,9 @@
+import { failureSentence } from "../../hq-connection/management/told-failure.ts";
+import { errorMessage } from "../../lib/error-message.ts";
+
 /** The sentence that the user reads when the HQ didn't start. */
-export function describeHqStartError(message: string): string {
+export function describeHqStartError(error: unknown): string {
+  const message = errorMessage(error);
   const takenPort = /Port (\d+) is already in use/.exec(message)?.[1];
   if (takenPort) return `Another program uses port ${takenPort} on this Mac.`;
   const seconds = /failed to start within (\d+)s/.exec(message)?.[1];
@@ -16,5 +20,5 @@ export function describeHqStartError(message: string): string {
   if (message.includes("Couldn't access platform storage")) {
     return "The keychain is locked. Unlock it, then try again.";
   }
-  return message;
+  return failureSentence(error);
 }

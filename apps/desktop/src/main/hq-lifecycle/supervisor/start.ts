@@ -1,6 +1,6 @@
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { isGatewayHttpError } from "../../hq-connection/management/management-errors.ts";
-import { errorMessage } from "../../lib/error-message.ts";
+import { failureSentence } from "../../hq-connection/management/told-failure.ts";
 import { readDesktopState } from "../data-home/desktop-state.ts";
 import { type LaunchedHq, launchHq } from "../process/hq-launch.ts";
 import { readOrCreateHqInstanceId } from "../process/instance-id.ts";
@@ -69,7 +69,7 @@ async function adoptHq(
       );
     }
     const where = `The HQ in ${dir} (pid ${ports.pid})`;
-    throw new HqNotReadyError(`${where} did not answer yet: ${errorMessage(reason)}`, {
+    throw new HqNotReadyError(`${where} did not answer yet: ${failureSentence(reason)}`, {
       cause: reason,
     });
   }

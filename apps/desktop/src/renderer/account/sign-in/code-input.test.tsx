@@ -49,3 +49,10 @@ test("backspace in an empty field takes the digit before it", () => {
   expect(shown()).toBe("1_____");
   expect(document.activeElement).toBe(field(2));
 });
+
+test("a code can be typed over another, also where they agree", () => {
+  paste(1, "12345");
+  field(1).focus();
+  for (const key of "129456") fireEvent.keyDown(document.activeElement as Element, { key });
+  expect(completed).toEqual(["129456"]);
+});

@@ -50,6 +50,11 @@ export function CodeInput({ disabled, onComplete }: CodeInputProps) {
   };
 
   const pressKey = (field: number, event: KeyboardEvent) => {
+    // A field that is full takes no other digit, and tells nothing of the one that it holds.
+    if (/^[0-9]$/.test(event.key) && !event.ctrlKey && !event.metaKey && !event.altKey) {
+      event.preventDefault();
+      return fill(field, event.key);
+    }
     if (event.key !== "Backspace" || digits[field] || field === 0) return;
     event.preventDefault();
     empty(field - 1);

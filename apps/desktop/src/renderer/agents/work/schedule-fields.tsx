@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { timeZoneInWords } from "../../lib/time-zones.ts";
+import { localDate } from "../../lib/times.ts";
 import { typedNumber } from "../../lib/typed.ts";
 import { Checkbox } from "../../ui/checkbox.tsx";
 import { cx } from "../../ui/cx.ts";
@@ -26,6 +27,8 @@ interface ScheduleFieldsProps extends FormZones {
 export function ScheduleFields({ state, zone, localZone, onChange }: ScheduleFieldsProps) {
   const { kind, days, everyUnit } = state;
   const [day = "", time = ""] = state.onceAt.split("T");
+  // The date field writes the day as the system's language does, and 01/02 may be either.
+  const dayInWords = localDate(`${day}T00:00`);
   const tick = (day: number, isOn: boolean) =>
     onChange({ days: isOn ? [...days, day] : days.filter((other) => other !== day) });
 
@@ -65,7 +68,10 @@ export function ScheduleFields({ state, zone, localZone, onChange }: ScheduleFie
         </InSentence>
       )}
       {kind === "once" && (
-        <InSentence before="At" after={timeZoneInWords(localZone)}>
+        <InSentence
+          before="At"
+          after={[timeZoneInWords(localZone), dayInWords].filter(Boolean).join(" · ")}
+        >
           <span className="w-36">
             <input
               type="date"

@@ -4,6 +4,7 @@ import { visibleText } from "../../../shared/visible-text.ts";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
 import { onFirstClick } from "../../lib/first-click.ts";
+import { plural } from "../../lib/plural.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextField } from "../../ui/field.tsx";
@@ -92,10 +93,8 @@ export function AllowlistSection() {
 }
 
 /** Says also while the card is folded what holds. */
-function extent({ length }: readonly string[]): string {
-  if (length === 0) return "All URLs allowed";
-  return length === 1 ? "1 pattern allowed" : `${length} patterns allowed`;
-}
+const extent = ({ length }: readonly string[]): string =>
+  `${length === 0 ? "All URLs" : plural(length, "pattern")} allowed`;
 
 /** A pattern may be listed twice. */
 function without(patterns: readonly string[], pattern: string): readonly string[] {

@@ -31,7 +31,7 @@ interface ConnectorFormProps {
 export function ConnectorForm({ onAdd, onCancel }: ConnectorFormProps) {
   const [draft, setDraft] = useState(EMPTY_DRAFT);
   const [fault, setFault] = useState<string | null>(null);
-  const { busy, failure, run } = useWrite("The connector could not be added");
+  const { busy, failure, run } = useWrite("New connector");
   const error = failure ?? fault;
   const edit = (change: Partial<ConnectorDraft>) => setDraft({ ...draft, ...change });
   const field = (name: Exclude<keyof ConnectorDraft, "type" | "variables">) => ({

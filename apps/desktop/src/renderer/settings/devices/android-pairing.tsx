@@ -2,6 +2,7 @@ import { useStore } from "zustand";
 import type { RelayPairingInfo } from "../../../shared/account.ts";
 import { approvalCode, NOT_ENROLLED_MESSAGE } from "../../../shared/phones.ts";
 import { BesideCode } from "../../connection/beside-code.tsx";
+import { useIsRemoteHq } from "../../hq-state/use-hq-capability.ts";
 import { formatCountdown } from "../../lib/durations.ts";
 import { useNow } from "../../lib/use-now.ts";
 import { Button } from "../../ui/button.tsx";
@@ -29,12 +30,19 @@ interface AndroidPairingProps {
 export function AndroidPairing({ enrolled, hqName, pairing }: AndroidPairingProps) {
   const phase = useStore(pairing.phase);
   const message = phase.kind === "idle" ? phase.message : undefined;
+  const isElsewhere = useIsRemoteHq();
 
   if (enrolled === false || message?.text === NOT_ENROLLED_MESSAGE) {
     return (
       <Platform name="Android" advice="scan the QR code that appears here after setup.">
         <SetUpRemoteAccess />
       </Platform>
+    );
+  }
+
+  if (isElsewhere) {
+    return (
+      <Platform name="Android" advice="switch to this computer's HQ before pairing a phone." />
     );
   }
 

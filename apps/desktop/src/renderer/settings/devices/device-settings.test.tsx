@@ -111,19 +111,6 @@ test("a phone that was paired here is read anew", async () => {
   screen.getByRole("button", { name: "Revoke Pixel" });
 });
 
-test("with a remote HQ in use a first phone waits for the local one", async () => {
-  await open({
-    signersActiveCount: async () => 0,
-    gatewayConnectionGet: async () => ({
-      profile: { mode: "relay" },
-      hasRemoteSecrets: true,
-      health: "healthy",
-    }),
-  });
-  screen.getByText(/switch to this computer's HQ before adding your phone/);
-  expect(screen.queryByRole("button", { name: "Add your phone" })).toBeNull();
-});
-
 test("a refused revoke keeps the row; one that works ends the pairing, whatever comes late", async () => {
   const late = Promise.withResolvers<PairingCheck>();
   await open({
@@ -139,4 +126,18 @@ test("a refused revoke keeps the row; one that works ends the pairing, whatever 
   await pass(0);
   screen.getByRole("button", { name: "Show QR code" });
   screen.getByText("No devices paired yet.");
+});
+
+test("with a remote HQ in use every phone waits for the local one", async () => {
+  await open({
+    signersActiveCount: async () => 0,
+    gatewayConnectionGet: async () => ({
+      profile: { mode: "relay" },
+      hasRemoteSecrets: true,
+      health: "healthy",
+    }),
+  });
+  screen.getByText(/switch to this computer's HQ before adding your phone/);
+  screen.getByText(/switch to this computer's HQ before pairing a phone/);
+  expect(screen.queryByRole("button", { name: /Add your phone|Show QR code/ })).toBeNull();
 });

@@ -145,6 +145,23 @@ test.each([
   expect(screen.queryByText(name)).toBeNull();
 });
 
+test("a change that ends after its page was left and opened again shows there", async () => {
+  let stored = "en";
+  const saved = Promise.withResolvers<void>();
+  installFakeBridge({
+    speechGetLanguage: async () => stored,
+    speechSetLanguage: () => saved.promise.then(() => (stored = "de")),
+  });
+  await show(<VoiceInputSettings />);
+  const select = () => screen.getByLabelText<HTMLSelectElement>("Language");
+  await act(async () => fireEvent.change(select(), { target: { value: "de" } }));
+  cleanup();
+  await show(<VoiceInputSettings />);
+  expect(select().value).toBe("en");
+  await act(async () => saved.resolve());
+  expect(select().value).toBe("de");
+});
+
 test.each([
   { signedIn: false, available: true },
   { signedIn: true, available: false },

@@ -3,6 +3,8 @@ import { MessageSquare, Plus } from "lucide-react";
 import { useEffect, useState } from "react";
 import { type ChannelRecord, MESSAGING_ADAPTERS } from "../../../shared/integrations.ts";
 import { useChannelsStore } from "../../hq-state/channels-store.ts";
+import { onFirstClick } from "../../lib/first-click.ts";
+import { plural } from "../../lib/plural.ts";
 import { Button } from "../../ui/button.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
 import { Page } from "../../ui/page.tsx";
@@ -21,7 +23,11 @@ export function MessagingApps() {
   useEffect(() => void loadChannels(), [loadChannels]);
 
   const connect = (
-    <Button look="primary" aria-expanded={isChoosing} onClick={() => setChoosing(!isChoosing)}>
+    <Button
+      look="primary"
+      aria-expanded={isChoosing}
+      onClick={onFirstClick(() => setChoosing(!isChoosing))}
+    >
       <Plus />
       Connect app
     </Button>
@@ -79,9 +85,7 @@ function ChannelCard({ channel }: { channel: ChannelRecord }) {
       <PlatformIcon type={channel.adapter} />
       <span className="min-w-0 flex-1">
         <span className="block truncate font-semibold">{channel.name}</span>
-        <span className="text-ink-muted text-small">
-          {count} {count === 1 ? "agent" : "agents"} connected
-        </span>
+        <span className="text-ink-muted text-small">{plural(count, "agent")} connected</span>
       </span>
       <ConnectionBadge channel={channel} />
     </Link>

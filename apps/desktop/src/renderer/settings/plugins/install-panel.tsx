@@ -1,6 +1,7 @@
 import { Download } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import type { PluginRecord } from "../../../shared/integrations.ts";
+import { useDraft } from "../../hq-state/drafts.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
 import { useRefusal } from "../../lib/use-refusal.ts";
 import { useWrite } from "../../lib/use-write.ts";
@@ -11,9 +12,9 @@ import { TextField } from "../../ui/field.tsx";
 import { Notice } from "../../ui/notice.tsx";
 
 export function InstallPanel() {
-  const [source, setSource] = useState("");
-  const [name, setName] = useState("");
-  const { busy: isInstalling, failure, run } = useWrite("Installing a plugin");
+  const draft = useDraft("hq", "plugin to install", { source: "", name: "" });
+  const { source, name } = draft.value;
+  const { busy: isInstalling, failure, run } = useWrite("The plugin could not be installed");
   // About a plugin that was installed all the same.
   const [warning, setWarning] = useRefusal("Installing a plugin");
   const [note, setNote] = useState<string | null>(null);
@@ -30,10 +31,7 @@ export function InstallPanel() {
     event.preventDefault();
     setWarning(null);
     setNote(null);
-    run(install, () => {
-      setSource("");
-      setName("");
-    });
+    run(() => install().then(draft.letGo));
   }
 
   const field = { compact: true, spellCheck: false, readOnly: isInstalling };
@@ -45,14 +43,14 @@ export function InstallPanel() {
           label="Source"
           placeholder="git:owner/repo, https://example.com/plugin.tar.gz or /path/to/folder"
           value={source}
-          onChange={(event) => setSource(event.currentTarget.value)}
+          onChange={(event) => draft.write({ source: event.currentTarget.value, name })}
         />
         <TextField
           {...field}
           label="Name (optional)"
           placeholder="Auto-detected from manifest if omitted"
           value={name}
-          onChange={(event) => setName(event.currentTarget.value)}
+          onChange={(event) => draft.write({ source, name: event.currentTarget.value })}
         />
         <FailureNotice>{error}</FailureNotice>
         {note && (

@@ -53,7 +53,7 @@ export function KeyRow({ provider, entry, isAsking, isRemoving, ...on }: KeyRowP
           Remove key?
         </Question>
       ) : (
-        <div className="ml-auto flex items-center">
+        <div className="ml-auto flex flex-wrap items-center justify-end">
           {!provider.keyless && (
             <Button
               {...ROW_BUTTON}

@@ -61,7 +61,7 @@ export function ProviderCard({ provider, keys, isStale, onConnect, children }: P
           </div>
           {ui?.description && <p className="text-ink-muted">{ui.description}</p>}
         </div>
-        <div className="flex gap-2">
+        <div className="flex @2xl:shrink-0 flex-wrap gap-2">
           {signIn && (
             <Button
               size="small"

@@ -115,9 +115,11 @@ test("a failure says what helps, and is counted once", async () => {
   expect(screen.getByText(/Nothing is lost/)).toBeTruthy();
 });
 
-test("the HQ of another account is left alone", async () => {
-  await open({}, true);
+test("the HQ of another account is left alone, and whoever mistook the account can leave it", async () => {
+  await open({ accountSignedOut: async () => {} }, true);
   expect(screen.getByRole("alert").textContent).toContain("belongs to a different orvanta account");
   expect(screen.getByRole("button", { name: "Set up a new HQ" })).toBeTruthy();
   expect(bridge.calls).toEqual([]);
+  await press("Sign in with a different account");
+  expect(bridge.calls).toEqual([["accountSignedOut"]]);
 });

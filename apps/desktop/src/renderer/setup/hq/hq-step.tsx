@@ -1,8 +1,11 @@
 import type { AccountHqSummary } from "../../../shared/account.ts";
-import { hintFor, recoveryFor } from "../../connection/creation-failure.ts";
+import { useAccountAuth } from "../../account/use-account-auth.ts";
+import { signOut } from "../../account/user-sign-out.ts";
+import { hintFor, mayBeWrongAccount, recoveryFor } from "../../connection/creation-failure.ts";
 import { CreationApproval, CreationStages } from "../../connection/creation-progress.tsx";
 import { KeychainExplanation } from "../../connection/keychain-explanation.tsx";
 import { type HqCreate, useHqCreate } from "../../connection/use-hq-create.ts";
+import { plural } from "../../lib/plural.ts";
 import { localDate } from "../../lib/times.ts";
 import { useNow } from "../../lib/use-now.ts";
 import { useWrite } from "../../lib/use-write.ts";
@@ -107,7 +110,7 @@ function Creating({ create: { progress, approval, startedAt } }: { create: HqCre
         <CreationApproval approval={approval} />
       ) : (
         <p className="text-center text-ink-faint text-small tabular-nums">
-          {seconds} {seconds === 1 ? "second" : "seconds"}
+          {plural(seconds, "second")}
         </p>
       )}
     </Screen>
@@ -119,6 +122,22 @@ function Failed(props: { create: HqCreate; onEditConnection: () => void }) {
   const error = create.error ?? "";
   const recovery = recoveryFor(error);
   const recovering = useWrite("Your HQ could not be set up");
+  const auth = useAccountAuth();
+  const leaving = useWrite("Signing out", "We could not sign you out. Try again.");
+  const extraActions = [
+    recovery && {
+      label: recovery.label,
+      onClick: () => recovering.run(recovery.run),
+      busy: recovering.busy,
+      error: recovering.failure,
+    },
+    mayBeWrongAccount(error) && {
+      label: "Sign in with a different account",
+      onClick: () => leaving.run(() => signOut(auth)),
+      busy: leaving.busy,
+      error: leaving.failure,
+    },
+  ].filter((action) => !!action);
 
   const isRegistration = !create.failedStage || create.failedStage === "register";
   return (
@@ -128,14 +147,7 @@ function Failed(props: { create: HqCreate; onEditConnection: () => void }) {
       hint={hintFor(error)}
       onRetry={create.start}
       onEditConnection={props.onEditConnection}
-      extraAction={
-        recovery && {
-          label: recovery.label,
-          onClick: () => recovering.run(recovery.run),
-          busy: recovering.busy,
-          error: recovering.failure,
-        }
-      }
+      extraActions={extraActions}
       showQuit={false}
     />
   );

@@ -7,7 +7,6 @@ import type {
   StoreLockReason,
 } from "../../../../shared/setup.ts";
 import type { HqOwnership } from "../../../account/hq-owner.ts";
-import { errorMessage } from "../../../lib/error-message.ts";
 import { unlessMissing } from "../../../lib/file-errors.ts";
 import { quietDelay } from "../../../lib/timers.ts";
 import { describeHqStartError } from "../../supervisor/start-error.ts";
@@ -120,7 +119,7 @@ async function renewKeys(
     await startOnNewStore(deps);
   } catch (error) {
     const reason = secretStoreLockReason(error);
-    if (!reason) throw new StepFailure("start", describeHqStartError(errorMessage(error)), error);
+    if (!reason) throw new StepFailure("start", describeHqStartError(error), error);
     if (!isSecondPass && (reason === "key_missing" || reason === "store_missing")) {
       console.warn(`${LOG} the new store locked, so it stops again:`, error);
       const again = await record(deps, { ...journal, phase: "stop" });

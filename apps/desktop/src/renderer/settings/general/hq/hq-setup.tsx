@@ -1,9 +1,10 @@
+import { Link } from "@tanstack/react-router";
 import { useEffect } from "react";
 import { HQ_CREATION_FAILURE } from "../../../../shared/hq-creation-failure.ts";
 import { CreationApproval, CreationStages } from "../../../connection/creation-progress.tsx";
 import { KeychainPromptPreview } from "../../../connection/keychain-explanation.tsx";
 import { type HqCreate, useHqCreate } from "../../../connection/use-hq-create.ts";
-import { Button } from "../../../ui/button.tsx";
+import { Button, buttonClass } from "../../../ui/button.tsx";
 import { FailureNotice } from "../../../ui/failure-notice.tsx";
 import { Reading } from "../../../ui/read-state.tsx";
 import { ResetHq } from "./reset-hq.tsx";
@@ -30,15 +31,22 @@ export function HqSetup({ onDone }: { onDone: () => void }) {
         </>
       );
     case "failed": {
-      const retry = (
-        <Button className="self-start" onClick={start}>
-          Try again
-        </Button>
-      );
+      const retry = <Button onClick={start}>Try again</Button>;
       return (
         <>
           <FailureNotice>{error || "Unknown reason."}</FailureNotice>
-          {error === HQ_CREATION_FAILURE.idTaken ? <ResetHq>{retry}</ResetHq> : retry}
+          {error === HQ_CREATION_FAILURE.idTaken ? (
+            <ResetHq>{retry}</ResetHq>
+          ) : (
+            <div className="flex gap-2">
+              {error === HQ_CREATION_FAILURE.signedOut && (
+                <Link to="/account" className={buttonClass("primary")}>
+                  Sign in
+                </Link>
+              )}
+              {retry}
+            </div>
+          )}
         </>
       );
     }

@@ -1,6 +1,7 @@
-import { type SyntheticEvent, useState } from "react";
+import type { SyntheticEvent } from "react";
 import type { ChannelRecord } from "../../../../shared/integrations.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
+import { useDraft } from "../../../hq-state/drafts.ts";
 import { Chip } from "../../../ui/badge.tsx";
 import { Button } from "../../../ui/button.tsx";
 import { TitledCard } from "../../../ui/card.tsx";
@@ -10,7 +11,7 @@ import type { Attempts } from "./use-attempts.ts";
 
 export function BlockList({ channel, attempts }: { channel: ChannelRecord; attempts: Attempts }) {
   const updateChannel = useChannelsStore((store) => store.updateChannel);
-  const [typed, setTyped] = useState("");
+  const draft = useDraft("hq", `sender to block in ${channel.name}`, "");
   const isPending = attempts.isPending("block-list");
 
   const save = (failure: string, change: (list: readonly string[]) => readonly string[]) =>
@@ -20,11 +21,10 @@ export function BlockList({ channel, attempts }: { channel: ChannelRecord; attem
 
   async function addGlobalDeny(event: SyntheticEvent) {
     event.preventDefault();
-    const id = typed.trim();
+    const id = draft.value.trim();
     if (id === "") return;
     const isSaved = await save("Could not block the sender.", (list) => [...list, id]);
-    // What was typed meanwhile is the next sender.
-    if (isSaved) setTyped((now) => (now === typed ? "" : now));
+    if (isSaved) draft.letGo();
   }
 
   const removeGlobalDeny = (entry: string) =>
@@ -61,8 +61,8 @@ export function BlockList({ channel, attempts }: { channel: ChannelRecord; attem
           label="Sender ID to block"
           placeholder="Enter sender ID"
           className="min-w-0 flex-1"
-          value={typed}
-          onChange={(event) => setTyped(event.target.value)}
+          value={draft.value}
+          onChange={(event) => draft.write(event.target.value)}
         />
         <Button type="submit" disabled={isPending}>
           Block
