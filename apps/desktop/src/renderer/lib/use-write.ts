@@ -13,9 +13,10 @@ interface Write {
   readonly failure: string | null;
   /**
    * Does nothing while another one runs. `onDone` follows a success unless the component is gone:
-   * a form that was left must not close its successor.
+   * a form that was left must not close its successor. Answers whether the change was made, also
+   * where that was known only later, which ends `work` early.
    */
-  readonly run: (work: () => Promise<unknown>, onDone?: () => void) => Promise<void>;
+  readonly run: (work: () => Promise<unknown>, onDone?: () => void) => Promise<boolean>;
 }
 
 /**
@@ -46,7 +47,7 @@ export function useWrite(
   }
 
   const run: Write["run"] = async (work, onDone) => {
-    if (isRunning.current) return;
+    if (isRunning.current) return false;
     isRunning.current = true;
     keepFocus();
     setBusy(true);
@@ -55,6 +56,7 @@ export function useWrite(
     if (isDone && isShown()) onDone?.();
     isRunning.current = false;
     setBusy(false);
+    return isDone;
   };
   return { busy, failure, run };
 }
