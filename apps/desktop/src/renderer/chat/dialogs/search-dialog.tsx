@@ -51,18 +51,19 @@ export function SearchDialog({
   focusAfterChoice,
 }: SearchDialogProps) {
   const [search, setSearch] = useState("");
-  const [selected, setSelected] = useState(() =>
-    Math.max(
-      0,
-      entries.findIndex(({ key }) => key === initialKey),
-    ),
-  );
-  const [reach, setReach] = useState(selected + ROWS_AT_ONCE);
+  // By its key too: chats change their places while their agents work.
+  const [selection, setSelection] = useState(() => {
+    const index = entries.findIndex(({ key }) => key === initialKey);
+    return placeIn(entries, Math.max(0, index));
+  });
+  const [reach, setReach] = useState(selection.index + ROWS_AT_ONCE);
   const hasChosen = useRef(false);
   const field = useRef<HTMLInputElement>(null);
   const id = useId();
   const found = matching(entries, search);
-  const shown = found.slice(0, reach);
+  const place = found.findIndex(({ key }) => key === selection.key);
+  const selected = place >= 0 ? place : Math.min(selection.index, found.length - 1);
+  const shown = found.slice(0, Math.max(reach, selected + 1));
   const rowId = (index: number) => `${id}-${index}`;
 
   const choose = (index: number) => {
@@ -73,7 +74,7 @@ export function SearchDialog({
   };
   const select = (index: number) => {
     const place = Math.min(Math.max(index, 0), shown.length - 1);
-    setSelected(place);
+    setSelection(placeIn(shown, place));
     if (place === shown.length - 1) setReach(shown.length + ROWS_AT_ONCE);
     document.getElementById(rowId(place))?.scrollIntoView({ block: "nearest" });
   };
@@ -128,7 +129,7 @@ export function SearchDialog({
                 onChange={({ currentTarget }) => {
                   setSearch(currentTarget.value);
                   onSearch?.(currentTarget.value);
-                  setSelected(0);
+                  setSelection(placeIn(matching(entries, currentTarget.value), 0));
                   setReach(ROWS_AT_ONCE);
                 }}
                 onKeyDown={onKeyDown}
@@ -157,7 +158,7 @@ export function SearchDialog({
                 id={rowId(index)}
                 entry={entry}
                 isSelected={index === selected}
-                onSelect={() => setSelected(index)}
+                onSelect={() => setSelection(placeIn(shown, index))}
                 onChoose={() => choose(index)}
               />
             ))}
@@ -211,6 +212,11 @@ function Row({ id, entry, isSelected, onSelect, onChoose }: RowProps) {
     </div>
   );
 }
+
+const placeIn = (entries: readonly SearchEntry[], index: number) => ({
+  index,
+  key: entries[index]?.key,
+});
 
 function matching(entries: readonly SearchEntry[], search: string): readonly SearchEntry[] {
   if (search.trim() === "") return entries;
