@@ -55,6 +55,10 @@ test("the keys of the chat screen close tabs, go through them and archive", asyn
   expect(screen.getByText("This agent was removed. Its chats stay archived.")).toBeTruthy();
   await press("W", { ctrlKey: true, shiftKey: true });
   expect(selectedTab()).toBe("Plans");
+  fireEvent.click(screen.getByRole("button", { name: "Browse conversations" }));
+  await press("w", { ctrlKey: true });
+  await press("Escape");
+  expect(selectedTab()).toBe("Plans");
   await press("w", { ctrlKey: true });
   expect(selectedTab()).toBe("Dates");
   await press("w", { ctrlKey: true });
