@@ -4,6 +4,8 @@ import { type KeyboardEvent, type ReactNode, type RefObject, useId, useRef, useS
 import { isComposing } from "../../lib/is-composing.ts";
 import { holdsText } from "../../lib/search-text.ts";
 import { cx } from "../../ui/cx.ts";
+import { useOpener } from "../../ui/dialog.tsx";
+import { takeFocus } from "../take-focus.ts";
 
 export interface SearchEntry {
   readonly key: string;
@@ -32,7 +34,7 @@ interface SearchDialogProps {
   onSearch?: (text: string) => void;
   onChoose: (key: string) => void;
   onClose: () => void;
-  /** Gets the focus after a choice; otherwise it goes back where it was. */
+  /** Gets the focus after a choice; otherwise it goes back where it was, if that is still there. */
   focusAfterChoice: RefObject<HTMLElement | null>;
 }
 
@@ -58,6 +60,7 @@ export function SearchDialog({
   });
   const [reach, setReach] = useState(selection.index + ROWS_AT_ONCE);
   const hasChosen = useRef(false);
+  const opener = useOpener(true);
   const field = useRef<HTMLInputElement>(null);
   const id = useId();
   const found = matching(entries, search);
@@ -107,9 +110,9 @@ export function SearchDialog({
             else event.stopPropagation();
           }}
           onCloseAutoFocus={(event) => {
-            if (!hasChosen.current) return;
             event.preventDefault();
-            focusAfterChoice.current?.focus();
+            if (!hasChosen.current) takeFocus(opener.current);
+            takeFocus(focusAfterChoice.current);
           }}
           className="fixed inset-x-0 top-[10vh] z-40 mx-auto flex max-h-[75vh] w-[calc(100vw-3rem)] max-w-lg animate-rise flex-col rounded-sheet bg-raised shadow-dialog outline-none"
         >
