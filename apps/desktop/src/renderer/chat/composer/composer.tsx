@@ -105,6 +105,8 @@ export function ChatComposer({
       <form
         onSubmit={(event: FormEvent) => {
           event.preventDefault();
+          // The button is switched off from here on, and would take the keyboard with it.
+          fieldRef.current?.focus();
           submit(false);
         }}
         onDrop={({ dataTransfer }) => attach([...dataTransfer.files])}
