@@ -83,7 +83,7 @@ test("the model and the folder are changed from the strip, and a refusal is told
   await page.getByText("Model changed to Claude Opus 4.5").waitFor();
   await expect.poll(async () => (await config())?.model).toBe("anthropic/claude-opus-4.5");
 
-  const folder = join(home.folder, "projects", "site");
+  const folder = join(home.folder, "projects", "the-whole-site");
   mkdirSync(folder, { recursive: true });
   const choose = async (trigger: string | RegExp, item: string) => {
     await page.getByTitle(trigger).click();
@@ -95,6 +95,19 @@ test("the model and the folder are changed from the strip, and a refusal is told
   await choose(`Working Directory: ${folder}`, "Open in Finder");
   await expect.poll(async () => JSON.stringify(await control.opened())).toContain(folder);
   expect((await config())?.workspace).toBe(folder);
+
+  const [agent] = await api.agentsList();
+  await api.agentsUpdate(agent?.id ?? "", { name: "The archivist of everything" });
+  await page.getByTitle("The archivist of everything").first().waitFor();
+  for (let width = 800; width <= 1100; width += 50) {
+    await page.setViewportSize({ width, height: 600 });
+    await page.getByRole("button", { name: "Rename conversation" }).click();
+    expect(await page.evaluate(() => document.body.scrollWidth)).toBe(width);
+    await page.keyboard.press("Escape");
+    await page.getByRole("button", { name: "Delete conversation" }).click();
+    expect(await page.evaluate(() => document.body.scrollWidth)).toBe(width);
+    await page.keyboard.press("Escape");
+  }
 
   playTrial(home.data, { http: [{ route: "* /agents/*", status: 500 }] });
   await page.getByTitle("Change model (Claude Opus 4.5)").click();

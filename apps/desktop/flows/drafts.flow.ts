@@ -21,6 +21,8 @@ test("what was typed outlives a reload, a lost page and a killed application", a
   await messageBox(app).fill("Half a thought");
   await page.reload();
   await holds(app, "Half a thought");
+  await messageBox(app).pressSequentially(" more");
+  await holds(app, "Half a thought more");
 
   await messageBox(app).fill("A whole thought");
   await sleep(1000);

@@ -6,7 +6,7 @@ import type { ShortcutCommand } from "../../shared/shortcuts.ts";
 import { summary } from "../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { useShortcutStore } from "../lib/shortcut-store.ts";
-import { dates, openChat, plans, press, show } from "../testing/open-chat.tsx";
+import { dates, messageBox, openChat, plans, press, show } from "../testing/open-chat.tsx";
 import { after } from "../testing/open-window.tsx";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -55,6 +55,12 @@ test("the keys of the chat screen close tabs, go through them and archive", asyn
   expect(screen.getByText("This agent was removed. Its chats stay archived.")).toBeTruthy();
   await press("W", { ctrlKey: true, shiftKey: true });
   expect(selectedTab()).toBe("Plans");
+  messageBox().focus();
+  fireEvent.click(screen.getByRole("button", { name: "Browse conversations" }));
+  await press("w", { ctrlKey: true });
+  await press("Escape");
+  expect(selectedTab()).toBe("Plans");
+  expect(document.activeElement).toBe(messageBox());
   await press("w", { ctrlKey: true });
   expect(selectedTab()).toBe("Dates");
   await press("w", { ctrlKey: true });

@@ -24,4 +24,4 @@ function subscribePanelOverlay(onChange: () => void): () => void {
   return () => query.removeEventListener("change", onChange);
 }
 
-const panelsOverlay = (): boolean => matchMedia(PANEL_OVERLAY_QUERY).matches;
+export const panelsOverlay = (): boolean => matchMedia(PANEL_OVERLAY_QUERY).matches;

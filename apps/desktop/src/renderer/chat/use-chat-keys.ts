@@ -60,7 +60,8 @@ export function useChatKeys({ newChat, toggleBrowser, messageBox }: ChatCommands
     const action = isComposing(event) ? undefined : actionFor(event, canArchive);
     if (!action) return;
     event.preventDefault();
-    action();
+    // Whoever presses them in a dialog means that, not the chat behind it.
+    if (!(event.target instanceof Element && event.target.closest("[role=dialog]"))) action();
   });
 
   useEffect(() => {

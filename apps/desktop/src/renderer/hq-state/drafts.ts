@@ -57,6 +57,9 @@ export function useDraft<Value>(owner: DraftOwner, field: string, saved: Value):
   };
 }
 
+export const useHasDraft = (owner: DraftOwner, field: string): boolean =>
+  useDrafts((drafts) => draftKey(owner, field) in drafts);
+
 /** For texts that live in a store of their own. The key keeps to the HQ that is active now. */
 export const draftKey = (owner: DraftOwner, field: string): string =>
   JSON.stringify([hq, owner, field]);

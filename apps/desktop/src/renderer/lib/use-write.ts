@@ -13,9 +13,10 @@ interface Write {
   readonly failure: string | null;
   /**
    * Does nothing while another one runs. `onDone` follows a success unless the component is gone:
-   * a form that was left must not close its successor.
+   * a form that was left must not close its successor. Answers whether the change was made, also
+   * where that was known only later, which ends `work` early.
    */
-  readonly run: (work: () => Promise<unknown>, onDone?: () => void) => Promise<void>;
+  readonly run: (work: () => Promise<unknown>, onDone?: () => void) => Promise<boolean>;
 }
 
 /**
@@ -35,7 +36,7 @@ export function useWrite(
   const textOf = typeof failureText === "string" ? () => failureText : failureText;
 
   const run: Write["run"] = async (work, onDone) => {
-    if (isRunning.current) return;
+    if (isRunning.current) return false;
     isRunning.current = true;
     keepFocus();
     setBusy(true);
@@ -45,6 +46,7 @@ export function useWrite(
     else if (isDone) tellLateChange();
     isRunning.current = false;
     setBusy(false);
+    return isDone;
   };
   return { busy, failure, run };
 }

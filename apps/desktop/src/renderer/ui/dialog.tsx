@@ -107,7 +107,7 @@ export function Dialog({
 }
 
 /** Noted while drawing: by the time of an effect, a field of the dialog may have taken the focus. */
-function useOpener(open: boolean) {
+export function useOpener(open: boolean) {
   const opener = useRef<HTMLElement | null>(null);
   const wasOpen = useRef(false);
   if (open && !wasOpen.current && document.activeElement instanceof HTMLElement) {

@@ -38,7 +38,8 @@ export function useInboxFocus(items: readonly NeedsYouItem[]) {
     handledRequest = request;
     const cards = cardsOf(list.current);
     const focused = cards.findIndex((card) => card.contains(document.activeElement));
-    cards[(focused + 1) % cards.length]?.focus();
+    // A key with a modifier alone would not ring it.
+    cards[(focused + 1) % cards.length]?.focus({ focusVisible: true });
   }, [request, items.length]);
 
   // A link can name a card, which a click alone would not ring.

@@ -8,15 +8,18 @@ import { rowsClass } from "../../ui/card.tsx";
 import { NothingHere } from "../../ui/empty-state.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 import { ListFilter, matching } from "../list-filter.tsx";
+import { NotSaved } from "../not-saved.tsx";
+import { memoryDraft } from "./edit-form.tsx";
 import { TYPE_LABEL, TYPE_ORDER } from "./memory-types.ts";
 
-interface Actions {
+interface RowsProps {
+  agentId: string;
   onEdit: (name: string) => Promise<void>;
   onDelete: (name: string) => Promise<void>;
 }
 
-export function MemoryList(props: Actions & { memories: readonly MemoryEntry[] }) {
-  const { memories, ...actions } = props;
+export function MemoryList(props: RowsProps & { memories: readonly MemoryEntry[] }) {
+  const { memories, ...rest } = props;
   const [query, setQuery] = useState("");
   const [expanded, setExpanded] = useState<string | null>(null);
   if (memories.length === 0) {
@@ -52,7 +55,7 @@ export function MemoryList(props: Actions & { memories: readonly MemoryEntry[] }
                 entry={entry}
                 isExpanded={expanded === entry.name}
                 onToggle={() => setExpanded(expanded === entry.name ? null : entry.name)}
-                {...actions}
+                {...rest}
               />
             ))}
           </ul>
@@ -62,13 +65,14 @@ export function MemoryList(props: Actions & { memories: readonly MemoryEntry[] }
   );
 }
 
-interface MemoryRowProps extends Actions {
+interface MemoryRowProps extends RowsProps {
   entry: MemoryEntry;
   isExpanded: boolean;
   onToggle: () => void;
 }
 
-function MemoryRow({ entry, isExpanded, onToggle, onEdit, onDelete }: MemoryRowProps) {
+function MemoryRow(props: MemoryRowProps) {
+  const { agentId, entry, isExpanded, onToggle, onEdit, onDelete } = props;
   const { name, description, source, updatedAt } = entry;
   const { busy: isOpening, run: open } = useWrite(`${name} could not be opened`);
   const { busy: isDeleting, run: remove } = useWrite(`${name} could not be deleted`);
@@ -85,6 +89,7 @@ function MemoryRow({ entry, isExpanded, onToggle, onEdit, onDelete }: MemoryRowP
           <span className="block truncate font-mono text-ink-muted text-small">{name}</span>
           <span className="block truncate">{description}</span>
         </span>
+        <NotSaved agentId={agentId} field={memoryDraft(name)} />
         <span className="max-w-40 truncate text-ink-faint text-small">{source}</span>
       </button>
       {isExpanded && (

@@ -50,7 +50,7 @@ export function MemoryTab({ agentId }: { agentId: string }) {
       {isRead && (
         <>
           <MemoryConfigStrip config={config} onChange={saveConfig} />
-          <MemoryList memories={memories} onEdit={open} onDelete={remove} />
+          <MemoryList {...{ agentId, memories }} onEdit={open} onDelete={remove} />
         </>
       )}
       {editing && (

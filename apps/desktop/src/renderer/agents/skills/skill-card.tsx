@@ -8,6 +8,7 @@ import { Button } from "../../ui/button.tsx";
 import { TextArea } from "../../ui/field.tsx";
 import { FoldingCard } from "../../ui/folding-card.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
+import { NotSaved } from "../not-saved.tsx";
 import type { OpenForm } from "../use-open-forms.ts";
 import { Lessons } from "./lessons.tsx";
 import { SkillForm } from "./skill-forms.tsx";
@@ -49,6 +50,7 @@ export function SkillCard({ agentId, skill, form }: SkillCardProps) {
       <Badge tone={source === "agent" ? "accent" : "neutral"}>
         {SOURCE_LABEL[source] ?? source}
       </Badge>
+      {!(isOpen && form.isOpen) && <NotSaved agentId={agentId} field={draftOf(skill)} />}
     </>
   );
   const actions = isEditable(skill) && !form.isGone && (

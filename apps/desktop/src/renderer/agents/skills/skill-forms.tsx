@@ -7,6 +7,9 @@ import { FailureLine } from "../../ui/failure-line.tsx";
 import { TextArea, TextField } from "../../ui/field.tsx";
 import { goneText } from "../use-open-forms.ts";
 
+/** The fields of their drafts. */
+export const SKILL_DRAFTS = { create: "new skill", install: "skill to install" } as const;
+
 interface CreateFormProps {
   agentId: string;
   onCreate: (skill: { name: string; description: string; content: string }) => Promise<void>;
@@ -14,7 +17,7 @@ interface CreateFormProps {
 }
 
 export function CreateForm({ agentId, onCreate, onClose }: CreateFormProps) {
-  const draft = useDraft(`agent:${agentId}`, "new skill", NEW_SKILL);
+  const draft = useDraft(`agent:${agentId}`, SKILL_DRAFTS.create, NEW_SKILL);
   const field = fieldsOf(draft);
   return (
     <Card>
@@ -51,7 +54,7 @@ interface InstallFormProps {
 }
 
 export function InstallForm({ agentId, onInstall, onClose }: InstallFormProps) {
-  const draft = useDraft(`agent:${agentId}`, "skill to install", { source: "", name: "" });
+  const draft = useDraft(`agent:${agentId}`, SKILL_DRAFTS.install, { source: "", name: "" });
   const field = fieldsOf(draft);
   const { source, name } = draft.value;
   return (

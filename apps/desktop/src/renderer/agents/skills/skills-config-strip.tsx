@@ -2,6 +2,7 @@ import { ChevronRight } from "lucide-react";
 import { useState } from "react";
 import { useDraft } from "../../hq-state/drafts.ts";
 import { useWrite } from "../../lib/use-write.ts";
+import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { TextArea } from "../../ui/field.tsx";
@@ -33,6 +34,7 @@ export function SkillsConfigStrip({ agentId, paths, disabled, onSave }: SkillsCo
       >
         <ChevronRight className="transition-transform duration-100 group-aria-expanded:rotate-90" />
         Skill directories
+        {!isOpen && draft.isEdited && <Badge tone="warn">Not saved</Badge>}
       </Button>
       {isOpen && !disabled && (
         <Card className="flex flex-col gap-3">

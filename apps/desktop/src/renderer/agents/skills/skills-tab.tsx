@@ -6,10 +6,11 @@ import { Button } from "../../ui/button.tsx";
 import { NothingHere } from "../../ui/empty-state.tsx";
 import { Reading } from "../../ui/read-state.tsx";
 import { ListFilter, matching } from "../list-filter.tsx";
+import { NotSaved } from "../not-saved.tsx";
 import { TabError, TabHeading } from "../tab-parts.tsx";
 import { useOpenForms } from "../use-open-forms.ts";
 import { SkillCard } from "./skill-card.tsx";
-import { CreateForm, InstallForm } from "./skill-forms.tsx";
+import { CreateForm, InstallForm, SKILL_DRAFTS } from "./skill-forms.tsx";
 import { SkillPicker } from "./skill-picker.tsx";
 import { SkillsConfigStrip } from "./skills-config-strip.tsx";
 
@@ -37,6 +38,7 @@ export function SkillsTab({ agentId }: { agentId: string }) {
       onClick={() => toggle(which)}
     >
       {label}
+      {panel !== which && <NotSaved agentId={agentId} field={SKILL_DRAFTS[which]} />}
     </Button>
   );
   const closing = (which: Panel) => () => {

@@ -19,6 +19,10 @@ import {
 } from "./routine-draft.ts";
 import { ScheduleFields } from "./schedule-fields.tsx";
 
+/** The field of a routine's draft; null for a new one. */
+export const routineDraft = (routine: RoutineRecord | null): string =>
+  `routine ${routine?.id ?? "new"}`;
+
 const DESTINATIONS = [
   { value: "main_chat", label: "Main chat" },
   { value: "new_chat_each_run", label: "A new chat each run" },
@@ -55,7 +59,7 @@ export function RoutineForm(props: RoutineFormProps) {
       localZone: timeZone,
     },
   }));
-  const draft = useDraft(`agent:${agentId}`, `routine ${routine?.id ?? "new"}`, initial);
+  const draft = useDraft(`agent:${agentId}`, routineDraft(routine), initial);
   const state = draft.value;
   const { failure, run } = useWrite(`${state.title || "The routine"} could not be saved`);
   // What is missing is said once it was missed, and no longer than it is.
@@ -64,16 +68,14 @@ export function RoutineForm(props: RoutineFormProps) {
   const fault = isTried && readEdit();
   const change = (fields: Partial<RoutineFormState>) => draft.write({ ...state, ...fields });
 
-  function submit(event: FormEvent) {
+  async function submit(event: FormEvent) {
     event.preventDefault();
     const edit = readEdit();
     setTried(typeof edit === "string");
     if (typeof edit === "string") return;
-    run(async () => {
-      const changes = changesOf(edit, initial);
-      if (Object.keys(changes).length > 0) await onSubmit(edit, changes);
-      draft.letGo();
-    }, onSaved);
+    const changes = changesOf(edit, initial);
+    const isChanged = Object.keys(changes).length > 0;
+    if (await run(async () => isChanged && onSubmit(edit, changes), onSaved)) draft.letGo();
   }
   const cancel = () => {
     draft.letGo();

@@ -9,9 +9,10 @@ import { IconButton } from "../../ui/icon-button.tsx";
 import { DropdownMenu, type MenuEntry } from "../../ui/menu.tsx";
 import { Question } from "../../ui/question.tsx";
 import { Switch } from "../../ui/switch.tsx";
+import { NotSaved } from "../not-saved.tsx";
 import { useFocusReturn } from "../use-focus-return.ts";
 import type { OpenForm } from "../use-open-forms.ts";
-import { RoutineForm } from "./routine-form.tsx";
+import { RoutineForm, routineDraft } from "./routine-form.tsx";
 import {
   deliveryInWords,
   dotted,
@@ -120,7 +121,7 @@ export function RoutineRow({ view, routine, form }: RoutineRowProps) {
 
 function RoutineSummary(props: Pick<RoutineRowProps, "view" | "routine">) {
   const { routine } = props;
-  const { agentName, now, timeZone } = props.view;
+  const { agentId, agentName, now, timeZone } = props.view;
   const { title, schedule, state, nextRunAt } = routine;
   const lastRun = lastRunInWords(routine.lastRun, now, timeZone);
   return (
@@ -128,6 +129,7 @@ function RoutineSummary(props: Pick<RoutineRowProps, "view" | "routine">) {
       <div className="wrap-anywhere min-w-0 flex-1">
         <p className="flex flex-wrap items-baseline gap-x-2">
           <span className="font-medium text-ui">{title}</span>
+          <NotSaved agentId={agentId} field={routineDraft(routine)} />
           <span className="text-ink-faint">
             {dotted(...routineNotes(routine, agentName, now, timeZone))}
           </span>

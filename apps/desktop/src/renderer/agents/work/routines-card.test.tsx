@@ -30,7 +30,7 @@ it.each([
   expect(screen.getByRole<HTMLButtonElement>("button", { name: "Cancel" }).disabled).toBe(true);
   cleanup();
   render(<RoutinesCard view={view} routines={[]} />);
-  press("New routine");
+  press("New routine Not saved");
   type("Name", "Second");
 
   await act(async () =>
@@ -41,6 +41,8 @@ it.each([
   expect(useUndoToastStore.getState().toast?.message).toBe(
     refusal && `First could not be saved: ${refusal}`,
   );
+  press("Cancel");
+  press("New routine");
 });
 
 it("a routine that is deleted elsewhere leaves its open form with what was typed", async () => {

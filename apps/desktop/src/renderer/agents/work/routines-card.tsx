@@ -4,10 +4,11 @@ import type { RoutineRecord } from "../../../shared/work.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
+import { NotSaved } from "../not-saved.tsx";
 import { useFocusReturn } from "../use-focus-return.ts";
 import { useOpenForms } from "../use-open-forms.ts";
 import type { RoutineEdit } from "./routine-draft.ts";
-import { RoutineForm } from "./routine-form.tsx";
+import { RoutineForm, routineDraft } from "./routine-form.tsx";
 import { RoutineRow } from "./routine-row.tsx";
 import { dotted } from "./routine-words.ts";
 import type { WorkView } from "./work-view.ts";
@@ -39,6 +40,7 @@ export function RoutinesCard(props: { view: WorkView; routines: readonly Routine
     <Button ref={newButton} size="small" onClick={() => setAdding(true)}>
       <Plus />
       New routine
+      <NotSaved agentId={view.agentId} field={routineDraft(null)} />
     </Button>
   );
   return (

@@ -40,6 +40,17 @@ test("Return sends, but not while an input method uses it", async () => {
   expect(screen.getByText("Hello")).toBeTruthy();
 });
 
+test("the button sends too, and leaves the keyboard to the message box", async () => {
+  const chat = await openChat();
+  write("Hello");
+  const button = screen.getByRole("button", { name: "Send message" });
+  button.focus();
+  fireEvent.click(button);
+  await after(20);
+  expect(chat.sent()).toEqual(["Hello"]);
+  expect(document.activeElement).toBe(messageBox());
+});
+
 test("the bubble stands before the HQ answers, and what is typed meanwhile stays", async () => {
   let answer = (_: ReturnType<typeof accepted>) => {};
   await openChat({ chatSend: () => new Promise((resolve) => (answer = resolve)) });

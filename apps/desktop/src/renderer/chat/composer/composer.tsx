@@ -4,6 +4,7 @@ import { flushSync } from "react-dom";
 import { useStore } from "zustand";
 import { composerKeyAction, insertNewlineAtSelection } from "../../chat-state/composer-keys.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
+import { caretToEnd } from "../../lib/caret-to-end.ts";
 import { isComposing } from "../../lib/is-composing.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
@@ -49,6 +50,7 @@ export function ChatComposer({
 
   // There is nothing to choose any more once the reply has ended.
   if (choice && !(isReplying && canSend)) ask(null);
+  useEffect(() => caretToEnd(fieldRef.current), [fieldRef]);
   useFocusWhenEditable(fieldRef, isEditable);
 
   const submit = (wantsChoice: boolean) => {
@@ -103,6 +105,8 @@ export function ChatComposer({
       <form
         onSubmit={(event: FormEvent) => {
           event.preventDefault();
+          // The button is switched off from here on, and would take the keyboard with it.
+          fieldRef.current?.focus();
           submit(false);
         }}
         onDrop={({ dataTransfer }) => attach([...dataTransfer.files])}

@@ -8,7 +8,7 @@ afterEach(cleanup);
 test("a long list is drawn as far as it is looked at, and reached and searched as a whole", () => {
   const onChoose = vi.fn();
   const names = Array.from({ length: 500 }, (_, at) => `Chat ${at}`);
-  render(
+  const dialog = (names: readonly string[]) => (
     <SearchDialog
       title="Conversations"
       placeholder="Search"
@@ -18,8 +18,9 @@ test("a long list is drawn as far as it is looked at, and reached and searched a
       onChoose={onChoose}
       onClose={() => {}}
       focusAfterChoice={{ current: null }}
-    />,
+    />
   );
+  const { rerender } = render(dialog(names));
   const field = screen.getByRole("combobox");
   const press = (key: string) => fireEvent.keyDown(field, { key });
   expect(screen.getAllByRole("option").length).toBeLessThan(100);
@@ -27,5 +28,10 @@ test("a long list is drawn as far as it is looked at, and reached and searched a
   press("Enter");
   fireEvent.change(field, { target: { value: "t 499" } });
   press("Enter");
-  expect(onChoose.mock.calls).toEqual([["Chat 180"], ["Chat 499"]]);
+  fireEvent.change(field, { target: { value: "" } });
+  press("ArrowDown");
+  // An agent begins to work, and its chat goes to the top.
+  rerender(dialog(["Chat 300", ...names.filter((name) => name !== "Chat 300")]));
+  press("Enter");
+  expect(onChoose.mock.calls).toEqual([["Chat 180"], ["Chat 499"], ["Chat 1"]]);
 });

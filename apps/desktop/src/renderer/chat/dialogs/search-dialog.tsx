@@ -4,6 +4,8 @@ import { type KeyboardEvent, type ReactNode, type RefObject, useId, useRef, useS
 import { isComposing } from "../../lib/is-composing.ts";
 import { holdsText } from "../../lib/search-text.ts";
 import { cx } from "../../ui/cx.ts";
+import { useOpener } from "../../ui/dialog.tsx";
+import { takeFocus } from "../take-focus.ts";
 
 export interface SearchEntry {
   readonly key: string;
@@ -32,7 +34,7 @@ interface SearchDialogProps {
   onSearch?: (text: string) => void;
   onChoose: (key: string) => void;
   onClose: () => void;
-  /** Gets the focus after a choice; otherwise it goes back where it was. */
+  /** Gets the focus after a choice; otherwise it goes back where it was, if that is still there. */
   focusAfterChoice: RefObject<HTMLElement | null>;
 }
 
@@ -51,18 +53,20 @@ export function SearchDialog({
   focusAfterChoice,
 }: SearchDialogProps) {
   const [search, setSearch] = useState("");
-  const [selected, setSelected] = useState(() =>
-    Math.max(
-      0,
-      entries.findIndex(({ key }) => key === initialKey),
-    ),
-  );
-  const [reach, setReach] = useState(selected + ROWS_AT_ONCE);
+  // By its key too: chats change their places while their agents work.
+  const [selection, setSelection] = useState(() => {
+    const index = entries.findIndex(({ key }) => key === initialKey);
+    return placeIn(entries, Math.max(0, index));
+  });
+  const [reach, setReach] = useState(selection.index + ROWS_AT_ONCE);
   const hasChosen = useRef(false);
+  const opener = useOpener(true);
   const field = useRef<HTMLInputElement>(null);
   const id = useId();
   const found = matching(entries, search);
-  const shown = found.slice(0, reach);
+  const place = found.findIndex(({ key }) => key === selection.key);
+  const selected = place >= 0 ? place : Math.min(selection.index, found.length - 1);
+  const shown = found.slice(0, Math.max(reach, selected + 1));
   const rowId = (index: number) => `${id}-${index}`;
 
   const choose = (index: number) => {
@@ -73,7 +77,7 @@ export function SearchDialog({
   };
   const select = (index: number) => {
     const place = Math.min(Math.max(index, 0), shown.length - 1);
-    setSelected(place);
+    setSelection(placeIn(shown, place));
     if (place === shown.length - 1) setReach(shown.length + ROWS_AT_ONCE);
     document.getElementById(rowId(place))?.scrollIntoView({ block: "nearest" });
   };
@@ -106,9 +110,9 @@ export function SearchDialog({
             else event.stopPropagation();
           }}
           onCloseAutoFocus={(event) => {
-            if (!hasChosen.current) return;
             event.preventDefault();
-            focusAfterChoice.current?.focus();
+            if (!hasChosen.current) takeFocus(opener.current);
+            takeFocus(focusAfterChoice.current);
           }}
           className="fixed inset-x-0 top-[10vh] z-40 mx-auto flex max-h-[75vh] w-[calc(100vw-3rem)] max-w-lg animate-rise flex-col rounded-sheet bg-raised shadow-dialog outline-none"
         >
@@ -128,7 +132,7 @@ export function SearchDialog({
                 onChange={({ currentTarget }) => {
                   setSearch(currentTarget.value);
                   onSearch?.(currentTarget.value);
-                  setSelected(0);
+                  setSelection(placeIn(matching(entries, currentTarget.value), 0));
                   setReach(ROWS_AT_ONCE);
                 }}
                 onKeyDown={onKeyDown}
@@ -157,7 +161,7 @@ export function SearchDialog({
                 id={rowId(index)}
                 entry={entry}
                 isSelected={index === selected}
-                onSelect={() => setSelected(index)}
+                onSelect={() => setSelection(placeIn(shown, index))}
                 onChoose={() => choose(index)}
               />
             ))}
@@ -211,6 +215,11 @@ function Row({ id, entry, isSelected, onSelect, onChoose }: RowProps) {
     </div>
   );
 }
+
+const placeIn = (entries: readonly SearchEntry[], index: number) => ({
+  index,
+  key: entries[index]?.key,
+});
 
 function matching(entries: readonly SearchEntry[], search: string): readonly SearchEntry[] {
   if (search.trim() === "") return entries;

@@ -2,6 +2,7 @@ import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { conversationKey, draftOwner, hqConversation } from "../../chat-state/conversation-keys.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
+import { caretToEnd } from "../../lib/caret-to-end.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextArea } from "../../ui/field.tsx";
 import { Question } from "../../ui/question.tsx";
@@ -59,6 +60,7 @@ export function GoalControls({
         <TextArea
           label="Objective"
           rows={3}
+          ref={caretToEnd}
           autoFocus
           className="w-full"
           value={draft.value}

@@ -1,4 +1,5 @@
 import { useStore } from "zustand";
+import { caretToEnd } from "../../lib/caret-to-end.ts";
 import { Button } from "../../ui/button.tsx";
 import { inputClass } from "../../ui/field.tsx";
 import { AttachButton } from "../composer/attach-button.tsx";
@@ -75,5 +76,5 @@ export function FollowUpEditor({ draft, position, onSave, onCancel }: FollowUpEd
 
 function focusAtEnd(field: HTMLTextAreaElement | null): void {
   field?.focus();
-  field?.setSelectionRange(field.value.length, field.value.length);
+  caretToEnd(field);
 }

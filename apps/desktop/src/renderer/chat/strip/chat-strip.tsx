@@ -32,28 +32,31 @@ export function ChatStrip({ children }: { children: ReactNode }) {
 
   return (
     <div className="@container group/strip flex h-10 shrink-0 items-center border-line border-b pr-2 pl-4">
-      {agent && (
-        <span title={agent.name} className="mr-1.5 max-w-[22cqw] shrink-0 truncate font-medium">
-          {agent.name}
-        </span>
-      )}
-      {agent?.config?.model && (
-        <ChatModelPicker
-          value={agent.config.model}
-          onChange={(model) => changeModel(agent.id, model)}
-        />
-      )}
-      {agent && chat.row && agent.effortLevels.length > 0 && (
-        <ChatEffortPicker
-          value={chat.row.effort ?? null}
-          levels={agent.effortLevels}
-          disabled={!chat.isEditable}
-          onChange={(effort) => changeEffort(chat, effort)}
-        />
-      )}
-      {usage && <ContextChip {...computeContextStatus(usage, agent?.config?.model)} />}
-      {agent && <ChatWorkspacePicker agent={agent} />}
-      <div className="ml-auto flex shrink-0 items-center @max-[36rem]:[&_button:has(svg)]:size-7">
+      {/* Whatever the names' length, the buttons at the end stay in the window. */}
+      <div className="flex min-w-0 flex-1 items-center overflow-x-clip">
+        {agent && (
+          <span title={agent.name} className="mr-1.5 max-w-[16cqw] shrink-0 truncate font-medium">
+            {agent.name}
+          </span>
+        )}
+        {agent?.config?.model && (
+          <ChatModelPicker
+            value={agent.config.model}
+            onChange={(model) => changeModel(agent.id, model)}
+          />
+        )}
+        {agent && chat.row && agent.effortLevels.length > 0 && (
+          <ChatEffortPicker
+            value={chat.row.effort ?? null}
+            levels={agent.effortLevels}
+            disabled={!chat.isEditable}
+            onChange={(effort) => changeEffort(chat, effort)}
+          />
+        )}
+        {usage && <ContextChip {...computeContextStatus(usage, agent?.config?.model)} />}
+        {agent && <ChatWorkspacePicker agent={agent} />}
+      </div>
+      <div className="flex shrink-0 items-center @max-[36rem]:[&_button:has(svg)]:size-7">
         {children}
         <SwarmToggle chat={chat} />
         <ChatTitleActions chat={chat} />

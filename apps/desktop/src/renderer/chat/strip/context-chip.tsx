@@ -13,7 +13,7 @@ export function ContextChip({ tokensUsed, threshold, percent }: ContextStatus) {
       )}
     >
       ctx{" "}
-      <span className="@max-[36rem]:hidden">
+      <span className="@max-[44rem]:hidden">
         {inThousands(tokensUsed)}/{inThousands(threshold)}{" "}
       </span>
       ({percent}%)

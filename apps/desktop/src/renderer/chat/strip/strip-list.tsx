@@ -3,9 +3,9 @@ import { Popover } from "radix-ui";
 import type { KeyboardEvent, ReactNode } from "react";
 import { cx } from "../../ui/cx.ts";
 
-/** The button of a picker. In a narrow strip it makes way for the field of the chat's name. */
+/** The button of a picker. In a narrow strip it makes way for the chat's new name, or its deletion. */
 export const STRIP_TRIGGER_CLASS =
-  "flex h-7 items-center gap-1.5 rounded-control px-2 text-ink-muted text-small transition-colors hover:bg-hover hover:text-ink disabled:pointer-events-none disabled:opacity-45 aria-expanded:bg-pressed aria-expanded:text-ink [&_svg]:shrink-0 @max-[36rem]:gap-1 @max-[36rem]:px-1.5 @max-[44rem]:group-has-[input]/strip:hidden";
+  "flex h-7 items-center gap-1.5 rounded-control px-2 text-ink-muted text-small transition-colors hover:bg-hover hover:text-ink disabled:pointer-events-none disabled:opacity-45 aria-expanded:bg-pressed aria-expanded:text-ink [&_svg]:shrink-0 @max-[36rem]:gap-1 @max-[36rem]:px-1.5 @max-[50rem]:group-has-[input,fieldset]/strip:hidden";
 
 interface StripListProps {
   label: string;

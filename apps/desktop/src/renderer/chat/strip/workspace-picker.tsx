@@ -98,7 +98,7 @@ const Path = ({ parent, name }: { parent: string; name: string }) => (
     {parent && (
       <span className="min-w-4 truncate text-ink-faint @max-[40rem]:hidden">{parent}</span>
     )}
-    <span className="w-max max-w-40 truncate @max-[36rem]:max-w-24">{name}</span>
+    <span className="w-max max-w-[min(10rem,14cqw)] truncate">{name}</span>
   </span>
 );
 

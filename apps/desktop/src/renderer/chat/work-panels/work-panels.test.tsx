@@ -3,7 +3,7 @@ import { act, cleanup, fireEvent, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import { useThreadStore } from "../../chat-state/thread-store.ts";
-import { dates, openChat, show } from "../../testing/open-chat.tsx";
+import { dates, openChat, plans, show } from "../../testing/open-chat.tsx";
 import { after } from "../../testing/open-window.tsx";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -39,6 +39,22 @@ test("the sub-agent panel tells an unread list from an empty one, and follows it
   await tell('{"agentId":"a1"}');
   expect(screen.getByText("2.5M tokens")).toBeTruthy();
   expect(screen.getByRole("button", { name: "Resume" })).toHaveProperty("disabled", true);
+});
+
+test("where the sub-agents lie over the chat, the next chat is free of them", async () => {
+  const isOpen = () => screen.queryByRole("complementary", { name: "Sub-agents" }) !== null;
+  const matchMedia = vi.spyOn(window, "matchMedia");
+  const narrow = (matches: boolean) =>
+    matchMedia.mockReturnValue(Object.assign(new EventTarget(), { matches }) as MediaQueryList);
+  narrow(false);
+  await openChat({ subagentsList: async () => [] });
+  await click("Toggle sub-agent panel");
+  await show(dates);
+  expect(isOpen()).toBe(true);
+  narrow(true);
+  await show(plans);
+  expect(isOpen()).toBe(false);
+  matchMedia.mockRestore();
 });
 
 test("a thread that can't be read isn't one that is gone, and its panel is left with the chat", async () => {

@@ -9,7 +9,7 @@ import { api } from "../../lib/bridge.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { ThreadPanel } from "../late-parts.tsx";
 import type { SelectedChat } from "../selected-chat.ts";
-import { useNarrowPanels } from "../side-panels.ts";
+import { panelsOverlay, useNarrowPanels } from "../side-panels.ts";
 import { SwarmPanel } from "./swarm-panel.tsx";
 
 const useSwarmPanel = create(() => ({ isOpen: false }));
@@ -29,8 +29,14 @@ export function WorkPanels({ chat }: { chat: SelectedChat }) {
     if (isCovered || !offersSwarm) showSwarm(false);
   }, [isCovered, offersSwarm]);
   useEffect(() => () => showSwarm(false), []);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a thread is left with its chat
-  useEffect(() => closeThread, [chat.key, closeThread]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a thread is left with its chat, and so is what lies over it
+  useEffect(
+    () => () => {
+      closeThread();
+      if (panelsOverlay()) showSwarm(false);
+    },
+    [chat.key, closeThread],
+  );
 
   const closeSwarm = () => {
     showSwarm(false);

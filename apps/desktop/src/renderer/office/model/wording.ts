@@ -29,5 +29,7 @@ export function beaconAnnouncement({ name, state }: CharacterModel): string {
   return `${name} needs you: ${needsReason(state) ?? "question"}`;
 }
 
-const needsReason = ({ source, needsKind }: CharacterState): string | undefined =>
-  source === "needs_you" ? needsKind?.replaceAll("_", " ") : undefined;
+function needsReason({ source, needsKind }: CharacterState): string | undefined {
+  if (source !== "needs_you") return undefined;
+  return needsKind === "account_needs_reauth" ? "new sign-in" : needsKind?.replaceAll("_", " ");
+}

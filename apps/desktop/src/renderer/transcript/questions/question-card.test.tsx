@@ -27,7 +27,7 @@ const input = {
 
 test("questions are answered one at a time and sent in the order of their options", () => {
   const onSubmit = vi.fn();
-  render(
+  const card = (
     <QuestionCard
       conversation="gateway:c1"
       toolCallId="a"
@@ -36,10 +36,9 @@ test("questions are answered one at a time and sent in the order of their option
       disabled={false}
       onSubmit={onSubmit}
       onSkip={() => {}}
-    />,
-    { wrapper: TooltipProvider },
+    />
   );
-  const submit = screen.getByRole<HTMLButtonElement>("button", { name: "Submit" });
+  const { unmount } = render(card, { wrapper: TooltipProvider });
   const pick = (role: string, name: string) => fireEvent.click(screen.getByRole(role, { name }));
   const write = (value: string) =>
     fireEvent.change(screen.getByLabelText("Your answer"), { target: { value } });
@@ -56,9 +55,16 @@ test("questions are answered one at a time and sent in the order of their option
   pick("checkbox", "Here");
   pick("button", "Database, answered");
   pick("radio", "Other");
-  expect(screen.getByLabelText<HTMLInputElement>("Your answer").value).toBe("A file");
+  const answer = () => screen.getByLabelText<HTMLInputElement>("Your answer");
+  expect(document.activeElement).toBe(answer());
 
-  fireEvent.click(submit);
+  // Whoever comes back to the chat may be writing in its message box by now.
+  unmount();
+  render(card, { wrapper: TooltipProvider });
+  expect(answer().value).toBe("A file");
+  expect(document.activeElement).toBe(document.body);
+
+  pick("button", "Submit");
   expect(onSubmit).toHaveBeenCalledWith([
     { question: "Which database?", selected: [], other: "A file" },
     { question: "Where?", selected: ["Here", "There"] },

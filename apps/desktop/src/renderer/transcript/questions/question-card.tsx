@@ -63,6 +63,7 @@ export function QuestionCard({
   const [current, setCurrent] = useState(0);
   const questionId = useId();
   const text = useRef<HTMLParagraphElement>(null);
+  const otherText = useRef<HTMLInputElement>(null);
 
   if (state.kind === "answered") return <Answers answers={state.answers} />;
   if (state.kind === "superseded") {
@@ -91,6 +92,10 @@ export function QuestionCard({
     flushSync(() => setCurrent(next));
     // On an option of the next question, the same key once more would answer that too.
     text.current?.focus();
+  };
+  const pickOther = () => {
+    flushSync(() => change(withOther(draft, multiSelect)));
+    otherText.current?.focus();
   };
 
   return (
@@ -141,13 +146,12 @@ export function QuestionCard({
           label="Other"
           checked={draft.otherOn}
           disabled={disabled}
-          onPick={() => change(withOther(draft, multiSelect))}
+          onPick={pickOther}
         />
         {draft.otherOn && (
-          <div key={current} className="px-2 pt-1">
+          <div className="px-2 pt-1">
             <input
-              // biome-ignore lint/a11y/noAutofocus: choosing "Other" asks for these words
-              autoFocus
+              ref={otherText}
               aria-label="Your answer"
               placeholder="Type your answer"
               maxLength={QUESTION_OTHER_MAX}

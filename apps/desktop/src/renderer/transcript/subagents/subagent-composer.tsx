@@ -1,8 +1,9 @@
 import { Send } from "lucide-react";
-import { useRef } from "react";
+import { useEffect, useRef } from "react";
 import { subagentDraft } from "../../chat-state/subagent-rows.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
+import { caretToEnd } from "../../lib/caret-to-end.ts";
 import { Button } from "../../ui/button.tsx";
 import { TextArea } from "../../ui/field.tsx";
 
@@ -27,6 +28,7 @@ export function SubagentComposer({
   const { value: draft, write } = useDraft(...subagentDraft(selected, subagentId), "");
   const sending = useChatStore(({ subagentUi }) => subagentUi[subagentId]?.sending ?? false);
   const canSend = !disabled && !sending && draft.trim() !== "";
+  useEffect(() => caretToEnd(field.current), []);
   const send = () => {
     if (!canSend) return;
     // The button is disabled from here on, and would take the keyboard with it.
