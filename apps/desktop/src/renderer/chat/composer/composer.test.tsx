@@ -51,17 +51,20 @@ test("the button sends too, and leaves the keyboard to the message box", async (
   expect(document.activeElement).toBe(messageBox());
 });
 
-test("the bubble stands before the HQ answers, and what is typed meanwhile stays", async () => {
+test.each([
+  { typed: "Hello again", left: "again" },
+  { typed: "Bye", left: "Bye" },
+])("the bubble stands before the HQ answers, and of '$typed' stays '$left'", async (meanwhile) => {
   let answer = (_: ReturnType<typeof accepted>) => {};
   await openChat({ chatSend: () => new Promise((resolve) => (answer = resolve)) });
   messageBox().focus();
   write("Hello");
   await press("Enter");
   expect(screen.getByText("Hello", { selector: "p" })).toBeTruthy();
-  write("Hello again");
+  write(meanwhile.typed);
   answer(accepted("run", 1));
   await after(20);
-  expect(messageBox().value).toBe("Hello again");
+  expect(messageBox().value).toBe(meanwhile.left);
 });
 
 test("a refused message stays where it was written, with the reason", async () => {

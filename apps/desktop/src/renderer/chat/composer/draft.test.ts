@@ -45,7 +45,7 @@ test("what was changed while it was sent is not what was sent, also when it read
     writeText(draft, "Bye");
     writeText(draft, " Hello ");
   });
-  expect(sent).toEqual({ ok: true, isUnchanged: false });
+  expect(sent).toEqual({ ok: true, isUnchanged: false, goesOn: false });
   clearDraft(draft);
-  expect(await sendDraft(draft, async () => {})).toEqual({ ok: true, isUnchanged: true });
+  expect(await sendDraft(draft, async () => {})).toMatchObject({ ok: true, isUnchanged: true });
 });

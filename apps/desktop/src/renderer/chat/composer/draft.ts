@@ -54,6 +54,16 @@ export const removeImage = (draft: DraftStore, id: string): void =>
 export const clearDraft = (draft: DraftStore): void =>
   updateDraft(draft, { text: "", images: [], imageProblem: null, failure: null });
 
+/** Takes out what has been sent, at the draft's beginning. What was written behind it stays. */
+export function takeSent(draft: DraftStore, sent: Pick<ComposerDraft, "text" | "images">): void {
+  const { text, images } = draft.getState();
+  updateDraft(draft, {
+    text: text.slice(sent.text.length).trimStart(),
+    images: images.filter((image) => !sent.images.includes(image)),
+    imageProblem: null,
+  });
+}
+
 /** Puts one draft behind what another one holds already. */
 export function addDraft(draft: DraftStore, other: DraftStore): void {
   const [first, second] = [draft.getState(), other.getState()];
@@ -81,7 +91,12 @@ const payloadFromDraft = ({ text, images }: Pick<ComposerDraft, "text" | "images
 });
 
 export type Sent =
-  | { readonly ok: true; readonly isUnchanged: boolean }
+  | {
+      readonly ok: true;
+      readonly isUnchanged: boolean;
+      /** What was sent still stands there, with what was written meanwhile behind it. */
+      readonly goesOn: boolean;
+    }
   | { readonly ok: false; readonly failure: unknown };
 
 /** Sends what the draft holds now. What the user writes meanwhile stays, whatever the outcome. */
@@ -91,12 +106,17 @@ export async function sendDraft(
 ): Promise<Sent> {
   const sent = draft.getState();
   draft.setState({ isSending: true, failure: null });
+  let goesOn = true;
+  const stopWatching = draft.subscribe(({ text }) => {
+    goesOn &&= text.startsWith(sent.text);
+  });
   try {
     await send(payloadFromDraft(sent));
-    return { ok: true, isUnchanged: draft.getState().revision === sent.revision };
+    return { ok: true, isUnchanged: draft.getState().revision === sent.revision, goesOn };
   } catch (failure) {
     return { ok: false, failure };
   } finally {
+    stopWatching();
     draft.setState({ isSending: false });
   }
 }

@@ -8,7 +8,7 @@ import {
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { ConversationChatSupersededError, ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { type DeliveryChoicePrompt, readDeliveryChoice } from "./delivery-choice.ts";
-import { clearDraft, type DraftStore, sendDraft } from "./draft.ts";
+import { type DraftStore, sendDraft, takeSent } from "./draft.ts";
 import { awaitLateArrival, holdUntilKnown, type Trace, twinsOf } from "./late-arrival.ts";
 
 interface Deliveries {
@@ -43,7 +43,7 @@ export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries
           });
     });
     if (sent.ok) {
-      if (sent.isUnchanged) clearDraft(draft);
+      if (sent.goesOn) takeSent(draft, before);
       return;
     }
     const isRefused = isRefusal(sent.failure);
