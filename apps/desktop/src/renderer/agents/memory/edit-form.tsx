@@ -28,7 +28,9 @@ export function EditForm({ agentId, entry, error, onSave, onClose }: EditFormPro
   const change = (fields: Partial<MemoryInput>) => draft.write({ ...draft.value, ...fields });
   const { busy: saving, run: attempt } = useWrite(`${name} could not be saved`);
   const firstField = useRef<HTMLInputElement>(null);
-  const save = () => attempt(() => onSave(draft.value).then(draft.letGo), onClose);
+  const save = async () => {
+    if (await attempt(() => onSave(draft.value), onClose)) draft.letGo();
+  };
   const cancel = () => {
     draft.letGo();
     onClose();

@@ -1,4 +1,4 @@
-import type { ChangeEvent, ReactNode } from "react";
+import type { ChangeEvent, FormEvent, ReactNode } from "react";
 import { type Draft, useDraft } from "../../hq-state/drafts.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
@@ -104,13 +104,12 @@ export function SkillForm(props: SkillFormProps) {
     draft.letGo();
     onClose();
   };
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
+    if (await attempt(onSubmit, onClose)) draft.letGo();
+  };
   return (
-    <form
-      onSubmit={(event) => {
-        event.preventDefault();
-        attempt(() => onSubmit().then(draft.letGo), onClose);
-      }}
-    >
+    <form onSubmit={submit}>
       {/* What was typed after sending would go with the form. */}
       <fieldset disabled={busy} className="flex min-w-0 flex-col gap-3">
         {children}

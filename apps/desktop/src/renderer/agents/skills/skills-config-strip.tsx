@@ -18,9 +18,9 @@ export function SkillsConfigStrip({ agentId, paths, disabled, onSave }: SkillsCo
   const [isOpen, setOpen] = useState(false);
   const draft = useDraft(`agent:${agentId}`, "skill directories", paths.join("\n"));
   const { busy: saving, run: attempt } = useWrite("The skill directories could not be saved");
-  const save = () => {
+  const save = async () => {
     const lines = draft.value.split("\n").flatMap((line) => line.trim() || []);
-    attempt(() => onSave(lines).then(draft.letGo));
+    if (await attempt(() => onSave(lines))) draft.letGo();
   };
   return (
     <div className="flex flex-col gap-2">

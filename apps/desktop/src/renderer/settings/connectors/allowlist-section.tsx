@@ -24,13 +24,14 @@ export function AllowlistSection() {
   /** The button that asked is switched off meanwhile, and would lose the focus. */
   function write(change: () => Promise<unknown>) {
     field.current?.focus();
-    run(change);
+    return run(change);
   }
 
-  function add(event: FormEvent) {
+  async function add(event: FormEvent) {
     event.preventDefault();
     if (!pattern) return;
-    write(() => changeAllowlist((patterns) => [...patterns, pattern]).then(draft.letGo));
+    const isAdded = await write(() => changeAllowlist((patterns) => [...patterns, pattern]));
+    if (isAdded) draft.letGo();
   }
 
   return (

@@ -27,11 +27,11 @@ export function InstallPanel() {
     if ("installed" in answer && answer.note) setNote(`Installed; reload pending. ${answer.note}`);
   }
 
-  function submit(event: FormEvent) {
+  async function submit(event: FormEvent) {
     event.preventDefault();
     setWarning(null);
     setNote(null);
-    run(() => install().then(draft.letGo));
+    if (await run(install)) draft.letGo();
   }
 
   const field = { compact: true, spellCheck: false, readOnly: isInstalling };
