@@ -1,6 +1,6 @@
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { endOfReply, messageBox, send, startChat } from "./support/chat.ts";
+import { endOfReply, messageBox, openChat, send } from "./support/chat.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
@@ -8,7 +8,7 @@ const button = (page: Page, name: string | RegExp) =>
   page.getByRole("button", { name, exact: true });
 
 test("the second half of a double click doesn't press what has come under the pointer", async () => {
-  const app = await startChat();
+  const app = await openChat();
   const { page, home } = app;
   await send(app, "/question");
   await page.getByRole("radio").first().dblclick();
@@ -26,7 +26,7 @@ test("the second half of a double click doesn't press what has come under the po
 });
 
 test("the keyboard keeps a place when the control that had it goes", async () => {
-  const app = await startChat();
+  const app = await openChat();
   const { page, home } = app;
   const focusOn = (control: Locator) =>
     expect.poll(() => control.and(page.locator(":focus")).count());

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { RunningApp } from "./support/app.ts";
-import { conversation, endOfReply, messageBox, send, startChat } from "./support/chat.ts";
+import { conversation, endOfReply, messageBox, openChat, send } from "./support/chat.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
 const toEnd = (app: RunningApp): Promise<number> =>
@@ -22,7 +22,7 @@ const sentences = (count: number) =>
   );
 
 test("the chat keeps its end while the parts below it grow and shrink as a reply begins", async () => {
-  const app = await startChat();
+  const app = await openChat();
   const { home } = app;
   // The box shrinks from so many lines to one, in the moment in which the message comes above it.
   const messages = [1, 9, 3, 14].map((lines) => `Go${"\non".repeat(lines)}`);
@@ -40,7 +40,7 @@ test("the chat keeps its end while the parts below it grow and shrink as a reply
 });
 
 test("a reader who has scrolled up keeps the line, whatever changes around it", async () => {
-  const app = await startChat();
+  const app = await openChat();
   const { page, home } = app;
   const scenarios = { go: [{ say: sentences(40), wordsPerSecond: 5000 }, { say: sentences(9) }] };
   playTrial(home.data, { speed: 1, scenarios });

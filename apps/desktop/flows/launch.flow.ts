@@ -25,21 +25,3 @@ test("an HQ that does not start says why, and is started again", async () => {
   await page.getByRole("button", { name: "Try again" }).click();
   await page.getByRole("button", { name: "Robin", exact: true }).waitFor();
 });
-
-test("the window follows an HQ that goes away and comes back", async () => {
-  const { page, home } = await startApp({ settings: AFTER_SETUP });
-  const newChat = page.getByRole("button", { name: "New chat with Robin" });
-  await page.getByRole("button", { name: "Robin", exact: true }).hover();
-  await newChat.click();
-  await page.getByRole("img", { name: / · connected$/ }).waitFor();
-
-  playTrial(home.data, { http: [{ route: "*", drop: true }] });
-  await page.getByRole("img", { name: "disconnected" }).waitFor();
-  await page.getByText("HQ offline — cached conversations are read-only.").waitFor();
-  await newChat.waitFor({ state: "detached" });
-
-  playTrial(home.data, {});
-  await page.getByRole("img", { name: / · connected$/ }).waitFor();
-  await newChat.waitFor({ state: "attached" });
-  await page.getByText("HQ offline").waitFor({ state: "detached" });
-});

@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
 import { focusReaches } from "./support/controls.ts";
 import { playTrial } from "./support/hq-trial.ts";
-import { character, giveWork, hireUpTo, openOffice, startWithRobin } from "./support/office.ts";
+import { character, giveWork, hireUpTo, openOffice, openWithRobin } from "./support/office.ts";
 import { sidebar } from "./support/work.ts";
 
 test("the office says how a run ended that nobody saw, and what it can't know", async () => {
-  const app = await startWithRobin();
+  const app = await openWithRobin();
   const { page, home } = app;
   const [, ada = "", bruno = "", cleo = ""] = await hireUpTo(app, 4);
   await openOffice(app);

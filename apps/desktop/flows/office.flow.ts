@@ -9,7 +9,7 @@ import {
   hireUpTo,
   officeFloor,
   openOffice,
-  startWithRobin,
+  openWithRobin,
 } from "./support/office.ts";
 
 /** It reads until the step is stopped. */
@@ -22,7 +22,7 @@ const roster = ({ page }: RunningApp) => page.getByRole("list", { name: "Roster"
 const focused = ({ page }: RunningApp) => page.evaluate(() => document.activeElement?.ariaLabel);
 
 test("the office shows who works, asks and is done, to the eye and to the keyboard", async () => {
-  const app = await startWithRobin();
+  const app = await openWithRobin();
   const { page, api } = app;
   const bubbles = page.locator("[data-bubble]");
   playTrial(app.home.data, { speed: 5, scenarios: { "Read the notes": READ } });
@@ -76,7 +76,7 @@ test("the office shows who works, asks and is done, to the eye and to the keyboa
 });
 
 test("an idle agent walks off, and is back at its desk when work comes", async () => {
-  const app = await startWithRobin();
+  const app = await openWithRobin();
   const { page } = app;
   playTrial(app.home.data, { scenarios: { "Read the notes": READ } });
   // Among so many, one gets up within seconds.
@@ -106,7 +106,7 @@ test("an idle agent walks off, and is back at its desk when work comes", async (
 });
 
 test("the crew fills the office with work, questions and results", async () => {
-  const app = await startWithRobin();
+  const app = await openWithRobin();
   playTrial(app.home.data, { speed: 4 });
   const [robin = ""] = await hireUpTo(app, 1);
   await openOffice(app);

@@ -3,11 +3,11 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
 import { storedRun } from "../src/renderer/chat-state/testing/fixtures.ts";
-import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
+import { conversation, endOfReply, openChat, send } from "./support/chat.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
 test("each block of a reply runs in the direction of its script, and code from the left", async () => {
-  const app = await startChat();
+  const app = await openChat();
   const say = "שלום `run()` לכם.\n\nHello.\n\n- ראשון\n\n- שני\n  ```\n  go();\n  ```\n\nThe end.";
   playTrial(app.home.data, { speed: 20, scenarios: { Hi: [{ say }] } });
   await send(app, "Hi");
@@ -21,7 +21,7 @@ test("each block of a reply runs in the direction of its script, and code from t
 });
 
 test("tool calls open to what they did", async () => {
-  const app = await startChat();
+  const app = await openChat();
   const chat = conversation(app);
   await send(app, "/tools");
   // An edit shows itself.
@@ -40,7 +40,7 @@ test("tool calls open to what they did", async () => {
 });
 
 test("nothing that an agent writes runs, and only web links open", async () => {
-  const app = await startChat();
+  const app = await openChat();
   const { page, control } = app;
   const [address, title] = [page.url(), await page.title()];
   await send(app, "/unsafe");
@@ -54,7 +54,7 @@ test("nothing that an agent writes runs, and only web links open", async () => {
 });
 
 test("a picture from elsewhere is asked for only by a click", async () => {
-  const app = await startChat();
+  const app = await openChat();
   const asked: (string | undefined)[] = [];
   const server = createServer(({ url }, answer) => {
     asked.push(url);
@@ -81,7 +81,7 @@ test("a picture from elsewhere is asked for only by a click", async () => {
 });
 
 test("the reader keeps the place while older messages come in above", async () => {
-  const app = await startChat();
+  const app = await openChat();
   const { page } = app;
   const runs = (first: number) =>
     Array.from({ length: 20 }, (_, n) => storedRun(`run ${first + n}`, 2 * (first + n))).flat();
@@ -115,7 +115,7 @@ test("the reader keeps the place while older messages come in above", async () =
 });
 
 test("a chat at rest stays where the reader puts it, whatever its reply holds", async () => {
-  const app = await startChat();
+  const app = await openChat();
   const { page } = app;
   const chat = conversation(app);
   const lines = (text: string) => `${text}\n\n`.repeat(40);

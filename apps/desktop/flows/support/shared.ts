@@ -1,0 +1,64 @@
+import { globSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, onTestFinished } from "vitest";
+import { AFTER_SETUP, describeIfTestFails, type RunningApp, startApp } from "./app.ts";
+import { restartHq } from "./hq-processes.ts";
+import { startFor } from "./ownership.ts";
+
+/** All that an HQ knows and all that was said to it. */
+const HQ_FILES = "orvanta/*/{hq.db*,agents.json,requests.jsonl,trial.json,workspaces,logs}";
+
+/**
+ * One application for the tests of a file that need no start of their own. Each finds it as if it
+ * had just been set up, with a new HQ; a failed test leaves none to the next.
+ */
+export function shared<App extends RunningApp>(start: () => Promise<App>): () => Promise<App> {
+  const ends: (() => unknown)[] = [];
+  let running: App | undefined;
+  const end = async () => {
+    running = undefined;
+    while (ends.length > 0) await ends.pop()?.();
+  };
+  afterAll(end);
+
+  return async () => {
+    onTestFinished(async ({ task }) => {
+      if (task.result?.state === "fail") await end();
+    });
+    if (running) {
+      describeIfTestFails(running);
+      await beginAnew(running);
+    } else {
+      running = await startFor(ends, start);
+    }
+    return withOwnRecord(running);
+  };
+}
+
+/** After the set-up, without hosted services. */
+export const sharedApp = shared(() => startApp({ settings: AFTER_SETUP }));
+
+async function beginAnew(app: RunningApp): Promise<void> {
+  const { page, api, home } = app;
+  for (const file of globSync(join(home.data, HQ_FILES))) rmSync(file, { recursive: true });
+  await restartHq(app);
+  await api.settingsSet({ defaultModel: undefined, defaultFallbackModels: undefined });
+  rmSync(join(home.data, "drafts.json"), { force: true });
+
+  await page.emulateMedia({ reducedMotion: null });
+  if (page.viewportSize()) await page.setViewportSize({ width: 1200, height: 800 });
+  await page.mouse.move(0, 0);
+  await page.evaluate(() => {
+    localStorage.clear();
+    location.hash = "";
+  });
+  await page.reload();
+}
+
+/** Without what the tests before have opened outside of the application. */
+async function withOwnRecord<App extends RunningApp>(app: App): Promise<App> {
+  const { control } = app;
+  const before = (await control.opened()).length;
+  const opened = async () => (await control.opened()).slice(before);
+  return { ...app, control: Object.assign(Object.create(control), { opened }) };
+}
