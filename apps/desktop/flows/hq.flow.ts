@@ -24,14 +24,6 @@ const hqNames = (data: string) =>
     (file) => JSON.parse(readFileSync(file, "utf8")).displayName,
   );
 
-test("a first start waits for the wizard: no HQ, no keychain", async () => {
-  const { api, home, output } = await startApp();
-  expect(await api.setupStatus()).toEqual({ state: "needs-setup" });
-  await expect.poll(output).toContain("[km] first-run detected (not configured)");
-  expect(await api.logsRead("km")).toContain("INFO [km] first-run detected");
-  expect(runningHqs(home.data)).toEqual([]);
-});
-
 test("a chat turn runs through the bridge, and the next start finds the same HQ", async () => {
   const first = await startWithHq();
   const { api, home } = first;

@@ -2,13 +2,11 @@ import { globSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { AFTER_SETUP, startApp } from "./support/app.ts";
-import { startTestCloud } from "./support/cloud.ts";
 import { button, card, focusReaches, hasFocus, mainButton } from "./support/controls.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { openSettings } from "./support/settings.ts";
-import { shared } from "./support/shared.ts";
+import { sharedAppWithCloud } from "./support/shared.ts";
 
 const WRITES = /^(POST|PUT|DELETE) \/(credentials|channels)/;
 
@@ -29,14 +27,8 @@ async function tabTo(page: Page, ...names: string[]) {
   }
 }
 
-const sharedWithCloud = shared(async () => {
-  const cloud = await startTestCloud();
-  const app = await startApp({ settings: AFTER_SETUP, env: cloud.applicationEnv });
-  return { ...app, cloud };
-});
-
 async function openApps() {
-  const app = await sharedWithCloud();
+  const app = await sharedAppWithCloud();
   await app.page.setViewportSize({ width: 800, height: 600 });
   await openSettings(app.page, "Messaging Apps");
   await app.page.getByText("No messaging apps connected yet").waitFor();

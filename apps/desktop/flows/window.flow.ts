@@ -168,7 +168,7 @@ test("a lost page comes back three times, then orvanta asks", async () => {
 });
 
 test("a second start ends by itself and brings back the window", async () => {
-  const first = await startApp();
+  const first = await sharedApp();
   await first.control.minimizeWindow();
   const second = await startAppProcess({ home: first.home });
   expect(await second.exited).toBe(0);

@@ -130,9 +130,7 @@ export type AppProcess = Pick<RunningApp, "home" | "output" | "exited" | "end" |
 /** For a start that may end before it opens a window. */
 export async function startAppProcess(options: AppOptions = {}): Promise<AppProcess> {
   const home = options.home ?? (await newHome());
-  if (options.settings) {
-    await writeFile(join(home.data, "settings.json"), JSON.stringify(options.settings));
-  }
+  if (options.settings) await writeSettings(home, options.settings);
   const controlSocket = join(home.folder, `control-${randomUUID().slice(0, 8)}`);
   const app = spawn(shell, [options.entry ?? repository, ...(options.args ?? [])], {
     cwd: home.folder,
@@ -159,10 +157,7 @@ export async function startAppProcess(options: AppOptions = {}): Promise<AppProc
     endGroup(app, home);
     await exited;
   };
-  whenDone(async () => {
-    await end();
-    await endHqs(home.data);
-  });
+  whenDone(end);
 
   let output = "";
   for (const stream of [app.stdout, app.stderr]) {
@@ -173,12 +168,28 @@ export async function startAppProcess(options: AppOptions = {}): Promise<AppProc
   return { home, controlSocket, exited, end, output: () => output };
 }
 
+/** The home of a user who has been through the set-up, with the folder of an HQ that never ran. */
+export async function homeWithHq(): Promise<{ home: AppHome; hqFolder: string }> {
+  const home = await newHome();
+  const activeHqId = randomUUID();
+  const hqFolder = join(home.data, "orvanta", activeHqId);
+  await mkdir(hqFolder, { recursive: true });
+  await writeSettings(home, { ...AFTER_SETUP, activeHqId });
+  return { home, hqFolder };
+}
+
+const writeSettings = (home: AppHome, settings: DesktopSettings) =>
+  writeFile(join(home.data, "settings.json"), JSON.stringify(settings));
+
 /** For a test that prepares something in it before the first start. */
 export async function newHome(): Promise<AppHome> {
   const folder = await mkdtemp(join(tmpdir(), "orvanta-flow-"));
-  // The browser of an application that started itself anew may still write.
-  whenDone(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }));
   const data = join(folder, "data");
+  whenDone(async () => {
+    await endHqs(data);
+    // The browser of an application that started itself anew may still write.
+    await rm(folder, { recursive: true, force: true, maxRetries: 10 });
+  });
   await mkdir(data);
   const keyring = await startKeyring();
   whenDone(keyring.stop);

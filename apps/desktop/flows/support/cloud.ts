@@ -27,7 +27,7 @@ export function operatorOf({ accountUrl }: Pick<Cloud, "accountUrl">): Operator 
   };
 }
 
-/** Hosted services for one test alone; `applicationEnv` leads the application to them. */
+/** Hosted services of its own; `applicationEnv` leads the application to them. */
 export async function startTestCloud(): Promise<TestCloud> {
   const dataFolder = await mkdtemp(join(tmpdir(), "orvanta-cloud-"));
   const cloud = await startCloud({ accountPort: 0, controlPlanePort: 0, dataFolder });

@@ -1,7 +1,14 @@
 import { globSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, onTestFinished } from "vitest";
-import { AFTER_SETUP, describeIfTestFails, type RunningApp, startApp } from "./app.ts";
+import {
+  AFTER_SETUP,
+  type AppOptions,
+  describeIfTestFails,
+  type RunningApp,
+  startApp,
+} from "./app.ts";
+import { startTestCloud } from "./cloud.ts";
 import { restartHq } from "./hq-processes.ts";
 import { startFor } from "./ownership.ts";
 
@@ -10,9 +17,12 @@ const HQ_FILES = "orvanta/*/{hq.db*,agents.json,requests.jsonl,trial.json,worksp
 
 /**
  * One application for the tests of a file that need no start of their own. Each finds it as if it
- * had just been set up, with a new HQ; a failed test leaves none to the next.
+ * had just been set up, with a new HQ, or however `beginAnew` leaves it. A failed test leaves none.
  */
-export function shared<App extends RunningApp>(start: () => Promise<App>): () => Promise<App> {
+export function shared<App extends RunningApp>(
+  start: () => Promise<App>,
+  beginAnew: (app: App) => Promise<void> = withNewHq,
+): () => Promise<App> {
   const ends: (() => unknown)[] = [];
   let running: App | undefined;
   const end = async () => {
@@ -35,10 +45,20 @@ export function shared<App extends RunningApp>(start: () => Promise<App>): () =>
   };
 }
 
-/** After the set-up, without hosted services. */
 export const sharedApp = shared(() => startApp({ settings: AFTER_SETUP }));
 
-async function beginAnew(app: RunningApp): Promise<void> {
+export const sharedAppWithCloud = shared(() => startWithCloud({ settings: AFTER_SETUP }));
+
+export async function startWithCloud({ env, ...options }: AppOptions) {
+  const cloud = await startTestCloud();
+  const app = await startApp({ ...options, env: { ...cloud.applicationEnv, ...env } });
+  return { ...app, cloud };
+}
+
+/** Enough where no HQ runs yet. */
+export const reloaded = async ({ page }: RunningApp): Promise<void> => void (await page.reload());
+
+async function withNewHq(app: RunningApp): Promise<void> {
   const { page, api, home } = app;
   for (const file of globSync(join(home.data, HQ_FILES))) rmSync(file, { recursive: true });
   await restartHq(app);
