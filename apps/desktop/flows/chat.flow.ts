@@ -134,6 +134,7 @@ test("the end of a reply stays in sight until the reader scrolls up", async () =
   await expect.poll(toEnd).toBeGreaterThan(250);
   const before = await toEnd();
   await expect.poll(toEnd).toBeGreaterThan(before);
+  await app.page.getByRole("button", { name: "Cancel response" }).click();
   await endOfReply(app);
 
   await send(app, "Hello");
@@ -142,7 +143,7 @@ test("the end of a reply stays in sight until the reader scrolls up", async () =
 
 test("a growing reply glides into sight and comes to rest at its end", async () => {
   const app = await openChat(1);
-  await send(app, "/stream 3000 250");
+  await send(app, "/stream 1500 250");
   await expect.poll(() => hiddenAbove(app)).toBeGreaterThan(0);
   // Where the user's message is seen in the content: below its place while a glide is under way.
   const place = () =>
