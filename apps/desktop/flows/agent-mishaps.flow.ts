@@ -94,7 +94,7 @@ test("a change is told as it ended: unanswered, too late, or after its page was 
   expect(await button(page, "Saving…").isVisible()).toBe(true);
   playTrial(home.data, { http: [] });
   await button(page, "More for Morning brief").waitFor();
-  expect(await page.getByRole("form").count()).toBe(0);
+  await page.getByRole("form").waitFor({ state: "detached" });
 
   // Refused after the page was left.
   const refusal = { code: "unavailable", error: "The disk is full.", retryable: false };

@@ -36,7 +36,7 @@ test("without a status area the closed window is minimised", async () => {
 });
 
 test("closing the window says that the HQ stays, until it is told not to", async () => {
-  const { page, control, home } = await startApp({ settings: AFTER_SETUP });
+  const { page, control, home } = await sharedApp();
   const sheet = page.getByRole("dialog", { name: "Your HQ keeps running" });
   const isVisible = async () => (await control.windows())[0]?.visible;
   await page.getByRole("button", { name: "Robin", exact: true }).waitFor();

@@ -59,12 +59,17 @@ export async function startWithCloud({ env, ...options }: AppOptions) {
 export const reloaded = async ({ page }: RunningApp): Promise<void> => void (await page.reload());
 
 async function withNewHq(app: RunningApp): Promise<void> {
-  const { page, api, home } = app;
+  const { page, api, control, home } = app;
   for (const file of globSync(join(home.data, HQ_FILES))) rmSync(file, { recursive: true });
   await restartHq(app);
-  await api.settingsSet({ defaultModel: undefined, defaultFallbackModels: undefined });
+  await api.settingsSet({
+    closeSheetSeen: undefined,
+    defaultModel: undefined,
+    defaultFallbackModels: undefined,
+  });
   rmSync(join(home.data, "drafts.json"), { force: true });
 
+  await control.clickTrayItem("Open orvanta Desktop");
   await page.emulateMedia({ reducedMotion: null });
   if (page.viewportSize()) await page.setViewportSize({ width: 1200, height: 800 });
   await page.mouse.move(0, 0);
