@@ -60,7 +60,10 @@ export const reloaded = async ({ page }: RunningApp): Promise<void> => void (awa
 
 async function withNewHq(app: RunningApp): Promise<void> {
   const { page, api, control, home } = app;
-  for (const file of globSync(join(home.data, HQ_FILES))) rmSync(file, { recursive: true });
+  // From under the old process: between the two there is no moment for it.
+  for (const file of globSync(join(home.data, HQ_FILES))) {
+    rmSync(file, { recursive: true, force: true });
+  }
   await restartHq(app);
   await api.settingsSet({
     closeSheetSeen: undefined,
