@@ -5,8 +5,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "esbuild";
 import { type Browser, chromium, type Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { type Cloud, startCloud } from "../../../tools/cloud/src/cloud.ts";
+import { createAccountClient } from "../../../tools/cloud/src/testing/account-client.ts";
 import { chromium as chromiumProgram, findProgram } from "../../../tools/system/packages.ts";
 import { createAccountTokenBroker } from "../src/main/account/account-token-broker.ts";
 import { createControlPlaneClient } from "../src/main/account/control-plane-client.ts";
@@ -73,6 +74,12 @@ afterAll(async () => {
   await rm(dataFolder, { recursive: true, force: true });
 });
 
+afterEach(async () => {
+  await operator.operate("PATCH", "/switches", { unknownAddressRefused: false });
+  await step("signOut");
+  await stateIs({ email: null });
+});
+
 test("a new address becomes an account with an organisation and a token", async () => {
   await stateIs({ isLoaded: true, email: null });
   expect(await step("signIn", "ada@example.test")).toBeNull();
@@ -99,6 +106,8 @@ test("a new address becomes an account with an organisation and a token", async 
 });
 
 test("the main process registers HQs with the bearer that it borrows from the page", async () => {
+  await signInWithCode("hans@example.test");
+  await step("createOrganization", "My crewlet");
   const client = createControlPlaneClient(cloud.controlPlaneUrl, broker.getToken);
   expect(await Promise.all([client.listGateways(), client.listSigners()])).toEqual([[], []]);
   expect(tokenRequests).toHaveLength(1);
@@ -106,7 +115,7 @@ test("the main process registers HQs with the bearer that it borrows from the pa
   const register = (gatewayId: string) => client.createGateway({ gatewayId, publicKey: "key" });
   expect(await register("hq-1")).toMatchObject({ subdomain: "hq-1.relay.localhost" });
   await expect(register("hq-2")).rejects.toMatchObject({ reason: "trusted_device_required" });
-  await operator.operate("POST", "/signers", { email: "ada@example.test" });
+  await operator.operate("POST", "/signers", { email: "hans@example.test" });
   const pending = await register("hq-2");
   if (pending.status !== "pending") throw new Error("The trusted phone was not asked");
   await operator.operate("POST", `/approvals/${pending.approvalId}`, { decision: "approved" });
@@ -115,26 +124,21 @@ test("the main process registers HQs with the bearer that it borrows from the pa
 });
 
 test("a reloaded page is still signed in, and signs out", async () => {
+  await signInWithCode("rita@example.test");
+  await step("createOrganization", "My crewlet");
   await page.reload();
-  await stateIs({ email: "ada@example.test", organization: "My crewlet" });
+  await stateIs({ email: "rita@example.test", organization: "My crewlet" });
   await step("signOut");
   await stateIs({ email: null });
 });
 
-test("a known address signs in with its code", async () => {
-  expect(await step("signIn", "ada@example.test")).toBeNull();
-  expect(await step("sendSignInCode")).toBeNull();
-  expect(await step("enterSignInCode", await operator.mailedCode())).toBeNull();
-  await stateIs({ signIn: "complete" });
-  expect(await step("finishSignIn")).toBeNull();
-  await stateIs({ email: "ada@example.test" });
-  await step("signOut");
-});
+test("a known address signs in with its code", () => signInWithCode("kim@example.test"));
 
 test("Google signs a known address in, and lets a new one set its password", async () => {
-  browserAddress = "ada@example.test";
+  await signUp("gus@example.test");
+  browserAddress = "gus@example.test";
   await step("signInWithGoogle");
-  await stateIs({ email: "ada@example.test" });
+  await stateIs({ email: "gus@example.test" });
   await step("signOut");
 
   browserAddress = "bob@example.test";
@@ -143,7 +147,6 @@ test("Google signs a known address in, and lets a new one set its password", asy
   expect(await step("setPassword", "long enough")).toBeNull();
   expect(await step("finishSignUp")).toBeNull();
   await stateIs({ email: "bob@example.test" });
-  await step("signOut");
 });
 
 test("an address that is refused at once signs up by itself", async () => {
@@ -156,6 +159,19 @@ test("an address that is refused at once signs up by itself", async () => {
   expect(await step("finishSignUp")).toBeNull();
   await stateIs({ email: "cleo@example.test" });
 });
+
+const signUp = (email: string) => createAccountClient(() => cloud.accountUrl).signUp(email);
+
+/** An address whose account was made elsewhere. */
+async function signInWithCode(email: string): Promise<void> {
+  await signUp(email);
+  expect(await step("signIn", email)).toBeNull();
+  expect(await step("sendSignInCode")).toBeNull();
+  expect(await step("enterSignInCode", await operator.mailedCode())).toBeNull();
+  await stateIs({ signIn: "complete" });
+  expect(await step("finishSignIn")).toBeNull();
+  await stateIs({ email });
+}
 
 type Steps = Record<string, (...args: string[]) => unknown>;
 

@@ -1,7 +1,7 @@
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { openAgent } from "./support/agent-page.ts";
-import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
+import { conversation, endOfReply, openChat, send } from "./support/chat.ts";
 import { button, focusReaches } from "./support/controls.ts";
 import { endHqs } from "./support/hq-processes.ts";
 import { hqRequests } from "./support/hq-requests.ts";
@@ -16,7 +16,7 @@ async function doubleClick(page: Page, control: Locator, between: () => Promise<
 }
 
 test("a double click or a held Enter doesn't press what has moved into its place", async () => {
-  const { page, api, home } = await startChat();
+  const { page, api, home } = await openChat();
   const [agent] = await api.agentsList();
   await api.agentsUpdate(agent?.id ?? "", { mcpServers: ["a", "b", "c", "d"] });
   await openAgent(page, "Robin", "Configuration");
@@ -44,7 +44,7 @@ test("a double click or a held Enter doesn't press what has moved into its place
 });
 
 test("what the HQ did is shown even when its answer was lost", async () => {
-  const app = await startChat(50);
+  const app = await openChat(50);
   const { page, home } = app;
   await send(app, "/memory");
   await conversation(app).getByText("/memory").first().waitFor();
@@ -76,7 +76,7 @@ test("what the HQ did is shown even when its answer was lost", async () => {
 });
 
 test("a change is told as it ended: unanswered, too late, or after its page was left", async () => {
-  const { page, home } = await startChat();
+  const { page, home } = await openChat();
   const createRoutine = async (name: string) => {
     await button(page, "New routine").click();
     await page.getByLabel("Name", { exact: true }).fill(name);
@@ -94,7 +94,7 @@ test("a change is told as it ended: unanswered, too late, or after its page was 
   expect(await button(page, "Saving…").isVisible()).toBe(true);
   playTrial(home.data, { http: [] });
   await button(page, "More for Morning brief").waitFor();
-  expect(await page.getByRole("form").count()).toBe(0);
+  await page.getByRole("form").waitFor({ state: "detached" });
 
   // Refused after the page was left.
   const refusal = { code: "unavailable", error: "The disk is full.", retryable: false };
@@ -107,7 +107,7 @@ test("a change is told as it ended: unanswered, too late, or after its page was 
 });
 
 test("a list that could not be read again offers a retry, and needs none once the HQ is back", async () => {
-  const { page, home } = await startChat();
+  const { page, home } = await openChat();
   await openAgent(page, "Robin", "Overview");
   await page.getByText("No skills yet.").waitFor();
   playTrial(home.data, { http: [{ route: "GET /agents/*/skills", status: 503 }] });

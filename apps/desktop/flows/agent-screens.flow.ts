@@ -11,10 +11,10 @@ import {
   see,
   tab,
 } from "./support/walk-steps.ts";
-import { startWalker, walk } from "./support/walks.ts";
+import { openWalker, walk } from "./support/walks.ts";
 
 walk("agents", async () => ({
-  app: await startWalker(),
+  app: await openWalker(),
   places: {
     "needs you": [...moveIn, go("/needs-you", /^Needs you/)],
     "the office": [go("/office", "Office"), see("group", /^Office floor/)],

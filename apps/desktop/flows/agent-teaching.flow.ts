@@ -1,13 +1,13 @@
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { openAgent } from "./support/agent-page.ts";
-import { conversation, send, startChat } from "./support/chat.ts";
+import { conversation, openChat, send } from "./support/chat.ts";
 import { focusReaches, hasFocus, mainButton, pressKeys } from "./support/controls.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
 async function startWithCrew() {
-  const app = await startChat(50);
+  const app = await openChat(50);
   await send(app, "/crewlet");
   await conversation(app).getByText("have moved in").waitFor();
   return app;

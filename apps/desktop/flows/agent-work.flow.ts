@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
 import type { Step, SubagentTask } from "../../hq/src/agent/steps.ts";
-import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
+import { conversation, endOfReply, openChat, send } from "./support/chat.ts";
 import { hasFocus } from "./support/controls.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
@@ -26,7 +26,7 @@ const namer: SubagentTask = {
 };
 
 test("two sub-agents are counted, watched, answered after a reload, and stopped", async () => {
-  const app = await startChat();
+  const app = await openChat();
   const { page, home } = app;
   const trial = { speed: 20, scenarios: { Delegate: [{ subagents: [builder, namer] }] } };
   playTrial(home.data, trial);
@@ -84,7 +84,7 @@ test("two sub-agents are counted, watched, answered after a reload, and stopped"
 });
 
 test("a goal is paused, edited, resumed and cleared, and a conflict says so", async () => {
-  const app = await startChat(1);
+  const app = await openChat(1);
   const { page, api, home } = app;
   await send(app, "/goal Tidy the dates");
   const band = page.getByRole("region", { name: /^Goal: / });
@@ -144,7 +144,7 @@ test("a goal is paused, edited, resumed and cleared, and a conflict says so", as
 });
 
 test("a thread opens in its panel and is resumed, paused and closed", async () => {
-  const app = await startChat(50);
+  const app = await openChat(50);
   const { page, home } = app;
   await send(app, "/thread");
   const paused = page.getByRole("article", { name: "Paused thread" });

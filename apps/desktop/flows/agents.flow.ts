@@ -2,21 +2,22 @@ import { globSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { openAgent } from "./support/agent-page.ts";
-import { AFTER_SETUP, type RunningApp, startApp } from "./support/app.ts";
+import type { RunningApp } from "./support/app.ts";
 import { focusReaches, mainButton } from "./support/controls.ts";
-import { endHqs } from "./support/hq-processes.ts";
+import { restartHq } from "./support/hq-processes.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
+import { sharedApp } from "./support/shared.ts";
 
-async function startWithKey(): Promise<RunningApp> {
-  const app = await startApp({ settings: AFTER_SETUP });
+async function openWithKey(): Promise<RunningApp> {
+  const app = await sharedApp();
   await app.page.getByRole("link", { name: "Manage" }).waitFor();
   await app.api.credentialsSet("anthropic-api-key:default", "sk-ant-secret");
   return app;
 }
 
 test("a refused creation can be mended; one that nobody can judge yet goes on by itself", async () => {
-  const { page, home } = await startWithKey();
+  const { page, home } = await openWithKey();
   const name = page.getByLabel("Agent name");
   const create = mainButton(page, "Create and open chat");
   const posts = () => hqRequests(home.data, "POST /agents").map(({ status }) => status);
@@ -56,7 +57,7 @@ test("a refused creation can be mended; one that nobody can judge yet goes on by
 });
 
 test("each card saves its own fields, and what was typed survives refusals and reloads", async () => {
-  const { page, home, api } = await startWithKey();
+  const { page, home, api } = await openWithKey();
   const patches = () => hqRequests(home.data, /^PUT \/agents\//).map(({ body }) => body);
   const prompt = page.getByRole("textbox", { name: "System Prompt" });
   await openAgent(page, "Robin", "Configuration");
@@ -109,7 +110,7 @@ test("each card saves its own fields, and what was typed survives refusals and r
 });
 
 test("without a browser one is offered, and its download is followed while it is shown", async () => {
-  const { page, home } = await startWithKey();
+  const { page, home } = await openWithKey();
   const reads = () => hqRequests(home.data, "GET /browser/status").length;
   await openAgent(page, "Robin", "Configuration");
   await mainButton(page, /^Tools/).click();
@@ -145,10 +146,9 @@ test("without a browser one is offered, and its download is followed while it is
 });
 
 test("two hundred agents are searched, opened and removed by keyboard", async () => {
-  const { home, api, end } = await startWithKey();
+  const app = await openWithKey();
+  const { page, home, api } = app;
   const [robin] = await api.agentsList();
-  await end();
-  await endHqs(home.data);
   const many = Array.from({ length: 200 }, (_, at) => ({
     ...robin,
     id: `a${at}`,
@@ -157,7 +157,7 @@ test("two hundred agents are searched, opened and removed by keyboard", async ()
   for (const file of globSync(join(home.data, "orvanta/*/agents.json"))) {
     writeFileSync(file, JSON.stringify(many));
   }
-  const { page } = await startApp({ home });
+  await restartHq(app);
   await page.getByRole("link", { name: "Manage" }).click();
   const rows = page.locator("tbody tr");
   await expect.poll(() => rows.count()).toBe(200);

@@ -1,13 +1,13 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { conversation, endOfReply, messageBox, send, startChat } from "./support/chat.ts";
+import { conversation, endOfReply, messageBox, openChat, send } from "./support/chat.ts";
 import { focusReaches, hasFocus } from "./support/controls.ts";
 import { hqFrames, hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
 test("a rejected key is replaced from its card, checked, and the message is sent again", async () => {
-  const app = await startChat();
+  const app = await openChat();
   const { page, api, home } = app;
   await api.credentialsSet("anthropic-api-key:default", "one");
   await api.credentialsSet("anthropic-api-key:team_2.b", "two");
@@ -58,7 +58,7 @@ test("a rejected key is replaced from its card, checked, and the message is sent
 });
 
 test("the model and the folder are changed from the strip, and a refusal is told", async () => {
-  const app = await startChat();
+  const app = await openChat();
   const { page, api, control, home } = app;
   const config = async () => (await api.agentsList())[0]?.config;
   await api.credentialsSet("anthropic-api-key:default", "one");
@@ -122,7 +122,7 @@ test("the model and the folder are changed from the strip, and a refusal is told
 });
 
 test("the live browser shows its pictures, takes input only with control, and stops", async () => {
-  const app = await startChat();
+  const app = await openChat();
   const { page, home } = app;
   playTrial(home.data, {
     scenarios: { look: [{ browser: "agent" }], yours: [{ browser: "user" }] },

@@ -2,7 +2,15 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { Trial } from "../../hq/src/trials/trial-file.ts";
 import type { RunningApp } from "./support/app.ts";
-import { conversation, endOfReply, messageBox, newChat, send, startChat } from "./support/chat.ts";
+import {
+  conversation,
+  endOfReply,
+  messageBox,
+  newChat,
+  openChat,
+  send,
+  startChat,
+} from "./support/chat.ts";
 import { hqFrames } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
@@ -20,7 +28,7 @@ async function talk(app: RunningApp, text: string): Promise<void> {
 
 /** "Plans" and "Notes", the second one on show. */
 async function startTwoChats(): Promise<RunningApp> {
-  const app = await startChat(50);
+  const app = await openChat(50);
   await talk(app, "Plans");
   await tab(app, "Plans").waitFor();
   await newChat(app);
@@ -101,7 +109,7 @@ test("a message that is on its way while the HQ's health is first asked for is n
 });
 
 test("a message that arrives after its page has ended isn't left in the message box", async () => {
-  const app = await startChat(50);
+  const app = await openChat(50);
   play(app, { commands: [{ type: "message", delayMs: 500 }] });
   await send(app, "Plans");
   await expect.poll(() => hqFrames(app.home.data, "message")).toHaveLength(1);
@@ -151,7 +159,7 @@ test("what can't be done to a chat says why, and an archived one can be deleted"
 });
 
 test("a first list that the HQ refuses says so, until it is read", async () => {
-  const app = await startChat(50);
+  const app = await openChat(50);
   const { page } = app;
   await page.getByRole("button", { name: "Close Robin" }).click();
   await page.waitForURL((url) => !url.hash.includes("conversationId"));
@@ -172,7 +180,7 @@ test.each([
   { what: "comes back by itself", code: 1011 },
   { what: "is given up and opened anew", code: 4429 },
 ])("an answer that is lost with a socket that $what can be sent again", async ({ code }) => {
-  const app = await startChat(50);
+  const app = await openChat(50);
   const { page } = app;
   await send(app, "/ask");
   await page.getByRole("button", { name: "develop" }).click();
@@ -190,7 +198,7 @@ test.each([
 const unknownChat = { code: "not_found", error: "There is none.", retryable: false };
 
 test("nothing of an HQ stays on the page when another one answers in its place", async () => {
-  const app = await startChat(50);
+  const app = await openChat(50);
   const { page } = app;
   await talk(app, "Plans");
   await messageBox(app).fill("half a thought");

@@ -1,14 +1,17 @@
-import type { Locator, Page } from "playwright-core";
+import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
-import { endOfReply, messageBox, send, startChat } from "./support/chat.ts";
+import type { RunningApp } from "./support/app.ts";
+import { endOfReply, messageBox, openChat, send } from "./support/chat.ts";
+import { button, focusReaches } from "./support/controls.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
-const button = (page: Page, name: string | RegExp) =>
-  page.getByRole("button", { name, exact: true });
+const tabs = ({ page }: RunningApp) => page.getByRole("tab");
+const chats = ({ page }: RunningApp, agent: string) =>
+  page.getByRole("list", { name: `Chats with ${agent}` });
 
 test("the second half of a double click doesn't press what has come under the pointer", async () => {
-  const app = await startChat();
+  const app = await openChat();
   const { page, home } = app;
   await send(app, "/question");
   await page.getByRole("radio").first().dblclick();
@@ -26,7 +29,7 @@ test("the second half of a double click doesn't press what has come under the po
 });
 
 test("the keyboard keeps a place when the control that had it goes", async () => {
-  const app = await startChat();
+  const app = await openChat();
   const { page, home } = app;
   const focusOn = (control: Locator) =>
     expect.poll(() => control.and(page.locator(":focus")).count());
@@ -48,4 +51,32 @@ test("the keyboard keeps a place when the control that had it goes", async () =>
   await button(page, "Archive chat").press("Enter");
   await row.waitFor({ state: "detached" });
   await focusOn(sidebar.getByRole("button")).toBe(1);
+});
+
+test("one area knows what another has done, and the keyboard reaches what stands for a moment", async () => {
+  const app = await openChat();
+  const { page, api } = app;
+  await page.getByRole("img", { name: / · connected$/ }).waitFor();
+  await send(app, "Plans");
+  await tabs(app).getByText("Plans").waitFor();
+  await endOfReply(app);
+  const wren = await api.agentsCreate({ name: "Wren", model: "", systemPrompt: "", tools: [] });
+  await button(page, "New chat with Wren").press("Enter");
+  await tabs(app).getByText("Wren").waitFor();
+  await send(app, "Notes");
+  await tabs(app).getByText("Notes").waitFor();
+  await endOfReply(app);
+
+  await messageBox(app).press("Shift+Tab");
+  await focusReaches(button(page, "Choose image attachments"));
+  await messageBox(app).press("Control+Shift+A");
+  await button(page, "Undo").waitFor();
+  await messageBox(app).press("Tab");
+  await focusReaches(button(page, "Undo"));
+  await page.keyboard.press("Enter");
+  await focusReaches(messageBox(app));
+  await chats(app, "Wren").getByRole("button", { name: "Notes", exact: true }).click();
+
+  await api.agentsRemove(wren.id);
+  await page.getByText("Its agent was removed, so it stays archived.").waitFor();
 });

@@ -13,10 +13,10 @@ import {
   say,
   see,
 } from "./support/walk-steps.ts";
-import { startWalker, walk } from "./support/walks.ts";
+import { openWalker, walk } from "./support/walks.ts";
 
 walk("chat", async () => ({
-  app: await startWalker(),
+  app: await openWalker(),
   places: {
     "a chat": moveIn,
     "rich text": [play("/markdown")],

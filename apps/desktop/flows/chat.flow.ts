@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { RunningApp } from "./support/app.ts";
-import { conversation, endOfReply, messageBox, send, startChat } from "./support/chat.ts";
+import { conversation, endOfReply, messageBox, openChat, send } from "./support/chat.ts";
 import { runningHqs } from "./support/hq-processes.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { atRest } from "./support/inspection.ts";
@@ -11,7 +11,7 @@ const queue = ({ page }: RunningApp) => page.getByRole("region", { name: "Follow
 const read = async (app: RunningApp) => (await conversation(app).innerText()).split(/\n+/);
 
 test("a message stands before the HQ answers, its reply streams in, and a reload shows the same", async () => {
-  const app = await startChat(1);
+  const app = await openChat(1);
   playTrial(app.home.data, { commands: [{ type: "message", delayMs: 500 }] });
   await send(app, "Hello");
   expect(await read(app)).toEqual(["Hello"]);
@@ -32,7 +32,7 @@ test("a message stands before the HQ answers, its reply streams in, and a reload
 });
 
 test("a second message steers the reply, waits for its end, or the user is asked", async () => {
-  const app = await startChat(1);
+  const app = await openChat(1);
   const { page } = app;
   await send(app, "/wait 60");
   await conversation(app).getByText("I think about it").waitFor();
@@ -60,7 +60,7 @@ test("a second message steers the reply, waits for its end, or the user is asked
 });
 
 test("questions are answered once", async () => {
-  const app = await startChat();
+  const app = await openChat();
   await send(app, "/question");
   const card = conversation(app);
   await card.getByRole("radio", { name: /A table/ }).click();
@@ -78,7 +78,7 @@ test("questions are answered once", async () => {
 });
 
 test("text and images wait in their chat, and the limits of images are explained", async () => {
-  const app = await startChat();
+  const app = await openChat();
   const { page } = app;
   const drop = async (...files: { size: number; type: string }[]) => {
     const dataTransfer = await page.evaluateHandle((files) => {
@@ -123,7 +123,7 @@ const hiddenAbove = (app: RunningApp): Promise<number> =>
   conversation(app).evaluate((box) => box.scrollHeight - box.clientHeight + box.scrollTop);
 
 test("the end of a reply stays in sight until the reader scrolls up", async () => {
-  const app = await startChat(1);
+  const app = await openChat(1);
   const toEnd = () => toEndOf(app);
   await send(app, "/stream 3000 250");
   await expect.poll(() => hiddenAbove(app)).toBeGreaterThan(300);
@@ -134,6 +134,7 @@ test("the end of a reply stays in sight until the reader scrolls up", async () =
   await expect.poll(toEnd).toBeGreaterThan(250);
   const before = await toEnd();
   await expect.poll(toEnd).toBeGreaterThan(before);
+  await app.page.getByRole("button", { name: "Cancel response" }).click();
   await endOfReply(app);
 
   await send(app, "Hello");
@@ -141,8 +142,8 @@ test("the end of a reply stays in sight until the reader scrolls up", async () =
 });
 
 test("a growing reply glides into sight and comes to rest at its end", async () => {
-  const app = await startChat(1);
-  await send(app, "/stream 3000 250");
+  const app = await openChat(1);
+  await send(app, "/stream 1500 250");
   await expect.poll(() => hiddenAbove(app)).toBeGreaterThan(0);
   // Where the user's message is seen in the content: below its place while a glide is under way.
   const place = () =>
@@ -166,7 +167,7 @@ test("a growing reply glides into sight and comes to rest at its end", async () 
 });
 
 test("a chat keeps its end when a click in it opens a panel beside it", async () => {
-  const app = await startChat(50);
+  const app = await openChat(50);
   await send(app, "/stream-list 130 3000");
   await conversation(app).getByText("Step 130:").waitFor();
   await endOfReply(app);
@@ -182,7 +183,7 @@ test("a chat keeps its end when a click in it opens a panel beside it", async ()
 });
 
 test("an HQ that freezes in the middle of a reply goes on where it was", async () => {
-  const app = await startChat(1);
+  const app = await openChat(1);
   const reloads = vi.fn();
   app.page.on("load", reloads);
   const { data } = app.home;

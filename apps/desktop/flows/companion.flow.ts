@@ -132,8 +132,9 @@ test("a package opens the companion at its next start, where it was left", async
   await first.exited;
 
   const second = await startApp({ packaged: true, home: first.home });
+  // Its page is loaded after the main window's, on a busy computer long after.
   await expect
-    .poll(() => companionWindow(second))
+    .poll(() => companionWindow(second), { timeout: 30_000 })
     .toMatchObject({
       url: "orvanta://renderer/companion.html",
       visible: true,

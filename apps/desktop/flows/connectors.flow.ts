@@ -2,7 +2,7 @@ import { globSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { RunningApp } from "./support/app.ts";
-import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
+import { conversation, endOfReply, openChat, send } from "./support/chat.ts";
 import { button, card, focusReaches } from "./support/controls.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
@@ -18,7 +18,7 @@ async function allowInBrowser({ control }: RunningApp, nth: number) {
 }
 
 test("a connector is added with a sign-in, and authorized again from the chat", async () => {
-  const app = await startChat();
+  const app = await openChat();
   const { page } = app;
   const dialog = page.getByRole("dialog");
   await send(app, "/connector-expired");
@@ -57,7 +57,7 @@ test("a connector is added with a sign-in, and authorized again from the chat", 
 });
 
 test("an account is connected, sends only what the user has read, expires and is removed", async () => {
-  const app = await startChat();
+  const app = await openChat();
   const { page } = app;
   const chat = conversation(app);
 
@@ -127,7 +127,7 @@ test("an account is connected, sends only what the user has read, expires and is
 });
 
 test("an unread allow-list can't be overwritten, and a plugin's code waits for trust", async () => {
-  const app = await startChat();
+  const app = await openChat();
   const { page, api, home } = app;
   const patterns = ["https://a.example/*", "https://b.example/*", "https://*.c.example/*"];
   await api.mcpSetAllowlist(patterns);

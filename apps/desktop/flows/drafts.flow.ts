@@ -1,3 +1,5 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { openAgent } from "./support/agent-page.ts";
@@ -43,9 +45,8 @@ test("what was typed outlives a reload, a lost page and a killed application", a
   await conversation(again).getByText("You wrote: “A whole thought”.").waitFor();
   await again.end();
 
-  const last = await startApp({ home: app.home });
-  const { drafts } = await last.api.draftsRead();
-  expect(JSON.stringify(drafts)).not.toMatch(/verse|thought/);
+  const drafts = readFileSync(join(app.home.data, "drafts.json"), "utf8");
+  expect(drafts).not.toMatch(/verse|thought/);
 });
 
 test("each HQ has its own, and gives it back", async () => {

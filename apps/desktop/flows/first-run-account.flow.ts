@@ -1,11 +1,12 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { startApp, startAppProcess } from "./support/app.ts";
-import { startTestCloud } from "./support/cloud.ts";
+import { startAppProcess } from "./support/app.ts";
+import { reloaded, shared, startWithCloud } from "./support/shared.ts";
 
-const startOnCodeScreen = async () => {
-  const cloud = await startTestCloud();
-  const { page } = await startApp({ env: cloud.applicationEnv });
+const openSignIn = shared(() => startWithCloud({}), reloaded);
+
+const openCodeScreen = async () => {
+  const { cloud, page } = await openSignIn();
   await page.getByLabel("Email address").fill("ada@example.test");
   await page.keyboard.press("Enter");
   await page.getByRole("heading", { name: "Check your email" }).waitFor();
@@ -18,7 +19,7 @@ const digits = (page: Page) =>
     .evaluateAll((fields) => fields.map((field) => (field as HTMLInputElement).value).join(""));
 
 test("a wrong code can be tried again, and a pasted one submits itself", async () => {
-  const { cloud, page } = await startOnCodeScreen();
+  const { cloud, page } = await openCodeScreen();
   await page.keyboard.type("000000");
   const failure = page.getByRole("alert");
   await failure.waitFor();
@@ -41,7 +42,7 @@ test("a wrong code can be tried again, and a pasted one submits itself", async (
 });
 
 test("a silent service is named after 20 seconds, and the code can still be entered", async () => {
-  const { cloud, page } = await startOnCodeScreen();
+  const { cloud, page } = await openCodeScreen();
   await cloud.operate("PATCH", "/switches", { accountServiceSilent: true });
   await page.keyboard.type("000000");
   const failure = page.getByRole("alert");
@@ -56,9 +57,7 @@ test("a silent service is named after 20 seconds, and the code can still be ente
 });
 
 test("Google signs in through the browser, which starts orvanta once more", async () => {
-  const cloud = await startTestCloud();
-  const { applicationEnv: env } = cloud;
-  const { page, control, home } = await startApp({ env });
+  const { cloud, page, control, home } = await openSignIn();
   await page.getByRole("button", { name: "Continue with Google" }).click();
   await expect.poll(() => control.opened()).toHaveLength(1);
   await page.getByRole("button", { name: "Open the browser again" }).click();
@@ -70,7 +69,7 @@ test("Google signs in through the browser, which starts orvanta once more", asyn
   const returned = answer.headers.get("location") ?? "";
   expect(returned).toMatch(/^orvanta:\/\/renderer\//);
 
-  const second = await startAppProcess({ home, env, args: [returned] });
+  const second = await startAppProcess({ home, env: cloud.applicationEnv, args: [returned] });
   expect(await second.exited).toBe(0);
   await page.getByText("You still sign in with Google.").waitFor();
 });

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { type RunningApp, startApp } from "./support/app.ts";
-import { startTestCloud } from "./support/cloud.ts";
+import type { RunningApp } from "./support/app.ts";
 import { nameHq, signUp, skipPhone } from "./support/first-run.ts";
+import { shared, startWithCloud } from "./support/shared.ts";
 
 interface ProviderSignIn {
   readonly provider: string;
@@ -42,12 +42,23 @@ const signIns: ProviderSignIn[] = [
   },
 ];
 
+const openPhoneStep = shared(
+  async () => {
+    const app = await startWithCloud({});
+    await signUp(app.page, app.cloud);
+    await nameHq(app.page, "Attic Mac");
+    return app;
+  },
+  async ({ page, api }) => {
+    for (const key of await api.credentialsList()) await api.credentialsRemove(key);
+    await api.settingsSet({ setupCompletedAt: undefined });
+    await page.reload();
+  },
+);
+
 test.each(signIns)("$button", async ({ provider, button, credentials, finish }) => {
-  const cloud = await startTestCloud();
-  const app = await startApp({ env: cloud.applicationEnv });
+  const app = await openPhoneStep();
   const { page, api, control } = app;
-  await signUp(page, cloud);
-  await nameHq(page, "Attic Mac");
   await skipPhone(page);
   await page.getByRole("button", { name: provider, exact: false }).first().click();
   await page.getByRole("button", { name: `Continue with ${provider}` }).click();

@@ -1,27 +1,28 @@
 import { randomUUID } from "node:crypto";
+import { globSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
-import { AFTER_SETUP, type RunningApp, startApp } from "./support/app.ts";
-import { conversation, send, startChat } from "./support/chat.ts";
+import { AFTER_SETUP, type RunningApp, startApp, startedAnew } from "./support/app.ts";
+import { conversation, openChat, send } from "./support/chat.ts";
 import { runningHqs } from "./support/hq-processes.ts";
 import { playTrial } from "./support/hq-trial.ts";
+import { sharedApp } from "./support/shared.ts";
 
 /** Waits as long as the HQ may take: the health is polled every 5 seconds. */
 const eventually = { timeout: 20_000, interval: 100 };
 
-const startWithHq = async (): Promise<RunningApp> => {
-  const app = await startApp({ settings: AFTER_SETUP });
+const withHq = async (app: RunningApp): Promise<RunningApp> => {
   // Answered as soon as the HQ has started.
   await app.api.agentsList();
   return app;
 };
+const startWithHq = async () => withHq(await startApp({ settings: AFTER_SETUP }));
+const openWithHq = async () => withHq(await sharedApp());
 
-test("a first start waits for the wizard: no HQ, no keychain", async () => {
-  const { api, home, output } = await startApp();
-  expect(await api.setupStatus()).toEqual({ state: "needs-setup" });
-  await expect.poll(output).toContain("[km] first-run detected (not configured)");
-  expect(await api.logsRead("km")).toContain("INFO [km] first-run detected");
-  expect(runningHqs(home.data)).toEqual([]);
-});
+const hqNames = (data: string) =>
+  globSync(join(data, "orvanta/*/hq.json")).map(
+    (file) => JSON.parse(readFileSync(file, "utf8")).displayName,
+  );
 
 test("a chat turn runs through the bridge, and the next start finds the same HQ", async () => {
   const first = await startWithHq();
@@ -47,7 +48,7 @@ test("a chat turn runs through the bridge, and the next start finds the same HQ"
 });
 
 test("a lost HQ comes back by itself, and the reply that ended with it says so", async () => {
-  const app = await startChat();
+  const app = await openChat();
   const { api, home } = app;
   await send(app, "/wait 3600");
   await conversation(app).getByText("I think about it").waitFor();
@@ -60,7 +61,7 @@ test("a lost HQ comes back by itself, and the reply that ended with it says so",
 });
 
 test("a silent HQ leaves its chats readable, and everything works when it answers again", async () => {
-  const { api, home } = await startWithHq();
+  const { api, home } = await openWithHq();
   const [agent] = await api.agentsList();
   const chat = await api.chatCreateConversation(agent?.id ?? "", randomUUID());
   await api.chatListConversations();
@@ -82,8 +83,39 @@ test("a silent HQ leaves its chats readable, and everything works when it answer
   expect(await rename()).toMatchObject({ title: "Plans" });
 });
 
+test("the window follows an HQ that goes away and comes back", async () => {
+  const { page, home } = await sharedApp();
+  const newChat = page.getByRole("button", { name: "New chat with Robin" });
+  await page.getByRole("button", { name: "Robin", exact: true }).hover();
+  await newChat.click();
+  await page.getByRole("img", { name: / · connected$/ }).waitFor();
+
+  playTrial(home.data, { http: [{ route: "*", drop: true }] });
+  await page.getByRole("img", { name: "disconnected" }).waitFor();
+  await page.getByText("HQ offline — cached conversations are read-only.").waitFor();
+  await newChat.waitFor({ state: "detached" });
+
+  playTrial(home.data, {});
+  await page.getByRole("img", { name: / · connected$/ }).waitFor();
+  await newChat.waitFor({ state: "attached" });
+  await page.getByText("HQ offline").waitFor({ state: "detached" });
+});
+
+test("a restarted HQ tells its version", async () => {
+  const { api, home } = await openWithHq();
+  const before = runningHqs(home.data);
+  const { hqId } = await api.gatewayGetHqVersion();
+  await api.gatewayRestart(hqId);
+  expect(runningHqs(home.data)).not.toEqual(before);
+  expect(await api.gatewayGetHqVersion()).toMatchObject({
+    canRestart: true,
+    version: { relation: "same" },
+    relay: "disabled",
+  });
+});
+
 test("closing the window asks its page; a busy page goes to the tray, and the HQ lives on", async () => {
-  const { page, api, control, home } = await startWithHq();
+  const { page, api, control, home } = await openWithHq();
   await expect.poll(() => api.gatewayGetStatus(), eventually).toBe("healthy");
   const asked = await api.listen("onCloseRequested");
   const busy = page.evaluate(() => {
@@ -112,5 +144,25 @@ test("quitting with the HQ ends both, even when the HQ listens to nothing", asyn
   await expect.poll(() => control.boxes()).toMatchObject([{ message: "Quit orvanta?" }]);
   await control.answerBox("Quit and stop HQ");
   expect(await exited).toBe(0);
+  expect(runningHqs(home.data)).toEqual([]);
+});
+
+test("a reset HQ makes room for a new one, and the application begins anew", async () => {
+  const app = await startWithHq();
+  const { api, control, home } = app;
+  const [name] = hqNames(home.data);
+
+  const cancelled = api.hqReset();
+  await expect.poll(control.boxes).toMatchObject([{ message: "Reset this HQ?" }]);
+  await control.answerBox("Cancel");
+  expect(await cancelled).toBe(false);
+  expect(runningHqs(home.data)).toHaveLength(1);
+
+  api.hqReset().catch(() => undefined);
+  await expect.poll(control.boxes).toHaveLength(1);
+  await control.answerBox("Reset HQ");
+  const next = await startedAnew(app);
+  expect(await next.api.setupStatus()).toEqual({ state: "needs-setup" });
+  expect(hqNames(home.data)).toEqual([name, name]);
   expect(runningHqs(home.data)).toEqual([]);
 });

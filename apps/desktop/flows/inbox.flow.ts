@@ -1,7 +1,7 @@
 import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import type { RunningApp } from "./support/app.ts";
-import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
+import { conversation, endOfReply, openChat, send } from "./support/chat.ts";
 import { button, focusReaches, pressKeys } from "./support/controls.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
@@ -11,7 +11,7 @@ const item = ({ page }: RunningApp, name: string): Locator =>
   page.getByRole("list", { name: "Needs you" }).getByRole("listitem", { name });
 
 test("the inbox is reached by Ctrl+J and emptied by arrows and Enter alone", async () => {
-  const app = await startChat(50);
+  const app = await openChat(50);
   const { page, home } = app;
   for (const [at, command] of [
     "/routine-stopped",
@@ -73,7 +73,7 @@ test("the inbox is reached by Ctrl+J and emptied by arrows and Enter alone", asy
 });
 
 test("the crew brings items of every kind, and an answer that is refused can be sent again", async () => {
-  const app = await startChat(50);
+  const app = await openChat(50);
   const { page, home } = app;
   playTrial(home.data, { speed: 50, http: [{ route: "GET /accounts/actions/*", status: 503 }] });
   await send(app, "/crewlet");

@@ -2,12 +2,11 @@ import { globSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { AFTER_SETUP, startApp } from "./support/app.ts";
-import { startTestCloud } from "./support/cloud.ts";
 import { button, card, focusReaches, hasFocus, mainButton } from "./support/controls.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { openSettings } from "./support/settings.ts";
+import { sharedAppWithCloud } from "./support/shared.ts";
 
 const WRITES = /^(POST|PUT|DELETE) \/(credentials|channels)/;
 
@@ -28,13 +27,12 @@ async function tabTo(page: Page, ...names: string[]) {
   }
 }
 
-async function start() {
-  const cloud = await startTestCloud();
-  const app = await startApp({ settings: AFTER_SETUP, env: cloud.applicationEnv });
+async function openApps() {
+  const app = await sharedAppWithCloud();
   await app.page.setViewportSize({ width: 800, height: 600 });
   await openSettings(app.page, "Messaging Apps");
   await app.page.getByText("No messaging apps connected yet").waitFor();
-  return { ...app, cloud, writes: () => hqRequests(app.home.data, WRITES) };
+  return { ...app, writes: () => hqRequests(app.home.data, WRITES) };
 }
 
 async function openWizard(page: Page, app: string) {
@@ -43,7 +41,7 @@ async function openWizard(page: Page, app: string) {
 }
 
 test("a Telegram bot is connected by keyboard, and a second one though its answer is lost", async () => {
-  const { page, api, writes, home, output } = await start();
+  const { page, api, writes, home, output } = await openApps();
   const token = page.getByLabel("Bot token");
   await openWizard(page, "Telegram");
   await page.getByRole("button", { name: "I'm new to Telegram" }).press("Enter");
@@ -102,7 +100,7 @@ test("a Telegram bot is connected by keyboard, and a second one though its answe
 });
 
 test("WhatsApp links by a scan, and is connected once though the answer is lost", async () => {
-  const { page, api, cloud, home, writes } = await start();
+  const { page, api, cloud, home, writes } = await openApps();
   await api.channelsCreate({ name: "My WhatsApp", adapter: "telegram", token: "1:a", routing: [] });
   const code = page.getByRole("img", { name: "WhatsApp QR Code" });
   const waiting = async () =>
@@ -146,7 +144,7 @@ test("WhatsApp links by a scan, and is connected once though the answer is lost"
 });
 
 test("rules and blocked senders are changed, also after a failed read", async () => {
-  const { page, api, home } = await start();
+  const { page, api, home } = await openApps();
   const name = "50% a/b? #ü ";
   await api.channelsCreate({ name, adapter: "telegram", token: "1:a", routing: [] });
   await openSettings(page, "Plugins");

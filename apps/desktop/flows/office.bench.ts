@@ -3,7 +3,7 @@ import { chromium, type Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { RunningApp } from "./support/app.ts";
 import { report } from "./support/bench-report.ts";
-import { character, giveWork, hireUpTo, openOffice, startWithRobin } from "./support/office.ts";
+import { character, giveWork, hireUpTo, openOffice, openWithRobin } from "./support/office.ts";
 import { busyShareOf, watchPace } from "./support/page-pace.ts";
 
 const AGENTS = 50;
@@ -12,7 +12,7 @@ const WORDS_PER_SECOND = 50;
 const SECONDS = 20;
 
 test("the office", async () => {
-  const app = await startWithRobin();
+  const app = await openWithRobin();
   const { page } = app;
   const agents = await hireUpTo(app, AGENTS);
   await countTicks(page);

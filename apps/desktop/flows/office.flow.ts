@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { Step } from "../../hq/src/agent/steps.ts";
 import type { RunningApp } from "./support/app.ts";
 import { conversation, send } from "./support/chat.ts";
+import { focusReaches } from "./support/controls.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import {
   character,
@@ -9,8 +10,9 @@ import {
   hireUpTo,
   officeFloor,
   openOffice,
-  startWithRobin,
+  openWithRobin,
 } from "./support/office.ts";
+import { sidebar } from "./support/work.ts";
 
 /** It reads until the step is stopped. */
 const READ: Step[] = [
@@ -22,7 +24,7 @@ const roster = ({ page }: RunningApp) => page.getByRole("list", { name: "Roster"
 const focused = ({ page }: RunningApp) => page.evaluate(() => document.activeElement?.ariaLabel);
 
 test("the office shows who works, asks and is done, to the eye and to the keyboard", async () => {
-  const app = await startWithRobin();
+  const app = await openWithRobin();
   const { page, api } = app;
   const bubbles = page.locator("[data-bubble]");
   playTrial(app.home.data, { speed: 5, scenarios: { "Read the notes": READ } });
@@ -76,7 +78,7 @@ test("the office shows who works, asks and is done, to the eye and to the keyboa
 });
 
 test("an idle agent walks off, and is back at its desk when work comes", async () => {
-  const app = await startWithRobin();
+  const app = await openWithRobin();
   const { page } = app;
   playTrial(app.home.data, { scenarios: { "Read the notes": READ } });
   // Among so many, one gets up within seconds.
@@ -106,7 +108,7 @@ test("an idle agent walks off, and is back at its desk when work comes", async (
 });
 
 test("the crew fills the office with work, questions and results", async () => {
-  const app = await startWithRobin();
+  const app = await openWithRobin();
   playTrial(app.home.data, { speed: 4 });
   const [robin = ""] = await hireUpTo(app, 1);
   await openOffice(app);
@@ -114,4 +116,40 @@ test("the crew fills the office with work, questions and results", async () => {
   await character(app, /^Otto, Running bash/).waitFor();
   await character(app, /^Pablo, Needs you/).waitFor();
   await character(app, "Mira, Finished").waitFor();
+});
+
+test("the office says how a run ended that nobody saw, and what it can't know", async () => {
+  const app = await openWithRobin();
+  const { page, home } = app;
+  const [, ada = "", bruno = "", cleo = ""] = await hireUpTo(app, 4);
+  await openOffice(app);
+  await character(app, "Ada, Idle").waitFor();
+
+  // A refused key ends a run before any list has shown it.
+  await giveWork(app, ada, "/no-key");
+  await character(app, "Ada, Failed").waitFor();
+
+  playTrial(home.data, { speed: 50, http: [{ route: "GET /needs-you", status: 500 }] });
+  await giveWork(app, bruno, "/question");
+  await page.getByRole("alert").getByText("Could not load who needs you.").waitFor();
+  await character(app, "Cleo, Unknown").waitFor();
+  await sidebar(app).getByRole("button", { name: "Needs you, could not be read" }).waitFor();
+  playTrial(home.data, { speed: 50 });
+  await character(app, "Bruno, Needs you: question, Bruno has 2 questions for you").waitFor({
+    timeout: 8000,
+  });
+  await character(app, "Cleo, Idle").waitFor();
+  expect(await page.getByRole("alert").count()).toBe(0);
+
+  await giveWork(app, cleo, "/limit");
+  await character(app, /^Cleo, Needs you: limit/).click();
+  const inbox = page.getByRole("list", { name: "Needs you" });
+  await focusReaches(inbox.getByRole("listitem", { name: /daily limit|Raise it/ }));
+
+  playTrial(home.data, { http: [{ route: "GET /conversations", delayMs: 3000 }] });
+  await page.evaluate(() => location.assign("#/office"));
+  await page.reload();
+  await page.getByRole("status", { name: "Loading office" }).waitFor();
+  expect(await page.getByText("HQ unreachable").count()).toBe(0);
+  await character(app, /^Bruno, Needs you/).waitFor();
 });

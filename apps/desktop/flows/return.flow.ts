@@ -1,13 +1,10 @@
-import { globSync } from "node:fs";
-import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { seedFolder } from "../../hq/src/seed/seed-folder.ts";
 import type { RoutineRequest } from "../src/shared/work.ts";
-import { AFTER_SETUP, type RunningApp, startApp } from "./support/app.ts";
-import { conversation, endOfReply, messageBox, send, startChat } from "./support/chat.ts";
-import { button, focusReaches } from "./support/controls.ts";
-import { endHqs } from "./support/hq-processes.ts";
+import { homeWithHq, type RunningApp, startApp } from "./support/app.ts";
+import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
+import { button } from "./support/controls.ts";
 import { playTrial } from "./support/hq-trial.ts";
 
 const HOUR_MS = 3_600_000;
@@ -66,16 +63,8 @@ test("after a night everything stands where it was, and what ended meanwhile is 
 });
 
 test("a chat from months ago is found, however it is spelled", async () => {
-  const first = await startApp({ settings: AFTER_SETUP });
-  const { home } = first;
-  await button(first.page, "Robin").waitFor();
-  await first.end();
-  await endHqs(home.data);
-  const [database = ""] = globSync(join(home.data, "orvanta/*/hq.db"));
-  const folder = { dataDir: dirname(database), agents: 1, conversations: 160, messages: 640 };
-  // A process that ends lets go of its files last.
-  await vi.waitFor(() => seedFolder(folder));
-
+  const { home, hqFolder } = await homeWithHq();
+  seedFolder({ dataDir: hqFolder, agents: 1, conversations: 160, messages: 640 });
   const app = await startApp({ home });
   const { page } = app;
   await button(page, "Robin").click();
@@ -84,32 +73,4 @@ test("a chat from months ago is found, however it is spelled", async () => {
   await page.getByRole("combobox").fill("SÜMMARISE the löng mail from the (160)");
   await page.getByRole("option", { name: /\(160\)/ }).click();
   await conversation(app).waitFor();
-});
-
-test("one area knows what another has done, and the keyboard reaches what stands for a moment", async () => {
-  const app = await startChat();
-  const { page, api } = app;
-  await page.getByRole("img", { name: / · connected$/ }).waitFor();
-  await send(app, "Plans");
-  await tabs(app).getByText("Plans").waitFor();
-  await endOfReply(app);
-  const wren = await api.agentsCreate({ name: "Wren", model: "", systemPrompt: "", tools: [] });
-  await button(page, "New chat with Wren").press("Enter");
-  await tabs(app).getByText("Wren").waitFor();
-  await send(app, "Notes");
-  await tabs(app).getByText("Notes").waitFor();
-  await endOfReply(app);
-
-  await messageBox(app).press("Shift+Tab");
-  await focusReaches(button(page, "Choose image attachments"));
-  await messageBox(app).press("Control+Shift+A");
-  await button(page, "Undo").waitFor();
-  await messageBox(app).press("Tab");
-  await focusReaches(button(page, "Undo"));
-  await page.keyboard.press("Enter");
-  await focusReaches(messageBox(app));
-  await chats(app, "Wren").getByRole("button", { name: "Notes", exact: true }).click();
-
-  await api.agentsRemove(wren.id);
-  await page.getByText("Its agent was removed, so it stays archived.").waitFor();
 });

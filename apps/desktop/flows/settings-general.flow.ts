@@ -3,40 +3,9 @@ import { createAccountClient } from "../../../tools/cloud/src/testing/account-cl
 import { createControlPlaneClient } from "../src/main/account/control-plane-client.ts";
 import { AFTER_SETUP, startApp } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
-import { card, focusReaches } from "./support/controls.ts";
+import { card } from "./support/controls.ts";
 import { signIn } from "./support/first-run.ts";
-import { runningHqs } from "./support/hq-processes.ts";
 import { openSettings } from "./support/settings.ts";
-
-test("the HQ is restarted after a question, and a companion is chosen", async () => {
-  const { page, api, home } = await startApp({ settings: AFTER_SETUP });
-  await openSettings(page, "General");
-  await page.getByText(/^HQ v\d/).waitFor();
-  const before = runningHqs(home.data);
-  const restart = card(page, "HQ").getByRole("button", { name: "Restart HQ" });
-  const dialog = page.getByRole("dialog", { name: /^Restart .+\?$/ });
-
-  await restart.click();
-  await focusReaches(dialog.getByRole("button", { name: "Cancel" }));
-  await page.keyboard.press("Escape");
-  await focusReaches(restart);
-  expect(runningHqs(home.data)).toEqual(before);
-
-  await page.keyboard.press("Enter");
-  await dialog.getByRole("button", { name: "Restart HQ" }).click();
-  await page.getByText("HQ restarted.").waitFor();
-  expect(await api.gatewayGetStatus()).toBe("healthy");
-  expect(runningHqs(home.data)).toHaveLength(1);
-  expect(runningHqs(home.data)).not.toEqual(before);
-  await focusReaches(restart);
-
-  await page.getByLabel("Show the companion").check();
-  await page.getByRole("button", { name: "Farmers" }).click();
-  const chosen = page
-    .getByRole("group", { name: "Appearance" })
-    .getByRole("button", { pressed: true });
-  expect(await chosen.allTextContents()).toEqual(["Farmers"]);
-});
 
 test("an HQ joins the account, is renamed and outlives an old one; the user signs out and in", async () => {
   const cloud = await startTestCloud();

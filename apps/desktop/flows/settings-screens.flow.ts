@@ -13,10 +13,10 @@ import {
   tab,
   windowWith,
 } from "./support/walk-steps.ts";
-import { startWalker, walk } from "./support/walks.ts";
+import { openWalker, walk } from "./support/walks.ts";
 
 walk("settings", async () => ({
-  app: await startWalker(),
+  app: await openWalker(),
   places: {
     general: [...moveIn, go("/settings", "General")],
     "restarting the HQ": [click("Restart HQ"), dialog],
@@ -60,7 +60,7 @@ walk("settings", async () => ({
 }));
 
 walk("messaging wizards", async () => ({
-  app: await startWalker(),
+  app: await openWalker(),
   places: {
     "choosing an app": [go("/settings/messaging-apps", "Messaging Apps"), click("Connect app")],
     Telegram: [go("/settings/messaging-apps/new-telegram", /Telegram/)],

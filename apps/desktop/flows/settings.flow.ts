@@ -2,16 +2,15 @@ import { appendFileSync, globSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { expect, test } from "vitest";
-import { AFTER_SETUP, startApp } from "./support/app.ts";
 import { card, focusReaches, hasFocus } from "./support/controls.ts";
+import { runningHqs } from "./support/hq-processes.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
 import { openSettings } from "./support/settings.ts";
-
-const start = () => startApp({ settings: AFTER_SETUP });
+import { sharedApp } from "./support/shared.ts";
 
 test("a provider's key is added, checked, replaced and removed, and never seen again", async () => {
-  const { page, api, home, output } = await start();
+  const { page, api, home, output } = await sharedApp();
   await api.agentsList();
   const google = card(page, "Google");
   const addKey = google.getByRole("button", { name: "Add key for Google" });
@@ -74,7 +73,7 @@ test("a provider's key is added, checked, replaced and removed, and never seen a
 });
 
 test("what agents begin with and what the HQ does for them is set, also after a refusal", async () => {
-  const { page, api, home } = await start();
+  const { page, api, home } = await sharedApp();
   await api.credentialsSet("openai-api-key:default", "key");
   await api.credentialsSet("brave-api-key:default-2", "another name");
   const refuseOnce = (route: string) =>
@@ -153,8 +152,38 @@ test("what agents begin with and what the HQ does for them is set, also after a 
   }
 });
 
+test("the HQ is restarted after a question, and a companion is chosen", async () => {
+  const { page, api, home } = await sharedApp();
+  await openSettings(page, "General");
+  await page.getByText(/^HQ v\d/).waitFor();
+  const before = runningHqs(home.data);
+  const restart = card(page, "HQ").getByRole("button", { name: "Restart HQ" });
+  const dialog = page.getByRole("dialog", { name: /^Restart .+\?$/ });
+
+  await restart.click();
+  await focusReaches(dialog.getByRole("button", { name: "Cancel" }));
+  await page.keyboard.press("Escape");
+  await focusReaches(restart);
+  expect(runningHqs(home.data)).toEqual(before);
+
+  await page.keyboard.press("Enter");
+  await dialog.getByRole("button", { name: "Restart HQ" }).click();
+  await page.getByText("HQ restarted.").waitFor();
+  expect(await api.gatewayGetStatus()).toBe("healthy");
+  expect(runningHqs(home.data)).toHaveLength(1);
+  expect(runningHqs(home.data)).not.toEqual(before);
+  await focusReaches(restart);
+
+  await page.getByLabel("Show the companion").check();
+  await page.getByRole("button", { name: "Farmers" }).click();
+  const chosen = page
+    .getByRole("group", { name: "Appearance" })
+    .getByRole("button", { pressed: true });
+  expect(await chosen.allTextContents()).toEqual(["Farmers"]);
+});
+
 test("Under the Hood follows both logs, however long they are", async () => {
-  const { page, api, control } = await start();
+  const { page, api, control } = await sharedApp();
   await api.agentsList();
   const paths = await api.logsPaths();
   writeFileSync(paths.gateway, Buffer.alloc(100_000_000, `${"old ".repeat(24)}end\n`));

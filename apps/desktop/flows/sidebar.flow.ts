@@ -1,9 +1,12 @@
 import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
-import { AFTER_SETUP, type RunningApp, startApp } from "./support/app.ts";
+import type { RunningApp } from "./support/app.ts";
 import { newChat } from "./support/chat.ts";
+import { hasFocus } from "./support/controls.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
+import { seriousFaults } from "./support/inspection.ts";
+import { sharedApp } from "./support/shared.ts";
 
 const chatsOf = ({ page }: RunningApp) => page.getByRole("list", { name: "Chats with Robin" });
 const chat = (app: RunningApp, name: string) =>
@@ -22,7 +25,7 @@ async function writeChat(app: RunningApp, message: string): Promise<void> {
 }
 
 test("a chat is started once, archived, and taken back", async () => {
-  const app = await startApp({ settings: AFTER_SETUP });
+  const app = await sharedApp();
   playTrial(app.home.data, { speed: 50 });
   await newChat(app);
   await chat(app, "New Conversation").waitFor();
@@ -63,7 +66,7 @@ test("a chat is started once, archived, and taken back", async () => {
 });
 
 test("what changed while the HQ's events were not heard is read when they are back", async () => {
-  const app = await startApp({ settings: AFTER_SETUP });
+  const app = await sharedApp();
   await app.page.getByRole("button", { name: "Robin", exact: true }).waitFor();
   const [robin] = await app.api.agentsList();
   if (!robin) throw new Error("There is no agent");
@@ -77,4 +80,31 @@ test("what changed while the HQ's events were not heard is read when they are ba
   await app.api.agentsUpdate(robin.id, { name: "Wren" });
   playTrial(app.home.data, {});
   await app.page.getByRole("button", { name: "Wren", exact: true }).waitFor();
+});
+
+test("the shell works by keyboard and has its names", async () => {
+  const { page } = await sharedApp();
+  const agent = page.getByRole("button", { name: "Robin", exact: true });
+  await agent.waitFor();
+  expect(await seriousFaults(page)).toEqual([]);
+
+  await page.keyboard.press("Control+/");
+  const sheet = page.getByRole("dialog", { name: "Keyboard shortcuts" });
+  await sheet.waitFor();
+  expect(await seriousFaults(page)).toEqual([]);
+  await page.keyboard.press("Control+/");
+  await sheet.waitFor({ state: "hidden" });
+
+  await page.keyboard.press("Control+n");
+  await page.getByRole("dialog", { name: "Select agent" }).waitFor();
+  await page.keyboard.press("Escape");
+
+  await page.keyboard.press("Control+b");
+  await page.getByRole("button", { name: "Expand sidebar" }).first().waitFor();
+  expect(await seriousFaults(page)).toEqual([]);
+  await agent.focus();
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Collapse sidebar" }).first().waitFor();
+  expect(await agent.getAttribute("aria-expanded")).toBe("true");
+  expect(await hasFocus(agent)).toBe(true);
 });

@@ -1,6 +1,8 @@
+import { expect, test } from "vitest";
 import { AFTER_SETUP } from "./support/app.ts";
 import { playTrialIn, readsFailBut } from "./support/hq-trial.ts";
 import { relayEnv, startRemoteHq } from "./support/remote-hq.ts";
+import { reloaded, shared } from "./support/shared.ts";
 import {
   agent,
   alert,
@@ -22,7 +24,7 @@ import {
   see,
   tab,
 } from "./support/walk-steps.ts";
-import { startWalker, walk } from "./support/walks.ts";
+import { openWalker, startWalker, walk } from "./support/walks.ts";
 
 walk("a remote HQ", async () => {
   const { fields, relay, dataDir } = await startRemoteHq("Ada");
@@ -66,7 +68,7 @@ walk("a remote HQ", async () => {
 });
 
 walk("failed reads", async () => ({
-  app: await startWalker(),
+  app: await openWalker(),
   places: {
     "a chat": [
       pick("Robin"),
@@ -96,10 +98,23 @@ walk("failed reads", async () => ({
   },
 }));
 
+const openWithoutKeychain = shared(
+  () =>
+    startWalker({
+      settings: AFTER_SETUP,
+      env: { DBUS_SESSION_BUS_ADDRESS: "unix:path=/nowhere" },
+    }),
+  reloaded,
+);
+
+test("a Linux without a keychain is told what it lacks", async () => {
+  const { page } = await openWithoutKeychain();
+  expect(await page.getByRole("alert").textContent()).toMatch(
+    /^Reason: This computer has no keychain that orvanta can/,
+  );
+});
+
 walk("a start that fails", async () => ({
-  app: await startWalker({
-    settings: AFTER_SETUP,
-    env: { DBUS_SESSION_BUS_ADDRESS: "unix:path=/nowhere" },
-  }),
+  app: await openWithoutKeychain(),
   places: { "no keychain": [see("heading", "Your HQ did not start")] },
 }));

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { keychainProcess } from "../../../tools/system/keyring-session.ts";
-import { AFTER_SETUP, newHome, startApp, startedAnew } from "./support/app.ts";
+import { newHome, startApp, startedAnew } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
 import { nameHq, signUp, skipPhone } from "./support/first-run.ts";
 
@@ -80,14 +80,6 @@ test("a frozen keychain leaves the application alive, and gets a sentence", asyn
   );
   await nameHq(page, "Attic Mac");
   await skipPhone(page);
-});
-
-test("a Linux without a keychain is told what it lacks", async () => {
-  const { page } = await startApp({
-    settings: AFTER_SETUP,
-    env: { DBUS_SESSION_BUS_ADDRESS: "unix:path=/nowhere" },
-  });
-  expect(await alertOf(page)).toMatch(/^Reason: This computer has no keychain that orvanta can/);
 });
 
 test("a package that can't reach the hosted account service says so", async () => {

@@ -2,11 +2,11 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { AFTER_SETUP, startApp, startedAnew } from "./support/app.ts";
+import { homeWithHq, startApp, startedAnew } from "./support/app.ts";
 import { conversation, endOfReply, send } from "./support/chat.ts";
 import { button, card } from "./support/controls.ts";
-import { endHqs, runningHqs } from "./support/hq-processes.ts";
-import { playTrial, playTrialIn } from "./support/hq-trial.ts";
+import { runningHqs } from "./support/hq-processes.ts";
+import { playTrialIn } from "./support/hq-trial.ts";
 import { relayEnv as env, startRemoteHq } from "./support/remote-hq.ts";
 import { openSettings } from "./support/settings.ts";
 
@@ -18,12 +18,8 @@ const inUse = (page: Page, name: string) =>
 test("an HQ elsewhere stays in use until another is ready, and gives way to a new one", async () => {
   const ada = await startRemoteHq("Ada");
   const log = () => readFileSync(join(ada.dataDir, "requests.jsonl"), "utf8");
-  const first = await startApp({ settings: AFTER_SETUP, env });
-  await first.api.agentsList();
-  await first.end();
-  const { home } = first;
-  await endHqs(home.data);
-  playTrial(home.data, { process: { exitCode: 1 } });
+  const { home, hqFolder } = await homeWithHq();
+  playTrialIn(hqFolder, { process: { exitCode: 1 } });
 
   // Where this computer's HQ doesn't start, one elsewhere can still be chosen.
   const app = await startApp({ home, env });
@@ -46,7 +42,7 @@ test("an HQ elsewhere stays in use until another is ready, and gives way to a ne
   await inUse(page, "Ada's place");
 
   // Taken back while the HQ of this computer was starting.
-  playTrial(home.data, { process: { startDelayMs: 2000 } });
+  playTrialIn(hqFolder, { process: { startDelayMs: 2000 } });
   await button(connection, "Change HQ").click();
   await button(connection, "Use this computer Local HQ").click();
   await button(connection, "Cancel").click();

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { conversation, endOfReply, send, startChat } from "./support/chat.ts";
+import { conversation, endOfReply, openChat, send } from "./support/chat.ts";
 import { button, card, focusReaches } from "./support/controls.ts";
 import { endHqs } from "./support/hq-processes.ts";
 import { hqRequests } from "./support/hq-requests.ts";
@@ -9,7 +9,7 @@ import { openWorkTab, refusal, sidebar } from "./support/work.ts";
 const HOUR_MS = 3_600_000;
 
 test("a routine is made, renamed, paused, run and deleted, and nothing typed is lost", async () => {
-  const app = await startChat();
+  const app = await openChat();
   const { page, home } = app;
   await send(app, "/wake 1800");
   await conversation(app).getByText("I come back when").waitFor();
@@ -65,7 +65,7 @@ test("a routine is made, renamed, paused, run and deleted, and nothing typed is 
 });
 
 test("a single run shows in its row and in the main chat, also after a restart of the HQ", async () => {
-  const app = await startChat();
+  const app = await openChat();
   const { page, home } = app;
   await openWorkTab(app);
   const routines = page.getByRole("region", { name: /^Routines/ });
@@ -97,7 +97,7 @@ test("a single run shows in its row and in the main chat, also after a restart o
 });
 
 test("a goal waits at the daily limit until the band's way has raised it", async () => {
-  const app = await startChat();
+  const app = await openChat();
   const { page, home } = app;
   await send(app, "/limit");
   await sidebar(app).getByText("Limit reached").waitFor();

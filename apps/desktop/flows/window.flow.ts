@@ -1,6 +1,9 @@
 import { expect, test } from "vitest";
+import { bridge } from "../src/shared/bridge-contract.ts";
+import type { BridgeMethod } from "../src/shared/bridge-kinds.ts";
 import { AFTER_SETUP, startApp, startAppProcess } from "./support/app.ts";
 import { runningHqs } from "./support/hq-processes.ts";
+import { sharedApp } from "./support/shared.ts";
 
 test("the window opens and can be minimised, restored and closed", async () => {
   const { api, control } = await startApp({ env: { ORVANTA_TEST_LABEL: "first  window" } });
@@ -32,6 +35,32 @@ test("without a status area the closed window is minimised", async () => {
   await expect.poll(window).toMatchObject({ visible: true, minimized: true });
 });
 
+test("closing the window says that the HQ stays, until it is told not to", async () => {
+  const { page, control, home } = await sharedApp();
+  const sheet = page.getByRole("dialog", { name: "Your HQ keeps running" });
+  const isVisible = async () => (await control.windows())[0]?.visible;
+  await page.getByRole("button", { name: "Robin", exact: true }).waitFor();
+  const hqs = runningHqs(home.data);
+
+  await control.closeWindow();
+  await sheet.waitFor();
+  await page.keyboard.press("Escape");
+  await sheet.waitFor({ state: "hidden" });
+  expect(await isVisible()).toBe(true);
+
+  await control.closeWindow();
+  await page.getByLabel("Do not show this again").check();
+  await page.getByRole("button", { name: "Close the window, keep the HQ running" }).click();
+  await expect.poll(isVisible).toBe(false);
+
+  await control.clickTrayItem("Open orvanta Desktop");
+  await expect.poll(isVisible).toBe(true);
+  await control.closeWindow();
+  await expect.poll(isVisible).toBe(false);
+  expect(hqs).toHaveLength(1);
+  expect(runningHqs(home.data)).toEqual(hqs);
+});
+
 test.each([
   ["Ctrl+C", "SIGINT"],
   ["the end of the session", "SIGTERM"],
@@ -50,8 +79,22 @@ test.each([
   },
 );
 
+const { plugins, ...ungrouped } = bridge;
+const methods = Object.entries<BridgeMethod>({ ...ungrouped, ...plugins });
+const channelsOf = (...kinds: BridgeMethod["kind"][]) =>
+  methods.flatMap(([, { kind, channel }]) => (kinds.includes(kind) ? [channel] : []));
+
+test("the main process answers every request of the bridge and hears every message", async () => {
+  const { control } = await sharedApp();
+  const { answered, heard } = await control.channels();
+  expect(channelsOf("request", "chatRequest").filter((name) => !answered.includes(name))).toEqual(
+    [],
+  );
+  expect(channelsOf("oneWay").filter((name) => !heard.includes(name))).toEqual([]);
+});
+
 test("a page has the keys of its menu, the rights that it uses, and its policy", async () => {
-  const { page } = await startApp();
+  const { page } = await sharedApp();
   const found = await page.evaluate(async () => {
     const press = (key: string) =>
       document.body.dispatchEvent(
@@ -82,7 +125,7 @@ test("a page has the keys of its menu, the rights that it uses, and its policy",
 });
 
 test("a web link opens in the system's browser and the page stays", async () => {
-  const { page, control } = await startApp();
+  const { page, control } = await sharedApp();
   await page.evaluate(() => {
     Object.assign(window, { stayed: true });
     window.open("https://example.com/new");
@@ -131,7 +174,7 @@ test("a lost page comes back three times, then orvanta asks", async () => {
 });
 
 test("a second start ends by itself and brings back the window", async () => {
-  const first = await startApp();
+  const first = await sharedApp();
   await first.control.minimizeWindow();
   const second = await startAppProcess({ home: first.home });
   expect(await second.exited).toBe(0);

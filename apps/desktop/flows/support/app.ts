@@ -13,6 +13,7 @@ import { startKeyring } from "../../../../tools/system/keyring-session.ts";
 import { hasInEnvironment, runningProcesses } from "../../../../tools/system/processes.ts";
 import type { DesktopSettings } from "../../src/shared/settings.ts";
 import { endHqs } from "./hq-processes.ts";
+import { whenDone } from "./ownership.ts";
 import { bridgeOf, type PageBridge } from "./page-bridge.ts";
 import { notePresses, readPresses } from "./presses.ts";
 
@@ -66,7 +67,7 @@ export interface RunningApp {
   end(): Promise<void>;
 }
 
-/** Starts the built application for one test, and ends it and its HQ with the test. */
+/** Starts the built application, and ends it and its HQ with the test. */
 export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
   return openPage(await startAppProcess(options));
 }
@@ -75,13 +76,13 @@ export async function startApp(options: AppOptions = {}): Promise<RunningApp> {
 export async function startedAnew(before: RunningApp): Promise<RunningApp> {
   await before.exited;
   const app = await openPage(before);
-  onTestFinished(() => app.control.exit(0).catch(() => undefined));
+  whenDone(() => app.control.exit(0).catch(() => undefined));
   return app;
 }
 
 async function openPage(started: AppProcess): Promise<RunningApp> {
   const control = await connectControl(started.controlSocket);
-  onTestFinished(() => control.disconnect());
+  whenDone(() => control.disconnect());
   const { pathname } = await mainPageAddress(control);
   const browser = await chromium.connectOverCDP(await control.devtools());
   // The browser lists its pages in no particular order.
@@ -89,10 +90,9 @@ async function openPage(started: AppProcess): Promise<RunningApp> {
   const page = pages.find((page) => URL.parse(page.url())?.pathname === pathname);
   if (!page) throw new Error(`The application has no page.\n${started.output()}`);
   await notePresses(page);
-  onTestFinished(async ({ task }) => {
-    if (task.result?.state === "fail") console.error(await describe(page, started));
-  });
-  return { ...started, control, page, api: bridgeOf(page) };
+  const app = { ...started, control, page, api: bridgeOf(page) };
+  describeIfTestFails(app);
+  return app;
 }
 
 /** Once its page has loaded. The main window is the first to open, and has no address at first. */
@@ -104,8 +104,14 @@ async function mainPageAddress(control: Control): Promise<URL> {
   }
 }
 
-/** What a failed test leaves behind, since a rare failure may not come again. */
-async function describe(page: Page, { output }: AppProcess): Promise<string> {
+/** Prints what a failed test leaves behind, since a rare failure may not come again. */
+export function describeIfTestFails(app: RunningApp): void {
+  onTestFinished(async ({ task }) => {
+    if (task.result?.state === "fail") console.error(await describe(app));
+  });
+}
+
+async function describe({ page, output }: RunningApp): Promise<string> {
   const shown = await page.locator("body").ariaSnapshot({ timeout: 2000 }).catch(String);
   const presses = await readPresses(page).catch(String);
   const said = (await page.consoleMessages().catch(() => [])).map((message) => message.text());
@@ -124,9 +130,7 @@ export type AppProcess = Pick<RunningApp, "home" | "output" | "exited" | "end" |
 /** For a start that may end before it opens a window. */
 export async function startAppProcess(options: AppOptions = {}): Promise<AppProcess> {
   const home = options.home ?? (await newHome());
-  if (options.settings) {
-    await writeFile(join(home.data, "settings.json"), JSON.stringify(options.settings));
-  }
+  if (options.settings) await writeSettings(home, options.settings);
   const controlSocket = join(home.folder, `control-${randomUUID().slice(0, 8)}`);
   const app = spawn(shell, [options.entry ?? repository, ...(options.args ?? [])], {
     cwd: home.folder,
@@ -153,10 +157,7 @@ export async function startAppProcess(options: AppOptions = {}): Promise<AppProc
     endGroup(app, home);
     await exited;
   };
-  onTestFinished(async () => {
-    await end();
-    await endHqs(home.data);
-  });
+  whenDone(end);
 
   let output = "";
   for (const stream of [app.stdout, app.stderr]) {
@@ -167,18 +168,34 @@ export async function startAppProcess(options: AppOptions = {}): Promise<AppProc
   return { home, controlSocket, exited, end, output: () => output };
 }
 
+/** The home of a user who has been through the set-up, with the folder of an HQ that never ran. */
+export async function homeWithHq(): Promise<{ home: AppHome; hqFolder: string }> {
+  const home = await newHome();
+  const activeHqId = randomUUID();
+  const hqFolder = join(home.data, "orvanta", activeHqId);
+  await mkdir(hqFolder, { recursive: true });
+  await writeSettings(home, { ...AFTER_SETUP, activeHqId });
+  return { home, hqFolder };
+}
+
+const writeSettings = (home: AppHome, settings: DesktopSettings) =>
+  writeFile(join(home.data, "settings.json"), JSON.stringify(settings));
+
 /** For a test that prepares something in it before the first start. */
 export async function newHome(): Promise<AppHome> {
   const folder = await mkdtemp(join(tmpdir(), "orvanta-flow-"));
-  // The browser of an application that started itself anew may still write.
-  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }));
   const data = join(folder, "data");
+  whenDone(async () => {
+    await endHqs(data);
+    // The browser of an application that started itself anew may still write.
+    await rm(folder, { recursive: true, force: true, maxRetries: 10 });
+  });
   await mkdir(data);
   const keyring = await startKeyring();
-  onTestFinished(keyring.stop);
+  whenDone(keyring.stop);
   const keychainService = `orvanta-flow-${randomUUID()}`;
   const removeStatusArea = await ownBusName(keyring.address, "org.kde.StatusNotifierWatcher");
-  onTestFinished(removeStatusArea);
+  whenDone(removeStatusArea);
   return { folder, data, keychainService, sessionBus: keyring.address, removeStatusArea };
 }
 

@@ -3,10 +3,17 @@ import { expect } from "vitest";
 import { AFTER_SETUP, type RunningApp, startApp } from "./app.ts";
 import { button, mainButton } from "./controls.ts";
 import { playTrial } from "./hq-trial.ts";
+import { sharedApp } from "./shared.ts";
 
-/** The application with a new chat open, whose agent speaks and works so many times faster. */
-export async function startChat(speed = 20): Promise<RunningApp> {
-  const app = await startApp({ settings: AFTER_SETUP });
+/** The shared application with a new chat open, whose agent speaks and works so many times faster. */
+export const openChat = async (speed?: number): Promise<RunningApp> =>
+  withChat(await sharedApp(), speed);
+
+/** The same in an application of its own, for a test that needs a start or an end. */
+export const startChat = async (speed?: number): Promise<RunningApp> =>
+  withChat(await startApp({ settings: AFTER_SETUP }), speed);
+
+async function withChat(app: RunningApp, speed = 20): Promise<RunningApp> {
   playTrial(app.home.data, { speed });
   await mainButton(app.page, /^Robin/).click();
   await conversation(app).waitFor();

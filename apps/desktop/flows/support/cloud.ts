@@ -1,8 +1,8 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { onTestFinished } from "vitest";
 import { type Cloud, startCloud } from "../../../../tools/cloud/src/cloud.ts";
+import { whenDone } from "./ownership.ts";
 
 /** What people do by hand at the hosted services: read mail, answer on the phone, cause trouble. */
 export interface Operator {
@@ -27,11 +27,11 @@ export function operatorOf({ accountUrl }: Pick<Cloud, "accountUrl">): Operator 
   };
 }
 
-/** Hosted services for one test alone; `applicationEnv` leads the application to them. */
+/** Hosted services of its own; `applicationEnv` leads the application to them. */
 export async function startTestCloud(): Promise<TestCloud> {
   const dataFolder = await mkdtemp(join(tmpdir(), "orvanta-cloud-"));
   const cloud = await startCloud({ accountPort: 0, controlPlanePort: 0, dataFolder });
-  onTestFinished(async () => {
+  whenDone(async () => {
     await cloud.close();
     await rm(dataFolder, { recursive: true, force: true });
   });

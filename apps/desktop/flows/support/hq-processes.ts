@@ -2,6 +2,7 @@ import { globSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { kill, runningProcesses } from "../../../../tools/system/processes.ts";
+import type { RunningApp } from "./app.ts";
 
 /** The process ids of the HQs that serve from one application's data folder, or a user's home. */
 export const runningHqs = (data: string): number[] =>
@@ -10,6 +11,12 @@ export const runningHqs = (data: string): number[] =>
     // An old file may name a process that has long become someone else's.
     return isHqOf(data, pid) ? [pid] : [];
   });
+
+/** A new process takes over what lies in the HQ's folder. */
+export async function restartHq({ api }: Pick<RunningApp, "api">): Promise<void> {
+  const { hqId } = await api.gatewayGetHqVersion();
+  await api.gatewayRestart(hqId);
+}
 
 /** HQs outlive their application, but not their test; one that is just starting has no file yet. */
 export async function endHqs(data: string): Promise<void> {

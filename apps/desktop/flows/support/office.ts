@@ -1,13 +1,14 @@
 import { randomUUID } from "node:crypto";
 import type { Locator } from "playwright-core";
-import { AFTER_SETUP, type RunningApp, startApp } from "./app.ts";
+import type { RunningApp } from "./app.ts";
 import { mainButton } from "./controls.ts";
+import { sharedApp } from "./shared.ts";
 
 const NAMES = "Ada Bruno Cleo Dario Edith Farid Greta Hugo Ines Jonas Kira Leopoldine".split(" ");
 
-/** The application with an HQ that has its one first agent, Robin. */
-export async function startWithRobin(): Promise<RunningApp> {
-  const app = await startApp({ settings: AFTER_SETUP });
+/** The shared application, whose HQ has its one first agent, Robin. */
+export async function openWithRobin(): Promise<RunningApp> {
+  const app = await sharedApp();
   await mainButton(app.page, /^Robin/).waitFor();
   return app;
 }

@@ -1,13 +1,13 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { onTestFinished } from "vitest";
 import { startRelay } from "../../../../tools/cloud/src/relay/relay.ts";
 import { startHq } from "../../../hq/src/hq.ts";
 import { readLaunchOptions } from "../../../hq/src/process/launch-options.ts";
 import { createTrials } from "../../../hq/src/trials/trial-file.ts";
 import { GatewayManagementClient } from "../../src/main/hq-connection/management/gateway-management-client.ts";
 import { playTrialIn } from "./hq-trial.ts";
+import { whenDone } from "./ownership.ts";
 
 const repository = join(import.meta.dirname, "../../../..");
 /** With it the application finds the names of a relay on this computer. */
@@ -18,7 +18,7 @@ export const credential = "relay-pass";
 
 export async function startTestRelay(portOf: (gatewayId: string) => number | undefined) {
   const relay = await startRelay({ port: 0, credential, portOf });
-  onTestFinished(relay.close);
+  whenDone(relay.close);
   return relay;
 }
 
@@ -29,7 +29,7 @@ export async function startRemoteHq(agent: string) {
   const options = readLaunchOptions(["--data-dir", dataDir, "--gateway-id", "hq"]);
   playTrialIn(dataDir, { speed: 20 });
   const hq = await startHq({ options, bearers, trials: createTrials(dataDir), onShutdown() {} });
-  onTestFinished(() => {
+  whenDone(() => {
     hq.close();
     rmSync(dataDir, { recursive: true });
   });

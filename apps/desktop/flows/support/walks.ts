@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import { AFTER_SETUP, type AppOptions, startApp } from "./app.ts";
-import { startTestCloud } from "./cloud.ts";
+import type { AppOptions } from "./app.ts";
 import { playTrial } from "./hq-trial.ts";
 import { inspect } from "./inspection.ts";
+import { sharedAppWithCloud, startWithCloud } from "./shared.ts";
 import type { Places, Walker } from "./walk-steps.ts";
 
 /** Known and kept: this button reads "Retry", and is named like all others that refresh the models. */
@@ -29,13 +29,15 @@ export function walk(
   });
 }
 
-/** The application at its smallest size. */
-export async function startWalker(
-  options: AppOptions = { settings: AFTER_SETUP },
-): Promise<Walker> {
-  const cloud = await startTestCloud();
-  const app = await startApp({ ...options, env: { ...cloud.applicationEnv, ...options.env } });
+/** The shared application at its smallest size. */
+export const openWalker = async (): Promise<Walker> => asWalker(await sharedAppWithCloud());
+
+/** The same in an application of its own. */
+export const startWalker = async (options: AppOptions): Promise<Walker> =>
+  asWalker(await startWithCloud(options));
+
+async function asWalker(app: Walker): Promise<Walker> {
   playTrial(app.home.data, { speed: 20 });
   await app.page.setViewportSize({ width: 800, height: 600 });
-  return { ...app, cloud };
+  return app;
 }

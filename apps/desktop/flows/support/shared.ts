@@ -1,0 +1,92 @@
+import { globSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, onTestFinished } from "vitest";
+import {
+  AFTER_SETUP,
+  type AppOptions,
+  describeIfTestFails,
+  type RunningApp,
+  startApp,
+} from "./app.ts";
+import { startTestCloud } from "./cloud.ts";
+import { restartHq } from "./hq-processes.ts";
+import { startFor } from "./ownership.ts";
+
+/** All that an HQ knows and all that was said to it. */
+const HQ_FILES = "orvanta/*/{hq.db*,agents.json,requests.jsonl,trial.json,workspaces,logs}";
+
+/**
+ * One application for the tests of a file that need no start of their own. Each finds it as if it
+ * had just been set up, with a new HQ, or however `beginAnew` leaves it. A failed test leaves none.
+ */
+export function shared<App extends RunningApp>(
+  start: () => Promise<App>,
+  beginAnew: (app: App) => Promise<void> = withNewHq,
+): () => Promise<App> {
+  const ends: (() => unknown)[] = [];
+  let running: App | undefined;
+  const end = async () => {
+    running = undefined;
+    while (ends.length > 0) await ends.pop()?.();
+  };
+  afterAll(end);
+
+  return async () => {
+    onTestFinished(async ({ task }) => {
+      if (task.result?.state === "fail") await end();
+    });
+    if (running) {
+      describeIfTestFails(running);
+      await beginAnew(running);
+    } else {
+      running = await startFor(ends, start);
+    }
+    return withOwnRecord(running);
+  };
+}
+
+export const sharedApp = shared(() => startApp({ settings: AFTER_SETUP }));
+
+export const sharedAppWithCloud = shared(() => startWithCloud({ settings: AFTER_SETUP }));
+
+export async function startWithCloud({ env, ...options }: AppOptions) {
+  const cloud = await startTestCloud();
+  const app = await startApp({ ...options, env: { ...cloud.applicationEnv, ...env } });
+  return { ...app, cloud };
+}
+
+/** Enough where no HQ runs yet. */
+export const reloaded = async ({ page }: RunningApp): Promise<void> => void (await page.reload());
+
+async function withNewHq(app: RunningApp): Promise<void> {
+  const { page, api, control, home } = app;
+  // From under the old process: between the two there is no moment for it.
+  for (const file of globSync(join(home.data, HQ_FILES))) {
+    rmSync(file, { recursive: true, force: true });
+  }
+  await restartHq(app);
+  await api.settingsSet({
+    closeSheetSeen: undefined,
+    defaultModel: undefined,
+    defaultFallbackModels: undefined,
+  });
+  rmSync(join(home.data, "drafts.json"), { force: true });
+
+  await control.clickTrayItem("Open orvanta Desktop");
+  await page.emulateMedia({ reducedMotion: null });
+  if (page.viewportSize()) await page.setViewportSize({ width: 1200, height: 800 });
+  await page.mouse.move(0, 0);
+  await page.evaluate(() => {
+    localStorage.clear();
+    location.hash = "";
+  });
+  await page.reload();
+}
+
+/** Without what the tests before have opened outside of the application. */
+async function withOwnRecord<App extends RunningApp>(app: App): Promise<App> {
+  const { control } = app;
+  const before = (await control.opened()).length;
+  const opened = async () => (await control.opened()).slice(before);
+  return { ...app, control: Object.assign(Object.create(control), { opened }) };
+}
