@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { createSettingsStore } from "../src/main/hq-lifecycle/settings/settings-store.ts";
 import type { RunningApp } from "./support/app.ts";
 import { nameHq, signUp, skipPhone } from "./support/first-run.ts";
 import { shared, startWithCloud } from "./support/shared.ts";
@@ -49,9 +50,9 @@ const openPhoneStep = shared(
     await nameHq(app.page, "Attic Mac");
     return app;
   },
-  async ({ page, api }) => {
+  async ({ page, api, home }) => {
     for (const key of await api.credentialsList()) await api.credentialsRemove(key);
-    await api.settingsSet({ setupCompletedAt: undefined });
+    await createSettingsStore(home.data).set({ setupCompletedAt: undefined });
     await page.reload();
   },
 );

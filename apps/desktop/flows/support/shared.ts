@@ -1,6 +1,7 @@
 import { globSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, onTestFinished } from "vitest";
+import { createSettingsStore } from "../../src/main/hq-lifecycle/settings/settings-store.ts";
 import {
   AFTER_SETUP,
   type AppOptions,
@@ -59,13 +60,13 @@ export async function startWithCloud({ env, ...options }: AppOptions) {
 export const reloaded = async ({ page }: RunningApp): Promise<void> => void (await page.reload());
 
 async function withNewHq(app: RunningApp): Promise<void> {
-  const { page, api, control, home } = app;
+  const { page, control, home } = app;
   // From under the old process: between the two there is no moment for it.
   for (const file of globSync(join(home.data, HQ_FILES))) {
     rmSync(file, { recursive: true, force: true });
   }
   await restartHq(app);
-  await api.settingsSet({
+  await createSettingsStore(home.data).set({
     closeSheetSeen: undefined,
     defaultModel: undefined,
     defaultFallbackModels: undefined,
