@@ -1,6 +1,6 @@
 import { useAuth, useUser } from "@clerk/electron/react";
 import { type ReactNode, useEffect, useEffectEvent } from "react";
-import { AccountContext } from "./use-account-auth.ts";
+import { AccountContext, SIGNED_OUT } from "./use-account-auth.ts";
 import { hasLeft } from "./user-sign-out.ts";
 
 /** Hands on what the SDK knows of the account, so that whoever asks needn't load the SDK. */
@@ -12,18 +12,5 @@ export function SdkAccount({ children }: { children: ReactNode }) {
   useEffect(() => {
     if (isLeft) endSession();
   }, [isLeft]);
-  return (
-    <AccountContext value={isLeft ? { auth: { ...auth, ...NOBODY } } : { auth, email }}>
-      {children}
-    </AccountContext>
-  );
+  return <AccountContext value={isLeft ? SIGNED_OUT : { auth, email }}>{children}</AccountContext>;
 }
-
-const NOBODY = {
-  isLoaded: true,
-  isSignedIn: false,
-  userId: null,
-  sessionId: null,
-  orgId: null,
-  getToken: async () => null,
-};

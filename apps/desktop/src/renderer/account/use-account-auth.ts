@@ -11,8 +11,7 @@ interface Account {
   readonly email?: string | undefined;
 }
 
-/** Without an account service nobody provides it, and everything works as signed out. */
-export const AccountContext = createContext<Account>({
+export const SIGNED_OUT: Account = {
   auth: {
     isLoaded: true,
     isSignedIn: false,
@@ -22,7 +21,10 @@ export const AccountContext = createContext<Account>({
     getToken: async () => null,
     signOut: async () => {},
   },
-});
+};
+
+/** Without an account service nobody provides it, and everything works as signed out. */
+export const AccountContext = createContext(SIGNED_OUT);
 
 /** The account's state in the page, and the way to its bearer. */
 export const useAccountAuth = (): AccountAuth => use(AccountContext).auth;
