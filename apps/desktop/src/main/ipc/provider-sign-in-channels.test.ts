@@ -1,6 +1,5 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { format } from "node:util";
@@ -16,7 +15,8 @@ import { createPageCalls } from "./testing/page-calls.ts";
 let folder: string;
 let cloud: Cloud;
 let hq: DevelopmentHq;
-let codexPort: number;
+/** Below the ports that the system lends, so that no other test's connection is in the way. */
+const codexPort = 20_000 + (process.pid % 10_000);
 let client: GatewayManagementClient;
 
 const markSetupCompleted = vi.fn(async () => {});
@@ -29,7 +29,6 @@ beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), "provider-sign-ins-"));
   cloud = await startCloud({ accountPort: 0, controlPlanePort: 0, dataFolder: folder });
   hq = await startDevelopmentHq(folder);
-  codexPort = await freePort();
 });
 
 afterAll(async () => {
@@ -173,11 +172,3 @@ async function returnAddress(authorizeUrl: string): Promise<URL> {
 }
 
 const allow = async (address: string) => fetch(await returnAddress(address));
-
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, "127.0.0.1");
-  await new Promise((resolve) => server.once("listening", resolve));
-  const { port } = server.address() as AddressInfo;
-  await new Promise((resolve) => server.close(resolve));
-  return port;
-}
