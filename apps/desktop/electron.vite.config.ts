@@ -3,6 +3,7 @@ import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { defineConfig } from "electron-vite";
 import type { Plugin } from "vite";
+import { accountSdkInParts } from "./account-sdk.ts";
 import manifest from "./package.json" with { type: "json" };
 import { pagePolicy } from "./page-policy.ts";
 import { preloadStartScripts, startScripts, withoutScrollStorage } from "./start-scripts.ts";
@@ -73,6 +74,9 @@ export default defineConfig({
             codegen: { asciiOnly: true },
           },
           codeSplitting: { groups: startScripts },
+          // The browser then compiles the account SDK as a whole while the page does other things.
+          postBanner: ({ name }) =>
+            name === "app-providers" ? "//# allFunctionsCalledOnLoad" : "",
         },
       },
     },
@@ -80,6 +84,13 @@ export default defineConfig({
       "import.meta.env.ORVANTA_DESKTOP_CHANNEL": JSON.stringify(channel),
       "import.meta.env.ORVANTA_RENDERER_SCHEME": JSON.stringify(scheme),
     },
-    plugins: [react(), tailwindcss(), pagePolicy, preloadStartScripts, withoutScrollStorage],
+    plugins: [
+      react(),
+      tailwindcss(),
+      accountSdkInParts,
+      pagePolicy,
+      preloadStartScripts,
+      withoutScrollStorage,
+    ],
   },
 });

@@ -207,6 +207,13 @@ test("a package serves its pages from its own scheme, under one policy, and star
     return "ran" in window;
   });
   expect(ranInlineScript).toBe(false);
+  const loadsPartOfAccountSdk = await page.evaluate(async () => {
+    const { Clerk } = window as unknown as {
+      Clerk: { __internal_moduleManager: { import(name: string): Promise<object> } };
+    };
+    return "zxcvbn" in (await Clerk.__internal_moduleManager.import("@zxcvbn-ts/core"));
+  });
+  expect(loadsPartOfAccountSdk).toBe(true);
   expect(await api.agentsList()).toHaveLength(1);
   expect(await control.tray()).toMatchObject({ toolTip: expect.stringContaining("orvanta HQ") });
 });

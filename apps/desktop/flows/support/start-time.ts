@@ -21,8 +21,8 @@ export async function timeOfStart(options: AppOptions): Promise<number> {
 /** Runs in the page. */
 export async function whenAgentIsDrawn(): Promise<number> {
   const isThere = () =>
-    Array.from(document.querySelectorAll("main button:enabled")).some(({ textContent }) =>
-      textContent.includes("Robin"),
+    Array.from(document.querySelectorAll("main button:enabled")).some(
+      (button) => button.textContent.includes("Robin") && button.checkVisibility(),
     );
   do await new Promise(requestAnimationFrame);
   while (!isThere());

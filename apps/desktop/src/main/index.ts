@@ -5,7 +5,6 @@ import { createDesktopClerkBridge } from "./account/auth-bridge.ts";
 import { startMainCrashReports } from "./analytics/errors/crash-reports.ts";
 import { answerFailedStart } from "./compose/failed-start.ts";
 import { servePages } from "./compose/pages.ts";
-import { registerIpcHandlers } from "./compose/root.ts";
 import { exitForRunningInstaller, startUpdater } from "./compose/updater.ts";
 import { appLocationRoots } from "./compose/usage-data.ts";
 import { prepareWindows } from "./compose/windows.ts";
@@ -93,9 +92,10 @@ async function start(windowOpened: () => void): Promise<void> {
   env.ORVANTA_LOCALE ||= app.getPreferredSystemLanguages()[0] ?? app.getSystemLocale();
   windows.markDock();
 
-  // It opens while the services are built.
+  // It opens while the services are loaded and built.
   windows.mainWindow.create();
   try {
+    const { registerIpcHandlers } = await import("./compose/root.ts");
     services = await registerIpcHandlers({ ...windows, scriptFolder, secretStoreRequest });
   } catch (error) {
     console.error("[km] could not register IPC handlers:", error);

@@ -1,5 +1,5 @@
 /** What holds emoji together, and what scripts need that join their letters or run leftwards. */
-const NEEDED = [
+const needed = () => [
   /\p{RGI_Emoji}/v,
   /[\u{FE0E}\u{FE0F}](?<=\p{Extended_Pictographic}.)/v,
   /\u{200D}(?<=[\p{Extended_Pictographic}\p{Emoji_Modifier}]\u{FE0F}?.)(?=\p{Extended_Pictographic})/v,
@@ -8,20 +8,28 @@ const NEEDED = [
 ];
 
 /** All that is drawn as nothing or as a blank, and the marks that turn the order around. */
-const HIDDEN =
+const hidden = () =>
   /(?:(?!\r\n)[[\p{Cc}\p{Default_Ignorable_Code_Point}\u{2028}\u{2029}\u{2800}\u{FFF9}-\u{FFFB}]--[\t\n]])+/v;
 
-const NEEDED_OR_HIDDEN = new RegExp(
-  `(${NEEDED.map(({ source }) => source).join("|")})|${HIDDEN.source}`,
-  "gv",
-);
+/** Made when first needed: looking up its classes of characters takes 10 ms of the start. */
+let neededOrHidden: RegExp | undefined;
 
 /**
  * The text as it really is: what can't be seen in it is named, and stands in the order in which it
  * is stored. For whatever the user agrees to, since a yes covers only what could be read.
  */
-export const visibleText = (text: string): string =>
-  text.replace(NEEDED_OR_HIDDEN, (found: string, needed?: string) => needed ?? mark([...found]));
+export function visibleText(text: string): string {
+  neededOrHidden ??= new RegExp(
+    `(${needed()
+      .map(({ source }) => source)
+      .join("|")})|${hidden().source}`,
+    "gv",
+  );
+  return text.replace(
+    neededOrHidden,
+    (found: string, needed?: string) => needed ?? mark([...found]),
+  );
+}
 
 /** Parts such a text: every second piece is a mark. */
 export const HIDDEN_MARK = /(\[(?:\d+ )?hidden characters?\])/;
