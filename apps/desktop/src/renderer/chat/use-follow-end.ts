@@ -34,6 +34,8 @@ export function useFollowEnd(
 ): FollowEnd {
   /** From this moment on the end is followed. */
   const followsFrom = useRef(0);
+  /** Known from the last scroll: to ask the browser would make it lay out the page at once. */
+  const isAtEnd = useRef(false);
   const glide = useRef<ReturnType<typeof createGlide>>(undefined);
 
   const goToEnd = useCallback(() => {
@@ -48,6 +50,7 @@ export function useFollowEnd(
     const box = scroller.current;
     if (!box || !content.current) return;
     followsFrom.current = performance.now() + OPENING_MS;
+    isAtEnd.current = box.scrollTop === 0;
     glide.current = prefersReducedMotion() ? undefined : createGlide(content.current);
 
     let before = sizesOf(box);
@@ -63,6 +66,7 @@ export function useFollowEnd(
     sizes.observe(content.current);
 
     const onScroll = () => {
+      isAtEnd.current = box.scrollTop === 0;
       followsFrom.current = box.scrollTop < 0 ? performance.now() + REST_MS : 0;
     };
     /** What a click unfolds at the end opens downwards, and its button stays under the pointer. */
@@ -85,6 +89,7 @@ export function useFollowEnd(
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: its change is the occasion
   useLayoutEffect(() => {
+    if (isAtEnd.current) return;
     const top = scroller.current?.scrollTop ?? 0;
     if (-top < NEAR_END_PX && performance.now() > followsFrom.current) goToEnd();
   }, [news]);
