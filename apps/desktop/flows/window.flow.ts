@@ -207,6 +207,7 @@ test("a package serves its pages from its own scheme, under one policy, and star
     return "ran" in window;
   });
   expect(ranInlineScript).toBe(false);
+  await page.waitForFunction(() => "Clerk" in window);
   const loadsPartOfAccountSdk = await page.evaluate(async () => {
     const { Clerk } = window as unknown as {
       Clerk: { __internal_moduleManager: { import(name: string): Promise<object> } };
