@@ -67,9 +67,10 @@ test("Words after 1,000 tool calls", async () => {
     return share;
   };
   const shares = { nothing: [] as number[], words: [] as number[], calls: [] as number[] };
-  // In turns, so that all three meet the same computer.
-  for (let round = 0; round < 5; round += 1) {
-    for (const before of ["nothing", "words", "calls"] as const) {
+  // In turns, so that all three meet the same computer, and to and fro: a chat leaves work to the next.
+  const order = ["nothing", "words", "calls"] as const;
+  for (let round = 0; round < 6; round += 1) {
+    for (const before of round % 2 === 0 ? order : order.toReversed()) {
       shares[before].push(await busyAfter(before));
     }
   }
