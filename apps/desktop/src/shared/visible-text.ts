@@ -1,34 +1,30 @@
-/** What holds emoji together, and what scripts need that join their letters or run leftwards. */
-const needed = () => [
-  /\p{RGI_Emoji}/v,
-  /[\u{FE0E}\u{FE0F}](?<=\p{Extended_Pictographic}.)/v,
-  /\u{200D}(?<=[\p{Extended_Pictographic}\p{Emoji_Modifier}]\u{FE0F}?.)(?=\p{Extended_Pictographic})/v,
-  /[\u{200C}\u{200D}](?<=[\p{sc=Arab}\p{sc=Syrc}\p{sc=Deva}\p{sc=Beng}\p{sc=Guru}\p{sc=Gujr}\p{sc=Orya}\p{sc=Taml}\p{sc=Telu}\p{sc=Knda}\p{sc=Mlym}\p{sc=Sinh}\p{sc=Khmr}\p{sc=Mymr}].)/v,
-  /[\u{200E}\u{200F}\u{61C}](?<=[\p{sc=Arab}\p{sc=Syrc}\p{sc=Hebr}\p{sc=Thaa}]\p{P}*.)/v,
-];
-
-/** All that is drawn as nothing or as a blank, and the marks that turn the order around. */
-const hidden = () =>
-  /(?:(?!\r\n)[[\p{Cc}\p{Default_Ignorable_Code_Point}\u{2028}\u{2029}\u{2800}\u{FFF9}-\u{FFFB}]--[\t\n]])+/v;
-
-/** Made when first needed: looking up its classes of characters takes 10 ms of the start. */
+/** Made when first needed: looking up its classes of characters takes 10 ms of a start. */
 let neededOrHidden: RegExp | undefined;
+
+function makeNeededOrHidden(): RegExp {
+  // What holds emoji together, and what scripts need that join their letters or run leftwards.
+  const needed = [
+    /\p{RGI_Emoji}/v,
+    /[\u{FE0E}\u{FE0F}](?<=\p{Extended_Pictographic}.)/v,
+    /\u{200D}(?<=[\p{Extended_Pictographic}\p{Emoji_Modifier}]\u{FE0F}?.)(?=\p{Extended_Pictographic})/v,
+    /[\u{200C}\u{200D}](?<=[\p{sc=Arab}\p{sc=Syrc}\p{sc=Deva}\p{sc=Beng}\p{sc=Guru}\p{sc=Gujr}\p{sc=Orya}\p{sc=Taml}\p{sc=Telu}\p{sc=Knda}\p{sc=Mlym}\p{sc=Sinh}\p{sc=Khmr}\p{sc=Mymr}].)/v,
+    /[\u{200E}\u{200F}\u{61C}](?<=[\p{sc=Arab}\p{sc=Syrc}\p{sc=Hebr}\p{sc=Thaa}]\p{P}*.)/v,
+  ];
+
+  // All that is drawn as nothing or as a blank, and the marks that turn the order around.
+  const hidden =
+    /(?:(?!\r\n)[[\p{Cc}\p{Default_Ignorable_Code_Point}\u{2028}\u{2029}\u{2800}\u{FFF9}-\u{FFFB}]--[\t\n]])+/v;
+
+  return new RegExp(`(${needed.map(({ source }) => source).join("|")})|${hidden.source}`, "gv");
+}
 
 /**
  * The text as it really is: what can't be seen in it is named, and stands in the order in which it
  * is stored. For whatever the user agrees to, since a yes covers only what could be read.
  */
 export function visibleText(text: string): string {
-  neededOrHidden ??= new RegExp(
-    `(${needed()
-      .map(({ source }) => source)
-      .join("|")})|${hidden().source}`,
-    "gv",
-  );
-  return text.replace(
-    neededOrHidden,
-    (found: string, needed?: string) => needed ?? mark([...found]),
-  );
+  neededOrHidden ??= makeNeededOrHidden();
+  return text.replace(neededOrHidden, (found, needed?: string) => needed ?? mark([...found]));
 }
 
 /** Parts such a text: every second piece is a mark. */
