@@ -1,9 +1,8 @@
-import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import { report } from "./support/bench-report.ts";
 import { conversation, endOfReply, newChat, send, startChat } from "./support/chat.ts";
 import { playTrial } from "./support/hq-trial.ts";
-import { busyShareOf, watchBusyShare, watchPace } from "./support/page-pace.ts";
+import { busyShareOf, memoryOf, watchBusyShare, watchPace } from "./support/page-pace.ts";
 import { median } from "./support/start-time.ts";
 
 const WORDS_PER_SECOND = 300;
@@ -26,7 +25,7 @@ test.each([
   await page.waitForTimeout(4000);
   const { framesPerSecond } = await endPace();
   const endBusyShare = await watchBusyShare(page);
-  await goneFromPage(cancel);
+  await cancel.evaluate(untilGone);
   const busyShare = await endBusyShare();
   // Only a reply that came to its end counts what it used.
   await expect
@@ -60,14 +59,20 @@ test("Words after 1,000 tool calls", async () => {
   const busyAfter = async (before: string) => {
     await newChat(app);
     await send(app, before);
-    await page.getByRole("button", { name: "Go on" }).click({ timeout: 120_000 });
-    await page.waitForTimeout(2000);
-    const share = await busyShareOf(page, 6);
+    // Found before, since a search goes through the whole page, on the thread that is measured.
+    const answer = await page
+      .getByRole("button", { name: "Go on" })
+      .elementHandle({ timeout: 120_000 });
+    // What the chat before left behind is no work of these words.
+    await memoryOf(page);
+    await answer?.click();
+    // The words take ten.
+    const share = await busyShareOf(page, 9);
     await endOfReply(app);
     return share;
   };
   const shares = { nothing: [] as number[], words: [] as number[], calls: [] as number[] };
-  // In turns, so that all three meet the same computer, and to and fro: a chat leaves work to the next.
+  // In turns, so that all three meet the same computer.
   const order = ["nothing", "words", "calls"] as const;
   for (let round = 0; round < 6; round += 1) {
     for (const before of round % 2 === 0 ? order : order.toReversed()) {
@@ -98,7 +103,6 @@ const manyCalls = (count: number) =>
   }).flat();
 
 /** Waiting for a role would search the whole page again and again, on the thread that is measured. */
-const goneFromPage = (element: Locator): Promise<void> =>
-  element.evaluate(async (element) => {
-    while (element.isConnected) await new Promise((resolve) => setTimeout(resolve, 100));
-  });
+const untilGone = async (element: Node): Promise<void> => {
+  while (element.isConnected) await new Promise((resolve) => setTimeout(resolve, 100));
+};

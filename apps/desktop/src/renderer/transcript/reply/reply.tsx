@@ -82,12 +82,14 @@ function Blocks({ items, children }: Omit<BoxProps<ReplyBlock>, "from">) {
   const [height] = useState(() => items.reduce((sum, item) => sum + heightOf(item), 0));
   return (
     <div
+      data-blocks
       style={{ containIntrinsicHeight: `auto ${height}px` }}
       className={cx(
         "[content-visibility:auto] [overflow-clip-margin:0.5rem]",
-        "[&>*+*]:mt-3 [&>[data-tool]+[data-tool]]:mt-0.5",
-        "[&:has(>[data-tool]:last-child)+:has(>[data-tool]:first-child)]:mt-0.5",
-        "[&:has(>:last-child>[data-tool]:last-child)+:has(>:first-child>[data-tool]:first-child)]:mt-0.5",
+        "[&>*+*]:mt-3 [&>[data-tool]+[data-tool]]:mt-0.5 [&>[data-tool]]:isolate",
+        // Without the attribute, the browser would ask it of everything, and style the whole page anew for a word.
+        "[&:has(>[data-tool]:last-child)+[data-blocks]:has(>[data-tool]:first-child)]:mt-0.5",
+        "[&:has(>:last-child>[data-tool]:last-child)+[data-blocks]:has(>:first-child>[data-tool]:first-child)]:mt-0.5",
       )}
     >
       {children}
