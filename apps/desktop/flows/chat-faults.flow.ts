@@ -118,6 +118,44 @@ test("a message that arrives after its page has ended isn't left in the message 
   await expect.poll(() => messageBox(app).inputValue()).toBe("");
 });
 
+test.each([
+  { what: "message", type: "message", away: "a look at another chat" },
+  { what: "queued message", type: "enqueue_input", away: "a reload" },
+])("a late $what that is sent again after $away stands there once", async ({ type, away }) => {
+  const app = await startTwoChats();
+  const { page, home } = app;
+  const said = (text: string) => conversation(app).getByText(`You wrote: “${text}”.`);
+  const tries = () => hqFrames(home.data, type).filter(({ text }) => text === "then once");
+  if (type === "enqueue_input") {
+    await send(app, "/wait 400");
+    await conversation(app).getByText("I think about it").waitFor();
+  }
+  // The second try comes after the first one, and what is written next after both.
+  const late = [
+    { type, delayMs: 1500, times: 1 },
+    { type, delayMs: 3000 },
+  ];
+  play(app, { commands: late });
+  await send(app, "then once");
+  await expect.poll(tries).toHaveLength(1);
+  if (away === "a reload") await page.reload();
+  else {
+    await tab(app, "Plans").click();
+    await said("Plans").waitFor();
+    await tab(app, "Notes").click();
+  }
+  await said("Notes").waitFor();
+  expect(await messageBox(app).inputValue()).toBe("then once");
+  await page.getByRole("button", { name: "Send message" }).click();
+  await expect.poll(tries).toHaveLength(2);
+
+  await send(app, "then more");
+  await said("then more").waitFor();
+  await endOfReply(app);
+  expect(await said("then once").count()).toBe(1);
+  expect(await page.getByRole("alert").count()).toBe(0);
+});
+
 test("what can't be done to a chat says why, and an archived one can be deleted", async () => {
   const app = await startTwoChats();
   const { page } = app;

@@ -37,14 +37,15 @@ export function queue(context: ChatContext) {
   }
 
   return {
-    async enqueueInput(ref, { behavior, inputId = randomId(), text, images }) {
-      const { activeTurnId } = queueOf(ref).conversation;
+    async enqueueInput(ref, { behavior, text, images, ...known }) {
+      const { conversation } = queueOf(ref);
+      const { activeTurnId = conversation.activeTurnId } = known;
       if (behavior === "steer" && activeTurnId === null) {
         throw new Error("The response ended before this Steer could be sent");
       }
       const request = {
-        commandId: randomId(),
-        inputId,
+        commandId: known.commandId ?? randomId(),
+        inputId: known.inputId ?? randomId(),
         text,
         ...withImages(images),
         ...(behavior === "followUp" || activeTurnId === null

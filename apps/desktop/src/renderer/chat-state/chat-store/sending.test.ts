@@ -68,16 +68,24 @@ it("counts a message as sent when the conversation was read again before its ans
   expect(chat.callsOf("chatSend")).toHaveLength(1);
 });
 
-it("shows a message once when the re-read brought it before its answer", async () => {
-  const { chat, answer } = sendingChat();
-  await chat.openChat();
-  const sent = chat.get().sendMessage(c1, "Hello");
-  chat.hq.bootstrap = bootstrap({ messages: storedRun("id-1", 1, "Hello"), throughSeq: 3 });
-  await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
-  answer.resolve(accepted("id-1", 1));
-  await sent;
-  expect(shown(chat)).toEqual(["Hello", "reply reply to Hello"]);
-});
+it.each(["before its answer", "before it is sent again"])(
+  "shows a message once, with nothing working, when a re-read brought its ended run %s",
+  async (when) => {
+    const { chat, answer } = sendingChat();
+    await chat.openChat();
+    const readAgain = () => {
+      chat.hq.bootstrap = bootstrap({ messages: storedRun("id-1", 1, "Hello"), throughSeq: 3 });
+      return chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+    };
+    if (when === "before it is sent again") await readAgain();
+    const sent = chat.get().sendMessage(c1, "Hello", undefined, "id-1");
+    if (when === "before its answer") await readAgain();
+    answer.resolve(accepted("id-1", 1));
+    await sent;
+    expect(shown(chat)).toEqual(["Hello", "reply reply to Hello"]);
+    expect(chat.get().localTurnIds).toEqual({});
+  },
+);
 
 it.each([
   ["refused", apiError("conversation_busy"), { intentStays: false, online: true }],

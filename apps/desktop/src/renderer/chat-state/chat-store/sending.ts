@@ -1,3 +1,4 @@
+import type { AcceptedFrame } from "../../../shared/chat-frames.ts";
 import type { TurnTracker } from "../../lib/turn-tracker.ts";
 import { clampAttachmentCount, type Track } from "../../lib/usage.ts";
 import { isRefusal, mobileError } from "../chat-errors.ts";
@@ -27,14 +28,14 @@ export function sending(context: ChatContext, turns: TurnTracker) {
     turns.started(key, turnId);
   }
 
-  function takeBack(key: ConversationKey, turnId: string, isRefused: boolean): void {
+  function takeBack(key: ConversationKey, turnId: string, isDecided: boolean): void {
     turns.failed(key, turnId);
     change(key, (state) => {
       const projection = state.projections[key];
       return {
         projections: projection && withoutOptimisticMessage(projection, turnId),
         // What broke on the way may have arrived all the same, and then its text is needed.
-        ...(isRefused && {
+        ...(isDecided && {
           ordinarySendIntentsByConversation: withIntent(state, key, turnId, undefined),
         }),
         ...(state.localTurnIds[key] === turnId && { localTurnIds: undefined }),
@@ -79,9 +80,12 @@ export function sending(context: ChatContext, turns: TurnTracker) {
       if (questionAnswers) track("question_answered");
       try {
         await acknowledge(context, ref, generation, frame);
-        change(key, (state) => ({
-          ordinarySendIntentsByConversation: withIntent(state, key, turnId, undefined),
-        }));
+        if (isPast(get().projections[key], frame)) takeBack(key, turnId, true);
+        else {
+          change(key, (state) => ({
+            ordinarySendIntentsByConversation: withIntent(state, key, turnId, undefined),
+          }));
+        }
       } catch (error) {
         change(key, (state) => ({
           ordinarySendIntentsByConversation: withIntent(state, key, turnId, {
@@ -94,6 +98,12 @@ export function sending(context: ChatContext, turns: TurnTracker) {
     },
   } satisfies Partial<ChatActions>;
 }
+
+/** Of a message that was sent again or read meanwhile, the run may have ended before its answer comes. */
+const isPast = (projection: ConversationProjection | undefined, { seq, runId }: AcceptedFrame) =>
+  projection !== undefined &&
+  projection.lastAppliedSeq >= seq &&
+  projection.conversation.activeTurnId !== runId;
 
 export const trackSent = (track: Track, imageCount: number | undefined): void =>
   track("message_sent", { input: "text", attachment_count: clampAttachmentCount(imageCount) });

@@ -220,7 +220,10 @@ export interface ChatActions {
 
 export interface NewInput {
   readonly behavior: DeliveryBehavior;
+  /** These are given by whoever may have to send the very same command again. */
   readonly inputId?: string;
+  readonly commandId?: string;
+  readonly activeTurnId?: string | null;
   readonly text: string;
   readonly images?: readonly MobileImage[];
 }

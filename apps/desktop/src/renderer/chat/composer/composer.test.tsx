@@ -183,6 +183,53 @@ test.each([
   },
 );
 
+const [same, another] = ["the same command", "a new command"];
+
+test.each([
+  { what: "a message", goes: same },
+  { what: "a message that was changed", edit: "Hello!", goes: another },
+  { what: "a message that was refused", failure: refusal("unavailable", {}), goes: another },
+  { what: "a message while another reply runs", later: running, goes: another },
+  { what: "a queued message", first: running, later: running, goes: same },
+  { what: "a queued message after the reply", first: running, goes: same },
+  {
+    what: "a queued message in another way",
+    first: running,
+    later: running,
+    way: "f",
+    goes: another,
+  },
+  { what: "a steer", first: running, firstWay: "s", later: running, goes: same },
+  { what: "a steer after its reply", first: running, firstWay: "s", goes: another },
+])("sent again, $what goes out as $goes", async (given) => {
+  const { first = {}, later = {}, firstWay, way, edit, failure = superseded, goes } = given;
+  const chatSend = vi.fn<BridgeApi["chatSend"]>(() => Promise.reject(failure));
+  const enqueue = vi.fn<BridgeApi["chatEnqueueInput"]>(() => Promise.reject(failure));
+  const chat = await openChat({ chatSend, chatEnqueueInput: enqueue });
+  const send = async (chosen?: string) => {
+    messageBox().focus();
+    await press("Enter", { ctrlKey: chosen !== undefined });
+    if (chosen) await press(chosen);
+  };
+  chat.hq.c2 = bootstrap({}, { ...dates, ...first });
+  await show(dates);
+  write("Hello");
+  await send(firstWay);
+  await show(plans);
+  chat.hq.c2 = bootstrap({}, { ...dates, revision: 2, ...later });
+  await show(dates);
+  if (edit) write(edit);
+  await send(way);
+
+  const tries = [
+    ...chatSend.mock.calls.map(([, commandId, text]) => ({ commandId, text })),
+    ...enqueue.mock.calls.map(([, request]) => request),
+  ];
+  expect(tries).toHaveLength(2);
+  expect(new Set(tries.map(({ commandId }) => commandId)).size).toBe(goes === same ? 1 : 2);
+  if (goes === same) expect(tries[1]).toEqual(tries[0]);
+});
+
 test("why a message didn't arrive is told once, and no longer than the link is lost", async () => {
   const closed = { orvantaChatIpcFailure: true, error: { message: "Rate limit reached." } };
   const chatSend = vi.fn<BridgeApi["chatSend"]>();

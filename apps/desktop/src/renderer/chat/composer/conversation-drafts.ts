@@ -1,7 +1,7 @@
 import { type ConversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
 import { onRemoval } from "../on-removal.ts";
-import { createDraft, type DraftStore } from "./draft.ts";
+import { type ComposerDraft, createDraft, type DraftStore } from "./draft.ts";
 import { holdUntilKnown } from "./late-arrival.ts";
 
 /** The message box also shows while no conversation is selected. */
@@ -10,8 +10,12 @@ export const NO_CONVERSATION: ConversationKey = "gateway:no-conversation";
 /** Their pictures last as long as the page. */
 const drafts = new Map<string, DraftStore>();
 
+interface SentDraft extends Pick<ComposerDraft, "text" | "sentAs"> {
+  readonly hasImages: boolean;
+}
+
 /** A message that had left when its page ended; one that is only being written is kept as its text. */
-const NONE_SENT = { text: "", sentAs: "" };
+const NONE_SENT: SentDraft = { text: "", sentAs: null, hasImages: false };
 
 /** What the user is writing in a conversation; it outlives the screen. */
 export function draftFor(conversation: ConversationKey): DraftStore {
@@ -20,18 +24,20 @@ export function draftFor(conversation: ConversationKey): DraftStore {
   if (known) return known;
   const sent = readDraft(key, NONE_SENT);
   const draft = createDraft(sent.text || readDraft(key, ""));
-  draft.subscribe(({ text, sentAs }, before) => {
+  // Without its pictures it is another message.
+  if (!sent.hasImages) draft.setState({ sentAs: sent.sentAs });
+  draft.subscribe(({ text, sentAs, images }, before) => {
     if (text === before.text && sentAs === before.sentAs) return;
-    if (text && sentAs) keepDraft(key, { text, sentAs }, true);
+    if (text && sentAs) keepDraft(key, { text, sentAs, hasImages: images.length > 0 }, true);
     else keepDraft(key, text || undefined);
   });
   drafts.set(key, draft);
-  if (sent.text) {
+  if (sent.sentAs) {
     const { revision } = draft.getState();
     void holdUntilKnown(conversation, draft, {
       revision,
       text: sent.text,
-      id: sent.sentAs,
+      id: sent.sentAs.inputId,
       twins: null,
       failure: null,
       isOfEarlierPage: true,

@@ -1,5 +1,5 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
-import type { MobileImage } from "../../../shared/chat-frames.ts";
+import type { DeliveryBehavior, MobileImage } from "../../../shared/chat-frames.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import {
   attachmentFromFile,
@@ -8,6 +8,15 @@ import {
   validateImageFile,
   validateImageGroup,
 } from "./images.ts";
+
+/** The command with which a draft left. The HQ runs a repeat of it only once. */
+export interface SentCommand {
+  readonly behavior: "send" | DeliveryBehavior;
+  /** Of the message itself: its run's for one that was sent, its input's for one that was queued. */
+  readonly inputId: string;
+  readonly commandId: string;
+  readonly activeTurnId: string | null;
+}
 
 /** A message that is being written: in the message box, or once more in the queue. */
 export interface ComposerDraft {
@@ -20,8 +29,8 @@ export interface ComposerDraft {
   readonly imageProblem: string | null;
   readonly isSending: boolean;
   readonly failure: string | null;
-  /** Once the draft may have left, until the outcome is known: the id of its message. */
-  readonly sentAs: string | null;
+  /** Once the draft may have left, until the outcome is known. */
+  readonly sentAs: SentCommand | null;
 }
 
 export type DraftStore = StoreApi<ComposerDraft>;

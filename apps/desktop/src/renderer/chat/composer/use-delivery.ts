@@ -8,7 +8,7 @@ import {
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { ConversationChatSupersededError, ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { type DeliveryChoicePrompt, readDeliveryChoice } from "./delivery-choice.ts";
-import { type DraftStore, sendDraft, takeSent } from "./draft.ts";
+import { type DraftStore, type SentCommand, sendDraft, takeSent } from "./draft.ts";
 import { awaitLateArrival, holdUntilKnown, type Trace, twinsOf } from "./late-arrival.ts";
 
 interface Deliveries {
@@ -30,17 +30,14 @@ export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries
       // The first words may be ready before a new conversation is open.
       await useChatStore.getState().openingPromiseByConversation[key];
       const { projections, sendMessage, enqueueInput } = useChatStore.getState();
-      const id = crypto.randomUUID();
-      trace = { id, twins: kind === "send" ? null : twinsOf(text, projections[key]) };
-      if (draft.getState().revision === before.revision) draft.setState({ sentAs: id });
-      return kind === "send"
+      const activeTurnId = projections[key]?.conversation.activeTurnId ?? null;
+      const command = commandFor(kind, activeTurnId, before.sentAs);
+      const { behavior, inputId: id } = command;
+      trace = { id, twins: behavior === "send" ? null : twinsOf(text, projections[key]) };
+      if (draft.getState().revision === before.revision) draft.setState({ sentAs: command });
+      return behavior === "send"
         ? sendMessage(conversation, text, images, id)
-        : enqueueInput(conversation, {
-            behavior: kind,
-            inputId: id,
-            text,
-            ...(images && { images }),
-          });
+        : enqueueInput(conversation, { ...command, behavior, text, ...(images && { images }) });
     });
     if (sent.ok) {
       if (sent.goesOn) takeSent(draft, before);
@@ -62,4 +59,26 @@ export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries
   };
 
   return { choice, ask, deliver };
+}
+
+/** What may have left already goes out as the very same command again, and so can't arrive twice. */
+function commandFor(
+  behavior: SentCommand["behavior"],
+  activeTurnId: string | null,
+  sentAs: SentCommand | null,
+): SentCommand {
+  if (sentAs && isRepeat(behavior, activeTurnId, sentAs)) return sentAs;
+  const [inputId, commandId] = [crypto.randomUUID(), crypto.randomUUID()];
+  return { behavior, inputId, commandId, activeTurnId };
+}
+
+/** Return sends a message again in the way in which it left, as long as the HQ can take it so. */
+function isRepeat(
+  behavior: SentCommand["behavior"],
+  activeTurnId: string | null,
+  sentAs: SentCommand,
+): boolean {
+  if (sentAs.behavior === "send") return behavior === "send";
+  if (sentAs.behavior === "steer" && sentAs.activeTurnId !== activeTurnId) return false;
+  return behavior === sentAs.behavior || behavior === "send" || behavior === "auto";
 }
