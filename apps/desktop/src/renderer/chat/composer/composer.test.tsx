@@ -2,7 +2,9 @@
 import { act, cleanup, fireEvent, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, type Mock, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
+import type { ConversationBootstrap } from "../../../shared/conversations.ts";
 import { accepted, bootstrap, pendingInput, storedRun } from "../../chat-state/testing/fixtures.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import {
   dates,
   messageBox,
@@ -140,6 +142,39 @@ test("a message whose socket closed before the answer leaves the box when it tur
   chat.hq.c1 = withRunOf(chatSend);
   await show(dates);
   await show(plans);
+  expect(messageBox().value).toBe("");
+  expect(screen.queryByRole("alert")).toBeNull();
+});
+
+test("Return while its chat opens again sends no message that turns out to be there", async () => {
+  const closed = { orvantaChatIpcFailure: true, error: { message: "Rate limit reached." } };
+  const chatSend = vi.fn<BridgeApi["chatSend"]>(() => Promise.reject(closed));
+  const chatEnqueueInput = vi.fn<BridgeApi["chatEnqueueInput"]>(() => Promise.reject(closed));
+  const reading = Promise.withResolvers<ConversationBootstrap>();
+  let read = async (id: string) => bootstrap({}, { ...dates, id });
+  const chat = await openChat({
+    chatSend,
+    chatEnqueueInput,
+    chatGetInitialState: ({ id }) => read(id),
+  });
+  messageBox().focus();
+  write("Hello");
+  await press("Enter");
+  await show(dates);
+  const activeTurnId = chatSend.mock.calls[0]?.[1] ?? "";
+  const conversation = { ...plans, ...running, activeTurnId, revision: 2 };
+  const arrived = { ...withRunOf(chatSend), conversation };
+  chat.hq.c1 = arrived;
+  await act(() => useChatStore.getState().loadConversations());
+  read = () => reading.promise;
+  const shown = show(plans);
+  await after(20);
+  messageBox().focus();
+  await press("Enter");
+  reading.resolve(arrived);
+  await shown;
+  expect(chatSend).toHaveBeenCalledOnce();
+  expect(chatEnqueueInput).not.toHaveBeenCalled();
   expect(messageBox().value).toBe("");
   expect(screen.queryByRole("alert")).toBeNull();
 });

@@ -18,7 +18,7 @@ interface SentDraft extends Pick<ComposerDraft, "revision" | "text">, Trace {
   readonly failure: string | null;
 }
 
-/** Sent once more before its arrival is known, the message could stand there twice. */
+/** Sent in another way before its arrival is known, the message could stand there twice. */
 export async function holdUntilKnown(
   key: ConversationKey,
   draft: DraftStore,
@@ -78,13 +78,15 @@ export function awaitLateArrival(
   return decided.promise;
 }
 
-const hasArrived = (
-  { id, text, twins }: SentDraft,
-  { inputs, messages, identityBridges }: ConversationProjection,
-): boolean =>
-  inputs.has(id) ||
-  identityBridges.userMessageIdByRunId.has(id) ||
-  (twins !== null && deliveredWith(text, messages).some((message) => !twins.includes(message)));
+const hasArrived = ({ id, text, twins }: SentDraft, projection: ConversationProjection): boolean =>
+  isThere(id, projection) ||
+  (twins !== null &&
+    deliveredWith(text, projection.messages).some((message) => !twins.includes(message)));
+
+/** Whether the conversation names the message. */
+export const isThere = (id: string, projection: ConversationProjection | undefined): boolean =>
+  projection !== undefined &&
+  (projection.inputs.has(id) || projection.identityBridges.userMessageIdByRunId.has(id));
 
 /**
  * The HQ doesn't tell which input a delivered message was. Its text does, unless another input has

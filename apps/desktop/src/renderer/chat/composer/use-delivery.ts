@@ -9,7 +9,7 @@ import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { ConversationChatSupersededError, ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { type DeliveryChoicePrompt, readDeliveryChoice } from "./delivery-choice.ts";
 import { type DraftStore, type SentCommand, sendDraft, takeSent } from "./draft.ts";
-import { awaitLateArrival, holdUntilKnown, type Trace, twinsOf } from "./late-arrival.ts";
+import { awaitLateArrival, holdUntilKnown, isThere, type Trace, twinsOf } from "./late-arrival.ts";
 
 interface Deliveries {
   /** The user is asked how the message reaches the running reply. */
@@ -30,6 +30,8 @@ export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries
       // The first words may be ready before a new conversation is open.
       await useChatStore.getState().openingPromiseByConversation[key];
       const { projections, sendMessage, enqueueInput } = useChatStore.getState();
+      // The conversation may have shown, as it was opened again, that the message is there.
+      if (before.sentAs && isThere(before.sentAs.inputId, projections[key])) return;
       const activeTurnId = projections[key]?.conversation.activeTurnId ?? null;
       const command = commandFor(kind, activeTurnId, before.sentAs);
       const { behavior, inputId: id } = command;
