@@ -1,4 +1,7 @@
-const GLIDE: KeyframeAnimationOptions = { duration: 280, easing: "cubic-bezier(0.25, 1, 0.5, 1)" };
+/** In milliseconds. */
+const SLIDE = 280;
+/** The slide rests for the remainder: one that ended between two lines would cost the page a frame. */
+const WHOLE = 1000;
 
 /**
  * Makes a scroll that has already happened look smooth: the content starts from where it was seen
@@ -8,20 +11,22 @@ const GLIDE: KeyframeAnimationOptions = { duration: 280, easing: "cubic-bezier(0
  * The content's parent must clip it, or the slide would lengthen what can be scrolled.
  */
 export function createGlide(content: HTMLElement) {
-  let running: { animation: Animation; from: number } | undefined;
-
-  const rest = () => {
-    const progress = running?.animation.effect?.getComputedTiming().progress ?? 1;
-    return (running?.from ?? 0) * (1 - progress);
-  };
+  let running: Animation | undefined;
 
   /** Adds so many pixels to the way that is left, which is never longer than `longest`. */
   return (way: number, longest: number): void => {
-    const from = Math.min(rest() + way, longest);
-    running?.animation.cancel();
-    const animation = content.animate({ translate: [`0 ${from}px`, "0 0"] }, GLIDE);
+    const [, rest = "0"] = getComputedStyle(content).translate.split(" ");
+    const from = Math.min(Number.parseFloat(rest) + way, longest);
+    running?.cancel();
+    running = content.animate(
+      [
+        { translate: `0 ${from}px`, easing: "cubic-bezier(0.25, 1, 0.5, 1)" },
+        { translate: "0 0", offset: SLIDE / WHOLE },
+        { translate: "0 0" },
+      ],
+      WHOLE,
+    );
     // Left to itself it would begin a frame later, and the motion would halt at every new line.
-    animation.startTime = document.timeline.currentTime;
-    running = { animation, from };
+    running.startTime = document.timeline.currentTime;
   };
 }
