@@ -106,12 +106,7 @@ function StatusMark({ isRunning, isError }: { isRunning: boolean; isError: boole
   if (isRunning) return <Spinner className="self-center text-accent" />;
   if (isError) return <CircleX className="size-3.5 shrink-0 self-center" aria-label="Failed" />;
   return (
-    <span
-      className="flex size-3.5 shrink-0 items-center justify-center self-center"
-      aria-hidden="true"
-    >
-      <span className="size-1.5 rounded-full bg-good" />
-    </span>
+    <span aria-hidden="true" className="mx-1 size-1.5 shrink-0 self-center rounded-full bg-good" />
   );
 }
 

@@ -23,16 +23,11 @@ export function ToolSummary({ name, summary, wraps = false }: ToolSummaryProps) 
     <span
       className={cx(
         "min-w-0 flex-1 text-left text-ink-muted",
+        isCommand && "font-mono text-small",
         wraps ? "wrap-anywhere whitespace-pre-wrap" : "truncate",
       )}
     >
-      {command ? (
-        <span className="font-mono text-small">
-          <CodeTokens tokens={command} />
-        </span>
-      ) : (
-        summary
-      )}
+      {command ? <CodeTokens tokens={command} /> : summary}
     </span>
   );
 }
