@@ -8,6 +8,7 @@ import type { GatewayConnectionStatus } from "../../shared/hq.ts";
 import { answerLost, installFakeBridge } from "../testing/fake-bridge.ts";
 import { useConnectedAccountsStore } from "./connected-accounts-store.ts";
 import { watchConnectedAccounts } from "./connected-accounts-watch.ts";
+import { openDrafts } from "./drafts.ts";
 import { resetHqStores } from "./hq-store.ts";
 
 const store = useConnectedAccountsStore.getState;
@@ -91,6 +92,33 @@ test("a sign-in is followed until a minute after it expires by the HQ's clock", 
   await vi.advanceTimersByTimeAsync(2000);
   expect(store().signIn).toMatchObject({ phase: "ended", end: "interrupted" });
   expect(vi.getTimerCount()).toBe(0);
+});
+
+test.each([
+  ["this HQ", { phase: "waiting" }, { phase: "open", operation: CONNECT }],
+  ["this HQ", { phase: "ended", end: "connected" }, { phase: "ended", end: "connected" }],
+  ["another HQ", { phase: "waiting" }, null],
+])("a page that begins anew with %s, where the sign-in is %j", async (hq, now, shown) => {
+  const attempt = { id: "a", accountId: "x", phase: "waiting" };
+  const signIn = { attemptId: "a", expiresAt: hqTime(5 * MINUTE), authorizeUrl: "https://a.test" };
+  const result = { snapshot: snapshot(1, { attempts: [attempt] }), signIn };
+  const { calls } = installFakeBridge({
+    connectedAccountsCommand: async () => ({ ok: true, result }),
+    connectedAccountsGet: async () => snapshot(2, { attempts: [{ ...attempt, ...now }] }),
+    draftsWrite: async () => undefined,
+  });
+  const begin = (hq: string) => openDrafts(Promise.resolve({ hq, drafts: {} }));
+  await begin("this HQ");
+  await store().startSignIn("mail", CONNECT);
+  resetHqStores();
+  await begin(hq);
+  await store().load();
+  expect(store().signIn).toEqual(shown && expect.objectContaining(shown));
+
+  await store().retrySignIn();
+  const sent = calls.filter(([method]) => method === "connectedAccountsCommand");
+  expect(sent).toHaveLength(shown?.phase === "open" ? 2 : 1);
+  expect(sent.at(-1)).toEqual(sent[0]);
 });
 
 test.each([

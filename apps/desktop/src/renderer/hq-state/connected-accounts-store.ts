@@ -17,6 +17,7 @@ import {
   type SignInRequest,
   settled,
 } from "./account-sign-in.ts";
+import { draftKey, keepDraft, readDraft } from "./drafts.ts";
 import { createHqStore } from "./hq-store.ts";
 import { settleBySending } from "./settle.ts";
 
@@ -51,6 +52,9 @@ interface ConnectedAccountsStore {
 
 const POLL_MS = 2000;
 
+/** Only its own request opens the page of a sign-in again, so that is kept until the sign-in ends. */
+const openSignInKey = () => draftKey("hq", "account sign-in");
+
 export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((set, get) => {
   let poll: ReturnType<typeof setTimeout> | undefined;
 
@@ -63,10 +67,14 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
 
   function settlePoll() {
     clearTimeout(poll);
-    const { signIn: followed, snapshot } = get();
+    const { signIn: shown, snapshot } = get();
+    const followed = shown ?? readDraft<FollowedSignIn | null>(openSignInKey(), null);
     const signIn = followed && settled(followed, snapshot, Date.now());
-    if (signIn !== followed) set({ signIn });
-    if (signIn?.phase === "open") poll = setTimeout(() => get().load(), POLL_MS);
+    if (signIn !== shown) set({ signIn });
+    if (signIn?.phase === "sending") return;
+    const isOpen = signIn?.phase === "open";
+    keepDraft(openSignInKey(), isOpen ? signIn : undefined);
+    if (isOpen) poll = setTimeout(() => get().load(), POLL_MS);
   }
 
   /** A call that fails counts as a refusal without a reason. */
@@ -98,6 +106,7 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
     if (!answer.ok && answer.error) {
       const message = refusalText(answer);
       const isOfRow = operation.type === "reconnect";
+      keepDraft(openSignInKey(), undefined);
       set({ signIn: null, rowError: isOfRow ? { accountId: operation.accountId, message } : null });
       return message;
     }
