@@ -146,6 +146,7 @@ export function openChannels(deps: {
   });
   registerHqChannels(channels, connection, {
     onAgentsCounted: tray.setAgents,
+    onConnectorsRead: watch.noteConnectors,
     saveCredential: (hq, key, value) =>
       setCredentialAndRecordSetup(hq, key, value, markSetupCompleted),
   });

@@ -1,3 +1,4 @@
+import type { ConnectorRecord } from "../../shared/integrations.ts";
 import type { HqConnection } from "../hq-connection/hq-connection.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import { registerAgentChannels } from "./agent-channels.ts";
@@ -20,6 +21,7 @@ export function registerHqChannels(
   connection: HqConnection,
   deps: {
     onAgentsCounted(count: number): void;
+    onConnectorsRead(connectors: readonly ConnectorRecord[]): void;
     saveCredential(hq: GatewayManagementClient, key: string, value: string): Promise<void>;
   },
 ): void {
@@ -38,6 +40,6 @@ export function registerHqChannels(
   registerSkillChannels(channels, directHq);
   registerMessageSettingsChannels(channels, directHq);
   registerSubagentChannels(channels, directHq);
-  registerConnectorChannels(channels, directHq);
+  registerConnectorChannels(channels, { directHq, onConnectorsRead: deps.onConnectorsRead });
   registerPluginChannels(channels, directHq);
 }
