@@ -54,6 +54,37 @@ test("only the details that passed the test can be used", async () => {
 });
 
 test.each([
+  ["Connect existing HQ", "Management URL", "Chat token", "Use this HQ"],
+  ["Connect existing HQ", "Management URL", "Relay credential", "Cancel"],
+  ["Self-host on a VPS", "Host", "Relay token", "Deploy and connect"],
+  ["Self-host on a VPS", "Relay URL", "VPS relay credential", "Cancel"],
+])("%s: %s and %s come back until %s", async (step, address, secret, end) => {
+  installFakeBridge({
+    gatewayConnectionTest: async () => ({ ok: true, status }),
+    gatewayConnectionSaveRelay: async () => status,
+    gatewayDeployVps: async () => {},
+    gatewayUseDeployed: async () => status,
+    gatewayConnectionKeep: async () => {},
+  });
+  const texts = () =>
+    [address, secret].map((label) => screen.getByLabelText<HTMLInputElement>(label).value);
+  const reopen = async () => {
+    cleanup();
+    render(<GatewayConnectionWizard onConnected={vi.fn()} onCancel={vi.fn()} />);
+    await press(step);
+  };
+  await reopen();
+  type(address, "wss://hq.example");
+  type(secret, "hidden");
+  await reopen();
+  expect(texts()).toEqual(["wss://hq.example", "hidden"]);
+  if (end === "Use this HQ") await press("Test connection");
+  await press(end);
+  await reopen();
+  expect(texts()).toEqual(["", ""]);
+});
+
+test.each([
   ["http://hq.example", true],
   ["ws://192.0.2.1:9300", true],
   ["https://hq.example", false],

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { create } from "zustand";
 import type { GatewayConnectionStatus } from "../../../shared/hq.ts";
 import { api } from "../../lib/bridge.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
@@ -16,15 +17,17 @@ import {
 
 type Action = "local" | "test" | "save" | "vps";
 
-/** Of the last deployment, until it has worked: minutes later the wizard may long be gone. */
-let unfinished: VpsForm = emptyVpsForm;
+/** Until they have worked. They hold secrets, so they live only as long as the page. */
+const useForms = create<{ relay: RelayForm; vps: VpsForm }>(() => ({
+  relay: emptyRelayForm,
+  vps: emptyVpsForm,
+}));
 
 export type ConnectionWizard = ReturnType<typeof useConnectionWizard>;
 
 /** Both forms, and the one action that may run with them. */
 export function useConnectionWizard(onConnected: (status: GatewayConnectionStatus) => void) {
-  const [relay, setRelay] = useState<RelayForm>(emptyRelayForm);
-  const [vps, setVps] = useState(unfinished);
+  const { relay, vps } = useForms();
   // Every edit makes a new form, so no test holds for it, not even one that ends afterwards.
   const [tested, setTested] = useState<RelayForm | null>(null);
   const [running, setRunning] = useState<Action | null>(null);
@@ -60,10 +63,10 @@ export function useConnectionWizard(onConnected: (status: GatewayConnectionStatu
     error,
     isTested: tested === relay,
     editRelay(change: Partial<RelayForm>) {
-      setRelay((form) => ({ ...form, ...change }));
+      useForms.setState({ relay: { ...relay, ...change } });
       setError(null);
     },
-    editVps: (change: Partial<VpsForm>) => setVps((form) => ({ ...form, ...change })),
+    editVps: (change: Partial<VpsForm>) => useForms.setState({ vps: { ...vps, ...change } }),
     test: () =>
       run("test", "HQ connection test failed", async () => {
         setTested(null);
@@ -71,17 +74,24 @@ export function useConnectionWizard(onConnected: (status: GatewayConnectionStatu
         if (answer.ok) setTested(relay);
         else setError(answer.message);
       }),
-    save: () => connect("save", () => api().gatewayConnectionSaveRelay(relayPayload(relay))),
+    save: () =>
+      connect("save", async () => {
+        const status = await api().gatewayConnectionSaveRelay(relayPayload(relay));
+        if (status && useForms.getState().relay === relay) {
+          useForms.setState({ relay: emptyRelayForm });
+        }
+        return status;
+      }),
     switchToLocal: () => connect("local", () => api().gatewayConnectionUseLocal()),
     deploy: () =>
       connect("vps", async () => {
-        unfinished = vps;
         const status = await deployHq(vpsPayload(vps), isShown);
-        unfinished = emptyVpsForm;
+        if (useForms.getState().vps === vps) useForms.setState({ vps: emptyVpsForm });
         return status;
       }),
     /** The HQ in use stays. What a server has begun goes on, and asks at its end. */
     cancel() {
+      useForms.setState({ relay: emptyRelayForm, ...(running !== "vps" && { vps: emptyVpsForm }) });
       if (running === "local" || running === "save") {
         api()
           .gatewayConnectionKeep()

@@ -1,5 +1,7 @@
 import { Trash2 } from "lucide-react";
 import { type ChangeEvent, type FormEvent, useState } from "react";
+import { create } from "zustand";
+import { onHqSwitch } from "../../hq-state/hq-store.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureNotice } from "../../ui/failure-notice.tsx";
@@ -23,17 +25,22 @@ const TYPES = [
   { value: "stdio", label: "Command (stdio)" },
 ] as const;
 
+/** Outlives a look elsewhere, but only in the page's memory, since it may hold secrets. */
+const useNewConnector = create(() => EMPTY_DRAFT);
+const forget = () => useNewConnector.setState(EMPTY_DRAFT);
+onHqSwitch(forget);
+
 interface ConnectorFormProps {
   onAdd: ConnectorFlows["add"];
   onCancel: () => void;
 }
 
 export function ConnectorForm({ onAdd, onCancel }: ConnectorFormProps) {
-  const [draft, setDraft] = useState(EMPTY_DRAFT);
+  const draft = useNewConnector();
   const [fault, setFault] = useState<string | null>(null);
   const { busy, failure, run } = useWrite("New connector");
   const error = failure ?? fault;
-  const edit = (change: Partial<ConnectorDraft>) => setDraft({ ...draft, ...change });
+  const edit = (change: Partial<ConnectorDraft>) => useNewConnector.setState(change);
   const field = (name: Exclude<keyof ConnectorDraft, "type" | "variables">) => ({
     compact: true,
     autoComplete: "off",
@@ -42,11 +49,17 @@ export function ConnectorForm({ onAdd, onCancel }: ConnectorFormProps) {
     onChange: (event: ChangeEvent<HTMLInputElement>) => edit({ [name]: event.currentTarget.value }),
   });
 
-  function submit(event: FormEvent) {
+  async function submit(event: FormEvent) {
     event.preventDefault();
     const found = draftFault(draft);
     setFault(found);
-    if (!found) run(() => onAdd(connectorConfig(draft), setFault));
+    const isAdded = !found && (await run(() => onAdd(connectorConfig(draft), setFault)));
+    if (isAdded && useNewConnector.getState() === draft) forget();
+  }
+
+  function cancel() {
+    forget();
+    onCancel();
   }
 
   return (
@@ -102,7 +115,7 @@ export function ConnectorForm({ onAdd, onCancel }: ConnectorFormProps) {
       </div>
       <FailureNotice>{error}</FailureNotice>
       <footer className="flex justify-end gap-2 pt-1">
-        <Button onClick={onCancel}>Cancel</Button>
+        <Button onClick={cancel}>Cancel</Button>
         <Button type="submit" look="primary" busy={busy} disabled={!isFilledIn(draft)}>
           Connect
         </Button>

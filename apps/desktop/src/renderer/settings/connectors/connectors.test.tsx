@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { act, cleanup, renderHook } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, renderHook, screen } from "@testing-library/react";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { ConnectorRecord } from "../../../shared/integrations.ts";
@@ -10,6 +10,7 @@ import {
   draftFault,
   EMPTY_DRAFT,
 } from "./connector-draft.ts";
+import { ConnectorForm } from "./connector-form.tsx";
 import { useConnectorFlows } from "./use-connector-flows.ts";
 
 describe("the form", () => {
@@ -39,6 +40,29 @@ describe("the form", () => {
     [{ issuer: "http://a.test" }, "Authorization server must be an https address."],
     [{ issuer: "no address", type: "stdio" }, null],
   ])("judges %j", (typed, fault) => expect(draftFault({ ...draft, ...typed })).toBe(fault));
+
+  test("comes back as it was left, until it is sent or cancelled", async () => {
+    const texts = () =>
+      ["Name", "Client secret"].map((at) => screen.getByLabelText<HTMLInputElement>(at).value);
+    const type = (label: string, value: string) =>
+      fireEvent.change(screen.getByLabelText(label), { target: { value } });
+    const reopen = () => {
+      cleanup();
+      render(<ConnectorForm onAdd={async () => {}} onCancel={vi.fn()} />);
+    };
+    for (const end of ["Connect", "Cancel"]) {
+      reopen();
+      expect(texts()).toEqual(["", ""]);
+      type("Name", "mail");
+      type("URL", "https://a.test");
+      type("Client secret", "hidden");
+      reopen();
+      expect(texts()).toEqual(["mail", "hidden"]);
+      await act(async () => fireEvent.click(screen.getByRole("button", { name: end })));
+    }
+    reopen();
+    expect(texts()).toEqual(["", ""]);
+  });
 });
 
 describe("an authorization", () => {
