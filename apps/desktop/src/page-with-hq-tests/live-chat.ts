@@ -37,7 +37,6 @@ export async function startLiveChat() {
   const { channels, ask } = createPageCalls();
   registerHqChannels(channels, connection, {
     onAgentsCounted: () => {},
-    onConnectorsRead: () => {},
     saveCredential: async () => {},
   });
 

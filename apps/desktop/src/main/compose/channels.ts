@@ -146,7 +146,6 @@ export function openChannels(deps: {
   });
   registerHqChannels(channels, connection, {
     onAgentsCounted: tray.setAgents,
-    onConnectorsRead: watch.noteConnectors,
     saveCredential: (hq, key, value) =>
       setCredentialAndRecordSetup(hq, key, value, markSetupCompleted),
   });

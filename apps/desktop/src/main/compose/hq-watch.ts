@@ -69,7 +69,6 @@ export function watchHq(deps: {
   return {
     status: () => poller.status,
     start: poller.start,
-    noteConnectors: poller.noteConnectors,
     stop() {
       chatRecovery.stop();
       poller.stop();

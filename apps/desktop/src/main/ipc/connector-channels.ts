@@ -1,22 +1,11 @@
 import { bridge } from "../../shared/bridge-contract.ts";
-import type { ConnectorRecord } from "../../shared/integrations.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 import { type DirectHq, filledIn } from "./direct-hq.ts";
 
 /** The outside tools that agents reach through the HQ. */
-export function registerConnectorChannels(
-  channels: ChannelRegistry,
-  deps: {
-    directHq: DirectHq;
-    onConnectorsRead(connectors: readonly ConnectorRecord[]): void;
-  },
-): void {
-  const hq = () => deps.directHq("Connectors");
-  channels.handle(bridge.mcpListConnectors, async () => {
-    const connectors = await (await hq()).mcpListServers();
-    deps.onConnectorsRead(connectors);
-    return connectors;
-  });
+export function registerConnectorChannels(channels: ChannelRegistry, directHq: DirectHq): void {
+  const hq = () => directHq("Connectors");
+  channels.handle(bridge.mcpListConnectors, async () => (await hq()).mcpListServers());
   channels.handle(bridge.mcpGetConnector, async (name) => (await hq()).mcpGetServer(name));
   channels.handle(bridge.mcpAddConnector, async (config) => (await hq()).mcpAddServer(config));
   channels.handle(bridge.mcpRemoveConnector, async (name) => {

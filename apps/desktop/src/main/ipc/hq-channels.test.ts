@@ -48,7 +48,6 @@ beforeEach(async () => {
   });
   registerHqChannels(page.channels, connection, {
     onAgentsCounted: () => undefined,
-    onConnectorsRead: () => undefined,
     saveCredential: (hq, key, value) => hq.setCredential(key, value),
   });
 });

@@ -1,4 +1,3 @@
-import type { ConnectorRecord } from "../../shared/integrations.ts";
 import type { HqConnection } from "../hq-connection/hq-connection.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import { registerAgentChannels } from "./agent-channels.ts";
@@ -21,7 +20,6 @@ export function registerHqChannels(
   connection: HqConnection,
   deps: {
     onAgentsCounted(count: number): void;
-    onConnectorsRead(connectors: readonly ConnectorRecord[]): void;
     saveCredential(hq: GatewayManagementClient, key: string, value: string): Promise<void>;
   },
 ): void {
@@ -40,6 +38,6 @@ export function registerHqChannels(
   registerSkillChannels(channels, directHq);
   registerMessageSettingsChannels(channels, directHq);
   registerSubagentChannels(channels, directHq);
-  registerConnectorChannels(channels, { directHq, onConnectorsRead: deps.onConnectorsRead });
+  registerConnectorChannels(channels, directHq);
   registerPluginChannels(channels, directHq);
 }

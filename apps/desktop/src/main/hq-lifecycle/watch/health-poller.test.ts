@@ -93,21 +93,6 @@ test("a healthy HQ is left alone while nobody looks, and everything else is foll
   expect(seen.at(-1)).toBe("mail connected");
 });
 
-test("a sign-in that begins and fails between two polls is told to the page that saw it begin", async () => {
-  const { poller, seen } = pollerOf({
-    health: async () => ({ status: "healthy", startedAt: "9:00" }),
-    connectors: () => ({ mail: "needs_reauth" }),
-  });
-  const pageReads = (status: string) =>
-    poller.noteConnectors([{ name: "mail", status } as ConnectorRecord]);
-  await nextPoll();
-  pageReads("awaiting_authorization");
-  await nextPoll();
-  pageReads("needs_reauth");
-  await nextPoll();
-  expect(seen).toEqual(["healthy", "mail needs_reauth", "mail needs_reauth"]);
-});
-
 test("without an HQ to ask the status is unhealthy", async () => {
   const { seen } = pollerOf({});
   await nextPoll();

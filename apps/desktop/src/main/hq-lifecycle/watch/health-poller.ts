@@ -1,5 +1,5 @@
 import type { GatewayStatus, HqHealth } from "../../../shared/hq.ts";
-import type { ConnectorRecord, ConnectorStatusChange } from "../../../shared/integrations.ts";
+import type { ConnectorStatusChange } from "../../../shared/integrations.ts";
 import { createLatest } from "../../../shared/latest.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { errorMessage } from "../../lib/error-message.ts";
@@ -17,8 +17,6 @@ export interface GatewayPoller {
   start(): void;
   /** Out of turn; does nothing unless it has been started. */
   pollNow(): Promise<void>;
-  /** The page has read this list by itself. */
-  noteConnectors(list: readonly ConnectorRecord[]): void;
   stop(): void;
 }
 
@@ -75,7 +73,6 @@ export function createGatewayPoller(deps: {
     }, INTERVAL_MS);
     return {
       poll,
-      noteConnectors: connectors.note,
       stop() {
         stopped = true;
         clearInterval(timer);
@@ -97,7 +94,6 @@ export function createGatewayPoller(deps: {
       running = run();
     },
     pollNow: async () => running?.poll(),
-    noteConnectors: (list) => running?.noteConnectors(list),
     stop,
   };
 }
@@ -122,14 +118,7 @@ function createConnectorWatch(onChange: (change: ConnectorStatusChange) => void)
       }
     },
 
-    /** A sign-in may begin and fail between two polls: the page that saw it begin has to hear of its end. */
-    note(list: readonly ConnectorRecord[]) {
-      for (const { name, status } of list) {
-        if (known.get(name) !== status) known.delete(name);
-      }
-    },
-
-    report(list: readonly ConnectorRecord[]) {
+    report(list: Awaited<ReturnType<HqClient["listMcpServers"]>>) {
       const listed = new Map(list.map(({ name, status }) => [name, status]));
       for (const [serverName, status] of listed) {
         if (known.get(serverName) === status) continue;
