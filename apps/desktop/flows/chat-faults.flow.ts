@@ -130,12 +130,7 @@ test.each([
     await send(app, "/wait 400");
     await conversation(app).getByText("I think about it").waitFor();
   }
-  // The second try comes after the first one, and what is written next after both.
-  const late = [
-    { type, delayMs: 1500, times: 1 },
-    { type, delayMs: 3000 },
-  ];
-  play(app, { commands: late });
+  play(app, { commands: [{ type, hold: true }] });
   await send(app, "then once");
   await expect.poll(tries).toHaveLength(1);
   if (away === "a reload") await page.reload();
@@ -149,6 +144,7 @@ test.each([
   await page.getByRole("button", { name: "Send message" }).click();
   await expect.poll(tries).toHaveLength(2);
 
+  play(app, {});
   await send(app, "then more");
   await said("then more").waitFor();
   await endOfReply(app);

@@ -118,6 +118,7 @@ export function serveChatSocket(
     requests.frame(frame);
     const fault = trials.takeCommand(frame.type);
     if (fault?.delayMs) await delay(fault.delayMs);
+    if (fault?.hold) await trials.changed();
     if (fault?.close) return client.close(fault.close.code, fault.close.reason);
     if (fault?.ignore) return;
     if (fault?.fallSilent) return client.pause();

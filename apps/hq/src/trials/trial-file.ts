@@ -1,5 +1,6 @@
 import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import type { MobileApiError } from "@orvanta/desktop/shared/hq-error.ts";
 import type { Step } from "../agent/steps.ts";
 
@@ -40,6 +41,8 @@ export interface CommandFault extends Limited {
   /** The type of the client's frame: "message", "subscribe_conversation", "hello"... */
   readonly type: string;
   readonly delayMs?: number;
+  /** Waits until the file is changed. */
+  readonly hold?: boolean;
   readonly ignore?: boolean;
   /** The socket stays open and reads nothing more, not even a ping. */
   readonly fallSilent?: boolean;
@@ -65,6 +68,8 @@ export interface ProcessFaults {
 
 export interface Trials {
   readonly current: () => Trial;
+  /** Resolves once the file has been changed. */
+  changed(): Promise<void>;
   /** The first fault that fits, counted. */
   takeHttp(method: string, path: string): HttpFault | undefined;
   takeCommand(type: string): CommandFault | undefined;
@@ -107,6 +112,10 @@ export function createTrials(dataDir: string): Trials {
 
   return {
     current,
+    async changed() {
+      const before = current();
+      while (current() === before) await delay(20);
+    },
     takeHttp: (method, path) =>
       take(current().http, ({ route }) => matches(route, `${method} ${path}`)),
     takeCommand: (type) => take(current().commands, (fault) => fault.type === type),
