@@ -11,8 +11,7 @@ export const reuse = <T>(previous: T | undefined, next: T): T =>
 export function reuseList<T>(previous: readonly T[], next: readonly T[]): readonly T[] {
   const from = sameAtStart(previous, next);
   const rest = next.slice(from).map((entry, index) => reuse(previous[from + index], entry));
-  const list = [...next.slice(0, from), ...rest];
-  return isSameList(previous, list) ? previous : list;
+  return isSameList(previous.slice(from), rest) ? previous : next.slice(0, from).concat(rest);
 }
 
 /** Whether two lists hold the very same entries. */
