@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { untilKnown } from "./outcome-unknown.ts";
 import { useUndoToastStore } from "./undo-toast-store.ts";
 import { useIsShown } from "./use-is-shown.ts";
@@ -13,7 +13,7 @@ export function useRefusal(what: string) {
   /** `reason` is for the toast, where the text repeats what `what` says. */
   const say = (text: string | null, reason: string | null = text): void => {
     setRefusal(text);
-    if (reason) sayIfLeft(`${what}: ${reason}`);
+    sayIfLeft(reason && `${what}: ${reason}`);
   };
   /** Says what becomes of a change, and answers whether it was made. */
   async function follow(
@@ -34,10 +34,26 @@ export function useRefusal(what: string) {
   return [refusal, say, follow] as const;
 }
 
+/** A place that goes sooner after saying something was being left already: nobody has read it. */
+const GLIMPSE_MS = 1000;
+
 /** The toast alone, for a place whose store says the refusal. */
-export function useToastIfLeft(): (text: string) => void {
+export function useToastIfLeft(): (text: string | null) => void {
   const isShown = useIsShown();
+  const said = useRef<{ text: string | null; at: number }>(null);
+  useEffect(
+    () => () => {
+      if (said.current && performance.now() - said.current.at < GLIMPSE_MS)
+        toast(said.current.text);
+    },
+    [],
+  );
   return (text) => {
-    if (!isShown()) useUndoToastStore.getState().show(text);
+    if (isShown()) said.current = { text, at: performance.now() };
+    else toast(text);
   };
+}
+
+function toast(text: string | null): void {
+  if (text) useUndoToastStore.getState().show(text);
 }

@@ -137,14 +137,19 @@ it("changed tools ask for a restart until the agent has had one, or has its tool
   expect(notes()).toEqual([]);
 });
 
-it("a save that is refused after the tab was left is told in a toast", async () => {
-  const { refuse } = await openTab();
-  press(/^System Prompt/);
-  press("Save");
-  cleanup();
-  await refuse();
-  expect(useUndoToastStore.getState().toast?.message).toBe("Ada could not be changed: No.");
-});
+it.each(["after", "right before"])(
+  "a save that is refused %s the tab is left is told in a toast",
+  async (when) => {
+    useUndoToastStore.getState().dismiss();
+    const { refuse } = await openTab();
+    press(/^System Prompt/);
+    press("Save");
+    if (when === "after") cleanup();
+    await refuse();
+    cleanup();
+    expect(useUndoToastStore.getState().toast?.message).toBe("Ada could not be changed: No.");
+  },
+);
 
 it("an agent that is listed without its configuration has nothing to save", async () => {
   await openTab(null);
