@@ -98,10 +98,11 @@ test("a change is told as it ended: unanswered, too late, or after its page was 
 
   // Refused after the page was left.
   const refusal = { code: "unavailable", error: "The disk is full.", retryable: false };
-  const late = { route: "POST *", delayMs: 1500, status: 409, body: refusal };
-  playTrial(home.data, { http: [late] });
+  const refused = { route: "POST *", status: 409, body: refusal };
+  playTrial(home.data, { http: [{ ...refused, hold: true }] });
   await createRoutine("Evening brief");
   await page.getByRole("link", { name: "Settings" }).click();
+  playTrial(home.data, { http: [refused] });
   await page.getByText("Evening brief could not be saved: The disk is full.").waitFor();
   expect(hqRequests(home.data, /^POST .*routines/)).toHaveLength(2);
 });

@@ -101,19 +101,22 @@ test("the chat comes back by itself after each single failure of its connection"
 
 test("a message that is on its way while the HQ's health is first asked for is not cut off", async () => {
   const app = await startChat(50);
-  play(app, { commands: [{ type: "message", delayMs: 6000 }] });
-  await talk(app, "Plans");
+  play(app, { commands: [{ type: "message", hold: true }] });
+  await send(app, "Plans");
   await expect.poll(() => app.api.gatewayGetStatus(), { timeout: 20_000 }).toBe("healthy");
+  play(app, {});
+  await conversation(app).getByText("You wrote: “Plans”.").waitFor();
   expect(await messageBox(app).inputValue()).toBe("");
   expect(hqFrames(app.home.data, "subscribe_conversation")).toHaveLength(1);
 });
 
 test("a message that arrives after its page has ended isn't left in the message box", async () => {
   const app = await openChat(50);
-  play(app, { commands: [{ type: "message", delayMs: 500 }] });
+  play(app, { commands: [{ type: "message", hold: true }] });
   await send(app, "Plans");
   await expect.poll(() => hqFrames(app.home.data, "message")).toHaveLength(1);
   await app.page.reload();
+  play(app, {});
   await conversation(app).getByText("You wrote: “Plans”.").waitFor();
   await expect.poll(() => messageBox(app).inputValue()).toBe("");
 });

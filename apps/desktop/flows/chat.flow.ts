@@ -12,9 +12,10 @@ const read = async (app: RunningApp) => (await conversation(app).innerText()).sp
 
 test("a message stands before the HQ answers, its reply streams in, and a reload shows the same", async () => {
   const app = await openChat(1);
-  playTrial(app.home.data, { commands: [{ type: "message", delayMs: 500 }] });
+  playTrial(app.home.data, { commands: [{ type: "message", hold: true }] });
   await send(app, "Hello");
   expect(await read(app)).toEqual(["Hello"]);
+  playTrial(app.home.data, { speed: 0.5 });
   const words = async () => (await read(app))[1]?.split(" ").length ?? 0;
   await expect.poll(words).toBeGreaterThan(2);
   expect(await words()).toBeLessThan(20);

@@ -144,11 +144,12 @@ test("an unread allow-list can't be overwritten, and a plugin's code waits for t
   await button(page, "Add").click();
   await expect.poll(() => api.mcpGetAllowlist()).toEqual([...patterns, "https://d.example/*"]);
 
-  const late = { route: "PUT /runtime/mcp/allowlist", status: 503, delayMs: 1500 };
-  playTrial(home.data, { http: [late] });
+  const refused = { route: "PUT /runtime/mcp/allowlist", status: 503 };
+  playTrial(home.data, { http: [{ ...refused, hold: true }] });
   await page.getByRole("textbox", { name: "URL pattern" }).fill("https://e.example/*");
   await page.keyboard.press("Enter");
   await page.getByRole("link", { name: "Plugins" }).click();
+  playTrial(home.data, { http: [refused] });
   await page.getByText("The URL Allowlist could not be saved: The HQ was told to").waitFor();
   playTrial(home.data, {});
   await page.getByRole("link", { name: "Connectors (MCP)" }).click();

@@ -146,10 +146,11 @@ test("the office says how a run ended that nobody saw, and what it can't know", 
   const inbox = page.getByRole("list", { name: "Needs you" });
   await focusReaches(inbox.getByRole("listitem", { name: /daily limit|Raise it/ }));
 
-  playTrial(home.data, { http: [{ route: "GET /conversations", delayMs: 3000 }] });
+  playTrial(home.data, { http: [{ route: "GET /conversations", hold: true }] });
   await page.evaluate(() => location.assign("#/office"));
   await page.reload();
   await page.getByRole("status", { name: "Loading office" }).waitFor();
   expect(await page.getByText("HQ unreachable").count()).toBe(0);
+  playTrial(home.data, {});
   await character(app, /^Bruno, Needs you/).waitFor();
 });

@@ -1,4 +1,3 @@
-import { setTimeout as delay } from "node:timers/promises";
 import type {
   CommandRejectedFrame,
   HelloFrame,
@@ -117,8 +116,7 @@ export function serveChatSocket(
     if (!frame) return client.close(PROTOCOL_ERROR, "invalid_frame");
     requests.frame(frame);
     const fault = trials.takeCommand(frame.type);
-    if (fault?.delayMs) await delay(fault.delayMs);
-    if (fault?.hold) await trials.changed();
+    if (fault) await trials.wait(fault);
     if (fault?.close) return client.close(fault.close.code, fault.close.reason);
     if (fault?.ignore) return;
     if (fault?.fallSilent) return client.pause();

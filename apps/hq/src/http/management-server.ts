@@ -1,5 +1,4 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
-import { setTimeout as delay } from "node:timers/promises";
 import { MOBILE_CLIENT_CAPABILITIES_HEADER } from "@orvanta/desktop/shared/capabilities.ts";
 import { isRecord } from "@orvanta/desktop/shared/records.ts";
 import { Failure, found, invalid } from "../failure.ts";
@@ -57,7 +56,7 @@ export function createManagementServer(dependencies: {
         ifMatch: request.headers["if-match"],
         body: asked instanceof Error ? undefined : asked,
       });
-    if (fault?.delayMs) await delay(fault.delayMs);
+    if (fault) await trials.wait(fault);
     if (fault?.loseAnswer) await handle(request, url, asked).catch(refusal);
     if (fault?.drop || fault?.loseAnswer) {
       note("broken off");

@@ -17,15 +17,18 @@ export interface Trial {
   readonly process?: ProcessFaults;
 }
 
-interface Limited {
+interface Fault {
   /** How often it happens; without it, always. */
   readonly times?: number;
+  /** What it waits for before anything else. */
+  readonly delayMs?: number;
+  /** Until the file is changed. */
+  readonly hold?: boolean;
 }
 
-export interface HttpFault extends Limited {
+export interface HttpFault extends Fault {
   /** "GET /agents"; "*" stands for any characters. */
   readonly route: string;
-  readonly delayMs?: number;
   /** Breaks the connection instead of answering. */
   readonly drop?: boolean;
   /** Runs the route and then breaks the connection: the change is made, and nobody hears of it. */
@@ -37,12 +40,9 @@ export interface HttpFault extends Limited {
   readonly change?: Readonly<Record<string, unknown>>;
 }
 
-export interface CommandFault extends Limited {
+export interface CommandFault extends Fault {
   /** The type of the client's frame: "message", "subscribe_conversation", "hello"... */
   readonly type: string;
-  readonly delayMs?: number;
-  /** Waits until the file is changed. */
-  readonly hold?: boolean;
   readonly ignore?: boolean;
   /** The socket stays open and reads nothing more, not even a ping. */
   readonly fallSilent?: boolean;
@@ -68,8 +68,8 @@ export interface ProcessFaults {
 
 export interface Trials {
   readonly current: () => Trial;
-  /** Resolves once the file has been changed. */
-  changed(): Promise<void>;
+  /** Resolves when the fault has waited. */
+  wait(fault: Fault): Promise<void>;
   /** The first fault that fits, counted. */
   takeHttp(method: string, path: string): HttpFault | undefined;
   takeCommand(type: string): CommandFault | undefined;
@@ -99,7 +99,7 @@ export function createTrials(dataDir: string): Trials {
     return trial;
   };
 
-  const take = <T extends Limited>(faults: readonly T[] = [], fits: (fault: T) => boolean) => {
+  const take = <T extends Fault>(faults: readonly T[] = [], fits: (fault: T) => boolean) => {
     const fault = faults.find((one) => fits(one) && (used.get(one) ?? 0) < (one.times ?? Infinity));
     if (fault) used.set(fault, (used.get(fault) ?? 0) + 1);
     return fault;
@@ -112,9 +112,10 @@ export function createTrials(dataDir: string): Trials {
 
   return {
     current,
-    async changed() {
+    async wait({ delayMs = 0, hold = false }) {
       const before = current();
-      while (current() === before) await delay(20);
+      if (delayMs > 0) await delay(delayMs);
+      while (hold && current() === before) await delay(20);
     },
     takeHttp: (method, path) =>
       take(current().http, ({ route }) => matches(route, `${method} ${path}`)),
