@@ -210,6 +210,14 @@ describe("the Telegram wizard", () => {
     screen.getByText("You're all set!");
     await reopen();
     screen.getByText("Connect Telegram");
+
+    answer = Promise.withResolvers();
+    await answerAll(() => answer.promise);
+    await press("Connect bot");
+    cleanup();
+    await act(async () => answer.resolve());
+    await reopen();
+    screen.getByText("Connect Telegram");
   });
 
   test("asks for another agent when the chosen one is gone", async () => {

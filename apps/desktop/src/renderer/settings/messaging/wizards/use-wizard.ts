@@ -7,6 +7,7 @@ import { holdHq, onHqSwitch } from "../../../hq-state/hq-store.ts";
 import { useWrite } from "../../../lib/use-write.ts";
 
 interface Progress {
+  readonly isOpen: boolean;
   readonly index: number;
   /** Null while the proposed one holds. */
   readonly name: string | null;
@@ -22,6 +23,7 @@ interface WizardForm<Answers> {
 /** Outlives a look elsewhere, but only in the page's memory, since it may hold secrets. */
 export function createWizardForm<Answers>(begin: () => Answers): WizardForm<Answers> {
   const start = (): Progress & Answers => ({
+    isOpen: false,
     index: 0,
     name: null,
     agentId: null,
@@ -31,11 +33,14 @@ export function createWizardForm<Answers>(begin: () => Answers): WizardForm<Answ
   const useForm = create(start);
   const forget = () => useForm.setState(start(), true);
   onHqSwitch(forget);
+  useForm.subscribe(({ phase, isOpen }) => {
+    if (phase === "connected" && !isOpen) forget();
+  });
   return { useForm, forget };
 }
 
 /** `what` tells whoever has left the wizard that the app "could not be connected". */
-export function useWizard<Answers>({ useForm, forget }: WizardForm<Answers>, what: string) {
+export function useWizard<Answers>({ useForm }: WizardForm<Answers>, what: string) {
   const form = useForm();
   const { agents, loadAgents } = useAgentsStore();
   const createChannel = useChannelsStore((store) => store.createChannel);
@@ -43,12 +48,11 @@ export function useWizard<Answers>({ useForm, forget }: WizardForm<Answers>, wha
   /** Every edit makes a new form, which the failure is not about. */
   const [sent, setSent] = useState(form);
   useEffect(() => void loadAgents(), [loadAgents]);
-  useEffect(
-    () => () => {
-      if (useForm.getState().phase === "connected") forget();
-    },
-    [useForm, forget],
-  );
+  useEffect(() => {
+    const show = (isOpen: boolean) => useForm.setState((now) => ({ ...now, isOpen }));
+    show(true);
+    return () => show(false);
+  }, [useForm]);
 
   /** Whoever comes back meanwhile finds it under way, and then its end. */
   async function connect(config: ChannelConfig) {
