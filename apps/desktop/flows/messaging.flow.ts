@@ -114,7 +114,6 @@ test("WhatsApp links by a scan, and is connected once though the answer is lost"
   await expect.poll(waiting).toEqual([]);
 
   await openWizard(page, "WhatsApp");
-  await press(page, "Continue");
   const first = await code.getAttribute("src");
   const pairing = `/whatsapp/${(await waiting())[0]?.id}`;
   await cloud.operate("POST", `${pairing}/next-code`);

@@ -37,6 +37,7 @@ export async function startLiveChat() {
   const { channels, ask } = createPageCalls();
   registerHqChannels(channels, connection, {
     onAgentsCounted: () => {},
+    onSignInChanged: () => {},
     saveCredential: async () => {},
   });
 

@@ -146,6 +146,7 @@ export function openChannels(deps: {
   });
   registerHqChannels(channels, connection, {
     onAgentsCounted: tray.setAgents,
+    onSignInChanged: watch.forgetConnector,
     saveCredential: (hq, key, value) =>
       setCredentialAndRecordSetup(hq, key, value, markSetupCompleted),
   });

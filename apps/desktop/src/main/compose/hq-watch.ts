@@ -69,6 +69,7 @@ export function watchHq(deps: {
   return {
     status: () => poller.status,
     start: poller.start,
+    forgetConnector: poller.forgetConnector,
     stop() {
       chatRecovery.stop();
       poller.stop();

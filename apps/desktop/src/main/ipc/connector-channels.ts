@@ -3,8 +3,15 @@ import type { ChannelRegistry } from "./channel-registry.ts";
 import { type DirectHq, filledIn } from "./direct-hq.ts";
 
 /** The outside tools that agents reach through the HQ. */
-export function registerConnectorChannels(channels: ChannelRegistry, directHq: DirectHq): void {
-  const hq = () => directHq("Connectors");
+export function registerConnectorChannels(
+  channels: ChannelRegistry,
+  deps: { directHq: DirectHq; onSignInChanged(connector: string): void },
+): void {
+  const hq = () => deps.directHq("Connectors");
+  /** Also after a failure: the HQ may have done it, and only its answer was lost. */
+  const signIn = <Answer>(name: string, change: Promise<Answer>) =>
+    change.finally(() => deps.onSignInChanged(name));
+
   channels.handle(bridge.mcpListConnectors, async () => (await hq()).mcpListServers());
   channels.handle(bridge.mcpGetConnector, async (name) => (await hq()).mcpGetServer(name));
   channels.handle(bridge.mcpAddConnector, async (config) => (await hq()).mcpAddServer(config));
@@ -12,12 +19,14 @@ export function registerConnectorChannels(channels: ChannelRegistry, directHq: D
     await (await hq()).mcpRemoveServer(name);
   });
   channels.handle(bridge.mcpReconnectConnector, async (name) =>
-    (await hq()).mcpReconnectServer(name),
+    signIn(name, (await hq()).mcpReconnectServer(name)),
   );
-  channels.handle(bridge.mcpReauthorize, async (name) => (await hq()).mcpReauthorizeServer(name));
+  channels.handle(bridge.mcpReauthorize, async (name) =>
+    signIn(name, (await hq()).mcpReauthorizeServer(name)),
+  );
   channels.handle(bridge.mcpCancelAuthorization, async (name) => {
     const connector = filledIn("name", name);
-    return (await hq()).mcpCancelAuthorization(connector);
+    return signIn(connector, (await hq()).mcpCancelAuthorization(connector));
   });
   channels.handle(bridge.mcpGetAllowlist, async () => (await hq()).mcpGetAllowlist());
   channels.handle(bridge.mcpSetAllowlist, async (patterns) => {

@@ -48,6 +48,7 @@ beforeEach(async () => {
   });
   registerHqChannels(page.channels, connection, {
     onAgentsCounted: () => undefined,
+    onSignInChanged: () => undefined,
     saveCredential: (hq, key, value) => hq.setCredential(key, value),
   });
 });

@@ -20,6 +20,7 @@ export function registerHqChannels(
   connection: HqConnection,
   deps: {
     onAgentsCounted(count: number): void;
+    onSignInChanged(connector: string): void;
     saveCredential(hq: GatewayManagementClient, key: string, value: string): Promise<void>;
   },
 ): void {
@@ -38,6 +39,6 @@ export function registerHqChannels(
   registerSkillChannels(channels, directHq);
   registerMessageSettingsChannels(channels, directHq);
   registerSubagentChannels(channels, directHq);
-  registerConnectorChannels(channels, directHq);
+  registerConnectorChannels(channels, { directHq, onSignInChanged: deps.onSignInChanged });
   registerPluginChannels(channels, directHq);
 }

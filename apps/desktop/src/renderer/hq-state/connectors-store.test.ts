@@ -44,6 +44,22 @@ test("a read under way doesn't bring a removed connector back, also after a swit
   expect(store()).toMatchObject({ connectors: [], loading: false });
 });
 
+test("a link to sign in stays while the status is told that it was read with", async () => {
+  const waiting = { ...mail, status: "awaiting_authorization", authUrl: "https://a.test" } as const;
+  const bridge = installFakeBridge({
+    mcpListConnectors: vi
+      .fn()
+      .mockResolvedValueOnce([waiting])
+      .mockReturnValue(new Promise(vi.fn())),
+  });
+  store().initConnectorListeners();
+  await store().loadConnectors();
+  bridge.emit("onMcpStatusChanged", { serverName: "mail", status: waiting.status });
+  expect(store().connectors).toEqual([waiting]);
+  bridge.emit("onMcpStatusChanged", { serverName: "mail", status: "needs_reauth" });
+  expect(store().connectors).toEqual([{ ...mail, status: "needs_reauth" }]);
+});
+
 test.each([
   ["It comes from a plugin.", "The mail connector comes from a plugin."],
   ["TOKEN=secret is wrong", "Could not remove the connector."],

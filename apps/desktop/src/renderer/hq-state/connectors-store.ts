@@ -161,7 +161,7 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
     takeStatus({ serverName, status }) {
       list.take((connectors) =>
         connectors.flatMap((connector) => {
-          if (connector.name !== serverName) return connector;
+          if (connector.name !== serverName || connector.status === status) return connector;
           const { authUrl: _authUrl, error: _error, ...lasting } = connector;
           return status === "removed" ? [] : { ...lasting, status };
         }),

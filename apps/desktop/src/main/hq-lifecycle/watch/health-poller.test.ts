@@ -9,7 +9,7 @@ const nextPoll = () => vi.advanceTimersByTimeAsync(5000);
 
 function pollerOf(client: {
   health?: () => Promise<{ status: string; startedAt: string }>;
-  connectors?: () => Record<string, string>;
+  connectors?: () => Record<string, string> | Promise<Record<string, string>>;
   isSeen?: () => boolean;
 }) {
   const seen: string[] = [];
@@ -20,7 +20,7 @@ function pollerOf(client: {
         ? {
             health: client.health,
             listMcpServers: async () =>
-              Object.entries(client.connectors?.() ?? {}).map(
+              Object.entries((await client.connectors?.()) ?? {}).map(
                 ([name, status]) => ({ name, status }) as ConnectorRecord,
               ),
           }
@@ -91,6 +91,25 @@ test("a healthy HQ is left alone while nobody looks, and everything else is foll
   isSeen = true;
   expect(await pollsDuring(1)).toBe(1);
   expect(seen.at(-1)).toBe("mail connected");
+});
+
+test("a sign-in that failed between two polls is told, but not what was before it", async () => {
+  const before = Promise.withResolvers<Record<string, string>>();
+  const needsSignIn = { mail: "needs_reauth" };
+  const connectors = vi.fn().mockReturnValue(needsSignIn);
+  const { poller, seen } = pollerOf({
+    health: async () => ({ status: "healthy", startedAt: "9:00" }),
+    connectors,
+  });
+  await nextPoll();
+  connectors.mockReturnValueOnce(before.promise);
+  await nextPoll();
+  poller.forgetConnector("mail");
+  before.resolve(needsSignIn);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(seen).toEqual(["healthy", "mail needs_reauth"]);
+  await nextPoll();
+  expect(seen).toEqual(["healthy", "mail needs_reauth", "mail needs_reauth"]);
 });
 
 test("without an HQ to ask the status is unhealthy", async () => {

@@ -17,6 +17,8 @@ export interface GatewayPoller {
   start(): void;
   /** Out of turn; does nothing unless it has been started. */
   pollNow(): Promise<void>;
+  /** The page has changed its sign-in: what it is now is told anew, and what it was before no more. */
+  forgetConnector(name: string): void;
   stop(): void;
 }
 
@@ -73,6 +75,10 @@ export function createGatewayPoller(deps: {
     }, INTERVAL_MS);
     return {
       poll,
+      forgetConnector(name: string) {
+        lists.outdate();
+        connectors.forget(name);
+      },
       stop() {
         stopped = true;
         clearInterval(timer);
@@ -94,6 +100,7 @@ export function createGatewayPoller(deps: {
       running = run();
     },
     pollNow: async () => running?.poll(),
+    forgetConnector: (name) => running?.forgetConnector(name),
     stop,
   };
 }
@@ -103,6 +110,8 @@ function createConnectorWatch(onChange: (change: ConnectorStatusChange) => void)
   let isFailing = false;
 
   return {
+    forget: (name: string) => known.delete(name),
+
     /** An unreadable list says nothing about the HQ's health, and is logged once. */
     async read(client: HqClient) {
       try {

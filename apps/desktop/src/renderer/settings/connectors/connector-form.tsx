@@ -26,8 +26,12 @@ const TYPES = [
 ] as const;
 
 /** Outlives a look elsewhere, but only in the page's memory, since it may hold secrets. */
-const useNewConnector = create(() => EMPTY_DRAFT);
-const forget = () => useNewConnector.setState(EMPTY_DRAFT);
+const useNewConnector = create(() => ({
+  draft: EMPTY_DRAFT,
+  /** Whoever comes back while it is being added must not send it twice. */
+  sent: null as ConnectorDraft | null,
+}));
+const forget = () => useNewConnector.setState({ draft: EMPTY_DRAFT });
 onHqSwitch(forget);
 
 interface ConnectorFormProps {
@@ -36,11 +40,12 @@ interface ConnectorFormProps {
 }
 
 export function ConnectorForm({ onAdd, onCancel }: ConnectorFormProps) {
-  const draft = useNewConnector();
+  const { draft, sent } = useNewConnector();
   const [fault, setFault] = useState<string | null>(null);
   const { busy, failure, run } = useWrite("New connector");
   const error = failure ?? fault;
-  const edit = (change: Partial<ConnectorDraft>) => useNewConnector.setState(change);
+  const edit = (change: Partial<ConnectorDraft>) =>
+    useNewConnector.setState({ draft: { ...draft, ...change } });
   const field = (name: Exclude<keyof ConnectorDraft, "type" | "variables">) => ({
     compact: true,
     autoComplete: "off",
@@ -53,8 +58,11 @@ export function ConnectorForm({ onAdd, onCancel }: ConnectorFormProps) {
     event.preventDefault();
     const found = draftFault(draft);
     setFault(found);
-    const isAdded = !found && (await run(() => onAdd(connectorConfig(draft), setFault)));
-    if (isAdded && useNewConnector.getState() === draft) forget();
+    if (found) return;
+    useNewConnector.setState({ sent: draft });
+    const isAdded = await run(() => onAdd(connectorConfig(draft), setFault));
+    useNewConnector.setState({ sent: null });
+    if (isAdded && useNewConnector.getState().draft === draft) forget();
   }
 
   function cancel() {
@@ -116,7 +124,12 @@ export function ConnectorForm({ onAdd, onCancel }: ConnectorFormProps) {
       <FailureNotice>{error}</FailureNotice>
       <footer className="flex justify-end gap-2 pt-1">
         <Button onClick={cancel}>Cancel</Button>
-        <Button type="submit" look="primary" busy={busy} disabled={!isFilledIn(draft)}>
+        <Button
+          type="submit"
+          look="primary"
+          busy={busy || sent === draft}
+          disabled={!isFilledIn(draft)}
+        >
           Connect
         </Button>
       </footer>

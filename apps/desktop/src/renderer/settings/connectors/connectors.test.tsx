@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, render, renderHook, screen } from "@testing-li
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { ConnectorRecord } from "../../../shared/integrations.ts";
+import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import {
   type ConnectorDraft,
@@ -46,10 +47,12 @@ describe("the form", () => {
       ["Name", "Client secret"].map((at) => screen.getByLabelText<HTMLInputElement>(at).value);
     const type = (label: string, value: string) =>
       fireEvent.change(screen.getByLabelText(label), { target: { value } });
+    const adding = Promise.withResolvers<void>();
     const reopen = () => {
       cleanup();
-      render(<ConnectorForm onAdd={async () => {}} onCancel={vi.fn()} />);
+      render(<ConnectorForm onAdd={() => adding.promise} onCancel={vi.fn()} />);
     };
+    const button = (name: string) => screen.getByRole<HTMLButtonElement>("button", { name });
     for (const end of ["Connect", "Cancel"]) {
       reopen();
       expect(texts()).toEqual(["", ""]);
@@ -58,7 +61,11 @@ describe("the form", () => {
       type("Client secret", "hidden");
       reopen();
       expect(texts()).toEqual(["mail", "hidden"]);
-      await act(async () => fireEvent.click(screen.getByRole("button", { name: end })));
+      await act(async () => fireEvent.click(button(end)));
+      if (end === "Cancel") continue;
+      reopen();
+      expect([texts(), button(end).disabled]).toEqual([["mail", "hidden"], true]);
+      await act(async () => adding.resolve());
     }
     reopen();
     expect(texts()).toEqual(["", ""]);
@@ -119,6 +126,14 @@ describe("an authorization", () => {
     added.resolve(record());
     await after(0);
     expect(flows()).toMatchObject({ dialog: null, attempt: null });
+  });
+
+  test("that can't be cancelled is told also to whoever has left the page", async () => {
+    const flows = open({});
+    const cancelling = flows().cancel("mail");
+    cleanup();
+    await cancelling;
+    expect(useUndoToastStore.getState().toast?.message).toMatch(/^Could not cancel authorization/);
   });
 
   test.each([

@@ -4,6 +4,7 @@ import { createLatest } from "../../../shared/latest.ts";
 import { useConnectorsStore } from "../../hq-state/connectors-store.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { untilKnown } from "../../lib/outcome-unknown.ts";
+import { useToastIfLeft } from "../../lib/use-refusal.ts";
 import { useConnectorAuthorization } from "./use-connector-authorization.ts";
 
 export type ConnectorFlows = ReturnType<typeof useConnectorFlows>;
@@ -30,6 +31,7 @@ const reload = () => void store().loadConnectors();
 export function useConnectorFlows() {
   const [state, setState] = useState(AT_REST);
   const [latest] = useState(createLatest);
+  const sayIfLeft = useToastIfLeft();
   const authorization = useConnectorAuthorization(() => {
     close();
     reload();
@@ -38,6 +40,7 @@ export function useConnectorFlows() {
   /** Answers a test of whether the page is still at this step. */
   function step(next: Partial<PageState>): () => boolean {
     setState({ ...AT_REST, ...next });
+    if (next.actionError) sayIfLeft(next.actionError);
     return latest.begin().isLast;
   }
 

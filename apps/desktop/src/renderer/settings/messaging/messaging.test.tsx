@@ -1,6 +1,12 @@
 // @vitest-environment happy-dom
+import {
+  createMemoryHistory,
+  createRootRoute,
+  createRouter,
+  RouterProvider,
+} from "@tanstack/react-router";
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, describe, expect, test, vi } from "vitest";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import type { ChannelRecord, TelegramBot } from "../../../shared/integrations.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
@@ -13,6 +19,7 @@ import { ConnectionBadge } from "./connected-agents.tsx";
 import { Rules } from "./detail/rules.tsx";
 import { useAttempts } from "./detail/use-attempts.ts";
 import { firstRule } from "./routing-rules.ts";
+import { NewTelegramWizard } from "./wizards/new-telegram-wizard.tsx";
 import { PasteToken } from "./wizards/telegram-steps.tsx";
 
 afterEach(cleanup);
@@ -131,4 +138,94 @@ test("a token check that answers after its step was left moves nothing", async (
   await check.promise;
   expect(calls).toEqual([["channelsVerifyTelegramToken", "1:a"]]);
   expect(onVerified).not.toHaveBeenCalled();
+});
+
+describe("the Telegram wizard", () => {
+  const press = (name: string | RegExp) =>
+    act(async () => fireEvent.click(screen.getByRole("button", { name })));
+  const type = (label: string, value: string) =>
+    fireEvent.change(screen.getByLabelText(label), { target: { value } });
+  const field = (label: string) => screen.getByLabelText<HTMLInputElement>(label);
+
+  async function reopen() {
+    cleanup();
+    const routeTree = createRootRoute({ component: NewTelegramWizard });
+    const router = createRouter({ routeTree, history: createMemoryHistory() });
+    await act(async () => render(<RouterProvider router={router as never} />));
+  }
+
+  async function openAtToken() {
+    await reopen();
+    await press(/I already have a bot token/);
+  }
+
+  /** Up to the last step, which connects the bot. */
+  async function answerAll(channelsCreate: () => Promise<void>) {
+    resetHqStores();
+    const agent = { id: "a", name: "Robin", status: "active" } as AgentRecord;
+    installFakeBridge({
+      agentsList: async () => [agent],
+      channelsList: async () => [],
+      channelsVerifyTelegramToken: async () => ({ username: "a_bot", firstName: "A" }),
+      channelsCreate,
+    });
+    await openAtToken();
+    type("Bot token", "1:a");
+    for (const name of ["Verify and continue", "Continue", "Robin", "Continue"]) await press(name);
+    type("Allowed user IDs (comma-separated)", "7");
+  }
+
+  test("comes back as it was left, until it is cancelled or another HQ is in use", async () => {
+    await answerAll(vi.fn());
+    await reopen();
+    expect(field("Allowed user IDs (comma-separated)").value).toBe("7");
+    for (let step = 0; step < 4; step += 1) await press("Back");
+    fireEvent.click(screen.getByRole("link", { name: "Cancel" }));
+    await openAtToken();
+    expect(field("Bot token").value).toBe("");
+    type("Bot token", "1:a");
+    act(resetHqStores);
+    await openAtToken();
+    expect(field("Bot token").value).toBe("");
+  });
+
+  test("shows whoever returns meanwhile that the bot is being connected, and what became of it", async () => {
+    let answer = Promise.withResolvers<void>();
+    await answerAll(() => answer.promise);
+    await press("Connect bot");
+    await reopen();
+    expect(screen.getByRole("button", { name: "Connecting…" })).toHaveProperty("disabled", true);
+    await act(async () => answer.reject(new Error("HQ not running")));
+    answer = Promise.withResolvers();
+    await press("Connect bot");
+    await act(async () => answer.reject(new Error("HQ not running")));
+    screen.getByText("Error: HQ not running");
+    await press("Back");
+    await press("Continue");
+    expect(screen.queryByText("Error: HQ not running")).toBeNull();
+    answer = Promise.withResolvers();
+    await press("Connect bot");
+    await reopen();
+    await act(async () => answer.resolve());
+    screen.getByText("You're all set!");
+    await reopen();
+    screen.getByText("Connect Telegram");
+
+    answer = Promise.withResolvers();
+    await answerAll(() => answer.promise);
+    await press("Connect bot");
+    cleanup();
+    await act(async () => answer.resolve());
+    await reopen();
+    screen.getByText("Connect Telegram");
+  });
+
+  test("asks for another agent when the chosen one is gone", async () => {
+    const create = vi.fn();
+    await answerAll(create);
+    act(() => useAgentsStore.setState({ agents: [] }));
+    await press("Connect bot");
+    screen.getByText("Choose your assistant");
+    expect(create).not.toHaveBeenCalled();
+  });
 });

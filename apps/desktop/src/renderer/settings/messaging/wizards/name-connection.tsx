@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useEffect } from "react";
 import { channelNameFault, freeChannelName } from "../../../../shared/channel-names.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
 import { TextField } from "../../../ui/field.tsx";
@@ -8,19 +8,16 @@ export interface ConnectionName {
   readonly name: string;
   /** Why the HQ wouldn't take it. */
   readonly fault: string | null;
-  /** Null goes back to the proposal. */
-  readonly setName: (name: string | null) => void;
 }
 
 /** Until the user types a name, the proposed one with a number that makes it a free one. */
-export function useConnectionName(proposal: string): ConnectionName {
+export function useConnectionName(typed: string | null, proposal: string): ConnectionName {
   const { channels, loadChannels } = useChannelsStore();
-  const [typed, setName] = useState<string | null>(null);
   useEffect(() => void loadChannels(), [loadChannels]);
 
   const taken = channels.map((channel) => channel.name);
   const name = typed ?? freeChannelName(proposal, taken);
-  return { name, setName, fault: channelNameFault(name, taken) };
+  return { name, fault: channelNameFault(name, taken) };
 }
 
 interface NameConnectionProps {
@@ -28,13 +25,14 @@ interface NameConnectionProps {
   label: string;
   placeholder: string;
   children: ReactNode;
+  onChange: (name: string) => void;
   onNext: () => void;
   onBack: () => void;
 }
 
 export function NameConnection(props: NameConnectionProps) {
-  const { connection, label, placeholder, children, onNext, onBack } = props;
-  const { name, fault, setName } = connection;
+  const { connection, label, placeholder, children, onChange, onNext, onBack } = props;
+  const { name, fault } = connection;
   return (
     <WizardStep
       title="Name this connection"
@@ -48,7 +46,7 @@ export function NameConnection(props: NameConnectionProps) {
         placeholder={placeholder}
         error={name.trim() && fault}
         value={name}
-        onChange={(event) => setName(event.target.value)}
+        onChange={(event) => onChange(event.target.value)}
       />
     </WizardStep>
   );

@@ -1,8 +1,5 @@
 import { ExternalLink } from "lucide-react";
-import { useEffect, useState } from "react";
 import type { RoutingCondition } from "../../../../shared/integrations.ts";
-import { useAgentsStore } from "../../../hq-state/agents-store.ts";
-import { useChannelsStore } from "../../../hq-state/channels-store.ts";
 import { openWebAddress } from "../../../lib/web-address.ts";
 import { Button } from "../../../ui/button.tsx";
 import { Notice } from "../../../ui/notice.tsx";
@@ -11,55 +8,59 @@ import { AgentChoice } from "./agent-choice.tsx";
 import { NameConnection, useConnectionName } from "./name-connection.tsx";
 import { ChoosePath, GUIDE, PATH_STEPS, type Path, telegramLink } from "./telegram-guide.tsx";
 import { type CheckedBot, PasteToken, RestrictSenders } from "./telegram-steps.tsx";
+import { createWizardForm, useWizard } from "./use-wizard.ts";
 import { DoneLink, Success, WizardPage, WizardStep } from "./wizard-parts.tsx";
 
+const telegram = createWizardForm(() => ({
+  path: null as Path | null,
+  token: "",
+  bot: null as CheckedBot | null,
+  allowedIds: "",
+}));
+const edit = telegram.useForm.setState;
+
 export function NewTelegramWizard() {
-  const loadAgents = useAgentsStore((store) => store.loadAgents);
-  const createChannel = useChannelsStore((store) => store.createChannel);
-  const [index, setIndex] = useState(0);
-  const [path, setPath] = useState<Path | null>(null);
-  const [token, setToken] = useState("");
-  const [bot, setBot] = useState<CheckedBot | null>(null);
-  const connection = useConnectionName(`${bot?.firstName}'s Bot`);
-  const [allowedIds, setAllowedIds] = useState("");
-  const [agentId, setAgentId] = useState<string | null>(null);
-  useEffect(() => void loadAgents(), [loadAgents]);
+  const wizard = useWizard(telegram, "Telegram could not be connected");
+  const { index, path, token, bot, allowedIds, agentId } = wizard;
+  const connection = useConnectionName(wizard.name, `${bot?.firstName}'s Bot`);
 
   const steps = path ? PATH_STEPS[path] : [];
   const step = steps[index] ?? "choose-path";
-  const next = () => setIndex(index + 1);
-  const back = () => (index === 0 ? setPath(null) : setIndex(index - 1));
+  const next = () => edit({ index: index + 1 });
+  const back = () => edit(index === 0 ? { path: null } : { index: index - 1 });
 
-  function takeBot(checked: CheckedBot) {
-    setBot(checked);
-    connection.setName(null);
-    next();
-  }
-
-  async function handleSave(condition: RoutingCondition) {
-    if (!agentId || !bot) return;
-    const routing = [firstRule(condition, agentId)];
-    await createChannel({
+  function connect(condition: RoutingCondition) {
+    // The agent was stopped since it was chosen.
+    if (!agentId || !bot) return back();
+    wizard.connect({
       name: connection.name,
       adapter: "telegram",
       token: bot.token,
       globalDenyList: [],
-      routing,
+      routing: [firstRule(condition, agentId)],
     });
   }
 
   function drawStep() {
     switch (step) {
       case "choose-path":
-        return <ChoosePath onChoose={setPath} />;
+        return <ChoosePath onChoose={(path) => edit({ path })} onCancel={telegram.forget} />;
       case "paste-token":
-        return <PasteToken token={token} onChange={setToken} onVerified={takeBot} onBack={back} />;
+        return (
+          <PasteToken
+            token={token}
+            onChange={(token) => edit({ token })}
+            onVerified={(bot) => edit({ bot, name: null, index: index + 1 })}
+            onBack={back}
+          />
+        );
       case "name-connection":
         return (
           <NameConnection
             connection={connection}
             label="Connection name"
             placeholder={'e.g. "Customer Support Bot"'}
+            onChange={(name) => edit({ name })}
             onNext={next}
             onBack={back}
           >
@@ -78,16 +79,17 @@ export function NewTelegramWizard() {
             onNext={agentId ? next : undefined}
           >
             <p>Which AI assistant should handle messages sent to this bot?</p>
-            <AgentChoice chosen={agentId} onChoose={setAgentId} />
+            <AgentChoice chosen={agentId} onChoose={(agentId) => edit({ agentId })} />
           </WizardStep>
         );
       case "setup-whitelist":
         return (
           <RestrictSenders
             ids={allowedIds}
-            onChange={setAllowedIds}
-            onSave={handleSave}
-            onSaved={next}
+            connecting={wizard.phase === "connecting"}
+            failure={wizard.failure}
+            onChange={(allowedIds) => edit({ allowedIds })}
+            onConnect={connect}
             onBack={back}
           />
         );

@@ -1,44 +1,37 @@
 import { useNavigate } from "@tanstack/react-router";
 import { Check } from "lucide-react";
-import { useEffect, useState } from "react";
-import { useAgentsStore } from "../../../hq-state/agents-store.ts";
-import { useChannelsStore } from "../../../hq-state/channels-store.ts";
-import { useWrite } from "../../../lib/use-write.ts";
 import { Button } from "../../../ui/button.tsx";
 import { EveryoneWarning } from "../everyone-warning.tsx";
 import { firstRule } from "../routing-rules.ts";
 import { AgentChoice } from "./agent-choice.tsx";
 import { NameConnection, useConnectionName } from "./name-connection.tsx";
 import { PairingCode } from "./pairing-code.tsx";
+import { createWizardForm, useWizard } from "./use-wizard.ts";
 import { DoneLink, ErrorLine, InfoBox, Success, WizardPage, WizardStep } from "./wizard-parts.tsx";
 
 const STEPS = ["intro", "scan-qr", "name-connection", "choose-assistant", "done"] as const;
 
-export function NewWhatsAppWizard() {
-  const loadAgents = useAgentsStore((store) => store.loadAgents);
-  const createChannel = useChannelsStore((store) => store.createChannel);
-  const [index, setIndex] = useState(0);
-  const [pairingId] = useState(() => crypto.randomUUID().slice(0, 8));
-  const [isLinked, setLinked] = useState(false);
-  const connection = useConnectionName("My WhatsApp");
-  const [agentId, setAgentId] = useState<string | null>(null);
+const whatsApp = createWizardForm(() => ({
+  pairingId: crypto.randomUUID().slice(0, 8),
+  isLinked: false,
   /** The agent whom everyone may reach. */
-  const [openedId, setOpenedId] = useState<string | null>(null);
-  const { busy, failure, run } = useWrite("WhatsApp could not be connected");
-  useEffect(() => void loadAgents(), [loadAgents]);
+  openedId: null as string | null,
+}));
+const edit = whatsApp.useForm.setState;
+
+export function NewWhatsAppWizard() {
+  const wizard = useWizard(whatsApp, "WhatsApp could not be connected");
+  const { index, pairingId, isLinked, agentId, openedId } = wizard;
+  const connection = useConnectionName(wizard.name, "My WhatsApp");
+  const busy = wizard.phase === "connecting";
 
   const step = STEPS[index];
-  const next = () => setIndex(index + 1);
-  const back = () => setIndex(index - 1);
+  const next = () => edit({ index: index + 1 });
+  const back = () => edit({ index: index - 1 });
 
-  function takeLink() {
-    setLinked(true);
-    next();
-  }
-
-  async function handleSave() {
+  function handleSave() {
     if (!agentId) return;
-    await createChannel({
+    wizard.connect({
       name: connection.name,
       adapter: "whatsapp",
       whatsappPairingId: pairingId,
@@ -48,7 +41,7 @@ export function NewWhatsAppWizard() {
   }
 
   const connect = (
-    <Button autoFocus look="primary" busy={busy} onClick={() => run(handleSave, next)}>
+    <Button autoFocus look="primary" busy={busy} onClick={handleSave}>
       {!busy && <Check />}
       {busy ? "Connecting…" : "Connect WhatsApp"}
     </Button>
@@ -68,7 +61,10 @@ export function NewWhatsAppWizard() {
                 Open WhatsApp on your phone →{" "}
                 <strong>Settings → Linked Devices → Link a Device</strong> → scan the code below.
               </p>
-              <PairingCode pairingId={pairingId} onLinked={takeLink} />
+              <PairingCode
+                pairingId={pairingId}
+                onLinked={() => edit({ isLinked: true, index: index + 1 })}
+              />
             </>
           )}
         </WizardStep>
@@ -78,6 +74,7 @@ export function NewWhatsAppWizard() {
           connection={connection}
           label="Connection Name"
           placeholder={'e.g. "Personal WhatsApp"'}
+          onChange={(name) => edit({ name })}
           onNext={next}
           onBack={back}
         >
@@ -91,11 +88,11 @@ export function NewWhatsAppWizard() {
           action={agentId && agentId === openedId && connect}
         >
           <p>Which AI assistant should handle WhatsApp messages?</p>
-          <AgentChoice chosen={agentId} onChoose={(id) => busy || setAgentId(id)} />
+          <AgentChoice chosen={agentId} onChoose={(id) => busy || edit({ agentId: id })} />
           {agentId && agentId !== openedId && (
             <EveryoneWarning
-              onCancel={() => setAgentId(null)}
-              onConfirm={() => setOpenedId(agentId)}
+              onCancel={() => edit({ agentId: null })}
+              onConfirm={() => edit({ openedId: agentId })}
             >
               <p className="font-semibold">Everyone who writes to you will reach this agent</p>
               <p>
@@ -104,7 +101,7 @@ export function NewWhatsAppWizard() {
               </p>
             </EveryoneWarning>
           )}
-          <ErrorLine>{failure}</ErrorLine>
+          <ErrorLine>{wizard.failure}</ErrorLine>
         </WizardStep>
       )}
       {step === "done" && (
@@ -123,7 +120,10 @@ function Intro({ onNext }: { onNext: () => void }) {
     <WizardStep
       title="Connect WhatsApp"
       backLabel="Cancel"
-      onBack={() => void navigate({ to: "/settings/messaging-apps" })}
+      onBack={() => {
+        whatsApp.forget();
+        void navigate({ to: "/settings/messaging-apps" });
+      }}
       onNext={onNext}
     >
       <p>

@@ -47,7 +47,12 @@ const PATHS = [
   },
 ] as const;
 
-export function ChoosePath({ onChoose }: { onChoose: (path: Path) => void }) {
+interface ChoosePathProps {
+  onChoose: (path: Path) => void;
+  onCancel: () => void;
+}
+
+export function ChoosePath({ onChoose, onCancel }: ChoosePathProps) {
   return (
     <>
       <StepHeading>Connect Telegram</StepHeading>
@@ -65,7 +70,11 @@ export function ChoosePath({ onChoose }: { onChoose: (path: Path) => void }) {
           </button>
         ))}
       </div>
-      <Link to="/settings/messaging-apps" className={cx(buttonClass("quiet"), "-ml-2 self-start")}>
+      <Link
+        to="/settings/messaging-apps"
+        className={cx(buttonClass("quiet"), "-ml-2 self-start")}
+        onClick={onCancel}
+      >
         <ArrowLeft />
         Cancel
       </Link>

@@ -5,7 +5,6 @@ import { api } from "../../../lib/bridge.ts";
 import { commaList } from "../../../lib/comma-list.ts";
 import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
 import { useIsShown } from "../../../lib/use-is-shown.ts";
-import { useWrite } from "../../../lib/use-write.ts";
 import { openWebAddress } from "../../../lib/web-address.ts";
 import { Button } from "../../../ui/button.tsx";
 import { TextField } from "../../../ui/field.tsx";
@@ -81,33 +80,33 @@ export function PasteToken({ token, onChange, onVerified, onBack }: PasteTokenPr
 
 interface RestrictSendersProps {
   ids: string;
+  connecting: boolean;
+  failure: string | null;
   onChange: (ids: string) => void;
-  onSave: (condition: RoutingCondition) => Promise<void>;
-  onSaved: () => void;
+  onConnect: (condition: RoutingCondition) => void;
   onBack: () => void;
 }
 
 export function RestrictSenders(props: RestrictSendersProps) {
-  const { ids, onChange, onSave, onSaved, onBack } = props;
+  const { ids, connecting, failure, onChange, onConnect, onBack } = props;
   const [isWarned, setWarned] = useState(false);
-  const { busy, failure, run } = useWrite("Telegram could not be connected");
 
   const connect = (
     <Button
       type="submit"
       look="primary"
-      busy={busy}
+      busy={connecting}
       disabled={commaList(ids).length === 0}
-      onClick={() => run(() => onSave(buildCondition("sender", ids)), onSaved)}
+      onClick={() => onConnect(buildCondition("sender", ids))}
     >
-      {!busy && <Check />}
-      {busy ? "Connecting…" : "Connect bot"}
+      {!connecting && <Check />}
+      {connecting ? "Connecting…" : "Connect bot"}
     </Button>
   );
   return (
     <WizardStep
       title="Restrict who can message your bot"
-      onBack={busy ? undefined : onBack}
+      onBack={connecting ? undefined : onBack}
       action={connect}
     >
       <p>Add the Telegram user IDs of people allowed to message this bot.</p>
@@ -135,9 +134,9 @@ export function RestrictSenders(props: RestrictSendersProps) {
       />
       {isWarned ? (
         <EveryoneWarning
-          connecting={busy}
+          connecting={connecting}
           onCancel={() => setWarned(false)}
-          onConfirm={() => run(() => onSave(buildCondition("default")), onSaved)}
+          onConfirm={() => onConnect(buildCondition("default"))}
         >
           <p className="font-semibold">This bot will be publicly accessible</p>
           <p>Anyone who finds your bot on Telegram will be able to message your agent.</p>

@@ -1,0 +1,78 @@
+import { useEffect, useState } from "react";
+import { create, type StoreApi, type UseBoundStore } from "zustand";
+import type { ChannelConfig } from "../../../../shared/integrations.ts";
+import { isActiveAgent, useAgentsStore } from "../../../hq-state/agents-store.ts";
+import { useChannelsStore } from "../../../hq-state/channels-store.ts";
+import { holdHq, onHqSwitch } from "../../../hq-state/hq-store.ts";
+import { useWrite } from "../../../lib/use-write.ts";
+
+interface Progress {
+  readonly isOpen: boolean;
+  readonly index: number;
+  /** Null while the proposed one holds. */
+  readonly name: string | null;
+  readonly agentId: string | null;
+  readonly phase: "asking" | "connecting" | "connected";
+}
+
+interface WizardForm<Answers> {
+  readonly useForm: UseBoundStore<StoreApi<Progress & Answers>>;
+  readonly forget: () => void;
+}
+
+/** Outlives a look elsewhere, but only in the page's memory, since it may hold secrets. */
+export function createWizardForm<Answers>(begin: () => Answers): WizardForm<Answers> {
+  const start = (): Progress & Answers => ({
+    isOpen: false,
+    index: 0,
+    name: null,
+    agentId: null,
+    phase: "asking",
+    ...begin(),
+  });
+  const useForm = create(start);
+  const forget = () => useForm.setState(start(), true);
+  onHqSwitch(forget);
+  useForm.subscribe(({ phase, isOpen }) => {
+    if (phase === "connected" && !isOpen) forget();
+  });
+  return { useForm, forget };
+}
+
+/** `what` tells whoever has left the wizard that the app "could not be connected". */
+export function useWizard<Answers>({ useForm }: WizardForm<Answers>, what: string) {
+  const form = useForm();
+  const { agents, loadAgents } = useAgentsStore();
+  const createChannel = useChannelsStore((store) => store.createChannel);
+  const { failure, run } = useWrite(what);
+  /** Every edit makes a new form, which the failure is not about. */
+  const [sent, setSent] = useState(form);
+  useEffect(() => void loadAgents(), [loadAgents]);
+  useEffect(() => {
+    const show = (isOpen: boolean) => useForm.setState((now) => ({ ...now, isOpen }));
+    show(true);
+    return () => show(false);
+  }, [useForm]);
+
+  /** Whoever comes back meanwhile finds it under way, and then its end. */
+  async function connect(config: ChannelConfig) {
+    const isSameHq = holdHq();
+    const move = (change: Partial<Progress>) => {
+      useForm.setState((now) => ({ ...now, ...change }));
+      setSent(useForm.getState());
+    };
+    move({ phase: "connecting" });
+    const isConnected = await run(() => createChannel(config));
+    if (!isSameHq()) return;
+    move(isConnected ? { phase: "connected", index: form.index + 1 } : { phase: "asking" });
+  }
+
+  // The chosen agent may have been stopped meanwhile.
+  const isOffered = agents.some((agent) => agent.id === form.agentId && isActiveAgent(agent));
+  return {
+    ...form,
+    agentId: isOffered ? form.agentId : null,
+    failure: form === sent ? failure : null,
+    connect,
+  };
+}
