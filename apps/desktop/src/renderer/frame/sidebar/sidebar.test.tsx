@@ -5,6 +5,7 @@ import type { AgentRecord } from "../../../shared/agents.ts";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { RoutineRecord } from "../../../shared/work.ts";
 import { summary } from "../../chat-state/testing/fixtures.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import type { FakeBridge } from "../../testing/fake-bridge.ts";
 import { after, openWindow } from "../../testing/open-window.tsx";
@@ -72,6 +73,21 @@ test("a chat's new name is sent once, and Escape sends none", async () => {
   await after(0);
   expect(rename.mock.calls).toEqual([[{ id: "c1", origin: "gateway" }, 1, "Big plans"]]);
   expect(button("Big plans")).toBeTruthy();
+});
+
+test("a name field that nobody touched follows the chat's name, and what is typed outlives it", async () => {
+  const rename = vi.fn(async () => plans);
+  await openSidebar({ chatRenameConversation: rename });
+  await choose(/Rename/);
+  act(() => useChatStore.setState({ conversations: [{ ...plans, title: "A trip" }] }));
+  const field = () => screen.getByLabelText<HTMLInputElement>("Chat name");
+  expect(field().value).toBe("A trip");
+
+  fireEvent.change(field(), { target: { value: "Our trip" } });
+  act(useUIStore.getState().toggleSidebar);
+  act(useUIStore.getState().toggleSidebar);
+  expect(field().value).toBe("Our trip");
+  expect(rename).not.toHaveBeenCalled();
 });
 
 test("the keyboard stays at a chat whose name field or question closes", async () => {
