@@ -91,6 +91,13 @@ test("a finished character leads to the chat that finished, not to a newer one",
   expect(characters[0]?.state).toMatchObject({ kind: "done", conversationId: "c1" });
 });
 
+test("an idle character leads to the latest chat that isn't archived", () => {
+  const archived = chat({ id: "c2", status: "archived", updatedAt: "2027" });
+  const chatOf = (conversations: OfficeInput["conversations"]) =>
+    office({ conversations }).characters[0]?.state.conversationId;
+  expect([chatOf([archived, chat()]), chatOf([archived])]).toEqual(["c1", null]);
+});
+
 test.each([
   ["question", undefined],
   ["limit", "n"],

@@ -123,7 +123,9 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
   return input.needsYou.isRead ? state("idle", "none") : state("unknown", "needs_you");
 }
 
-const pickConversation = (chats: AgentFacts["chats"]) => chats.find(isRunning) ?? chats[0];
+/** Nobody wants to go on in a chat that was put away. */
+const pickConversation = (chats: AgentFacts["chats"]) =>
+  chats.find(isRunning) ?? splitArchived(chats).active[0];
 
 const liveLabel = ({ phase, toolName }: LiveDetail): string =>
   toolName ? `${LIVE_LABEL[phase]} ${toolName}` : LIVE_LABEL[phase];
