@@ -77,6 +77,7 @@ test.each<[said: string, line: string | undefined, input: Partial<OfficeInput>]>
   ["Failed", undefined, { ...ended("failed"), ...withGoal("limit_reached") }],
   ["Limit reached", undefined, { ...ended("completed"), ...withGoal("limit_reached") }],
   ["Finished", undefined, ended("completed")],
+  ["Idle", undefined, { ...ended("failed"), conversations: [chat({ status: "archived" })] }],
   ["Unknown", undefined, { conversations: [], conversationsComplete: false }],
   ["Unknown", undefined, { needsYou: { items: [], isRead: false } }],
   ["Idle", undefined, { conversations: [] }],
