@@ -1,12 +1,13 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, screen } from "@testing-library/react";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { RoutineRecord } from "../../../shared/work.ts";
 import { summary } from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
+import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import type { FakeBridge } from "../../testing/fake-bridge.ts";
 import { after, openWindow } from "../../testing/open-window.tsx";
 
@@ -122,6 +123,23 @@ test("an archived chat can be taken back for eight seconds", async () => {
   expect(button("Undo")).toBeTruthy();
   await after(100);
   expect(screen.queryByRole("button", { name: "Undo" })).toBeNull();
+});
+
+test("what is told while the window is hidden waits for its return", async () => {
+  await openSidebar();
+  const hide = (hidden: boolean) => {
+    vi.spyOn(document, "hidden", "get").mockReturnValue(hidden);
+    fireEvent(document, new Event("visibilitychange"));
+  };
+  onTestFinished(() => void vi.restoreAllMocks());
+  hide(true);
+  act(() => useUndoToastStore.getState().show("Ada could not be changed."));
+  await after(60_000);
+  hide(false);
+  await after(7_900);
+  expect(screen.getByText("Ada could not be changed.")).toBeTruthy();
+  await after(100);
+  expect(screen.queryByText("Ada could not be changed.")).toBeNull();
 });
 
 test("a refusal stands under the chat's row", async () => {
