@@ -7,6 +7,7 @@ import { conversationKey, refFor } from "../chat-state/conversation-keys.ts";
 import { showChat } from "../chat-state/show-chat.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { agentListStatus, useAgentsStore } from "../hq-state/agents-store.ts";
+import { dotted } from "../lib/dotted.ts";
 import { relativeTime } from "../lib/times.ts";
 import { useModelLabel } from "../providers/use-available-models.ts";
 import { AppVersion } from "../ui/app-version.tsx";
@@ -55,9 +56,7 @@ export function EmptyChatState({ agents, onStart }: EmptyChatProps) {
                       key={conversationKey(chat)}
                       icon={<MessageSquare />}
                       title={chat.title || "Untitled"}
-                      detail={[chat.agentName, relativeTime(chat.updatedAt)]
-                        .filter(Boolean)
-                        .join(" · ")}
+                      detail={dotted(chat.agentName, relativeTime(chat.updatedAt))}
                       onClick={() => showChat(refFor(chat))}
                     />
                   ))}

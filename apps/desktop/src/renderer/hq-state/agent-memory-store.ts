@@ -12,7 +12,8 @@ interface Held {
 interface AgentMemoryStore extends ShownAgent, Held {
   /** The entry with its content; null when it no longer exists. */
   open(agentId: string, name: string): Promise<MemoryEntry | null>;
-  put(agentId: string, name: string, input: MemoryInput): Promise<void>;
+  /** Of `input` only what differs from the entry as it was opened: the agent may have written since. */
+  put(agentId: string, opened: MemoryEntry, input: MemoryInput): Promise<void>;
   remove(agentId: string, name: string): Promise<void>;
   saveConfig(agentId: string, patch: Partial<MemoryConfig>): Promise<void>;
 }
@@ -36,12 +37,24 @@ export const useAgentMemoryStore = createHqStore<AgentMemoryStore>((set, get) =>
       if (!entry) recheck(agentId);
       return entry;
     },
-    put: (agentId, name, input) =>
-      change(
+    put(agentId, opened, input) {
+      const { name } = opened;
+      const changes: Partial<MemoryInput> = Object.fromEntries(
+        Object.entries(input).filter(([field, value]) => value !== Reflect.get(opened, field)),
+      );
+      return change(
         agentId,
-        () => api().memoryPut(agentId, name, input),
-        async () => includes(await api().memoryGet(agentId, name), input),
-      ),
+        async () => {
+          const {
+            description,
+            type,
+            content = "",
+          } = (await api().memoryGet(agentId, name)) ?? input;
+          await api().memoryPut(agentId, name, { description, type, content, ...changes });
+        },
+        async () => includes(await api().memoryGet(agentId, name), changes),
+      );
+    },
     remove: (agentId, name) =>
       change(
         agentId,

@@ -63,6 +63,29 @@ it("a profile whose deletion is refused comes back, with the HQ's reason", async
   expect([store().profilesByAgent.a, store().profilesError.a]).toEqual([profiles, "In use."]);
 });
 
+it("of several deletions each has its own outcome", async () => {
+  let held = ["mail", "news", "shop"];
+  const answers = new Map(held.map((name) => [name, Promise.withResolvers<void>()]));
+  installFakeBridge({
+    browserProfilesList: async () => held.map((name) => ({ name }) as BrowserProfile),
+    async browserProfilesDelete(_, name) {
+      await answers.get(name)?.promise;
+      held = held.filter((other) => other !== name);
+    },
+  });
+  const shown = () => store().profilesByAgent.a?.map(({ name }) => name);
+  await store().loadProfiles("a");
+  const [mail, news, shop] = held.map((name) => store().removeProfile("a", name));
+  answers.get("shop")?.reject(new Error("In use."));
+  await expect(shop).rejects.toThrow();
+  answers.get("mail")?.resolve();
+  await mail;
+  expect([shown(), store().profilesError.a]).toEqual([["shop"], "In use."]);
+  answers.get("news")?.resolve();
+  await news;
+  expect(shown()).toEqual(["shop"]);
+});
+
 it("a deletion whose answer was lost is shown once it is known", async () => {
   let isReachable = true;
   const browserProfilesList = async () => {

@@ -75,10 +75,15 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
     pollTimer = setTimeout(read, POLL_INTERVAL_MS);
   }
 
+  /** The HQ lists a profile until it is deleted, but its row goes at once. */
+  const leaving = new Set<string>();
+  const keyOf = (agentId: string, name: string) => `${agentId} ${name}`;
+
   const setProfiles = (agentId: string, profiles: readonly BrowserProfile[]) =>
-    set(({ profilesByAgent }) => ({
-      profilesByAgent: { ...profilesByAgent, [agentId]: profiles },
-    }));
+    set(({ profilesByAgent }) => {
+      const staying = profiles.filter(({ name }) => !leaving.has(keyOf(agentId, name)));
+      return { profilesByAgent: { ...profilesByAgent, [agentId]: staying } };
+    });
   const setProfilesError = (agentId: string, error: string | null) =>
     set(({ profilesError }) => ({ profilesError: { ...profilesError, [agentId]: error } }));
   const listProfiles = async (agentId: string) =>
@@ -116,25 +121,32 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
     },
     async removeProfile(agentId, name) {
       const previous = get().profilesByAgent[agentId] ?? [];
-      setProfilesError(agentId, null);
-      setProfiles(
-        agentId,
-        previous.filter((profile) => profile.name !== name),
-      );
+      const key = keyOf(agentId, name);
+      let said: string | null = null;
+      const say = (reason: string | null) => {
+        said = reason;
+        setProfilesError(agentId, reason);
+      };
+      say(null);
+      leaving.add(key);
+      setProfiles(agentId, previous);
       try {
         const deleting = settle(
           () => api().browserProfilesDelete(agentId, name),
           async () =>
             (await api().browserProfilesList(agentId)).every((profile) => profile.name !== name),
         );
-        await untilKnown(deleting, (reason) => setProfilesError(agentId, reason));
-        setProfilesError(agentId, null);
+        await untilKnown(deleting, say);
+        // Another deletion may have been refused meanwhile.
+        if (get().profilesError[agentId] === said) say(null);
       } catch (error) {
+        leaving.delete(key);
         setProfiles(agentId, previous);
-        setProfilesError(agentId, ipcErrorMessage(error));
+        say(ipcErrorMessage(error));
         throw error;
       } finally {
         await listProfiles(agentId).catch(() => {});
+        leaving.delete(key);
       }
     },
   };

@@ -1,3 +1,5 @@
+import { localInputValue } from "./time-zones.ts";
+
 /**
  * How every screen writes a time, whatever the system's language: "14:05", "5 Jan 2026" and
  * "5 Jan 2026 14:05". How long something takes is written by `durations.ts`.
@@ -8,15 +10,8 @@ const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
 /** The clock time of an instant in a zone, as "08:05"; empty for what isn't an instant. */
-export function clockInWords(instant: string, timeZone: string): string {
-  if (Number.isNaN(Date.parse(instant))) return "";
-  return new Intl.DateTimeFormat("en-GB", {
-    hour: "2-digit",
-    minute: "2-digit",
-    hourCycle: "h23",
-    timeZone,
-  }).format(new Date(instant));
-}
+export const clockInWords = (instant: string, timeZone: string): string =>
+  localInputValue(timeZone, Date.parse(instant)).slice(11);
 
 /**
  * The same on this computer's clock, or null for what isn't an instant. It builds no formatter:
@@ -109,4 +104,4 @@ const daysAhead = (instant: string, now: number, timeZone: string): number =>
 
 /** "2026-01-05" */
 const dayKey = (instant: string | number, timeZone: string): string =>
-  inCalendar(instant, { timeZone }).split("/").reverse().join("-");
+  localInputValue(timeZone, new Date(instant).getTime()).slice(0, 10);

@@ -48,13 +48,13 @@ function useOpenCharacter(): (agentId: string) => void {
       const { model, forgetOutcome } = useOfficeStore.getState();
       const character = model?.characters.find((one) => one.agentId === agentId);
       if (!model || !character) return;
-      const { conversationId, inboxItemId } = character.state;
+      const { kind, conversationId, inboxItemId } = character.state;
       if (inboxItemId) {
         void navigate({ to: "/needs-you", hash: inboxItemId });
       } else if (conversationId !== null) {
         forgetOutcome(conversationId);
         void navigate({ to: "/chat", search: { agentId, conversationId, origin: "gateway" } });
-      } else if (model.connection === "connected") {
+      } else if (model.connection === "connected" && kind !== "disabled") {
         void navigate({ to: "/chat", search: { agentId } });
       } else {
         void navigate({ to: "/agents/$id", params: { id: agentId } });

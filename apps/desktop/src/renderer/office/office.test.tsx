@@ -286,6 +286,16 @@ test("an agent without a chat is looked for on four more pages, even if they fai
   expect([names(), asked.length]).toEqual([["Agent 1, Idle"], 4]);
 });
 
+test("no chat is started with a disabled agent, whose page opens", async () => {
+  const { history } = await openOffice(1, {
+    agentsList: async () => [{ ...agent(1), status: "disabled" }],
+    chatListConversations: async () => page([]),
+  });
+  fireEvent.click(onFloor()[0] as HTMLElement);
+  await after(10);
+  expect(history.location.pathname).toBe("/agents/a1");
+});
+
 test("without a list of chats nobody is called offline", async () => {
   const list = Promise.withResolvers<never>();
   await openOffice(1, { chatListConversations: () => list.promise });

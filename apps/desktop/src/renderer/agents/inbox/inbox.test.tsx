@@ -91,6 +91,19 @@ test("a settled card isn't brought back by a late list, and a held key settles n
   expect(calls.filter(([method]) => method === "routinePatch")).toHaveLength(1);
 });
 
+test("a card that is settled elsewhere leaves the focus to the one in its place", async () => {
+  const lists = [["One", "Two", "Three"], ["One", "Three"], ["One"]];
+  await openInbox({
+    needsYouList: async () => ({ items: lists.shift()?.map((id) => item(id)) ?? [] }),
+  });
+  await load();
+  act(() => card("Two").focus());
+  for (const next of ["Three", "One"]) {
+    await load();
+    expect(document.activeElement).toBe(card(next));
+  }
+});
+
 test("a limit that was raised higher elsewhere isn't lowered by the card's button", async () => {
   const usage = { usdEstimate: 5, noCostTokens: 0 };
   let status = { dailyLimitUsd: 5, dailyLimitTokens: 500_000, usage, resetsAt: "" };

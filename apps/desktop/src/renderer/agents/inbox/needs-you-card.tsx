@@ -9,7 +9,15 @@ import {
   MessageCircleQuestionMark,
   Target,
 } from "lucide-react";
-import { useCallback, useEffect, useEffectEvent, useId, useRef, useState } from "react";
+import {
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import type { AutonomyStatus, NeedsYouItem, NeedsYouKind } from "../../../shared/work.ts";
 import { useThreadStore } from "../../chat-state/thread-store.ts";
 import { threadResumeNote } from "../../chat-state/thread-words.ts";
@@ -18,12 +26,12 @@ import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { CardIcon } from "../../integrations/card-icon.tsx";
 import { ConfirmCard } from "../../integrations/confirm-card.tsx";
 import { api } from "../../lib/bridge.ts";
+import { dotted } from "../../lib/dotted.ts";
 import { ago } from "../../lib/times.ts";
 import { useNow } from "../../lib/use-now.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { SectionHeading } from "../../ui/section-heading.tsx";
 import { useChatTitle } from "../use-chat-title.ts";
-import { dotted } from "../work/routine-words.ts";
 import { CardActions } from "./card-actions.tsx";
 import { onCardKey } from "./card-keys.ts";
 import { cardTitle, usageLine } from "./inbox-words.ts";
@@ -64,11 +72,17 @@ export function NeedsYouCard({ item, focus, onRelease }: NeedsYouCardProps) {
   const chatTitle = useChatTitle(conversationId);
   const now = useNow(true, AGE_MS);
   const limit = useLimitStatus(item);
-  const held = useHeldAction(item, () => {
-    if (card.current?.contains(document.activeElement)) focus.onSettling();
-    onRelease();
-  });
+  const held = useHeldAction(item, onRelease);
   const [hasQuestion, setHasQuestion] = useState(false);
+
+  const passFocusOn = useEffectEvent(() => {
+    const focused = document.activeElement;
+    // Whoever is typing would go on in the next card, where Enter acts.
+    const isTyping = focused instanceof HTMLInputElement;
+    if (!isTyping && card.current?.contains(focused)) focus.onSettling();
+  });
+  // It may be settled elsewhere, or by itself.
+  useLayoutEffect(() => () => passFocusOn(), []);
 
   return (
     <li

@@ -9,7 +9,7 @@ export interface CardFocus {
   /** The one card that Tab stops at. */
   readonly isCurrent: boolean;
   onFocus(): void;
-  /** The user is settling the card: once it is gone, the one in its place gets the focus. */
+  /** The card goes under the user's hands: the one in its place then gets the focus. */
   onSettling(): void;
 }
 

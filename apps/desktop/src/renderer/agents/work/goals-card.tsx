@@ -1,10 +1,10 @@
 import { useNavigate } from "@tanstack/react-router";
 import type { GoalRecord } from "../../../shared/work.ts";
 import { goalStateLabel, isUnfinishedGoal } from "../../chat-state/goal-words.ts";
+import { dotted } from "../../lib/dotted.ts";
 import { whenInWords } from "../../lib/times.ts";
 import { TitledCard } from "../../ui/card.tsx";
 import { useChatTitle } from "../use-chat-title.ts";
-import { dotted } from "./routine-words.ts";
 import type { WorkView } from "./work-view.ts";
 
 const FINISHED_SHOWN = 5;

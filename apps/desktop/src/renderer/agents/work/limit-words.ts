@@ -1,7 +1,7 @@
 import type { AutonomyStatus } from "../../../shared/work.ts";
+import { dotted } from "../../lib/dotted.ts";
 import { clockInWords } from "../../lib/times.ts";
 import { typedNumber } from "../../lib/typed.ts";
-import { dotted } from "./routine-words.ts";
 
 /** The limit that was reached is the one shown; before that, the one that is being used. */
 export function limitUnit(status: AutonomyStatus): "usd" | "tokens" {

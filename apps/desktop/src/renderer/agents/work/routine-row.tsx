@@ -2,6 +2,7 @@ import { Ellipsis, Pencil, Play, Trash2 } from "lucide-react";
 import { useRef, useState } from "react";
 import type { RoutineRecord } from "../../../shared/work.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
+import { dotted } from "../../lib/dotted.ts";
 import { whenInWords } from "../../lib/times.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { FailureLine } from "../../ui/failure-line.tsx";
@@ -13,13 +14,7 @@ import { NotSaved } from "../not-saved.tsx";
 import { useFocusReturn } from "../use-focus-return.ts";
 import type { OpenForm } from "../use-open-forms.ts";
 import { RoutineForm, routineDraft } from "./routine-form.tsx";
-import {
-  deliveryInWords,
-  dotted,
-  lastRunInWords,
-  routineNotes,
-  scheduleInWords,
-} from "./routine-words.ts";
+import { deliveryInWords, lastRunInWords, routineNotes, scheduleInWords } from "./routine-words.ts";
 import type { WorkView } from "./work-view.ts";
 
 interface RoutineRowProps {

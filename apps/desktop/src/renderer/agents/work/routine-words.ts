@@ -1,4 +1,5 @@
 import type { RoutineRecord, RoutineRun, RoutineSchedule } from "../../../shared/work.ts";
+import { dotted } from "../../lib/dotted.ts";
 import { hasSameClock, timeZoneInWords } from "../../lib/time-zones.ts";
 import { dayMonth, whenInWords } from "../../lib/times.ts";
 
@@ -18,10 +19,6 @@ const SKIP_WORDS = new Map([
   ["agent_disabled", "agent was off"],
   ["chat_busy_timeout", "chat was busy"],
 ]);
-
-/** Joins the parts of a line, as far as there are any. */
-export const dotted = (...parts: (string | false | null | undefined)[]): string =>
-  parts.filter(Boolean).join(" · ");
 
 export function scheduleInWords(
   schedule: RoutineSchedule,

@@ -2,6 +2,7 @@ import { Plus } from "lucide-react";
 import { useRef, useState } from "react";
 import type { RoutineRecord } from "../../../shared/work.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
+import { dotted } from "../../lib/dotted.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { NotSaved } from "../not-saved.tsx";
@@ -10,7 +11,6 @@ import { useOpenForms } from "../use-open-forms.ts";
 import type { RoutineEdit } from "./routine-draft.ts";
 import { RoutineForm, routineDraft } from "./routine-form.tsx";
 import { RoutineRow } from "./routine-row.tsx";
-import { dotted } from "./routine-words.ts";
 import type { WorkView } from "./work-view.ts";
 
 export function RoutinesCard(props: { view: WorkView; routines: readonly RoutineRecord[] }) {

@@ -1,17 +1,20 @@
 import { type KeyboardEvent, useRef } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
-import { conversationKey } from "../../chat-state/conversation-keys.ts";
+import { conversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
+import { useDraft } from "../../hq-state/drafts.ts";
 import { isComposing } from "../../lib/is-composing.ts";
 import { inputClass } from "../../ui/field.tsx";
 import { closeNameField, renameChat } from "./chat-rows.ts";
 import { focusNext } from "./focus-next.ts";
 
 export function RenameField({ chat }: { chat: ConversationSummary }) {
+  const draft = useDraft(draftOwner(conversationKey(chat)), "name", chat.title);
   // Closing the field takes it away under the focus, and that blur would save once more.
   const closed = useRef(false);
   const close = (then: () => void) => {
     if (closed.current) return;
     closed.current = true;
+    draft.letGo();
     then();
   };
 
@@ -26,7 +29,8 @@ export function RenameField({ chat }: { chat: ConversationSummary }) {
   return (
     <input
       aria-label="Chat name"
-      defaultValue={chat.title}
+      value={draft.value}
+      onChange={({ target }) => draft.write(target.value)}
       // biome-ignore lint/a11y/noAutofocus: the user has just asked for this field
       autoFocus
       onFocus={({ currentTarget: field }) => {

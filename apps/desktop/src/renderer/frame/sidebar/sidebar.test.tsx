@@ -1,11 +1,13 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, screen } from "@testing-library/react";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { RoutineRecord } from "../../../shared/work.ts";
 import { summary } from "../../chat-state/testing/fixtures.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
+import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import type { FakeBridge } from "../../testing/fake-bridge.ts";
 import { after, openWindow } from "../../testing/open-window.tsx";
 
@@ -74,6 +76,21 @@ test("a chat's new name is sent once, and Escape sends none", async () => {
   expect(button("Big plans")).toBeTruthy();
 });
 
+test("a name field that nobody touched follows the chat's name, and what is typed outlives it", async () => {
+  const rename = vi.fn(async () => plans);
+  await openSidebar({ chatRenameConversation: rename });
+  await choose(/Rename/);
+  act(() => useChatStore.setState({ conversations: [{ ...plans, title: "A trip" }] }));
+  const field = () => screen.getByLabelText<HTMLInputElement>("Chat name");
+  expect(field().value).toBe("A trip");
+
+  fireEvent.change(field(), { target: { value: "Our trip" } });
+  act(useUIStore.getState().toggleSidebar);
+  act(useUIStore.getState().toggleSidebar);
+  expect(field().value).toBe("Our trip");
+  expect(rename).not.toHaveBeenCalled();
+});
+
 test("the keyboard stays at a chat whose name field or question closes", async () => {
   await openSidebar();
   await choose(/Rename/);
@@ -106,6 +123,23 @@ test("an archived chat can be taken back for eight seconds", async () => {
   expect(button("Undo")).toBeTruthy();
   await after(100);
   expect(screen.queryByRole("button", { name: "Undo" })).toBeNull();
+});
+
+test("what is told while the window is hidden waits for its return", async () => {
+  await openSidebar();
+  const hide = (hidden: boolean) => {
+    vi.spyOn(document, "hidden", "get").mockReturnValue(hidden);
+    fireEvent(document, new Event("visibilitychange"));
+  };
+  onTestFinished(() => void vi.restoreAllMocks());
+  hide(true);
+  act(() => useUndoToastStore.getState().show("Ada could not be changed."));
+  await after(60_000);
+  hide(false);
+  await after(7_900);
+  expect(screen.getByText("Ada could not be changed.")).toBeTruthy();
+  await after(100);
+  expect(screen.queryByText("Ada could not be changed.")).toBeNull();
 });
 
 test("a refusal stands under the chat's row", async () => {

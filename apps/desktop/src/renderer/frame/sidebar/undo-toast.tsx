@@ -15,8 +15,18 @@ export function UndoToast() {
 
   useEffect(() => {
     if (!toast) return;
-    const timer = setTimeout(() => dismiss(toast.id), UNDO_TOAST_MS);
-    return () => clearTimeout(timer);
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    // It may tell why a change failed to someone who has hidden the window meanwhile.
+    const countWhileSeen = () => {
+      clearTimeout(timer);
+      if (!document.hidden) timer = setTimeout(() => dismiss(toast.id), UNDO_TOAST_MS);
+    };
+    countWhileSeen();
+    document.addEventListener("visibilitychange", countWhileSeen);
+    return () => {
+      clearTimeout(timer);
+      document.removeEventListener("visibilitychange", countWhileSeen);
+    };
   }, [toast, dismiss]);
 
   const undo = () => {

@@ -77,6 +77,7 @@ test.each<[said: string, line: string | undefined, input: Partial<OfficeInput>]>
   ["Failed", undefined, { ...ended("failed"), ...withGoal("limit_reached") }],
   ["Limit reached", undefined, { ...ended("completed"), ...withGoal("limit_reached") }],
   ["Finished", undefined, ended("completed")],
+  ["Idle", undefined, { ...ended("failed"), conversations: [chat({ status: "archived" })] }],
   ["Unknown", undefined, { conversations: [], conversationsComplete: false }],
   ["Unknown", undefined, { needsYou: { items: [], isRead: false } }],
   ["Idle", undefined, { conversations: [] }],
@@ -89,6 +90,13 @@ test("a finished character leads to the chat that finished, not to a newer one",
   const conversations = [chat(), chat({ id: "c2", updatedAt: "2027" })];
   const { characters } = office({ conversations, ...ended("completed") });
   expect(characters[0]?.state).toMatchObject({ kind: "done", conversationId: "c1" });
+});
+
+test("an idle character leads to the latest chat that isn't archived", () => {
+  const archived = chat({ id: "c2", status: "archived", updatedAt: "2027" });
+  const chatOf = (conversations: OfficeInput["conversations"]) =>
+    office({ conversations }).characters[0]?.state.conversationId;
+  expect([chatOf([archived, chat()]), chatOf([archived])]).toEqual(["c1", null]);
 });
 
 test.each([

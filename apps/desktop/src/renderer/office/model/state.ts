@@ -54,7 +54,9 @@ export const isOffline = (input: OfficeInput): boolean =>
 
 /** The first rule that fits decides. */
 export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput): CharacterState {
-  const picked = pickConversation(chats);
+  // What was put away is no place to go on, and its end no news.
+  const { active } = splitArchived(chats);
+  const picked = chats.find(isRunning) ?? active[0];
   const running = picked !== undefined && isRunning(picked);
   const state = (
     kind: StateKind,
@@ -95,7 +97,7 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
 
   const work = input.work[agent.id];
   // The office shows no clock time, so it needn't look up the user's zone.
-  const workLine = agentWorkLine(splitArchived(chats).active, work, input.now, "UTC") ?? "";
+  const workLine = agentWorkLine(active, work, input.now, "UTC") ?? "";
   if (running) {
     const live = input.live[picked.id];
     return state("working", "conversation", {
@@ -106,7 +108,7 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
 
   // An outcome is forgotten when its own chat is opened, which needn't be the newest one.
   const ended = (outcome: RunOutcome["outcome"]) => {
-    const chat = chats.find(({ id }) => input.outcomes[id]?.outcome === outcome);
+    const chat = active.find(({ id }) => input.outcomes[id]?.outcome === outcome);
     return chat && { conversationId: chat.id };
   };
   const [failed, completed] = [ended("failed"), ended("completed")];
@@ -122,8 +124,6 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
   if (chats.length === 0 && !input.conversationsComplete) return state("unknown", "list");
   return input.needsYou.isRead ? state("idle", "none") : state("unknown", "needs_you");
 }
-
-const pickConversation = (chats: AgentFacts["chats"]) => chats.find(isRunning) ?? chats[0];
 
 const liveLabel = ({ phase, toolName }: LiveDetail): string =>
   toolName ? `${LIVE_LABEL[phase]} ${toolName}` : LIVE_LABEL[phase];
