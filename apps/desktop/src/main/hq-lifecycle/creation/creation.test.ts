@@ -145,6 +145,19 @@ describe("with the account", () => {
     expect(await gateways()).toEqual(registered);
   });
 
+  test("a registration that this computer couldn't keep is taken up by the next try", async () => {
+    const { create, supervisor } = await launch();
+    const keep = vi.spyOn(installation.keychain, "setIssuedGateway");
+    keep.mockRejectedValueOnce(new Error("The user did not allow it."));
+    await expect(create()).rejects.toThrow("The user did not allow it.");
+    const registered = await gateways();
+    expect(registered).toMatchObject([{ status: "active" }]);
+
+    await create();
+    expect(await gateways()).toEqual(registered);
+    expect(await supervisor.getIssuedGateway()).not.toBeNull();
+  });
+
   test("an account with a phone has to approve the HQ", async () => {
     await operate("PATCH", "/switches", { fingerprintForged: true });
     const { create, progress, supervisor } = await launch();
@@ -204,7 +217,7 @@ describe("whose HQ it is", () => {
   const id = "hq";
   test.each([
     ["signed out", { token: null }, HQ_CREATION_FAILURE.signedOut],
-    ["known to the account only", { listed: listed(id, "active") }, HQ_CREATION_FAILURE.idTaken],
+    ["known to the account only", { listed: listed(id, "active") }, "started"],
     ["known here, no list", { issued: true }, HQ_CREATION_FAILURE.registerFailed],
     [
       "known here, not to this account",
