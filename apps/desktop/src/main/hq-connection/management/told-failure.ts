@@ -58,6 +58,9 @@ const isSystemFailure = (error: Error): error is Error & { readonly code: string
 const isMistake = (error: Error): boolean =>
   error instanceof TypeError || error instanceof ReferenceError || error instanceof RangeError;
 
+/** Whether an HQ never took or refused the request, so that another try may tell more. */
+export const isUnheard = (error: unknown): boolean => isAnswerLost(error) || isUnreachable(error);
+
 const isUnreachable = (error: unknown): boolean =>
   isFetchFailure(error) || (error instanceof Error && error.name === HqUnreachableError.name);
 
