@@ -1,5 +1,7 @@
+import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
 import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
+import { ControlPlaneError } from "../../lib/control-plane-error.ts";
 import {
   HQ_UNREACHABLE,
   HqAnswerLostError,
@@ -28,6 +30,7 @@ export function toldFailure(error: unknown): Error {
 /** The one sentence that a page shows for a failed call. The HQ's own words stay as they are. */
 export function failureSentence(error: unknown): string {
   if (isHttpRefusal(error)) return wordsOfHq(error) || refusalSentence(error.status);
+  if (error instanceof ControlPlaneError) return accountSentence(error.status);
   if (isFetchFailure(error)) return HQ_UNREACHABLE;
   if (!(error instanceof Error) || !error.message) return HQ_UNREACHABLE;
   if (isSystemFailure(error)) return SYSTEM_SENTENCES[error.code] ?? UNEXPECTED;
@@ -82,6 +85,13 @@ function wordsOfHq({ status, body }: HttpRefusal): string {
 
 /** Not the page of a relay or of a network's sign-in. */
 const SHORT_TEXT = /^[^<>{}[\]"\n]{1,200}\n?$/;
+
+function accountSentence(status: number): string {
+  if (status === 401) return HQ_CREATION_FAILURE.signedOut;
+  return status >= 500
+    ? "Your orvanta account could not do this now. Try again."
+    : `Your orvanta account refused the request (${status}).`;
+}
 
 const refusalSentence = (status: number): string =>
   status >= 500 ? "HQ could not do this now. Try again." : `HQ refused the request (${status}).`;

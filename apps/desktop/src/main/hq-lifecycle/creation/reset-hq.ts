@@ -1,7 +1,7 @@
 import type { MessageBoxOptions } from "electron";
 import type { ControlPlaneClient } from "../../account/control-plane-client.ts";
-import { ControlPlaneError } from "../../account/control-plane-error.ts";
 import { isLastHqWithoutPhone, withLastHqGuard } from "../../account/last-hq-guard.ts";
+import { ControlPlaneError } from "../../lib/control-plane-error.ts";
 import type { HqFolder } from "../data-home/active-hq-folder.ts";
 import type { KeychainStore } from "../keychain/keychain-store.ts";
 import { hqStopped } from "../process/running-files.ts";
