@@ -81,6 +81,7 @@ describe("with the account", () => {
       push: (next) => progress.push(next),
     };
     const chooseNewFolder = vi.fn(async (_hqId: string) => {});
+    const assertChoiceCanBeStored = vi.fn(async () => {});
     const relaunch = vi.fn();
     const reset = (button: number) =>
       resetHq({
@@ -91,12 +92,17 @@ describe("with the account", () => {
         getAccountToken,
         controlPlane,
         ask: async () => button,
-        switchToNewHq: () => switchToNewHq({ currentDir: folder.dir, chooseNewFolder, relaunch }),
+        switchToNewHq: (giveUpOldHq) =>
+          switchToNewHq(
+            { currentDir: folder.dir, assertChoiceCanBeStored, chooseNewFolder, relaunch },
+            giveUpOldHq,
+          ),
       });
     return {
       create: createHqCreation(deps),
       supervisor,
       progress,
+      assertChoiceCanBeStored,
       chooseNewFolder,
       relaunch,
       reset,
@@ -201,11 +207,17 @@ describe("with the account", () => {
     expect(existsSync(join(hqDir(newHqId), "hq.db"))).toBe(false);
   });
 
-  test("an account that can't be reached keeps the HQ as it is", async () => {
-    const { create, reset, relaunch, gate } = await launch();
+  test("a disk without room or an account out of reach keeps the HQ as it is", async () => {
+    const { create, reset, relaunch, gate, assertChoiceCanBeStored } = await launch();
     await create();
+    const folders = readdirSync(join(installation.folder.dir, ".."));
+    assertChoiceCanBeStored.mockRejectedValueOnce(new Error("disk full"));
+    await expect(reset(1)).rejects.toThrow("orvanta could not reset this HQ. Try again.");
+    expect(await gateways()).toMatchObject([{ status: "active" }]);
+
     await cloud.close();
     await expect(reset(1)).rejects.toThrow("orvanta could not reset this HQ. Try again.");
+    expect(readdirSync(join(installation.folder.dir, ".."))).toEqual(folders);
     expect(defaultProcessKiller.isAlive((await installation.running()).pid)).toBe(true);
     expect(relaunch).not.toHaveBeenCalled();
     gate.assertHqMayStart();
