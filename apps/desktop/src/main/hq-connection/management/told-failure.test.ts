@@ -27,6 +27,10 @@ it.each([
   [new TypeError("x is not a function"), `Error: ${UNEXPECTED}`],
   [ofSystem("ENOSPC"), "Error: The disk is full."],
   [ofSystem("EMFILE"), `Error: ${UNEXPECTED}`],
+  [
+    new Error('The keychain did not answer for "gateway-chat-token" within 15 s'),
+    "Error: Your Mac did not answer the keychain request.",
+  ],
   [new Error("Choose a folder."), "Error: Choose a folder."],
   [new Error(""), `Error: ${OFFLINE}`],
   ["thrown text", `Error: ${OFFLINE}`],

@@ -33,8 +33,24 @@ export function failureSentence(error: unknown): string {
   if (error instanceof ControlPlaneError) return accountSentence(error.status);
   if (isFetchFailure(error)) return HQ_UNREACHABLE;
   if (!(error instanceof Error) || !error.message) return HQ_UNREACHABLE;
+  const ofKeychain = keychainSentence(error.message);
+  if (ofKeychain) return ofKeychain;
   if (isSystemFailure(error)) return SYSTEM_SENTENCES[error.code] ?? UNEXPECTED;
   return isMistake(error) ? UNEXPECTED : error.message;
+}
+
+/** Its failures name the secret that was asked for, or speak of the system's parts. */
+function keychainSentence(message: string): string | null {
+  if (message.includes("keychain did not answer")) {
+    return "Your Mac did not answer the keychain request.";
+  }
+  if (/DBus error|no secret service/i.test(message)) {
+    return "This computer has no keychain that orvanta can reach. Start one, such as GNOME Keyring or KWallet, then try again.";
+  }
+  if (message.includes("Couldn't access platform storage")) {
+    return "The keychain is locked. Unlock it, then try again.";
+  }
+  return null;
 }
 
 const UNEXPECTED = "That did not work. Try again. The log tells more.";
