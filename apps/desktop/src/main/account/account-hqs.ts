@@ -1,5 +1,4 @@
 import { type AccountHqSummary, SIGN_IN_FOR_HQS_MESSAGE } from "../../shared/account.ts";
-import { isTransportFailure } from "../lib/transport-failure.ts";
 import type { ControlPlaneClient } from "./control-plane-client.ts";
 import { configuredHqId, type ThisMacDeps } from "./this-mac.ts";
 
@@ -67,11 +66,7 @@ export function createAccountHqs(deps: AccountHqsDeps) {
     async renameThisHq(displayName: string): Promise<void> {
       const issued = await deps.getIssuedGateway();
       if (!issued) throw new Error("Enrol this HQ first.");
-      await client.updateGatewayDisplayName(issued.gatewayId, displayName).catch((cause) => {
-        if (!isTransportFailure(cause)) throw cause;
-        const message = "We could not reach orvanta. Check your connection, then try again.";
-        throw new Error(message, { cause });
-      });
+      await client.updateGatewayDisplayName(issued.gatewayId, displayName);
       await deps.saveLocalName(displayName);
     },
   };

@@ -65,7 +65,9 @@ test("a failure without a body ends with its status, and an unreadable success i
   await expect(clientWith({ [path]: [500, ""] }).client.deleteGateway("hq")).rejects.toThrow(
     /^control plane DELETE \/v1\/gateways\/hq failed: HTTP 500$/,
   );
-  await expect(clientWith({ [path]: [200, ""] }).client.deleteGateway("hq")).rejects.toThrow();
+  await expect(clientWith({ [path]: [200, "<html>"] }).client.deleteGateway("hq")).rejects.toThrow(
+    "We could not reach orvanta. Check your connection, then try again.",
+  );
 });
 
 test("a call that was cancelled before it began doesn't ask for the bearer", async () => {

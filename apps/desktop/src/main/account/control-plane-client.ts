@@ -1,9 +1,9 @@
 import type { AnalyticsPreference, PairedDevice } from "../../shared/account.ts";
 import { isNonemptyString, isRecord } from "../../shared/records.ts";
 import type { HqApproval } from "../../shared/setup.ts";
+import { ControlPlaneError } from "../lib/control-plane-error.ts";
 import { pathSegment } from "../lib/path-segment.ts";
 import { withoutSecrets } from "../lib/without-secrets.ts";
-import { ControlPlaneError } from "./control-plane-error.ts";
 
 const DEADLINE_MS = 10_000;
 const PAIRING_ID_CAPABILITY = "pairing-id-v1";
@@ -113,7 +113,7 @@ export function createControlPlaneClient(
       },
       ...(body !== undefined && { body: JSON.stringify(body) }),
       signal: signal ? AbortSignal.any([signal, deadline]) : deadline,
-    });
+    }).catch(outOfReach);
   };
 
   const call = async (method: string, path: string, options: RequestOptions = {}) =>
@@ -232,8 +232,14 @@ async function readAnswer(
     const body = withoutSecrets(await answer.text().catch(() => ""), secrets);
     throw new ControlPlaneError(request, answer.status, body);
   }
-  const value: unknown = await answer.json();
+  // The page of a network's sign-in can't be read either.
+  const value: unknown = await answer.json().catch(outOfReach);
   return isRecord(value) ? value : {};
+}
+
+function outOfReach(cause: unknown): never {
+  const message = "We could not reach orvanta. Check your connection, then try again.";
+  throw new Error(message, { cause });
 }
 
 const gatewayPath = (gatewayId: string) => `/v1/gateways/${pathSegment(gatewayId)}`;

@@ -1,7 +1,7 @@
 import type { PairedDevice } from "../../shared/account.ts";
 import { isPairedPhone } from "../../shared/phones.ts";
+import { ControlPlaneError } from "../lib/control-plane-error.ts";
 import type { ControlPlaneClient } from "./control-plane-client.ts";
-import { ControlPlaneError } from "./control-plane-error.ts";
 
 /** The phones and browsers that reach the HQ of this computer through the user's account. */
 export interface PairedDevices {

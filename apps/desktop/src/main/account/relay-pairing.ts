@@ -1,9 +1,9 @@
 import type { PairingCheck, PairingStart, RelayPairingInfo } from "../../shared/account.ts";
 import { FIRST_PHONE_PAUSED_MESSAGE, NOT_ENROLLED_MESSAGE } from "../../shared/phones.ts";
 import { isNonemptyString } from "../../shared/records.ts";
-import { errorMessage } from "../lib/error-message.ts";
+import { failureSentence } from "../hq-connection/management/told-failure.ts";
+import { ControlPlaneError } from "../lib/control-plane-error.ts";
 import type { ControlPlaneClient } from "./control-plane-client.ts";
-import { ControlPlaneError } from "./control-plane-error.ts";
 
 /** Gets a device what it needs to reach the HQ of this computer through the relay. */
 export interface RelayPairing {
@@ -47,7 +47,7 @@ export function createRelayPairing(deps: RelayPairingDeps): RelayPairing {
       const claim = await client
         .claimPairingCredential(inputs.gatewayId, pairingId)
         .catch((error: unknown) => {
-          throw new Error(`Could not check the pairing approval: ${errorMessage(error)}`, {
+          throw new Error(`Could not check the pairing approval: ${failureSentence(error)}`, {
             cause: error,
           });
         });
@@ -80,7 +80,7 @@ function mintFailure(error: unknown): string {
     error.reason === "trusted_device_required";
   return isPaused
     ? FIRST_PHONE_PAUSED_MESSAGE
-    : `Could not reach the relay to provision a pairing credential: ${errorMessage(error)}`;
+    : `Could not reach the relay to provision a pairing credential: ${failureSentence(error)}`;
 }
 
 const relayPairingInfo = (

@@ -133,6 +133,7 @@ export function openChannels(deps: {
     services: readProviderServices(process.env),
     openBrowser: (address) => shell.openExternal(address),
     hq: connection.activeHq.client,
+    hqProfile: connection.activeHq.profile,
     markSetupCompleted,
   });
   registerConnectedAccountChannels(channels, {

@@ -35,16 +35,20 @@ export function createOwnHqServices(deps: {
   const { supervisor, keychain } = localHq;
   const readLocalLabel = () => localHqLabel(folder.dir);
 
-  const startOver = () =>
-    switchToNewHq({
-      currentDir: folder.dir,
-      chooseNewFolder: deps.hqChoice.chooseNewFolder,
-      relaunch() {
-        deps.quit.flow.allowQuit();
-        app.relaunch();
-        app.exit(0);
+  const startOver = (giveUpOldHq?: () => Promise<void>) =>
+    switchToNewHq(
+      {
+        currentDir: folder.dir,
+        assertChoiceCanBeStored: () => deps.home.settings.set({}),
+        chooseNewFolder: deps.hqChoice.chooseNewFolder,
+        relaunch() {
+          deps.quit.flow.allowQuit();
+          app.relaunch();
+          app.exit(0);
+        },
       },
-    });
+      giveUpOldHq,
+    );
 
   return {
     readLocalLabel,
@@ -63,7 +67,7 @@ export function createOwnHqServices(deps: {
       refreshChat: deps.watch.refreshChat,
       push: (progress) => deps.push(bridge.onHqCreateProgress, progress),
     }),
-    switchToNewHq: startOver,
+    switchToNewHq: () => startOver(),
     resetHq: () =>
       resetHq({
         folder,

@@ -2,11 +2,11 @@ import type { MessageBoxOptions } from "electron";
 import { describe, expect, test, vi } from "vitest";
 import type { PhoneApproval, PhoneOffer } from "../../shared/account.ts";
 import { FIRST_PHONE_PAUSED_MESSAGE } from "../../shared/phones.ts";
-import { ControlPlaneError } from "../account/control-plane-error.ts";
 import { plainLine } from "../account/phone-approval-dialog.ts";
 import { createPhoneOffers } from "../account/phone-offers.ts";
 import { createRelayPairing } from "../account/relay-pairing.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
+import { ControlPlaneError } from "../lib/control-plane-error.ts";
 import { registerPhoneChannels } from "./phone-channels.ts";
 import { createPageCalls } from "./testing/page-calls.ts";
 
@@ -122,7 +122,7 @@ describe("a pairing", () => {
 
   test.each([
     ["trusted_device_required", FIRST_PHONE_PAUSED_MESSAGE],
-    ["forbidden", /^Could not reach the relay to provision a pairing credential: .*HTTP 403/],
+    ["forbidden", /^Could not reach the relay to provision a pairing credential: .* \(403\)/],
   ])("says why it was refused with %s", async (error, message) => {
     const { ask, client } = open({ readAccountLabel: () => Promise.reject(new Error("offline")) });
     const refusal = new ControlPlaneError("POST /pairings", 403, JSON.stringify({ error }));

@@ -3,11 +3,12 @@ import { createServer } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { format } from "node:util";
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import { type Cloud, startCloud } from "../../../../../tools/cloud/src/cloud.ts";
+import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import type { ClaudeOAuthFlow } from "../../shared/models.ts";
 import { readProviderServices } from "../account/provider-sign-ins/provider-services.ts";
-import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
+import { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
 import { type DevelopmentHq, startDevelopmentHq } from "../hq-connection/testing/development-hq.ts";
 import { registerProviderSignInChannels } from "./provider-sign-in-channels.ts";
 import { createPageCalls } from "./testing/page-calls.ts";
@@ -18,6 +19,7 @@ let hq: DevelopmentHq;
 /** Below the ports that the system lends, so that no other test's connection is in the way. */
 const codexPort = 20_000 + (process.pid % 10_000);
 let client: GatewayManagementClient;
+let profile: GatewayConnectionProfile;
 
 const markSetupCompleted = vi.fn(async () => {});
 /** What the user does in the browser. */
@@ -44,12 +46,14 @@ beforeEach(async () => {
   logged.length = 0;
   markSetupCompleted.mockClear();
   browse = allow;
+  profile = { mode: "local" };
   client = (await hq.local().client()) as GatewayManagementClient;
   page = createPageCalls();
   registerProviderSignInChannels(page.channels, {
     services: readProviderServices(cloud.applicationEnv),
     openBrowser: async (address) => void browse(address),
     hq: async () => client,
+    hqProfile: async () => profile,
     markSetupCompleted,
     codexPort,
   });
@@ -122,6 +126,44 @@ test("OpenRouter makes a key, and a forged return ends the sign-in", async () =>
     error: "The answer from OpenRouter did not match this sign-in. Try again.",
   });
   expect(logged).toEqual([]);
+});
+
+describe("an HQ that doesn't answer when it gets what a sign-in brought", () => {
+  const isStored = async () =>
+    (await client.listCredentials()).includes("openrouter-api-key:from-browser");
+  const signInWhile = async (meanwhile: () => unknown) => {
+    browse = async (address) => {
+      await meanwhile();
+      await allow(address);
+    };
+    return page.ask("openrouter:startOAuth", "from-browser");
+  };
+
+  test("is asked again, at its new port too", async () => {
+    const real = client;
+    const gone = new GatewayManagementClient("http://127.0.0.1:9", "key");
+    const first = await signInWhile(async () => {
+      await hq.play({ http: [{ route: "PUT *", loseAnswer: true, times: 1 }] });
+      client = gone;
+      setTimeout(() => {
+        client = real;
+      }, 200);
+    });
+    expect([first, await isStored()]).toEqual([{ success: true }, true]);
+    expect(markSetupCompleted).toHaveBeenCalledOnce();
+  });
+
+  test("passes nothing on to the one that is chosen then", async () => {
+    await client.removeCredential("openrouter-api-key:from-browser");
+    const answer = await signInWhile(() => {
+      profile = { mode: "relay", managementBaseUrl: "https://other.example" };
+    });
+    expect(answer).toMatchObject({
+      success: false,
+      error: expect.stringMatching(/^Another HQ is in use/),
+    });
+    expect(await isStored()).toBe(false);
+  });
 });
 
 test.each([

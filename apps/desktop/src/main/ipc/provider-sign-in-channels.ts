@@ -1,4 +1,5 @@
 import { bridge } from "../../shared/bridge-contract.ts";
+import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import type { SignInResult } from "../../shared/models.ts";
 import { KEY_NAME_ERROR, providerSecretKey } from "../../shared/provider-credentials.ts";
 import {
@@ -17,9 +18,11 @@ import {
   setProviderOAuthCredentialAndRecordSetup,
 } from "../account/provider-sign-ins/save-credential.ts";
 import { createSoleFlow } from "../account/provider-sign-ins/sole-flow.ts";
+import { isAnotherHq } from "../hq-connection/active-hq/hq-switch.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
-import { failureSentence } from "../hq-connection/management/told-failure.ts";
+import { failureSentence, isUnheard } from "../hq-connection/management/told-failure.ts";
 import { errorMessage } from "../lib/error-message.ts";
+import { quietDelay } from "../lib/timers.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
 export interface ProviderSignInDeps {
@@ -27,6 +30,8 @@ export interface ProviderSignInDeps {
   readonly openBrowser: (address: string) => Promise<void>;
   /** Starts the HQ of this computer when it doesn't run. */
   readonly hq: () => Promise<GatewayManagementClient>;
+  /** Which HQ that is. */
+  readonly hqProfile: () => Promise<GatewayConnectionProfile>;
   readonly markSetupCompleted: () => Promise<void>;
   /** Where the browser comes back from Codex, if not where its provider sends everybody. */
   readonly codexPort?: number;
@@ -37,14 +42,21 @@ export function registerProviderSignInChannels(
   channels: ChannelRegistry,
   deps: ProviderSignInDeps,
 ) {
-  const { services, openBrowser, hq, markSetupCompleted } = deps;
+  const { services, openBrowser, markSetupCompleted } = deps;
   const codex = createSoleFlow();
   const openRouter = createSoleFlow();
 
-  const keep = async (provider: string, name: string, tokens: ProviderOAuthTokens) => {
+  const keep = async (
+    handOver: HandOver,
+    provider: string,
+    name: string,
+    tokens: ProviderOAuthTokens,
+  ) => {
     const { accessToken: access, refreshToken: refresh, expiresAt: expires } = tokens;
     const credential = { provider, name, access, refresh, expires };
-    await setProviderOAuthCredentialAndRecordSetup(await hq(), credential, markSetupCompleted);
+    await handOver((hq) =>
+      setProviderOAuthCredentialAndRecordSetup(hq, credential, markSetupCompleted),
+    );
     return SIGNED_IN;
   };
 
@@ -54,22 +66,21 @@ export function registerProviderSignInChannels(
     return signIn;
   });
   channels.handle(bridge.claudeCompleteOAuth, (keyName, code, state, verifier) =>
-    answering("[claude-auth] OAuth error:", async () =>
-      keep(
-        "anthropic",
-        keyName,
-        await completeClaudeOAuth(services.claude, code, { state, verifier }),
-      ),
-    ),
+    answering("[claude-auth] OAuth error:", async () => {
+      const handOver = await prepareHandOver(deps);
+      const tokens = await completeClaudeOAuth(services.claude, code, { state, verifier });
+      return keep(handOver, "anthropic", keyName, tokens);
+    }),
   );
 
   channels.handle(bridge.codexStartOAuth, (keyName) =>
     answering("[codex-auth] OAuth error:", async () => {
+      const handOver = await prepareHandOver(deps);
       const tokens = await codex.run((cancelled) =>
         startCodexOAuth({ service: services.codex, openBrowser, port: deps.codexPort }, cancelled),
       );
       return tokens
-        ? keep("openai", keyName, tokens)
+        ? keep(handOver, "openai", keyName, tokens)
         : { success: false, error: "OAuth flow was cancelled or timed out" };
     }),
   );
@@ -80,17 +91,19 @@ export function registerProviderSignInChannels(
   channels.handle(bridge.openrouterStartOAuth, (keyName) =>
     answering("[openrouter-auth] sign-in error:", async () => {
       const name = providerSecretKey("openrouter", keyName);
-      if (!isKeyName(keyName) && !(await (await hq()).listCredentials()).includes(name)) {
+      if (!isKeyName(keyName) && !(await (await deps.hq()).listCredentials()).includes(name)) {
         return { success: false, error: KEY_NAME_ERROR };
       }
-      const client = await hq();
+      const handOver = await prepareHandOver(deps);
       const outcome = await openRouter.run((cancelled) =>
         startOpenRouterOAuth({ service: services.openRouter, openBrowser }, cancelled),
       );
       if (outcome.kind === "failed") {
         return { success: false, error: FAILURE_MESSAGE[outcome.reason] };
       }
-      await setCredentialAndRecordSetup(client, name, outcome.key, markSetupCompleted);
+      await handOver((hq) =>
+        setCredentialAndRecordSetup(hq, name, outcome.key, markSetupCompleted),
+      );
       return SIGNED_IN;
     }),
   );
@@ -98,6 +111,35 @@ export function registerProviderSignInChannels(
 }
 
 const SIGNED_IN: SignInResult = { success: true };
+
+type HandOver = (store: (hq: GatewayManagementClient) => Promise<void>) => Promise<void>;
+
+/**
+ * Makes sure of an HQ, so that no sign-in is made in vain. What it brings comes only once: the same HQ,
+ * which may have begun anew meanwhile, is sent it until it takes or refuses it.
+ */
+async function prepareHandOver({
+  hq,
+  hqProfile,
+}: Pick<ProviderSignInDeps, "hq" | "hqProfile">): Promise<HandOver> {
+  const chosen = await hqProfile();
+  await hq();
+  return async (store) => {
+    for (const pause of [...HAND_OVER_PAUSES_MS, null]) {
+      try {
+        const client = await hq();
+        if (isAnotherHq(chosen, await hqProfile())) throw new Error(OTHER_HQ);
+        return await store(client);
+      } catch (error) {
+        if (pause === null || !isUnheard(error)) throw error;
+        await quietDelay(pause);
+      }
+    }
+  };
+}
+
+const HAND_OVER_PAUSES_MS = [500, 1000, 2000, 4000];
+const OTHER_HQ = "Another HQ is in use now. Sign in again for that one.";
 
 const isKeyName = (value: unknown) =>
   typeof value === "string" && /^[A-Za-z0-9-]{1,64}$/.test(value);

@@ -119,7 +119,16 @@ test("a failed switch leaves the old address with its own tokens, or leaves no a
   await expect(chooseNew()).rejects.toThrow("no room");
   expect(await pair()).toBe("old-management to https://old.example");
 
-  keychain.setRemoteGatewaySecrets.mockRejectedValue(new Error("locked"));
+  const { setRemoteGatewaySecrets: store } = keychain;
+  const write = store.getMockImplementation();
+  store.mockRejectedValue(new Error("locked"));
+  await expect(chooseNew()).rejects.toThrow("locked");
+  expect(await pair()).toBe("old-management to https://old.example");
+
+  store.mockImplementationOnce(async ({ managementToken }) => {
+    await write?.({ ...hqAt("old").secrets, managementToken });
+    throw new Error("locked");
+  });
   await expect(chooseNew()).rejects.toThrow("locked");
   await expect(pair()).rejects.toThrow("missing its management URL");
 });

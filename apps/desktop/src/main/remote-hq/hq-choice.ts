@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import type { GatewayConnectionProfile, GatewayConnectionStatus } from "../../shared/hq.ts";
 import { createLatest } from "../../shared/latest.ts";
 import type { SettingsPatch } from "../../shared/settings.ts";
@@ -47,9 +48,13 @@ export function createHqChoice(deps: {
     const { gatewayConnection: old } = await settings.get();
     const wasRemote = old !== undefined && old.mode !== "local";
 
+    /** A keychain that refuses the old tokens as it did the new ones holds the old ones still. */
     async function restore(): Promise<void> {
-      await keychain.setRemoteGatewaySecrets(oldSecrets);
-      if (wasRemote) await settings.set({ gatewayConnection: old });
+      await keychain.setRemoteGatewaySecrets(oldSecrets).catch(() => undefined);
+      const held = (await keychain.getRemoteGatewaySecrets()) ?? NO_SECRETS;
+      if (wasRemote && isDeepStrictEqual(held, oldSecrets)) {
+        await settings.set({ gatewayConnection: old });
+      }
     }
 
     if (wasRemote) {

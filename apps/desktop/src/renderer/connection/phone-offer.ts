@@ -1,8 +1,10 @@
 import { createStore, type StoreApi } from "zustand";
-import type { PhoneApprovalList, PhoneOffer } from "../../shared/account.ts";
+import type { PhoneApprovalList, PhoneApprovalOutcome, PhoneOffer } from "../../shared/account.ts";
 import { createLatest } from "../../shared/latest.ts";
+import { settle } from "../hq-state/settle.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { untilKnown } from "../lib/outcome-unknown.ts";
 
 const PHONE_POLL_MS = 2000;
 
@@ -79,12 +81,11 @@ export function createPhoneOffering(): PhoneOffering {
 
   async function confirm(offer: PhoneOffer, approvalId: string): Promise<void> {
     const isCurrent = show({ kind: "offer", offer, asking: true });
-    const ending = await api()
-      .phoneApprovalConfirm(approvalId)
-      .then(
-        ({ outcome, label }): PhoneOfferView => ({ kind: outcome, label }),
-        (error) => failed(error, "Could not send your answer."),
-      );
+    const answered = settle(() => api().phoneApprovalConfirm(approvalId), findAdded);
+    const ending = await untilKnown(answered, () => {}).then(
+      ({ outcome, label }): PhoneOfferView => ({ kind: outcome, label }),
+      (error) => failed(error, "Could not send your answer."),
+    );
     // A phone that was allowed just before its code was stopped is on the account all the same.
     if (isCurrent() || (ending.kind === "allowed" && view.getState().kind === "stopped")) {
       show(ending);
@@ -108,6 +109,10 @@ export function createPhoneOffering(): PhoneOffering {
     },
   };
 }
+
+/** A code is offered only to an account without a trusted phone. */
+const findAdded = async (): Promise<PhoneApprovalOutcome | false> =>
+  (await api().signersActiveCount()) > 0 && { outcome: "allowed", label: "" };
 
 const NO_NEWS: PhoneApprovalList = { approvals: [], notices: [] };
 

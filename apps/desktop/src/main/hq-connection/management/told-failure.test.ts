@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { ControlPlaneError } from "../../lib/control-plane-error.ts";
 import { HqAnswerLostError } from "../../lib/transport-failure.ts";
 import { GatewayHttpError } from "./management-errors.ts";
 import { toldFailure } from "./told-failure.ts";
@@ -6,6 +7,7 @@ import { toldFailure } from "./told-failure.ts";
 const OFFLINE = "HQ is not reachable. Check that HQ runs, then try again.";
 const UNEXPECTED = "That did not work. Try again. The log tells more.";
 const answered = (status: number, body: string) => new GatewayHttpError(status, "getGoal", body);
+const ofAccount = (status: number) => new ControlPlaneError("GET /", status, '{"error":"no"}');
 const ofSystem = (code: string) =>
   Object.assign(new Error(`${code}: no such luck, open '/x'`), { code, syscall: "open" });
 
@@ -17,11 +19,18 @@ it.each([
   [answered(404, "<html>"), "Error: HQ refused the request (404)."],
   [answered(503, '{"error":"The disk is full."}'), "Error: The disk is full."],
   [answered(502, "Bad gateway"), "HqAnswerLostError: HQ could not do this now. Try again."],
+  [ofAccount(401), "Error: Sign in to orvanta again, then try again."],
+  [ofAccount(403), "Error: Your orvanta account refused the request (403)."],
+  [ofAccount(502), "Error: Your orvanta account could not do this now. Try again."],
   [new HqAnswerLostError("HQ did not answer."), "HqAnswerLostError: HQ did not answer."],
   [new TypeError("Fetch Failed"), `HqUnreachableError: ${OFFLINE}`],
   [new TypeError("x is not a function"), `Error: ${UNEXPECTED}`],
   [ofSystem("ENOSPC"), "Error: The disk is full."],
   [ofSystem("EMFILE"), `Error: ${UNEXPECTED}`],
+  [
+    new Error('The keychain did not answer for "gateway-chat-token" within 15 s'),
+    "Error: Your Mac did not answer the keychain request.",
+  ],
   [new Error("Choose a folder."), "Error: Choose a folder."],
   [new Error(""), `Error: ${OFFLINE}`],
   ["thrown text", `Error: ${OFFLINE}`],

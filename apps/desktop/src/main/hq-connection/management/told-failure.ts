@@ -1,5 +1,7 @@
+import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
 import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
+import { ControlPlaneError } from "../../lib/control-plane-error.ts";
 import {
   HQ_UNREACHABLE,
   HqAnswerLostError,
@@ -28,10 +30,27 @@ export function toldFailure(error: unknown): Error {
 /** The one sentence that a page shows for a failed call. The HQ's own words stay as they are. */
 export function failureSentence(error: unknown): string {
   if (isHttpRefusal(error)) return wordsOfHq(error) || refusalSentence(error.status);
+  if (error instanceof ControlPlaneError) return accountSentence(error.status);
   if (isFetchFailure(error)) return HQ_UNREACHABLE;
   if (!(error instanceof Error) || !error.message) return HQ_UNREACHABLE;
+  const ofKeychain = keychainSentence(error.message);
+  if (ofKeychain) return ofKeychain;
   if (isSystemFailure(error)) return SYSTEM_SENTENCES[error.code] ?? UNEXPECTED;
   return isMistake(error) ? UNEXPECTED : error.message;
+}
+
+/** Its failures name the secret that was asked for, or speak of the system's parts. */
+function keychainSentence(message: string): string | null {
+  if (message.includes("keychain did not answer")) {
+    return "Your Mac did not answer the keychain request.";
+  }
+  if (/DBus error|no secret service/i.test(message)) {
+    return "This computer has no keychain that orvanta can reach. Start one, such as GNOME Keyring or KWallet, then try again.";
+  }
+  if (message.includes("Couldn't access platform storage")) {
+    return "The keychain is locked. Unlock it, then try again.";
+  }
+  return null;
 }
 
 const UNEXPECTED = "That did not work. Try again. The log tells more.";
@@ -58,6 +77,9 @@ const isSystemFailure = (error: Error): error is Error & { readonly code: string
 const isMistake = (error: Error): boolean =>
   error instanceof TypeError || error instanceof ReferenceError || error instanceof RangeError;
 
+/** Whether an HQ never took or refused the request, so that another try may tell more. */
+export const isUnheard = (error: unknown): boolean => isAnswerLost(error) || isUnreachable(error);
+
 const isUnreachable = (error: unknown): boolean =>
   isFetchFailure(error) || (error instanceof Error && error.name === HqUnreachableError.name);
 
@@ -79,6 +101,13 @@ function wordsOfHq({ status, body }: HttpRefusal): string {
 
 /** Not the page of a relay or of a network's sign-in. */
 const SHORT_TEXT = /^[^<>{}[\]"\n]{1,200}\n?$/;
+
+function accountSentence(status: number): string {
+  if (status === 401) return HQ_CREATION_FAILURE.signedOut;
+  return status >= 500
+    ? "Your orvanta account could not do this now. Try again."
+    : `Your orvanta account refused the request (${status}).`;
+}
 
 const refusalSentence = (status: number): string =>
   status >= 500 ? "HQ could not do this now. Try again." : `HQ refused the request (${status}).`;

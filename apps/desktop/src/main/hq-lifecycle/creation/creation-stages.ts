@@ -36,7 +36,8 @@ export async function runHqStages(
   emit({ stage: "start", state: "done" });
 
   emit({ stage: "register", state: "running" });
-  if (!isRegistered) {
+  // An identity that never got here comes again, and only to the HQ that the account knows by its key.
+  if (!isRegistered || !stages.isIssued) {
     const onApproval = (approval: HqApproval) =>
       emit({ stage: "register", state: "running", approval });
     await stages.register(onApproval).catch((error: unknown) => {
@@ -58,7 +59,6 @@ export async function runHqStages(
 
 /** The account and this computer must agree on whose HQ it is. A removed one may register again. */
 function assertOwnHq({ hqId, isIssued, accountHqs }: CreationStages, isRegistered: boolean): void {
-  if (isRegistered && !isIssued) throw new Error(HQ_CREATION_FAILURE.idTaken);
   if (isRegistered || !isIssued) return;
   if (!accountHqs) throw new Error(HQ_CREATION_FAILURE.registerFailed);
   if (!accountHqs.some(({ gatewayId }) => gatewayId === hqId)) {

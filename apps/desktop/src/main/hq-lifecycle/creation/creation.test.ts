@@ -8,7 +8,7 @@ import { startKeyringSession } from "../../../../../../tools/system/keyring-sess
 import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
 import type { HqCreated, HqCreateProgress } from "../../../shared/setup.ts";
 import { createControlPlaneClient } from "../../account/control-plane-client.ts";
-import { ControlPlaneError } from "../../account/control-plane-error.ts";
+import { ControlPlaneError } from "../../lib/control-plane-error.ts";
 import { createWebChatToken } from "../chat-token/web-chat-token.ts";
 import { createHqFolder, readHqMeta } from "../data-home/hq-meta.ts";
 import { hqDir } from "../data-home/paths.ts";
@@ -81,6 +81,7 @@ describe("with the account", () => {
       push: (next) => progress.push(next),
     };
     const chooseNewFolder = vi.fn(async (_hqId: string) => {});
+    const assertChoiceCanBeStored = vi.fn(async () => {});
     const relaunch = vi.fn();
     const reset = (button: number) =>
       resetHq({
@@ -91,12 +92,17 @@ describe("with the account", () => {
         getAccountToken,
         controlPlane,
         ask: async () => button,
-        switchToNewHq: () => switchToNewHq({ currentDir: folder.dir, chooseNewFolder, relaunch }),
+        switchToNewHq: (giveUpOldHq) =>
+          switchToNewHq(
+            { currentDir: folder.dir, assertChoiceCanBeStored, chooseNewFolder, relaunch },
+            giveUpOldHq,
+          ),
       });
     return {
       create: createHqCreation(deps),
       supervisor,
       progress,
+      assertChoiceCanBeStored,
       chooseNewFolder,
       relaunch,
       reset,
@@ -145,6 +151,19 @@ describe("with the account", () => {
     expect(await gateways()).toEqual(registered);
   });
 
+  test("a registration that this computer couldn't keep is taken up by the next try", async () => {
+    const { create, supervisor } = await launch();
+    const keep = vi.spyOn(installation.keychain, "setIssuedGateway");
+    keep.mockRejectedValueOnce(new Error("The user did not allow it."));
+    await expect(create()).rejects.toThrow("The user did not allow it.");
+    const registered = await gateways();
+    expect(registered).toMatchObject([{ status: "active" }]);
+
+    await create();
+    expect(await gateways()).toEqual(registered);
+    expect(await supervisor.getIssuedGateway()).not.toBeNull();
+  });
+
   test("an account with a phone has to approve the HQ", async () => {
     await operate("PATCH", "/switches", { fingerprintForged: true });
     const { create, progress, supervisor } = await launch();
@@ -188,11 +207,17 @@ describe("with the account", () => {
     expect(existsSync(join(hqDir(newHqId), "hq.db"))).toBe(false);
   });
 
-  test("an account that can't be reached keeps the HQ as it is", async () => {
-    const { create, reset, relaunch, gate } = await launch();
+  test("a disk without room or an account out of reach keeps the HQ as it is", async () => {
+    const { create, reset, relaunch, gate, assertChoiceCanBeStored } = await launch();
     await create();
+    const folders = readdirSync(join(installation.folder.dir, ".."));
+    assertChoiceCanBeStored.mockRejectedValueOnce(new Error("disk full"));
+    await expect(reset(1)).rejects.toThrow("orvanta could not reset this HQ. Try again.");
+    expect(await gateways()).toMatchObject([{ status: "active" }]);
+
     await cloud.close();
     await expect(reset(1)).rejects.toThrow("orvanta could not reset this HQ. Try again.");
+    expect(readdirSync(join(installation.folder.dir, ".."))).toEqual(folders);
     expect(defaultProcessKiller.isAlive((await installation.running()).pid)).toBe(true);
     expect(relaunch).not.toHaveBeenCalled();
     gate.assertHqMayStart();
@@ -204,7 +229,7 @@ describe("whose HQ it is", () => {
   const id = "hq";
   test.each([
     ["signed out", { token: null }, HQ_CREATION_FAILURE.signedOut],
-    ["known to the account only", { listed: listed(id, "active") }, HQ_CREATION_FAILURE.idTaken],
+    ["known to the account only", { listed: listed(id, "active") }, "started"],
     ["known here, no list", { issued: true }, HQ_CREATION_FAILURE.registerFailed],
     [
       "known here, not to this account",

@@ -1,3 +1,4 @@
+import { rm } from "node:fs/promises";
 import { newHqId } from "../../lib/hq-id.ts";
 import { thisMacHqLabel } from "../data-home/hq-label.ts";
 import { createHqFolder, readHqMeta } from "../data-home/hq-meta.ts";
@@ -7,15 +8,29 @@ import { hqDir } from "../data-home/paths.ts";
  * Makes an empty HQ folder under the old one's name and starts the application again with it, at
  * the first step of the set-up. The old folder stays as it is.
  */
-export async function switchToNewHq(deps: {
-  readonly currentDir: string;
-  /** Makes it the HQ in use, on disk, with its set-up yet to come. */
-  readonly chooseNewFolder: (hqId: string) => Promise<void>;
-  readonly relaunch: () => void;
-}): Promise<void> {
+export async function switchToNewHq(
+  deps: {
+    readonly currentDir: string;
+    /** Fails where the choice of a folder could not be stored. */
+    readonly assertChoiceCanBeStored: () => Promise<void>;
+    /** Makes it the HQ in use, on disk, with its set-up yet to come. */
+    readonly chooseNewFolder: (hqId: string) => Promise<void>;
+    readonly relaunch: () => void;
+  },
+  /** It can't be taken back, so all that a full disk would refuse comes before. */
+  giveUpOldHq: () => Promise<void> = async () => {},
+): Promise<void> {
   const displayName = (await readHqMeta(deps.currentDir))?.displayName ?? (await thisMacHqLabel());
   const hqId = newHqId();
-  await createHqFolder(hqDir(hqId), hqId, displayName);
-  await deps.chooseNewFolder(hqId);
+  const dir = hqDir(hqId);
+  try {
+    await createHqFolder(dir, hqId, displayName);
+    await deps.assertChoiceCanBeStored();
+    await giveUpOldHq();
+    await deps.chooseNewFolder(hqId);
+  } catch (error) {
+    await rm(dir, { recursive: true, force: true }).catch(() => undefined);
+    throw error;
+  }
   deps.relaunch();
 }

@@ -1,6 +1,6 @@
 import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
 import { isRecord } from "../../../shared/records.ts";
-import { ControlPlaneError } from "../../account/control-plane-error.ts";
+import { ControlPlaneError } from "../../lib/control-plane-error.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 import { describeHqStartError } from "../supervisor/start-error.ts";
 

@@ -1,7 +1,7 @@
 import type { MessageBoxOptions } from "electron";
 import type { ControlPlaneClient } from "../../account/control-plane-client.ts";
-import { ControlPlaneError } from "../../account/control-plane-error.ts";
 import { isLastHqWithoutPhone, withLastHqGuard } from "../../account/last-hq-guard.ts";
+import { ControlPlaneError } from "../../lib/control-plane-error.ts";
 import type { HqFolder } from "../data-home/active-hq-folder.ts";
 import type { KeychainStore } from "../keychain/keychain-store.ts";
 import { hqStopped } from "../process/running-files.ts";
@@ -34,7 +34,7 @@ export interface ResetDeps {
   /** Answers the index of the chosen button. */
   readonly ask: (question: MessageBoxOptions) => Promise<number>;
   /** Ends the process. */
-  readonly switchToNewHq: () => Promise<void>;
+  readonly switchToNewHq: (giveUpOldHq: () => Promise<void>) => Promise<void>;
 }
 
 /** Gives up the HQ of this computer for a new, empty one; false when the user thinks better of it. */
@@ -42,10 +42,13 @@ export async function resetHq(deps: ResetDeps): Promise<boolean> {
   const question = withLastHqGuard(RESET_HQ_DIALOG, await mayLockOut(deps));
   if ((await deps.ask(question)) !== 1) return false;
   try {
-    await removeFromAccount(deps);
-    await replaceHq(deps);
+    await deps.switchToNewHq(async () => {
+      await removeFromAccount(deps);
+      await stopForGood(deps);
+    });
     return true;
   } catch (error) {
+    deps.gate.resetting = false;
     console.error("[hq] reset failed:", error);
     if (error instanceof HqNotStoppedError) throw error;
     throw new Error("orvanta could not reset this HQ. Try again.", { cause: error });
@@ -75,15 +78,9 @@ async function removeFromAccount(deps: ResetDeps): Promise<void> {
   });
 }
 
-async function replaceHq({ folder, gate, supervisor, keychain, switchToNewHq }: ResetDeps) {
+async function stopForGood({ folder, gate, supervisor, keychain }: ResetDeps): Promise<void> {
   gate.resetting = true;
-  try {
-    await supervisor.stop();
-    if (!(await hqStopped(folder.dir))) throw new HqNotStoppedError(RESET_HQ_NOT_STOPPED_MESSAGE);
-    await keychain.clearIssuedGateway(folder.hqId);
-    await switchToNewHq();
-  } catch (error) {
-    gate.resetting = false;
-    throw error;
-  }
+  await supervisor.stop();
+  if (!(await hqStopped(folder.dir))) throw new HqNotStoppedError(RESET_HQ_NOT_STOPPED_MESSAGE);
+  await keychain.clearIssuedGateway(folder.hqId);
 }

@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { readdirSync, readFileSync, rmSync } from "node:fs";
+import { readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -50,11 +50,15 @@ test("an HQ outlives the application and is adopted by the next launch", async (
   const [client, sameClient] = await Promise.all([first.ensureRunning(), first.ensureRunning()]);
   expect(sameClient).toBe(client);
   const { pid } = await app.running();
+  const record = () => statSync(join(app.folder.dir, "desktop-state.json")).ino;
+  const known = record();
 
   const next = app.launch();
   expect(await next.getClient()).toMatchObject({ baseUrl: client.baseUrl });
   expect(await (await next.ensureRunning()).listAgents()).toBeInstanceOf(Array);
   expect((await app.running()).pid).toBe(pid);
+  // A write that isn't needed would fail on a full disk.
+  expect(record()).toBe(known);
   expect(app.read("logs/hq.log").match(/--- HQ starting/g)).toHaveLength(1);
   expect(next.versionStatus).toMatchObject({ relation: "same", updated: false });
 });

@@ -1,7 +1,9 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import {
   clearDesktopState,
+  type DesktopState,
   readDesktopState,
   writeDesktopState,
 } from "../data-home/desktop-state.ts";
@@ -11,16 +13,15 @@ import { HqNotReadyError, type Operation } from "./operation.ts";
 
 /** The application's note of the HQ, and the HQ's own. */
 
+/** An HQ that is known already needs no write, which a full disk would refuse. */
 export const recordRunningHq = (hq: HqContext, run: Operation, ports: PortsFile): Promise<void> =>
-  change(hq, run, () =>
-    writeDesktopState(hq.folder.dir, {
-      hqId: hq.folder.hqId,
-      pid: ports.pid,
-      startedAt: ports.startedAt,
-      port: ports.managementPort,
-      channelPort: ports.channelPort,
-    }),
-  );
+  change(hq, run, async () => {
+    const { hqId, dir } = hq.folder;
+    const { pid, startedAt, managementPort: port, channelPort } = ports;
+    const state: DesktopState = { hqId, pid, startedAt, port, channelPort };
+    if (isDeepStrictEqual(await readDesktopState(dir), state)) return;
+    await writeDesktopState(dir, state);
+  });
 
 export const forgetDesktopState = (hq: HqContext, run: Operation): Promise<void> =>
   change(hq, run, () => clearDesktopState(hq.folder.dir));

@@ -11,14 +11,5 @@ export function describeHqStartError(error: unknown): string {
   if (/exited with code|exited by signal/.test(message)) {
     return "The HQ stopped before it was ready.";
   }
-  if (message.includes("keychain did not answer")) {
-    return "Your Mac did not answer the keychain request.";
-  }
-  if (/DBus error|no secret service/i.test(message)) {
-    return "This computer has no keychain that orvanta can reach. Start one, such as GNOME Keyring or KWallet, then try again.";
-  }
-  if (message.includes("Couldn't access platform storage")) {
-    return "The keychain is locked. Unlock it, then try again.";
-  }
   return failureSentence(error);
 }

@@ -62,6 +62,24 @@ test("a phone that was trusted elsewhere is heard of, also after a failed look",
   expect(onEvent.mock.calls).toEqual([[{ type: "phone-connected" }]]);
 });
 
+test.each([
+  ["was added", 1, "Allowed. Your phone now manages this account."],
+  ["was not added", 0, "HQ did not answer."],
+])("a phone whose answer was lost %s", async (_case, phones, text) => {
+  const approval = { approvalId: "a", offerId: "o", label: "", keyEnding: "" };
+  await open({
+    signersActiveCount: vi.fn(async () => phones).mockResolvedValueOnce(0),
+    phoneApprovalsList: async () => ({ approvals: [approval], notices: [] }),
+    phoneApprovalConfirm: async () => {
+      throw new Error(
+        "Error invoking remote method 'phone:approvalConfirm': HqAnswerLostError: HQ did not answer.",
+      );
+    },
+  });
+  await pass(4000);
+  screen.getByText(text);
+});
+
 test.each<Partial<BridgeApi>>([
   { phoneOfferCreate: async () => null },
   { phoneApprovalsList: async () => null },

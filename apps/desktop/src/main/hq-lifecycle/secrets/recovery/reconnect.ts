@@ -1,4 +1,4 @@
-import { ControlPlaneError } from "../../../account/control-plane-error.ts";
+import { ControlPlaneError } from "../../../lib/control-plane-error.ts";
 
 /** "later": the next start, or the next sign-in, tries again. "none": there is nothing to try. */
 export type ReconnectOutcome = "done" | "later" | "none";

@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { api } from "../../../lib/bridge.ts";
+import { bringIntoView } from "../../../lib/bring-into-view.ts";
 import { useWrite } from "../../../lib/use-write.ts";
 import { Button } from "../../../ui/button.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
@@ -19,7 +20,12 @@ export function ResetHq({ children }: { children: ReactNode }) {
           Reset HQ…
         </Button>
       </div>
-      <FailureLine>{reset.failure}</FailureLine>
+      {reset.failure && (
+        // The button may stand at the window's foot.
+        <div ref={bringIntoView} className="scroll-my-6">
+          <FailureLine>{reset.failure}</FailureLine>
+        </div>
+      )}
     </>
   );
 }
