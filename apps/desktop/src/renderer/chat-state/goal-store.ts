@@ -63,11 +63,7 @@ export const createGoalStore = () =>
       dismissed: {},
 
       load: reads.load,
-
-      retry(id) {
-        setError(id, null);
-        return get().load(id);
-      },
+      retry: reads.retry,
 
       async command(id, operation) {
         if (!get().snapshots[id]) await get().load(id);

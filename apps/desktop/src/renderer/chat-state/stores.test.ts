@@ -122,6 +122,9 @@ describe("threads", () => {
     expect(calls).toHaveLength(2);
     getState().refreshForConversation("c1");
     expect(calls).toHaveLength(3);
+    expect(getState().errors).toEqual({ t1: "Closed already" });
+    await getState().retry("t1");
+    expect(getState().errors).toEqual({ t1: null });
   });
 });
 

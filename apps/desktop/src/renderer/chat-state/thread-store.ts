@@ -18,6 +18,8 @@ export interface ThreadStore {
   openPanel(threadId: string): void;
   closePanel(): void;
   load(threadId: string): Promise<void>;
+  /** Takes the error away and reads again; a refused action isn't repeated. */
+  retry(threadId: string): Promise<void>;
   act(threadId: string, action: ThreadAction): Promise<void>;
   refreshAll(): void;
   refreshForConversation(conversationId: string): void;
@@ -63,6 +65,7 @@ export const createThreadStore = () =>
       },
 
       load: reads.load,
+      retry: reads.retry,
 
       async act(id, action) {
         reads.supersede(id);
