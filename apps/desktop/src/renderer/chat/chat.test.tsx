@@ -144,6 +144,23 @@ test("the picker and the browser are used from their search field", async () => 
   expect(selectedTab()).toBe("New");
 });
 
+test("a search that failed can go on, whatever is done to a chat meanwhile", async () => {
+  await openChat({
+    chatListConversations: async (cursor) => {
+      if (cursor) throw new Error("The disk is full.");
+      const items = [plans, dates];
+      return { items, nextCursor: "older", authority: "gateway", gatewayOnline: true };
+    },
+  });
+  fireEvent.click(screen.getByRole("button", { name: "Browse conversations" }));
+  fireEvent.change(screen.getByRole("combobox"), { target: { value: "dates" } });
+  await after(20);
+  fireEvent.click(screen.getByRole("button", { name: "Rename Dates" }));
+  expect(screen.getByRole("alert").textContent).toContain("Could not load older chats.");
+  const more = screen.getByRole<HTMLButtonElement>("button", { name: "Load more conversations" });
+  expect(more.disabled).toBe(false);
+});
+
 test("the first broken connector of the agent can be repaired from its chat", async () => {
   const connector = (name: string, status: string) => ({ name, status }) as ConnectorRecord;
   const reconnect = vi.fn(async () => connector("mail", "connected"));
