@@ -3,7 +3,7 @@ import { act, cleanup, fireEvent, screen, within } from "@testing-library/react"
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ConnectorRecord } from "../../shared/integrations.ts";
 import type { ShortcutCommand } from "../../shared/shortcuts.ts";
-import { summary } from "../chat-state/testing/fixtures.ts";
+import { bootstrap, summary } from "../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { useShortcutStore } from "../lib/shortcut-store.ts";
 import { dates, messageBox, openChat, plans, press, show } from "../testing/open-chat.tsx";
@@ -126,6 +126,19 @@ test("a name that somebody else changed first takes another Return", async () =>
   expect(rename.mock.calls.map(([, revision]: unknown[]) => revision)).toEqual([1, 7]);
   expect(selectedTab()).toBe("Mine");
   expect(document.activeElement).toBe(tab("Mine"));
+});
+
+test("a name that comes while the field is open isn't undone by leaving it", async () => {
+  const rename = vi.fn(async () => summary());
+  const { hq } = await openChat({ chatRenameConversation: rename });
+  fireEvent.keyDown(tab("Plans"), { key: "F2" });
+  const field = screen.getByRole("textbox", { name: "Rename Plans" });
+  hq.c1 = bootstrap({}, { ...plans, title: "Plans for May", revision: plans.revision + 1 });
+  await act(() => useChatStore.getState().loadConversations());
+  fireEvent.blur(field);
+  await after(0);
+  expect(rename).not.toHaveBeenCalled();
+  expect(selectedTab()).toBe("Plans for May");
 });
 
 test("the picker and the browser are used from their search field", async () => {
