@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useRef } from "react";
+import { type KeyboardEvent, useRef, useState } from "react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { conversationKey } from "../../chat-state/conversation-keys.ts";
 import { isComposing } from "../../lib/is-composing.ts";
@@ -7,6 +7,10 @@ import { closeNameField, renameChat } from "./chat-rows.ts";
 import { focusNext } from "./focus-next.ts";
 
 export function RenameField({ chat }: { chat: ConversationSummary }) {
+  /** The chat may get another name while nothing is typed here. */
+  const [untouched] = useState(chat.title);
+  const save = (typed: string) =>
+    typed === untouched ? closeNameField() : renameChat(chat, typed);
   // Closing the field takes it away under the focus, and that blur would save once more.
   const closed = useRef(false);
   const close = (then: () => void) => {
@@ -19,14 +23,14 @@ export function RenameField({ chat }: { chat: ConversationSummary }) {
     if (isComposing(event.nativeEvent)) return;
     const { value } = event.currentTarget;
     if (event.key !== "Enter" && event.key !== "Escape") return;
-    close(() => (event.key === "Enter" ? renameChat(chat, value) : closeNameField()));
+    close(() => (event.key === "Enter" ? save(value) : closeNameField()));
     focusNext(conversationKey(chat));
   };
 
   return (
     <input
       aria-label="Chat name"
-      defaultValue={chat.title}
+      defaultValue={untouched}
       // biome-ignore lint/a11y/noAutofocus: the user has just asked for this field
       autoFocus
       onFocus={({ currentTarget: field }) => {
@@ -35,7 +39,7 @@ export function RenameField({ chat }: { chat: ConversationSummary }) {
         field.scrollLeft = 0;
       }}
       onKeyDown={onKeyDown}
-      onBlur={({ currentTarget: { value } }) => close(() => renameChat(chat, value))}
+      onBlur={({ currentTarget: { value } }) => close(() => save(value))}
       className={`${inputClass} h-8 text-ui`}
     />
   );

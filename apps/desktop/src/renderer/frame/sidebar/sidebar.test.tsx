@@ -5,6 +5,7 @@ import type { AgentRecord } from "../../../shared/agents.ts";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { RoutineRecord } from "../../../shared/work.ts";
 import { summary } from "../../chat-state/testing/fixtures.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import type { FakeBridge } from "../../testing/fake-bridge.ts";
 import { after, openWindow } from "../../testing/open-window.tsx";
@@ -72,6 +73,17 @@ test("a chat's new name is sent once, and Escape sends none", async () => {
   await after(0);
   expect(rename.mock.calls).toEqual([[{ id: "c1", origin: "gateway" }, 1, "Big plans"]]);
   expect(button("Big plans")).toBeTruthy();
+});
+
+test("a name that comes while the field is open isn't undone by leaving it", async () => {
+  const rename = vi.fn(async () => plans);
+  await openSidebar({ chatRenameConversation: rename });
+  await choose(/Rename/);
+  const conversations = [{ ...plans, title: "Plans for May" }];
+  act(() => useChatStore.setState({ conversations }));
+  fireEvent.blur(screen.getByLabelText("Chat name"));
+  expect(rename).not.toHaveBeenCalled();
+  expect(button("Plans for May")).toBeTruthy();
 });
 
 test("the keyboard stays at a chat whose name field or question closes", async () => {
