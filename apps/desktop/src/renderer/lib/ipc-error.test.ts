@@ -23,7 +23,7 @@ it("shows a thrown text, or the fallback", () => {
 });
 
 it("tells of a lost subscription in the user's words", () => {
-  expect(ipcErrorMessage(superseded)).toBe("The connection to HQ was lost meanwhile. Try again.");
+  expect(ipcErrorMessage(superseded)).toBe("HQ did not confirm this. Try again.");
 });
 
 const apiError = { code: "not_found", error: "Gone", retryable: false };

@@ -53,10 +53,9 @@ export function SubagentCard({ group, entry, isStreaming }: SubagentCardProps) {
   const asksUntold = isInteractive && status === "waiting" && !told;
   const question = useChatStore((state) => (asksUntold ? openQuestionOf(state, id) : told));
   const asks = asksUntold || told !== undefined;
-  useFollowing(id, isOpen || asksUntold);
-  const failure = useChatStore(
-    ({ subagentUi }) => isInteractive && subagentUi[id]?.transcriptFailure,
-  );
+  const isFollowed = isOpen || asksUntold;
+  useFollowing(id, isFollowed);
+  const failure = useChatStore(({ subagentUi }) => isFollowed && subagentUi[id]?.transcriptFailure);
 
   const title = subagentTitle(group);
   const header = (
