@@ -4,6 +4,7 @@ import { settleBySending } from "../hq-state/settle.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { createKeyedReads } from "../lib/keyed-reads.ts";
+import { untilKnown } from "../lib/outcome-unknown.ts";
 import { withoutKey } from "../lib/without.ts";
 import { goalErrorSentence } from "./goal-words.ts";
 
@@ -63,11 +64,7 @@ export const createGoalStore = () =>
       dismissed: {},
 
       load: reads.load,
-
-      retry(id) {
-        setError(id, null);
-        return get().load(id);
-      },
+      retry: reads.retry,
 
       async command(id, operation) {
         if (!get().snapshots[id]) await get().load(id);
@@ -93,9 +90,11 @@ export const createGoalStore = () =>
           };
           // The HQ does a request once, and answers as often as it is asked.
           const send = () => api().goalCommand(id, request);
-          const answer = await settleBySending(send);
+          const say = (reason: string) => setError(id, reason);
+          const answer = await untilKnown(settleBySending(send), say);
           reads.supersede(id);
           if (answer.ok) {
+            setError(id, null);
             apply(id, answer.result.snapshot);
             return;
           }

@@ -1,4 +1,4 @@
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import type { AgentRecord } from "../../shared/agents.ts";
 import type { GoalRecord, GoalSnapshot, RoutineRecord } from "../../shared/work.ts";
 import { agentListStatus, createAgentsStore } from "../hq-state/agents-store.ts";
@@ -122,7 +122,53 @@ describe("threads", () => {
     expect(calls).toHaveLength(2);
     getState().refreshForConversation("c1");
     expect(calls).toHaveLength(3);
+    expect(getState().errors).toEqual({ t1: "Closed already" });
+    await getState().retry("t1");
+    expect(getState().errors).toEqual({ t1: null });
   });
+});
+
+it("say of a goal and a thread what became of a change whose answer was lost for long", async () => {
+  vi.useFakeTimers();
+  const lost = () =>
+    Promise.reject(new Error("Error invoking remote method 'x': HqAnswerLostError: Try again"));
+  installFakeBridge({
+    goalGet: async () => ({ cursor: 1, agentId: "a1", goal: null }),
+    goalCommand: lost,
+    threadGet: lost,
+    threadAction: lost,
+  });
+  const [goals, threads] = [createGoalStore(), createThreadStore()];
+  const changes = [
+    goals.getState().command("c1", { type: "pause" }),
+    threads.getState().act("t1", "pause"),
+  ];
+  const said = () =>
+    [goals.getState(), threads.getState()].map(({ errors, pending }) => [
+      Object.values(errors),
+      Object.values(pending),
+    ]);
+  await vi.advanceTimersByTimeAsync(5000);
+  const checking = ["HQ did not answer. We are checking whether this was done."];
+  expect(said()).toEqual([
+    [checking, ["pause"]],
+    [checking, ["pause"]],
+  ]);
+  const thread = { id: "t1", state: "paused", participants: [] };
+  installFakeBridge({
+    goalCommand: async () => ({
+      ok: true,
+      result: { snapshot: { cursor: 2, agentId: "a1", goal: null } },
+    }),
+    threadGet: async () => ({ thread, messages: [] }) as never,
+  });
+  await vi.advanceTimersByTimeAsync(20_000);
+  await Promise.all(changes);
+  expect(said()).toEqual([
+    [[null], []],
+    [[null], []],
+  ]);
+  vi.useRealTimers();
 });
 
 describe("agents", () => {

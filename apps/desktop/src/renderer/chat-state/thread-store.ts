@@ -4,6 +4,7 @@ import { settle } from "../hq-state/settle.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { createKeyedReads } from "../lib/keyed-reads.ts";
+import { untilKnown } from "../lib/outcome-unknown.ts";
 import { withoutKey } from "../lib/without.ts";
 
 type PerThread<T> = Readonly<Record<string, T>>;
@@ -18,6 +19,8 @@ export interface ThreadStore {
   openPanel(threadId: string): void;
   closePanel(): void;
   load(threadId: string): Promise<void>;
+  /** Takes the error away and reads again; a refused action isn't repeated. */
+  retry(threadId: string): Promise<void>;
   act(threadId: string, action: ThreadAction): Promise<void>;
   refreshAll(): void;
   refreshForConversation(conversationId: string): void;
@@ -63,6 +66,7 @@ export const createThreadStore = () =>
       },
 
       load: reads.load,
+      retry: reads.retry,
 
       async act(id, action) {
         reads.supersede(id);
@@ -70,14 +74,16 @@ export const createThreadStore = () =>
         set(({ pending }) => ({ pending: { ...pending, [id]: action } }));
         setError(id, null);
         try {
-          const thread = await settle(
+          const acting = settle(
             () => api().threadAction(id, action),
             async () => {
               const now = (await api().threadGet(id))?.thread;
               return now?.state === STATE_AFTER[action] && now;
             },
           );
+          const thread = await untilKnown(acting, (reason) => setError(id, reason));
           reads.supersede(id);
+          setError(id, null);
           set(({ details }) => {
             const detail = details[id];
             return detail ? { details: { ...details, [id]: { ...detail, thread } } } : {};

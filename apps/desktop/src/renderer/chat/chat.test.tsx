@@ -3,7 +3,7 @@ import { act, cleanup, fireEvent, screen, within } from "@testing-library/react"
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ConnectorRecord } from "../../shared/integrations.ts";
 import type { ShortcutCommand } from "../../shared/shortcuts.ts";
-import { summary } from "../chat-state/testing/fixtures.ts";
+import { bootstrap, summary } from "../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { useShortcutStore } from "../lib/shortcut-store.ts";
 import { dates, messageBox, openChat, plans, press, show } from "../testing/open-chat.tsx";
@@ -128,6 +128,19 @@ test("a name that somebody else changed first takes another Return", async () =>
   expect(document.activeElement).toBe(tab("Mine"));
 });
 
+test("a name that comes while the field is open isn't undone by leaving it", async () => {
+  const rename = vi.fn(async () => summary());
+  const { hq } = await openChat({ chatRenameConversation: rename });
+  fireEvent.keyDown(tab("Plans"), { key: "F2" });
+  const field = screen.getByRole("textbox", { name: "Rename Plans" });
+  hq.c1 = bootstrap({}, { ...plans, title: "Plans for May", revision: plans.revision + 1 });
+  await act(() => useChatStore.getState().loadConversations());
+  fireEvent.blur(field);
+  await after(0);
+  expect(rename).not.toHaveBeenCalled();
+  expect(selectedTab()).toBe("Plans for May");
+});
+
 test("the picker and the browser are used from their search field", async () => {
   const create = vi.fn(async () => summary({ id: "c3", title: "New" }));
   await openChat({ chatCreateConversation: create });
@@ -142,6 +155,23 @@ test("the picker and the browser are used from their search field", async () => 
   await press("Enter");
   expect(create).toHaveBeenCalledExactlyOnceWith("a1", expect.any(String));
   expect(selectedTab()).toBe("New");
+});
+
+test("a search that failed can go on, whatever is done to a chat meanwhile", async () => {
+  await openChat({
+    chatListConversations: async (cursor) => {
+      if (cursor) throw new Error("The disk is full.");
+      const items = [plans, dates];
+      return { items, nextCursor: "older", authority: "gateway", gatewayOnline: true };
+    },
+  });
+  fireEvent.click(screen.getByRole("button", { name: "Browse conversations" }));
+  fireEvent.change(screen.getByRole("combobox"), { target: { value: "dates" } });
+  await after(20);
+  fireEvent.click(screen.getByRole("button", { name: "Rename Dates" }));
+  expect(screen.getByRole("alert").textContent).toContain("Could not load older chats.");
+  const more = screen.getByRole<HTMLButtonElement>("button", { name: "Load more conversations" });
+  expect(more.disabled).toBe(false);
 });
 
 test("the first broken connector of the agent can be repaired from its chat", async () => {

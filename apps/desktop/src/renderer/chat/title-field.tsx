@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useRef } from "react";
+import { type KeyboardEvent, useRef, useState } from "react";
 import type { ConversationSummary } from "../../shared/conversations.ts";
 import { isRevisionConflict, renameFailure } from "../chat-state/chat-errors.ts";
 import { refFor } from "../chat-state/conversation-keys.ts";
@@ -26,6 +26,8 @@ export function TitleField({
   onFailure = showFailure,
   className,
 }: TitleFieldProps) {
+  /** The chat may get another name while nothing is typed here. */
+  const [untouched] = useState(chat.title);
   const last = useRef<{ readonly title: string; readonly state: "pending" | "conflict" }>(null);
   /** A field that goes loses the focus, which must not save once more. */
   const isClosed = useRef(false);
@@ -38,7 +40,7 @@ export function TitleField({
   const save = async (typed: string, isExplicit: boolean) => {
     const title = typed.trim();
     if (isClosed.current) return;
-    if (!title || title === chat.title) return close();
+    if (!title || title === untouched || title === chat.title) return close();
     const isRepeated = last.current?.title === title;
     if (isRepeated && (last.current?.state === "pending" || !isExplicit)) return;
     last.current = { title, state: "pending" };
@@ -65,7 +67,7 @@ export function TitleField({
   return (
     <input
       aria-label={label}
-      defaultValue={chat.title}
+      defaultValue={untouched}
       // biome-ignore lint/a11y/noAutofocus: the user has just asked for this field
       autoFocus
       onFocus={({ currentTarget }) => currentTarget.select()}

@@ -3,6 +3,7 @@ import { chatApi } from "../chat-state/chat-api.ts";
 import { installFakeBridge } from "../testing/fake-bridge.ts";
 import { ConversationChatSupersededError, ipcErrorMessage } from "./ipc-error.ts";
 
+const superseded = new ConversationChatSupersededError();
 const prefix = "Error invoking remote method 'agents:list': ";
 
 it.each([
@@ -21,9 +22,11 @@ it("shows a thrown text, or the fallback", () => {
   );
 });
 
-const apiError = { code: "not_found", error: "Gone", retryable: false };
-const superseded = new ConversationChatSupersededError();
+it("tells of a lost subscription in the user's words", () => {
+  expect(ipcErrorMessage(superseded)).toBe("HQ did not confirm this. Try again.");
+});
 
+const apiError = { code: "not_found", error: "Gone", retryable: false };
 it.each([
   [{ message: "Gone", apiError }, "Gone", apiError],
   [{ message: "Odd", apiError: { ...apiError, more: 1 } }, "Odd", undefined],

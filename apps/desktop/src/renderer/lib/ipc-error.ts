@@ -4,9 +4,12 @@ import { isRecord } from "../../shared/records.ts";
 
 const BRIDGE_PREFIX = /^Error invoking remote method '[^']*': (?:\w*Error: )?/;
 
+const UNCONFIRMED = "HQ did not confirm this. Try again.";
+
 /** The sentence to show for a failed bridge call, or for any other failure. */
 export function ipcErrorMessage(error: unknown, fallback?: string): string {
   if (!(error instanceof Error)) return fallback ?? String(error);
+  if (error instanceof ConversationChatSupersededError) return UNCONFIRMED;
   return error.message.replace(BRIDGE_PREFIX, "");
 }
 

@@ -3,6 +3,8 @@ import { ipcErrorMessage } from "./ipc-error.ts";
 export interface KeyedReads {
   /** Reads the record unless that is under way already. Never fails: `setError` tells why. */
   load(key: string): Promise<void>;
+  /** Reads as the user asks for it, who has seen the error, whatever it was about. */
+  retry(key: string): Promise<void>;
   /** Makes the answers of all reads started so far void: something has changed since. */
   supersede(key: string): void;
   /** The keys whose error is that of a read; the next one that succeeds takes it away. */
@@ -38,17 +40,23 @@ export function createKeyedReads<Answer>({
     }
   }
 
+  function load(key: string): Promise<void> {
+    const generation = generationOf(key);
+    const current = running.get(key);
+    if (current?.generation === generation) return current.done;
+    const done = readAndTake(key, generation).finally(() => {
+      if (running.get(key)?.done === done) running.delete(key);
+    });
+    running.set(key, { generation, done });
+    return done;
+  }
+
   return {
     failed,
-    load(key) {
-      const generation = generationOf(key);
-      const current = running.get(key);
-      if (current?.generation === generation) return current.done;
-      const done = readAndTake(key, generation).finally(() => {
-        if (running.get(key)?.done === done) running.delete(key);
-      });
-      running.set(key, { generation, done });
-      return done;
+    load,
+    retry(key) {
+      setError(key, null);
+      return load(key);
     },
     supersede(key) {
       generations.set(key, generationOf(key) + 1);

@@ -23,6 +23,8 @@ let hq: AnsweringServer;
 /** What the HQ holds, and how it answers everything while this is set. */
 let rows: HqConversationSummary[];
 let trouble: Answer | undefined;
+/** What it does when it is asked for a change. */
+let makes: ((id: string) => Answer) | undefined;
 /** The one conversation that the HQ can't read. */
 let broken: string | undefined;
 let listed: string[];
@@ -55,11 +57,13 @@ beforeEach(async () => {
   listed = rows.map(({ id }) => id);
   nextCursor = null;
   trouble = undefined;
+  makes = undefined;
   broken = undefined;
   deleted = [];
   hq = await startAnsweringServer(({ line }) => {
     const [method, path = ""] = line.split(" ");
     if (trouble) return trouble;
+    if (makes && method !== "GET") return makes(path.split("/")[2] ?? "");
     if (method === "POST") return { body: summary({ id: "new" }) };
     return path.startsWith("/conversations?") || path === "/conversations"
       ? { body: { items: rows.filter(({ id }) => listed.includes(id)), nextCursor } }
@@ -111,6 +115,33 @@ describe("while the HQ can't be reached", () => {
     expect(hq.requests).toHaveLength(before);
     await controller.list();
     await expect(controller.create("ada", "r")).resolves.toMatchObject({ id: "new" });
+  });
+
+  it("takes a change as made when only its answer was lost", async () => {
+    const controller = setUp();
+    const lost = { isLost: true };
+    makes = (id) => {
+      rows = rows.map((row) => (row.id === id ? { ...row, title: "New" } : row));
+      return lost;
+    };
+    const renamed = controller.patch(ref("a"), 1, { title: "New" });
+    await expect(renamed).resolves.toMatchObject({ id: "a", title: "New", readOnly: false });
+    makes = (id) => {
+      rows = rows.filter((row) => row.id !== id);
+      return lost;
+    };
+    await controller.delete(ref("b"), 1);
+    expect(deleted).toEqual(["b"]);
+    makes = () => {
+      makes = () => ({ body: summary({ id: "new" }) });
+      return lost;
+    };
+    await expect(controller.create("ada", "r")).resolves.toMatchObject({ id: "new" });
+    expect(hq.requests.slice(-2).map(({ body }) => body)).toEqual(
+      Array(2).fill({ agentId: "ada", requestId: "r" }),
+    );
+    makes = () => lost;
+    await expect(controller.patch(ref("a"), 1, { title: "Newer" })).rejects.toThrow(OFFLINE);
   });
 
   it("shows other failures as they are", async () => {

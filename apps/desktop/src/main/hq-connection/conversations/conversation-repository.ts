@@ -5,7 +5,11 @@ import type {
   MessagePage,
   MobileEffort,
 } from "../../../shared/conversations.ts";
-import { HqUnreachableError, isTransportFailure } from "../../lib/transport-failure.ts";
+import {
+  HqAnswerLostError,
+  HqUnreachableError,
+  isTransportFailure,
+} from "../../lib/transport-failure.ts";
 import type { ConversationPage } from "../management/answers/conversations.ts";
 import type {
   ConversationListParams,
@@ -89,11 +93,22 @@ export function createConversationRepository(deps: {
 
   const refuse = () => Promise.reject(new ConversationRepositoryOfflineError());
 
-  /** Only a successful read ends the offline state, so that a change never goes out on a guess. */
-  async function write<T>(change: () => Promise<T>): Promise<T> {
+  /**
+   * Only a successful read ends the offline state, so that a change never goes out on a guess. What
+   * happened counts, not whether its answer arrived: where that was lost, `look` tells. A change that
+   * the HQ makes only once is just asked for again.
+   */
+  async function write<T>(
+    change: () => Promise<T>,
+    look: () => Promise<T | false> = change,
+  ): Promise<T> {
     if (offline) return refuse();
     try {
-      return await change();
+      return await change().catch(async (error) => {
+        const found = error instanceof HqAnswerLostError && (await look());
+        if (found === false) throw error;
+        return found;
+      });
     } catch (error) {
       if (!isNetworkFailure(error)) throw error;
       offline = true;
@@ -102,12 +117,15 @@ export function createConversationRepository(deps: {
     }
   }
 
-  const writeRow = (change: () => Promise<HqConversationSummary>) =>
+  const writeRow = (
+    change: () => Promise<HqConversationSummary>,
+    look?: () => Promise<HqConversationSummary | false>,
+  ) =>
     write(async () => {
       const summary = await change();
       await cache.putConversation(summary);
       return summary;
-    });
+    }, look);
 
   async function purge(id: string): Promise<void> {
     await cache.removeConversation(id);
@@ -186,18 +204,33 @@ export function createConversationRepository(deps: {
         await cache.putCreatedConversation(summary);
         return summary;
       }),
-    patch: (id, revision, patch) => writeRow(() => client.patchConversation(id, revision, patch)),
+    patch: (id, revision, patch) =>
+      writeRow(
+        () => client.patchConversation(id, revision, patch),
+        async () => {
+          const summary = await refresh(id);
+          return summary !== null && holds(summary, patch) && summary;
+        },
+      ),
     archive: (id) => writeRow(() => client.archiveConversation(id)),
     restore: (id) => writeRow(() => client.restoreConversation(id)),
-    delete: (id, revision) =>
-      write(async () => {
-        await client.deleteConversation(id, revision);
-        await cache.removeConversation(id);
-      }),
+    async delete(id, revision) {
+      await write(
+        async () => {
+          await client.deleteConversation(id, revision);
+          await cache.removeConversation(id);
+          return true;
+        },
+        async () => (await refresh(id)) === null,
+      );
+    },
 
     forget: (id) => cache.removeConversation(id),
   };
 }
+
+const holds = (summary: HqConversationSummary, patch: ConversationPatch): boolean =>
+  "title" in patch ? summary.title === patch.title : (summary.effort ?? null) === patch.effort;
 
 /** A 503 is an answer of the HQ; a 502 is one of whatever stands before it. */
 const isNetworkFailure = (error: unknown): boolean =>

@@ -9,6 +9,8 @@ export interface SeenRequest {
 }
 
 export interface Answer {
+  /** Breaks the connection in place of answering. */
+  readonly isLost?: boolean;
   readonly status?: number;
   readonly body?: unknown;
   readonly type?: string;
@@ -39,6 +41,10 @@ export async function startAnsweringServer(
     requests.push(request);
     const given = await answer(request);
     if (!given) return;
+    if (given.isLost) {
+      incoming.socket.destroy();
+      return;
+    }
     const { status = 200, body = {}, type = "application/json", location } = given;
     outgoing.writeHead(status, { "content-type": type, ...(location && { location }) });
     outgoing.end(typeof body === "string" ? body : JSON.stringify(body));

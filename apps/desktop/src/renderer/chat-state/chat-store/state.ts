@@ -113,6 +113,8 @@ export interface SubagentUiState {
   readonly expanded: boolean;
   readonly groupCollapsed: boolean;
   readonly transcriptLoaded: boolean;
+  /** Why the last read of the transcript failed. */
+  readonly transcriptFailure: string | null;
   readonly notice: string | null;
   readonly sending: boolean;
   readonly transcript?: readonly SubagentMessage[];

@@ -135,6 +135,42 @@ it.each([
   expect(chat.get().subagentUi.s1).toMatchObject({ notice, sending: false });
 });
 
+it("sends and stops once when the first answer is lost, and keeps what was written meanwhile", async () => {
+  const lost = new Error("Error invoking remote method 'x': HqAnswerLostError: Try again");
+  const requests: (string | undefined)[] = [];
+  const chat = await watchingChat({
+    subagentResume: async (_, __, requestId) => {
+      requests.push(requestId);
+      if (requests.length === 1) throw lost;
+      return { ok: true };
+    },
+    subagentStop: () => Promise.reject(lost),
+  });
+  const typed = draftKey(...subagentDraft(c1, "s1"));
+  keepDraft(typed, "Go on");
+  const resumed = chat.get().resumeSubagent("s1", "Go on");
+  keepDraft(typed, "Go on\nwith tests");
+  await expect(resumed).resolves.toBe(true);
+  expect(requests).toEqual(["id-1", "id-1"]);
+  expect(readDraft(typed, "")).toBe("with tests");
+
+  chat.bridge.subagentsList = async () => [child({ status: "cancelled" })];
+  await chat.get().stopSubagent("s1");
+  expect(chat.get().subagentUi.s1).toMatchObject({ notice: null, sending: false });
+});
+
+it("tells of a transcript that can't be read until it has been", async () => {
+  const chat = await watchingChat({
+    conversationMessages: () => Promise.reject(new Error("Offline")),
+  });
+  await chat.get().loadSubagentTranscript("s1");
+  expect(chat.get().subagentUi.s1).toMatchObject({ transcriptFailure: "Offline" });
+  chat.bridge.conversationMessages = async () => ({ items: [], nextCursor: null });
+  await chat.get().loadSubagentTranscript("s1");
+  const read = { transcriptFailure: null, transcriptLoaded: true };
+  expect(chat.get().subagentUi.s1).toMatchObject(read);
+});
+
 it("keeps the sub-agents when their chat is selected again", async () => {
   const chat = await watchingChat();
   await chat.get().selectConversation(c1);

@@ -1,7 +1,9 @@
 import type { AcceptedFrame, MobileSequencedFrame } from "../../../shared/chat-frames.ts";
 import { createLatest } from "../../../shared/latest.ts";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
+import { settle, settleBySending } from "../../hq-state/settle.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { untilKnown } from "../../lib/outcome-unknown.ts";
 import { reuse, reuseList } from "../../lib/reuse.ts";
 import {
   conversationKey,
@@ -37,9 +39,12 @@ const CLOSED_CARD: SubagentUiState = {
   expanded: false,
   groupCollapsed: false,
   transcriptLoaded: false,
+  transcriptFailure: null,
   notice: null,
   sending: false,
 };
+
+const STOPPED = { ok: true } as const;
 
 const ownerId = (subagentId: string): ConversationOwnerId => `subagent-live:${subagentId}`;
 
@@ -63,6 +68,8 @@ export function subagents(context: ChatContext) {
     set(({ subagentUi }) => ({
       subagentUi: { ...subagentUi, [id]: { ...CLOSED_CARD, ...subagentUi[id], ...changes } },
     }));
+
+  const sayOn = (id: string) => (notice: string) => change(id, { notice });
 
   const localRowsOf = (id: string): Set<string> => {
     const rows = localRows.get(id) ?? new Set();
@@ -137,7 +144,7 @@ export function subagents(context: ChatContext) {
         if (holds.get(id) !== hold || hold.holders > 0) return;
         holds.delete(id);
         close(id);
-        change(id, { transcriptLoaded: false });
+        change(id, { transcriptLoaded: false, transcriptFailure: null });
       });
     },
 
@@ -146,6 +153,7 @@ export function subagents(context: ChatContext) {
     async loadSubagentTranscript(id, force = false) {
       if (cardOf(id).transcriptLoaded && !force) return;
       const started = generation;
+      change(id, { transcriptFailure: null });
       try {
         const page = await subagentApi().conversationMessages(id);
         if (generation !== started) return;
@@ -159,15 +167,21 @@ export function subagents(context: ChatContext) {
         localRows.set(id, new Set(merged.local.map((row) => row.id)));
         change(id, { transcript: merged.transcript, transcriptLoaded: true });
       } catch (error) {
-        if (generation === started) change(id, { notice: ipcErrorMessage(error) });
+        if (generation === started) change(id, { transcriptFailure: ipcErrorMessage(error) });
       }
     },
 
     async stopSubagent(id) {
+      const parentId = get().selectedConversationRef?.id ?? "";
+      const isStopped = async () => {
+        const entry = (await subagentApi().subagentsList(parentId)).find((one) => one.id === id);
+        return entry && isTerminalSubagentStatus(rowStatusOf(entry.status)) && STOPPED;
+      };
       change(id, { notice: null });
       try {
-        const answer = await subagentApi().subagentStop(id);
-        if (!answer.ok) change(id, { notice: answer.reason });
+        const stopping = settle(() => subagentApi().subagentStop(id), isStopped);
+        const answer = await untilKnown(stopping, sayOn(id));
+        change(id, { notice: answer.ok ? null : answer.reason });
       } catch (error) {
         change(id, { notice: ipcErrorMessage(error) });
       }
@@ -199,9 +213,12 @@ export function subagents(context: ChatContext) {
         });
       }
 
-      const notice = await subagentApi()
-        .subagentResume(id, message, requestId)
-        .then((answer) => (answer.ok ? null : answer.reason), ipcErrorMessage);
+      // The HQ takes a request once, and answers as often as it is asked.
+      const request = () => subagentApi().subagentResume(id, message, requestId);
+      const notice = await untilKnown(settleBySending(request), sayOn(id)).then(
+        (answer) => (answer.ok ? null : answer.reason),
+        ipcErrorMessage,
+      );
       if (notice !== null) {
         localRowsOf(id).delete(rowId);
         change(id, {
@@ -213,8 +230,12 @@ export function subagents(context: ChatContext) {
         });
         return false;
       }
-      if (readDraft(typed, "").trim() === message) keepDraft(typed, undefined);
-      change(id, { sending: false });
+      // What was written behind it meanwhile stays.
+      const written = readDraft(typed, "").trimStart();
+      if (written.startsWith(message)) {
+        keepDraft(typed, written.slice(message.length).trimStart() || undefined);
+      }
+      change(id, { sending: false, notice: null });
       await reload(id);
       return true;
     },

@@ -36,6 +36,8 @@ export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries
       const command = commandFor(kind, activeTurnId, before.sentAs);
       const { behavior, inputId: id } = command;
       trace = { id, twins: behavior === "send" ? null : twinsOf(text, projections[key]) };
+      if (!projections[key])
+        throw new Error("This chat has not loaded yet. Try again in a moment.");
       if (draft.getState().revision === before.revision) draft.setState({ sentAs: command });
       return behavior === "send"
         ? sendMessage(conversation, text, images, id)

@@ -38,6 +38,8 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
   const [renaming, setRenaming] = useState<ConversationKey | null>(null);
   const [deleting, setDeleting] = useState<ConversationKey | null>(null);
   const [failure, setFailure] = useState<string | null>(null);
+  /** What ends a search; it goes on whatever else fails here. */
+  const [searchFailure, setSearchFailure] = useState<string | null>(null);
 
   const listed = chats.filter(
     (chat) => !isUnusedConversation(chat) || openTabKeys.includes(conversationKey(chat)),
@@ -47,11 +49,11 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
     showChat(conversationRefFromKey(key));
   };
   const loadMore = () => {
-    setFailure(null);
+    setSearchFailure(null);
     useChatStore
       .getState()
       .loadMoreConversations()
-      .catch((error) => setFailure(olderChatsFailure(error)));
+      .catch((error) => setSearchFailure(olderChatsFailure(error)));
   };
   // A first page that comes meanwhile drops the answer, so the page is asked for again.
   // biome-ignore lint/correctness/useExhaustiveDependencies: one page after the other
@@ -119,16 +121,16 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
       onClose={onClose}
       focusAfterChoice={messageBox}
     >
-      {failure && (
+      {(failure || searchFailure) && (
         <p role="alert" className="sticky -bottom-2 bg-raised px-3 py-2 text-bad text-small">
-          {failure}
+          {failure} {searchFailure}
         </p>
       )}
       {hasMore && (
         <Button
           look="quiet"
           className="mt-1 w-full"
-          busy={isSearching && !failure}
+          busy={isSearching && !searchFailure}
           onClick={loadMore}
         >
           Load more conversations

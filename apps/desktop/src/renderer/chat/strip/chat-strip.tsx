@@ -6,6 +6,7 @@ import { createTurns } from "../../../shared/turns.ts";
 import { deleteFailure } from "../../chat-state/chat-errors.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { untilKnown } from "../../lib/outcome-unknown.ts";
 import type { ModelOption } from "../../providers/model-options.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Question } from "../../ui/question.tsx";
@@ -75,7 +76,8 @@ function changeModel(agentId: string, model: ModelOption): Promise<void> {
   return inTurn(async () => {
     if (!isLastChoice()) return;
     try {
-      await useAgentsStore.getState().updateAgent(agentId, { model: model.value });
+      const changing = useAgentsStore.getState().updateAgent(agentId, { model: model.value });
+      await untilKnown(changing, showFailure);
       if (isLastChoice()) showToast("change", { text: `Model changed to ${model.label}` });
     } catch (failure) {
       console.error("[Chat] Failed to update agent model:", failure);

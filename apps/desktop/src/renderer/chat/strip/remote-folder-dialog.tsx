@@ -1,6 +1,8 @@
 import { type FormEvent, type RefObject, useId, useState } from "react";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { untilKnown } from "../../lib/outcome-unknown.ts";
+import { useIsShown } from "../../lib/use-is-shown.ts";
 import { Button } from "../../ui/button.tsx";
 import { Dialog } from "../../ui/dialog.tsx";
 import { TextField } from "../../ui/field.tsx";
@@ -19,6 +21,7 @@ export function RemoteFolderDialog({ agentId, folder, onClose, opener }: RemoteF
   const [isSaving, setSaving] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
   const formId = useId();
+  const isShown = useIsShown();
   const workspace = typed.trim();
 
   async function save(event: FormEvent): Promise<void> {
@@ -26,8 +29,12 @@ export function RemoteFolderDialog({ agentId, folder, onClose, opener }: RemoteF
     setSaving(true);
     setFailure(null);
     try {
-      await useAgentsStore.getState().updateAgent(agentId, { workspace });
-      onClose();
+      // Who doesn't want to wait for an HQ that is away may leave.
+      await untilKnown(useAgentsStore.getState().updateAgent(agentId, { workspace }), (reason) => {
+        setFailure(reason);
+        setSaving(false);
+      });
+      if (isShown()) onClose();
     } catch (error) {
       setFailure(ipcErrorMessage(error));
       setSaving(false);

@@ -51,3 +51,21 @@ test("the folder of a remote HQ is typed, and stays in its field when it is refu
   expect(screen.queryByRole("dialog")).toBeNull();
   expect(callsOf("dialogOpenDirectory")).toEqual([]);
 });
+
+test("whoever doesn't wait for an HQ that is away may leave, and otherwise sees the end", async () => {
+  const lost = () =>
+    Promise.reject(new Error("Error invoking remote method 'x': HqAnswerLostError: Try again"));
+  const agentsList = vi.fn<BridgeApi["agentsList"]>(lost);
+  await choose(/^Change directory/, "relay", { agentsUpdate: lost, agentsList });
+  vi.useFakeTimers();
+  const field = screen.getByLabelText("Folder on your HQ's computer");
+  fireEvent.change(field, { target: { value: "/srv/shop" } });
+  await act(async () => fireEvent.submit(field));
+  await act(() => vi.advanceTimersByTimeAsync(5000));
+  expect(screen.getByRole("alert").textContent).toMatch(/^HQ did not answer. We are checking/);
+  expect(screen.getByRole<HTMLButtonElement>("button", { name: "Cancel" }).disabled).toBe(false);
+  agentsList.mockResolvedValue([{ ...agent, config: { ...agent.config, workspace: "/srv/shop" } }]);
+  await act(() => vi.advanceTimersByTimeAsync(20_000));
+  expect(screen.queryByRole("dialog")).toBeNull();
+  vi.useRealTimers();
+});

@@ -6,8 +6,9 @@ import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useIsLocalHq } from "../../hq-state/use-hq-capability.ts";
 import { api } from "../../lib/bridge.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { untilKnown } from "../../lib/outcome-unknown.ts";
 import { DropdownMenu, type MenuEntry } from "../../ui/menu.tsx";
-import { showToast } from "../toasts.tsx";
+import { showFailure } from "../toasts.tsx";
 import { RemoteFolderDialog } from "./remote-folder-dialog.tsx";
 import { STRIP_TRIGGER_CLASS } from "./strip-list.tsx";
 
@@ -24,10 +25,13 @@ export function ChatWorkspacePicker({ agent }: { agent: AgentRecord }) {
     setPending(true);
     try {
       const workspace = await choose();
-      if (workspace !== null) await useAgentsStore.getState().updateAgent(agent.id, { workspace });
+      if (workspace !== null) {
+        const changing = useAgentsStore.getState().updateAgent(agent.id, { workspace });
+        await untilKnown(changing, showFailure);
+      }
     } catch (failure) {
       console.error("[Chat] Failed to update agent workspace:", failure);
-      showToast("change", { text: "Could not change the folder. Try again.", isFailure: true });
+      showFailure("Could not change the folder. Try again.");
     }
     setPending(false);
   }
@@ -105,5 +109,5 @@ const Path = ({ parent, name }: { parent: string; name: string }) => (
 function open(folder: string): void {
   api()
     .openPath(folder)
-    .catch((failure) => showToast("change", { text: ipcErrorMessage(failure), isFailure: true }));
+    .catch((failure) => showFailure(ipcErrorMessage(failure)));
 }

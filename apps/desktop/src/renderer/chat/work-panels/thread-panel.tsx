@@ -30,7 +30,7 @@ const STATE_WORD = {
 export function ThreadPanel({ threadId, onClose }: { threadId: string; onClose: () => void }) {
   const panel = useRef<HTMLElement>(null);
   const { detail, agentNames, isMissing, error, pending } = useThread(threadId);
-  const load = useThreadStore((state) => state.load);
+  const { load, retry } = useThreadStore.getState();
   useEffect(() => void load(threadId), [load, threadId]);
 
   const thread = detail?.thread;
@@ -56,7 +56,7 @@ export function ThreadPanel({ threadId, onClose }: { threadId: string; onClose: 
     >
       <div className="p-4 pb-2 empty:hidden">
         {error ? (
-          <ReadFailure onRetry={() => load(threadId)}>{error}</ReadFailure>
+          <ReadFailure onRetry={() => retry(threadId)}>{error}</ReadFailure>
         ) : isMissing ? (
           <p className="text-ink-muted">This thread is not on this HQ any more.</p>
         ) : (

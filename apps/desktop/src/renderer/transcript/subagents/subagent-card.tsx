@@ -19,6 +19,7 @@ import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useModelLabel } from "../../providers/use-available-models.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { cx } from "../../ui/cx.ts";
+import { ReadFailure } from "../../ui/read-state.tsx";
 import { Markdown } from "../markdown/markdown.tsx";
 import { useCardPlace } from "./card-place.ts";
 import { SubagentComposer } from "./subagent-composer.tsx";
@@ -52,7 +53,9 @@ export function SubagentCard({ group, entry, isStreaming }: SubagentCardProps) {
   const asksUntold = isInteractive && status === "waiting" && !told;
   const question = useChatStore((state) => (asksUntold ? openQuestionOf(state, id) : told));
   const asks = asksUntold || told !== undefined;
-  useFollowing(id, isOpen || asksUntold);
+  const isFollowed = isOpen || asksUntold;
+  useFollowing(id, isFollowed);
+  const failure = useChatStore(({ subagentUi }) => isFollowed && subagentUi[id]?.transcriptFailure);
 
   const title = subagentTitle(group);
   const header = (
@@ -115,6 +118,11 @@ export function SubagentCard({ group, entry, isStreaming }: SubagentCardProps) {
           </div>
         )}
         {isInteractive && <SubagentNotice subagentId={id} />}
+        {failure && (
+          <ReadFailure onRetry={() => useChatStore.getState().loadSubagentTranscript(id, true)}>
+            {failure}
+          </ReadFailure>
+        )}
         {isOpen && <Body group={group} status={status} canSend={canSend} asks={asks} />}
       </div>
     </article>

@@ -15,10 +15,13 @@ const NO_CONTROLS: TranscriptControls = {};
 export function SubagentTranscript({ subagentId }: { subagentId: string }) {
   const rows = useChatStore(({ subagentUi }) => subagentUi[subagentId]?.transcript);
   const isLoaded = useChatStore(({ subagentUi }) => subagentUi[subagentId]?.transcriptLoaded);
+  const hasFailed = useChatStore(({ subagentUi }) => !!subagentUi[subagentId]?.transcriptFailure);
   const around = useContext(CardPlaceContext);
   const place = useMemo(() => ({ ...around, depth: around.depth + 1 }), [around]);
 
   if (!rows?.length) {
+    // Its card tells why.
+    if (hasFailed) return null;
     if (!isLoaded) return <Reading>Loading transcript…</Reading>;
     return <p className="text-ink-faint">This sub-agent has no transcript yet.</p>;
   }

@@ -20,7 +20,7 @@ export function ThreadStateAfter({ threadId }: { threadId: string }) {
   }
   if (thread?.state !== "paused") return null;
 
-  const { act, load, openPanel } = useThreadStore.getState();
+  const { act, retry, openPanel } = useThreadStore.getState();
   const note = threadResumeNote(thread);
   return (
     <article
@@ -44,7 +44,7 @@ export function ThreadStateAfter({ threadId }: { threadId: string }) {
           </Button>
         </div>
         {/* Whatever failed, only "Resume" sets the agents going again. */}
-        {error && <ReadFailure onRetry={() => load(threadId)}>{error}</ReadFailure>}
+        {error && <ReadFailure onRetry={() => retry(threadId)}>{error}</ReadFailure>}
       </div>
     </article>
   );
