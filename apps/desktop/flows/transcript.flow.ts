@@ -175,7 +175,18 @@ async function watchReadersLine(app: RunningApp) {
     const lines = [...box.querySelectorAll("p")];
     return lines.find((one) => one.getBoundingClientRect().bottom > top);
   });
-  return () => line.evaluate((one) => Math.round(one?.getBoundingClientRect().top ?? Number.NaN));
+  // As the next frame shows it: between two frames the page may not have made up for a change yet.
+  return () =>
+    line.evaluate(
+      (one) =>
+        new Promise<number>((resolve) => {
+          const watcher = new IntersectionObserver(([entry]) => {
+            watcher.disconnect();
+            resolve(Math.round(entry?.boundingClientRect.top ?? Number.NaN));
+          });
+          if (one) watcher.observe(one);
+        }),
+    );
 }
 
 const sentences = (count: number) =>
