@@ -54,9 +54,9 @@ export const isOffline = (input: OfficeInput): boolean =>
 
 /** The first rule that fits decides. */
 export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput): CharacterState {
-  // What was put away is no place to go on, and its end no news.
+  // The end of what was put away is no news.
   const { active } = splitArchived(chats);
-  const picked = chats.find(isRunning) ?? active[0];
+  const picked = pickConversation(chats);
   const running = picked !== undefined && isRunning(picked);
   const state = (
     kind: StateKind,
@@ -124,6 +124,10 @@ export function stateFor({ agent, chats, needs }: AgentFacts, input: OfficeInput
   if (chats.length === 0 && !input.conversationsComplete) return state("unknown", "list");
   return input.needsYou.isRead ? state("idle", "none") : state("unknown", "needs_you");
 }
+
+/** Where to go on: not in what was put away. */
+const pickConversation = (chats: AgentFacts["chats"]) =>
+  chats.find(isRunning) ?? splitArchived(chats).active[0];
 
 const liveLabel = ({ phase, toolName }: LiveDetail): string =>
   toolName ? `${LIVE_LABEL[phase]} ${toolName}` : LIVE_LABEL[phase];
