@@ -45,11 +45,8 @@ export const useAgentMemoryStore = createHqStore<AgentMemoryStore>((set, get) =>
       return change(
         agentId,
         async () => {
-          const {
-            description,
-            type,
-            content = "",
-          } = (await api().memoryGet(agentId, name)) ?? input;
+          const held = (await api().memoryGet(agentId, name)) ?? input;
+          const { description, type, content = "" } = held;
           await api().memoryPut(agentId, name, { description, type, content, ...changes });
         },
         async () => includes(await api().memoryGet(agentId, name), changes),
