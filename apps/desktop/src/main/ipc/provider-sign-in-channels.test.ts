@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { mkdtemp, rm } from "node:fs/promises";
 import { createServer } from "node:http";
 import { tmpdir } from "node:os";
@@ -184,6 +185,13 @@ test.each([
     { success: false, error: cancelled },
     { success: false, error: cancelled },
   ]);
+});
+
+test("Codex waits a moment for its port", async () => {
+  const last = createServer().listen(codexPort, "127.0.0.1");
+  await once(last, "listening");
+  setTimeout(() => last.close(), 50);
+  expect(await page.ask("codex:startOAuth", "default")).toEqual({ success: true });
 });
 
 test("a sign-in that can't succeed says so at once", async () => {

@@ -1,5 +1,6 @@
 import type { ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { quietDelay } from "../../lib/timers.ts";
 
 export interface CallbackAnswer {
   readonly status: number;
@@ -12,6 +13,8 @@ export interface CallbackServer {
   /** Ends after the browser has got the last answer. */
   close(): Promise<void>;
 }
+
+const PORT_PAUSE_MS = 300;
 
 /** Listens on this computer alone for the browser's return from a sign-in. Port 0 is a free one. */
 export async function startCallbackServer(
@@ -26,10 +29,13 @@ export async function startCallbackServer(
     const address = URL.parse(request.url ?? "", "http://localhost");
     send(response, address ? answerTo(address) : { status: 500, body: "Internal error" });
   });
-  await new Promise<void>((resolve, reject) => {
-    server.once("error", reject);
-    server.listen(port, "127.0.0.1", resolve);
-  });
+  const listen = () =>
+    new Promise<void>((resolve, reject) => {
+      server.once("error", reject);
+      server.listen(port, "127.0.0.1", resolve);
+    });
+  // The last sign-in's port stays taken for a moment when a program was started as it closed.
+  await listen().catch(() => quietDelay(PORT_PAUSE_MS).then(listen));
   return {
     port: (server.address() as AddressInfo).port,
     async close() {
