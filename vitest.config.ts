@@ -1,11 +1,20 @@
 import { defineConfig } from "vitest/config";
 
 /** They take the user's home, keychain or time zone from the environment of their whole process. */
-const withOwnProcess = [
+const withOwnEnvironment = [
   "apps/desktop/src/main/hq-lifecycle/**/*.test.ts",
   "packages/chromium-shell/src/**/*.test.ts",
   "apps/desktop/src/renderer/{lib/times,agents/work/words}.test.ts",
 ];
+
+/** A program can't start while another thread, just starting one too, still holds the file as being written. */
+const writesPrograms = [
+  "apps/desktop/src/main/remote-hq/vps/vps-deployer.test.ts",
+  "tools/lib/install-node.test.ts",
+  "tools/start/{application,shell}.test.ts",
+];
+
+const withOwnProcess = [...withOwnEnvironment, ...writesPrograms];
 
 /** They start the programs of its desktop. */
 const forLinux = ["packages/chromium-shell/**", "tools/start/**"];
