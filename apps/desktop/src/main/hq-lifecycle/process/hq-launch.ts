@@ -7,6 +7,8 @@ import { hqEntryScript } from "./hq-program.ts";
 import type { Spawner } from "./spawner.ts";
 
 const HQ_SECRETS_FD = 3;
+/** Begins what each start adds to the log. */
+export const HQ_LOG_HEADER = "--- HQ starting at";
 
 interface HqBearers {
   readonly management: string;
@@ -101,10 +103,7 @@ function openLog(dir: string, bearerNames: readonly string[]): number {
   mkdirSync(join(dir, "logs"), { recursive: true });
   const log = openSync(join(dir, "logs", "hq.log"), "a");
   const names = bearerNames.join(", ");
-  writeSync(
-    log,
-    `\n--- HQ starting at ${new Date().toISOString()}, bearers on fd 3: ${names} ---\n`,
-  );
+  writeSync(log, `\n${HQ_LOG_HEADER} ${new Date().toISOString()}, bearers on fd 3: ${names} ---\n`);
   return log;
 }
 

@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -365,6 +365,12 @@ test("only an HQ that ends by itself is reported, and one of an earlier launch i
 });
 
 describe("a start that can't succeed says why", () => {
+  /** Runs in the HQ's process, before the HQ reads its folder. */
+  const writing = (name: string, text: string) => `
+    import { writeFileSync } from "node:fs";
+    writeFileSync(process.argv.at(-1) + "/${name}", ${JSON.stringify(text)});
+  `;
+
   test("the HQ's end, a missing runtime, a silent HQ", async ({ install }) => {
     const app = install();
     app.play({ process: { exitCode: 7 } });
@@ -381,6 +387,34 @@ describe("a start that can't succeed says why", () => {
       "HQ failed to start within 1s",
     );
   });
+
+  test.for([
+    ["the memory is gone", 'process.kill(process.pid, "SIGKILL")', /^The HQ found too little mem/],
+    ["its program was cut", "const cut = {", /^The HQ's program is damaged/],
+    ["its database is torn", writing("hq.db", "torn ".repeat(1000)), /^The HQ's data is damaged/],
+    ["its agents are torn", writing("agents.json", "[{"), /^The HQ's data is damaged/],
+  ] as const)("%s", async ([, prelude, told], { install }) => {
+    const failure = await install(prelude).launch().ensureRunning().catch(describeHqStartError);
+    expect(failure).toMatch(told);
+  });
+
+  // "/dev/full" refuses every write, as a full disk does.
+  test.skipIf(!existsSync("/dev/full"))(
+    "a full disk, even if the HQ's last words found no room",
+    async ({ install }) => {
+      const full = "The disk is full. Free some space, then try again.";
+      const startFailure = (app: TestInstallation) =>
+        app.launch().ensureRunning().catch(describeHqStartError);
+      const writes = 'import { writeFileSync } from "node:fs"; writeFileSync("/dev/full", "x");';
+      expect(await startFailure(install(writes))).toBe(full);
+
+      const silent = install();
+      silent.play({ process: { exitCode: 1 } });
+      symlinkSync("/dev/full", join(silent.folder.dir, "write-trial"));
+      expect(await startFailure(silent)).toBe(full);
+      expect(await startFailure(silent)).toBe("The HQ stopped before it was ready.");
+    },
+  );
 
   test("an HQ that refuses to be used, whether it ran before or not", async ({ install }) => {
     const app = install();
@@ -416,10 +450,10 @@ test("a broken HQ is started again for who asks for that, not for every read", a
   const hq = createLocalHq(app.launch(), createStartGate(lock));
   const starts = () => app.read("logs/hq.log").match(/--- HQ starting/g)?.length;
   for (let reads = 0; reads < 3; reads += 1) {
-    await expect(hq.client()).rejects.toThrow("HQ process exited with code 7");
+    await expect(hq.client()).rejects.toThrow("The HQ stopped before it was ready.");
   }
   expect(starts()).toBe(1);
-  await expect(hq.start()).rejects.toThrow("HQ process exited with code 7");
+  await expect(hq.start()).rejects.toThrow("The HQ stopped before it was ready.");
   expect(starts()).toBe(2);
   app.play({});
   await hq.start();

@@ -5,6 +5,7 @@ import { isKeychainTimeout } from "../keychain/keychain-timeout.ts";
 import type { StartGate } from "../start-gate.ts";
 import type { GatewaySupervisor } from "./gateway-supervisor.ts";
 import { HqNotReadyError } from "./operation.ts";
+import { describeHqStartError } from "./start-error.ts";
 
 /** The HQ of this computer as the other services reach it: nobody starts it past the gate. */
 export interface GuardedHq extends LocalHq {
@@ -19,8 +20,9 @@ export function createLocalHq(
   /** It ended by itself and is being started again. */
   isComingBack = () => false,
 ): GuardedHq {
-  /** Why the last start failed, if another one will hardly do better. */
-  let failure: unknown;
+  /** Why the last start failed, and whether another one may do better. */
+  let failure: Error | undefined;
+  let mayPass = false;
 
   async function attempt(run: () => Promise<GatewayManagementClient>) {
     gate.assertHqMayStart();
@@ -29,9 +31,9 @@ export function createLocalHq(
       failure = undefined;
       return client;
     } catch (error) {
-      const mayPass = error instanceof HqNotReadyError || isKeychainTimeout(error);
-      if (!mayPass) failure = error;
-      throw error;
+      mayPass = error instanceof HqNotReadyError || isKeychainTimeout(error);
+      failure = new HqUnreachableError(describeHqStartError(error), { cause: error });
+      throw failure;
     }
   }
 
@@ -44,7 +46,7 @@ export function createLocalHq(
     running: () => supervisor.getClient(),
     // The pages read all the time, and would start a broken HQ over and over.
     async client() {
-      const obstacle = failure ?? (isComingBack() ? new HqUnreachableError() : undefined);
+      const obstacle = isComingBack() ? (failure ?? new HqUnreachableError()) : !mayPass && failure;
       if (!obstacle || (await supervisor.getState())) return start();
       gate.assertHqMayStart();
       throw obstacle;

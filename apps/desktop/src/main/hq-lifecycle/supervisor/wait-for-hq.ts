@@ -1,11 +1,12 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { HqHealth } from "../../../shared/hq.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
-import type { LaunchedHq } from "../process/hq-launch.ts";
+import type { HqExit, LaunchedHq } from "../process/hq-launch.ts";
 import { type PortsFile, readPortsFile } from "../process/running-files.ts";
 import { askHealth, localClient } from "./hq-client.ts";
 import type { HqContext } from "./hq-context.ts";
 import type { Operation } from "./operation.ts";
+import { traceOfTrouble } from "./troubles.ts";
 
 const POLL_MS = 200;
 /** The folder's lock is held by another live HQ. */
@@ -29,7 +30,13 @@ export async function waitForHq(
   const deadline = performance.now() + hq.startTimeoutMs;
   while (performance.now() < deadline) {
     await run.wait(delay(POLL_MS));
-    assertRunning(launched, dir);
+    if (launched.exit) throw await run.wait(exitFailure(launched.exit, dir));
+    const { spawnError } = launched;
+    if (spawnError) {
+      throw new Error(`Failed to launch the HQ process: ${spawnError.message}`, {
+        cause: spawnError,
+      });
+    }
     const ports = await run.wait(readPortsFile(dir));
     if (!ports || ports.pid !== pid) continue;
     const client = localClient(hq, ports.managementPort, management);
@@ -42,16 +49,12 @@ export async function waitForHq(
   throw new Error(`HQ failed to start within ${Math.round(hq.startTimeoutMs / 1000)}s`);
 }
 
-function assertRunning({ spawnError, exit }: LaunchedHq, dir: string): void {
-  if (spawnError) {
-    throw new Error(`Failed to launch the HQ process: ${spawnError.message}`, {
-      cause: spawnError,
-    });
+async function exitFailure({ code, signal }: HqExit, dir: string): Promise<Error> {
+  if (code === HQ_LOCK_EXIT_CODE) {
+    return new Error(`Another HQ already runs in this folder (${dir}). Quit it, then try again.`);
   }
-  if (!exit) return;
-  if (exit.code === HQ_LOCK_EXIT_CODE) {
-    throw new Error(`Another HQ already runs in this folder (${dir}). Quit it, then try again.`);
-  }
-  const how = exit.signal ? `by signal ${exit.signal}` : `with code ${exit.code}`;
-  throw new Error(`HQ process exited ${how} before it answered /health. See hq.log.`);
+  const how = signal ? `by signal ${signal}` : `with code ${code}`;
+  return new Error(`HQ process exited ${how} before it answered /health. See hq.log.`, {
+    cause: await traceOfTrouble(dir),
+  });
 }
