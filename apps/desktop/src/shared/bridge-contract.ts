@@ -438,8 +438,8 @@ export const bridge = {
   gatewayGetStatus: request<[], GatewayStatus>("gateway:getStatus"),
   /** Of the active HQ, as the tray calls it too. */
   gatewayName: request<[], string>("gateway:name"),
-  /** The local HQ ended by itself, and didn't start again. */
-  gatewayHasGivenUp: request<[], boolean>("gateway:hasGivenUp"),
+  /** Why the local HQ is no longer started by itself; null while it is or may be. */
+  gatewayGivenUpFor: request<[], string | null>("gateway:givenUpFor"),
   gatewayGetHqVersion: request<[], HqVersionContext>("gateway:hqVersion"),
   gatewayRestart: request<[expectedHqId: string], void>("gateway:restart"),
   gatewayOnStatus: event<[status: GatewayStatus]>("gateway:status"),

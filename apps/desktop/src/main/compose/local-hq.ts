@@ -12,6 +12,7 @@ import type { SecretStoreRecovery } from "../hq-lifecycle/secrets/recovery/recov
 import { createStartGate } from "../hq-lifecycle/start-gate.ts";
 import { GatewaySupervisor } from "../hq-lifecycle/supervisor/gateway-supervisor.ts";
 import { createLocalHq } from "../hq-lifecycle/supervisor/local-hq.ts";
+import { describeHqEnd } from "../hq-lifecycle/supervisor/start-error.ts";
 import { createHqCrashRestart } from "../hq-lifecycle/watch/crash-restart.ts";
 import { inBackground } from "../lib/in-background.ts";
 import type { PushToPage } from "../lib/push-to-page.ts";
@@ -63,6 +64,7 @@ export async function superviseLocalHq(deps: {
     },
     start: () => hq.start(),
     isHqGone: () => supervisor.localHqGone(),
+    whyItEnded: () => describeHqEnd(folder.dir),
     onGivenUp() {
       console.warn("[hq] the HQ did not start again after 3 tries; telling the person");
       const body = `${hqLabel} did not start again. Your agents stopped. Open orvanta to start it.`;
@@ -104,7 +106,7 @@ export async function superviseLocalHq(deps: {
     uploadChatToken: webChatToken.upload,
     onChatTokenRotated: chatTokenNotice.open,
   });
-  const hq = createLocalHq(supervisor, gate, crashRestart.isAtWork);
+  const hq = createLocalHq(supervisor, gate, crashRestart.isInCharge);
 
   return {
     hq,
@@ -117,7 +119,7 @@ export async function superviseLocalHq(deps: {
     webChatToken,
     /** Whether the pages work with it, and not with a remote one. */
     isActive,
-    hasGivenUp: crashRestart.hasGivenUp,
+    givenUpFor: crashRestart.givenUpFor,
     onPoll: (status: Parameters<typeof crashRestart.onPoll>[0]) =>
       inBackground(crashRestart.onPoll(status), RESTART_FAILED),
   };

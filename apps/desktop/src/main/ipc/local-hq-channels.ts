@@ -9,7 +9,7 @@ export function registerLocalHqChannels(
   channels: ChannelRegistry,
   deps: {
     status: () => GatewayStatus;
-    hasGivenUp: () => boolean;
+    givenUpFor: () => string | null;
     name: () => Promise<string>;
     label: () => Promise<string>;
     chatTokenNotice: ChatTokenNotice;
@@ -19,7 +19,7 @@ export function registerLocalHqChannels(
   const { chatTokenNotice } = deps;
 
   channels.handle(bridge.gatewayGetStatus, deps.status);
-  channels.handle(bridge.gatewayHasGivenUp, deps.hasGivenUp);
+  channels.handle(bridge.gatewayGivenUpFor, deps.givenUpFor);
   channels.handle(bridge.gatewayName, deps.name);
   channels.handle(bridge.gatewayConnectionGet, deps.activeHq.connectionStatus);
   channels.handle(bridge.hqLabel, deps.label);

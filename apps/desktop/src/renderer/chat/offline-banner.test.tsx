@@ -7,15 +7,16 @@ import { OfflineBanner } from "./offline-banner.tsx";
 test("why the HQ could not be started is forgotten once it runs", async () => {
   const { emit } = installFakeBridge({
     gatewayGetStatus: async () => "unhealthy",
-    gatewayHasGivenUp: async () => true,
+    gatewayGivenUpFor: async () => "The HQ stopped.",
     gatewayGetHqVersion: () => Promise.reject(new Error("The disk is full.")),
   });
   await act(async () => {
     render(<OfflineBanner isOffline={false} messageBox={{ current: null }} />);
   });
+  expect(screen.getByText(/^HQ offline .* The HQ stopped\.$/)).toBeTruthy();
   await act(async () => screen.getByRole("button", { name: "Start HQ" }).click());
-  expect(screen.getByText("The disk is full.")).toBeTruthy();
+  expect(screen.getByText(/^HQ offline .* The disk is full\.$/)).toBeTruthy();
   await act(async () => emit("gatewayOnStatus", "healthy"));
   await act(async () => emit("gatewayOnStatus", "unhealthy"));
-  expect(screen.getByText(/^HQ offline/)).toBeTruthy();
+  expect(screen.getByText(/The HQ stopped\.$/)).toBeTruthy();
 });

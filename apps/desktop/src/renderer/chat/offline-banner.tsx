@@ -16,13 +16,16 @@ const OFFLINE = "HQ offline — cached conversations are read-only.";
 
 /** Says that the HQ is gone, and offers to start it once nothing else will. */
 export function OfflineBanner({ isOffline, messageBox }: OfflineBannerProps) {
-  const { status, hasGivenUp } = useGatewayStatus();
+  const { status, givenUpFor } = useGatewayStatus();
   if (!isOffline && status !== "unhealthy") return null;
-  if (hasGivenUp) return <StartBanner messageBox={messageBox} />;
+  if (givenUpFor !== null) return <StartBanner reason={givenUpFor} messageBox={messageBox} />;
   return <Banner tone="warn">{OFFLINE}</Banner>;
 }
 
-function StartBanner({ messageBox }: Pick<OfflineBannerProps, "messageBox">) {
+function StartBanner({
+  reason,
+  messageBox,
+}: Pick<OfflineBannerProps, "messageBox"> & { reason: string }) {
   const { busy, failure, run } = useWrite("The HQ could not be started");
   const start = async () => {
     const { hqId } = await api().gatewayGetHqVersion();
@@ -36,7 +39,7 @@ function StartBanner({ messageBox }: Pick<OfflineBannerProps, "messageBox">) {
   );
   return (
     <Banner tone="warn" action={button}>
-      {failure ?? OFFLINE}
+      {OFFLINE} {failure ?? reason}
     </Banner>
   );
 }

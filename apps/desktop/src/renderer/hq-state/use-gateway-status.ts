@@ -2,19 +2,19 @@ import { useEffect, useState } from "react";
 import type { GatewayStatus } from "../../shared/hq.ts";
 import { api } from "../lib/bridge.ts";
 
-/** How the HQ is, and whether it takes a hand to bring it back. */
-export function useGatewayStatus(): { status: GatewayStatus; hasGivenUp: boolean } {
+/** How the HQ is, and why it takes a hand to bring it back, if it does. */
+export function useGatewayStatus(): { status: GatewayStatus; givenUpFor: string | null } {
   const [status, setStatus] = useState<GatewayStatus>("starting");
-  const [hasGivenUp, setGivenUp] = useState(false);
+  const [givenUpFor, setGivenUpFor] = useState<string | null>(null);
   useEffect(() => {
     let wasPushed = false;
     const show = (status: GatewayStatus) => {
       setStatus(status);
-      if (status === "healthy") setGivenUp(false);
+      if (status === "healthy") setGivenUpFor(null);
       if (status === "unhealthy")
         api()
-          .gatewayHasGivenUp()
-          .then(setGivenUp, () => {});
+          .gatewayGivenUpFor()
+          .then(setGivenUpFor, () => {});
     };
     api()
       .gatewayGetStatus()
@@ -25,5 +25,5 @@ export function useGatewayStatus(): { status: GatewayStatus; hasGivenUp: boolean
       show(pushed);
     });
   }, []);
-  return { status, hasGivenUp };
+  return { status, givenUpFor };
 }

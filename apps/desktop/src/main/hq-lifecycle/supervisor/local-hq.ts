@@ -17,8 +17,8 @@ export interface GuardedHq extends LocalHq {
 export function createLocalHq(
   supervisor: GatewaySupervisor,
   gate: StartGate,
-  /** It ended by itself and is being started again. */
-  isComingBack = () => false,
+  /** It ended by itself, and no read starts it again. */
+  isLeftAlone = () => false,
 ): GuardedHq {
   /** Why the last start failed, and whether another one may do better. */
   let failure: Error | undefined;
@@ -46,7 +46,7 @@ export function createLocalHq(
     running: () => supervisor.getClient(),
     // The pages read all the time, and would start a broken HQ over and over.
     async client() {
-      const obstacle = isComingBack() ? (failure ?? new HqUnreachableError()) : !mayPass && failure;
+      const obstacle = isLeftAlone() ? (failure ?? new HqUnreachableError()) : !mayPass && failure;
       if (!obstacle || (await supervisor.getState())) return start();
       gate.assertHqMayStart();
       throw obstacle;

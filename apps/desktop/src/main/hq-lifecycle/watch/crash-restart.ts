@@ -4,49 +4,63 @@ import { errorMessage } from "../../lib/error-message.ts";
 import { quietDelay } from "../../lib/timers.ts";
 
 const HQ_CRASH_RESTART_DELAYS_MS = [2000, 10_000, 30_000];
+/** An HQ that ends sooner than this after its start has not come back. */
+const LASTING_MS = 60_000;
 
 /** Starts the local HQ again when it ended by itself. */
 export interface CrashRestart {
   onHqExited(): Promise<void>;
   /** An HQ from an earlier launch reports no exit: its silence and its dead process show it. */
   onPoll(status: GatewayStatus): Promise<void>;
-  isAtWork(): boolean;
-  /** Every try failed, and the HQ hasn't been seen since. */
-  hasGivenUp(): boolean;
+  /** Meanwhile only a person starts the HQ besides this. */
+  isInCharge(): boolean;
+  /** Why the tries came to nothing, until the HQ is seen again. */
+  givenUpFor(): string | null;
 }
 
 export function createHqCrashRestart(deps: {
   readonly mayStart: () => Promise<boolean>;
   readonly start: () => Promise<unknown>;
   readonly isHqGone: () => Promise<boolean>;
-  /** Every try failed. */
+  /** Asked when each start succeeded, and the HQ didn't last. */
+  readonly whyItEnded: () => Promise<string>;
+  /** No try brought it back. */
   readonly onGivenUp: () => void;
 }): CrashRestart {
-  let hasGivenUp = false;
+  let givenUpFor: string | null = null;
+  let tries = 0;
+  let startedAt = 0;
 
   const recover = singleFlight(async () => {
-    for (const delay of HQ_CRASH_RESTART_DELAYS_MS) {
-      await quietDelay(delay);
+    if (performance.now() - startedAt > LASTING_MS) tries = 0;
+    let failure: string | undefined;
+    while (tries < HQ_CRASH_RESTART_DELAYS_MS.length) {
+      await quietDelay(HQ_CRASH_RESTART_DELAYS_MS[tries] ?? 0);
       if (!(await deps.mayStart())) return;
+      tries += 1;
       try {
         await deps.start();
+        startedAt = performance.now();
         return;
       } catch (error) {
-        console.warn(`[hq] the HQ stopped and did not start again: ${errorMessage(error)}`);
+        failure = errorMessage(error);
+        console.warn(`[hq] the HQ stopped and did not start again: ${failure}`);
       }
     }
-    hasGivenUp = true;
+    tries = 0;
+    givenUpFor = failure ?? (await deps.whyItEnded());
     if (await deps.mayStart()) deps.onGivenUp();
   });
 
   return {
-    hasGivenUp: () => hasGivenUp,
+    givenUpFor: () => givenUpFor,
     onHqExited: recover,
-    isAtWork: () => recover.running() !== undefined,
+    isInCharge: () => recover.running() !== undefined || givenUpFor !== null,
     async onPoll(status) {
-      if (status === "healthy") hasGivenUp = false;
+      if (status === "healthy") givenUpFor = null;
       if (status !== "unhealthy" || recover.running()) return;
-      if ((await deps.isHqGone()) && (await deps.mayStart()) && !hasGivenUp) await recover();
+      if ((await deps.isHqGone()) && (await deps.mayStart()) && givenUpFor === null)
+        await recover();
     },
   };
 }

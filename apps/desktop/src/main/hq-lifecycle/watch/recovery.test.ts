@@ -46,6 +46,7 @@ function restartOf(start: () => Promise<unknown>) {
     mayStart: async () => given.mayStart,
     start,
     isHqGone: async () => given.isGone,
+    whyItEnded: async () => "It does not last.",
     onGivenUp,
   });
   return { restart, given, onGivenUp };
@@ -64,13 +65,30 @@ test("a lost HQ is started after 2, 10 and 30 s, then the user is told once", as
   await restart.onPoll("unhealthy");
   expect(starts).toEqual([2, 12, 42]);
   expect(onGivenUp).toHaveBeenCalledOnce();
-  expect(restart.hasGivenUp()).toBe(true);
+  expect(restart.givenUpFor()).toBe("exited with code 1");
 
   await restart.onPoll("healthy");
-  expect(restart.hasGivenUp()).toBe(false);
+  expect(restart.givenUpFor()).toBeNull();
   void restart.onPoll("unhealthy");
   await vi.advanceTimersByTimeAsync(2 * SECOND);
   expect(starts).toHaveLength(4);
+});
+
+test("an HQ that ends soon after each start is not started for ever", async () => {
+  const starts: number[] = [];
+  const end = () => void restart.onHqExited();
+  const lives = [5, 5, 100, 5, 5, 5];
+  const { restart, onGivenUp } = restartOf(async () => {
+    starts.push(Date.now() / SECOND);
+    setTimeout(end, (lives.shift() ?? 0) * SECOND);
+  });
+  end();
+  await vi.advanceTimersByTimeAsync(1000 * SECOND);
+  // The third one lasted, so its end is a new one.
+  expect(starts).toEqual([2, 17, 52, 154, 169, 204]);
+  expect(onGivenUp).toHaveBeenCalledOnce();
+  expect(restart.givenUpFor()).toBe("It does not last.");
+  expect(restart.isInCharge()).toBe(true);
 });
 
 test("a silent HQ that lives, and one that may not start, are left alone", async () => {
