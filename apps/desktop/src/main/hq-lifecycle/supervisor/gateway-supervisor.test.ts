@@ -1,5 +1,13 @@
 import { once } from "node:events";
-import { existsSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync } from "node:fs";
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+} from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -439,6 +447,23 @@ describe("a start that can't succeed says why", () => {
       );
     }
   });
+});
+
+test("an HQ whose folder was away keeps its key and is taken up again", async ({ install }) => {
+  const app = install();
+  const supervisor = app.launch();
+  await supervisor.ensureRunning();
+  const { pid } = await app.running();
+  const { dir } = app.folder;
+  renameSync(dir, `${dir}-moved`);
+  const later = app.launch();
+  await expect(later.ensureRunning()).rejects.toThrow(`Put it back at ${dir}, then try again.`);
+  expect(await supervisor.localHqGone()).toBe(true);
+
+  renameSync(`${dir}-moved`, dir);
+  await later.ensureRunning();
+  expect((await app.running()).pid).toBe(pid);
+  expect(await supervisor.localHqGone()).toBe(false);
 });
 
 test("a broken HQ is started again for who asks for that, not for every read", async ({

@@ -1,6 +1,7 @@
 import type { HqVersionStatus } from "../../../shared/hq.ts";
 import { singleFlight } from "../../../shared/single-flight.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
+import { exists } from "../../lib/file-errors.ts";
 import { type DesktopState, readDesktopState } from "../data-home/desktop-state.ts";
 import type { IssuedGateway } from "../keychain/issued-gateway.ts";
 import { isKeychainTimeout } from "../keychain/keychain-timeout.ts";
@@ -92,10 +93,11 @@ export class GatewaySupervisor {
     return chatTokenRotationDue(this.#hq);
   }
 
-  /** Whether the HQ ended by itself while nobody here was at work on it. */
+  /** Whether the HQ ended or lost its folder while nobody here was at work on it. */
   async localHqGone(): Promise<boolean> {
-    const isAtWork = this.#hq.child || this.#slot || this.#stop.running();
-    return !isAtWork && recordedHqGone(this.#hq);
+    if (this.#slot || this.#stop.running()) return false;
+    if (!(await exists(this.#hq.folder.dir))) return true;
+    return !this.#hq.child && recordedHqGone(this.#hq);
   }
 
   /** What the HQ last said of its version. */

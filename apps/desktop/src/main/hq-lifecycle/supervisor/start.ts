@@ -1,6 +1,7 @@
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { isGatewayHttpError } from "../../hq-connection/management/management-errors.ts";
 import { failureSentence } from "../../hq-connection/management/told-failure.ts";
+import { exists } from "../../lib/file-errors.ts";
 import { readDesktopState } from "../data-home/desktop-state.ts";
 import { type LaunchedHq, launchHq } from "../process/hq-launch.ts";
 import { readOrCreateHqInstanceId } from "../process/instance-id.ts";
@@ -36,6 +37,7 @@ export async function startHq(
   const adopted = management && (await adoptHq(hq, run, management, options.replacesOlder));
   if (adopted) return adopted;
 
+  await assertFolderThere(hq, run);
   if (recorded) await forgetDesktopState(hq, run);
   await assertFixedPortsFree(hq, run);
   const secrets = options.secrets ?? (await readStartSecrets(hq, run, management));
@@ -85,6 +87,12 @@ async function adoptHq(
   if (!hasFailed) return replaceOlderHq(hq, run, ports, client);
   if (failed.keepServing) return client;
   throw new HqNotReadyError("The HQ update could not be verified. Restart HQ to try again.");
+}
+
+/** Its HQ may still run elsewhere, and would lose its key to a new one. */
+async function assertFolderThere({ folder: { dir } }: HqContext, run: Operation): Promise<void> {
+  if (await run.wait(exists(dir))) return;
+  throw new Error(`The HQ's folder is gone. Put it back at ${dir}, then try again.`);
 }
 
 async function assertFixedPortsFree({ ports }: HqContext, run: Operation): Promise<void> {
