@@ -2,6 +2,7 @@ import { mkdir } from "node:fs/promises";
 import type { DesktopSettings, SettingsPatch } from "../../../shared/settings.ts";
 import { errorMessage } from "../../lib/error-message.ts";
 import { newHqId } from "../../lib/hq-id.ts";
+import { troubleIn } from "../supervisor/troubles.ts";
 import { type HqListing, listHqs, resolveActiveHqId } from "./hq-folders.ts";
 import { thisMacHqLabel } from "./hq-label.ts";
 import { createHqFolder, readHqMeta, writeHqMeta } from "./hq-meta.ts";
@@ -31,9 +32,9 @@ export async function prepareActiveHq(settings: Settings): Promise<HqFolder> {
     await prepareHqFolder({ hqId, dir }, settings);
     return { hqId, dir };
   } catch (error) {
-    throw new Error(`orvanta cannot prepare its HQ folder at ${dir}: ${errorMessage(error)}`, {
-      cause: error,
-    });
+    const message = errorMessage(error);
+    const why = troubleIn(message)?.sentence ?? message;
+    throw new Error(`orvanta cannot prepare its HQ folder at ${dir}: ${why}`, { cause: error });
   }
 }
 

@@ -399,8 +399,8 @@ describe("a start that can't succeed says why", () => {
   test.for([
     ["the memory is gone", 'process.kill(process.pid, "SIGKILL")', /^The HQ found too little mem/],
     ["its program was cut", "const cut = {", /^The HQ's program is damaged/],
-    ["its database is torn", writing("hq.db", "torn ".repeat(1000)), /^The HQ's data is damaged/],
-    ["its agents are torn", writing("agents.json", "[{"), /^The HQ's data is damaged/],
+    ["its database is torn", writing("hq.db", "torn ".repeat(1000)), /^The HQ can't read its data/],
+    ["its agents are torn", writing("agents.json", "[{"), /^The HQ can't read its data/],
   ] as const)("%s", async ([, prelude, told], { install }) => {
     const failure = await install(prelude).launch().ensureRunning().catch(describeHqStartError);
     expect(failure).toMatch(told);

@@ -17,7 +17,7 @@ const TROUBLES: readonly (readonly [sign: RegExp, sentence: string])[] = [
   ],
   [
     /not a database|disk image is malformed|SyntaxError.*JSON/,
-    "The HQ's data is damaged. Restore its folder from a backup, then try again.",
+    "The HQ can't read its data. Restore its folder from a backup, then try again.",
   ],
   [
     /MODULE_NOT_FOUND|SyntaxError|^Failed to launch the HQ process: spawn/,
