@@ -406,23 +406,21 @@ describe("a start that can't succeed says why", () => {
     expect(failure).toMatch(told);
   });
 
-  // "/dev/full" refuses every write, as a full disk does.
-  test.skipIf(!existsSync("/dev/full"))(
-    "a full disk, even if the HQ's last words found no room",
-    async ({ install }) => {
-      const full = "The disk is full. Free some space, then try again.";
-      const startFailure = (app: TestInstallation) =>
-        app.launch().ensureRunning().catch(describeHqStartError);
-      const writes = 'import { writeFileSync } from "node:fs"; writeFileSync("/dev/full", "x");';
-      expect(await startFailure(install(writes))).toBe(full);
+  test("a full disk, even if the HQ's last words found no room", async ({ install, skip }) => {
+    // It refuses every write, as a full disk does.
+    skip(!existsSync("/dev/full"));
+    const full = "The disk is full. Free some space, then try again.";
+    const startFailure = (app: TestInstallation) =>
+      app.launch().ensureRunning().catch(describeHqStartError);
+    const writes = 'import { writeFileSync } from "node:fs"; writeFileSync("/dev/full", "x");';
+    expect(await startFailure(install(writes))).toBe(full);
 
-      const silent = install();
-      silent.play({ process: { exitCode: 1 } });
-      symlinkSync("/dev/full", join(silent.folder.dir, "write-trial"));
-      expect(await startFailure(silent)).toBe(full);
-      expect(await startFailure(silent)).toBe("The HQ stopped before it was ready.");
-    },
-  );
+    const silent = install();
+    silent.play({ process: { exitCode: 1 } });
+    symlinkSync("/dev/full", join(silent.folder.dir, "write-trial"));
+    expect(await startFailure(silent)).toBe(full);
+    expect(await startFailure(silent)).toBe("The HQ stopped before it was ready.");
+  });
 
   test("an HQ that refuses to be used, whether it ran before or not", async ({ install }) => {
     const app = install();

@@ -59,7 +59,9 @@ export function HqRestartControls() {
           <RefreshCw className={restarting ? "motion-safe:animate-spin" : undefined} />
           {restarting ? "Restarting..." : "Restart HQ"}
         </Button>
-        <FailureLine>{result === "error" ? "Could not restart HQ. Try again." : null}</FailureLine>
+        <FailureLine>
+          {typeof result === "object" ? `Could not restart HQ. ${result.failure}` : null}
+        </FailureLine>
         <span role="status" className="text-good text-small">
           {result === "success" && "HQ restarted."}
         </span>

@@ -51,7 +51,10 @@ test("a refused restart is a failure; one whose check fails afterwards is not", 
   gatewayRestart.mockRejectedValueOnce(new Error("The local HQ target changed."));
   await Promise.all([state().restart(), state().restart()]);
   expect(gatewayRestart.mock.calls).toEqual([["attic"]]);
-  expect(state()).toMatchObject({ result: "error", restarting: false });
+  expect(state()).toMatchObject({
+    result: { failure: "The local HQ target changed." },
+    restarting: false,
+  });
 
   answer.mockRejectedValue(new Error("No answer"));
   state().ask();

@@ -2,6 +2,7 @@ import { createStore, type StoreApi } from "zustand/vanilla";
 import type { HqVersionContext } from "../../../../shared/hq.ts";
 import { createLatest } from "../../../../shared/latest.ts";
 import { api } from "../../../lib/bridge.ts";
+import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
 
 interface HqRestartState {
   readonly context: HqVersionContext | null;
@@ -9,7 +10,7 @@ interface HqRestartState {
   /** The HQ that the open question is about. */
   readonly confirmation: HqVersionContext | null;
   readonly restarting: boolean;
-  readonly result: "idle" | "success" | "error";
+  readonly result: "idle" | "success" | { readonly failure: string };
   read(): Promise<void>;
   ask(): void;
   cancel(): void;
@@ -51,8 +52,9 @@ export function createHqRestart(): StoreApi<HqRestartState> {
         await api().gatewayRestart(confirmation.hqId);
         await read();
         if (mayRestart(get().context, confirmation)) set({ result: "success" });
-      } catch {
-        if (get().context?.hqId === confirmation.hqId) set({ result: "error" });
+      } catch (error) {
+        const isSameHq = get().context?.hqId === confirmation.hqId;
+        if (isSameHq) set({ result: { failure: ipcErrorMessage(error) } });
       }
       set({ restarting: false });
     },
