@@ -37,6 +37,7 @@ export function HqRestartControls() {
   // The dialog closes while the button is off, so the focus can come back only at the end.
   const keepFocus = useFocusAfterWork(restarting);
 
+  const failure = typeof result === "object" ? result.failure : null;
   const warning = context?.canRestart && context.version && WARNINGS[context.version.relation];
   return (
     <CardPart>
@@ -59,13 +60,12 @@ export function HqRestartControls() {
           <RefreshCw className={restarting ? "motion-safe:animate-spin" : undefined} />
           {restarting ? "Restarting..." : "Restart HQ"}
         </Button>
-        <FailureLine>
-          {typeof result === "object" ? `Could not restart HQ. ${result.failure}` : null}
-        </FailureLine>
+        <FailureLine>{failure !== null && "Could not restart HQ. Try again."}</FailureLine>
         <span role="status" className="text-good text-small">
           {result === "success" && "HQ restarted."}
         </span>
       </div>
+      {failure && <p className="text-ink-muted">{failure}</p>}
       {context && !context.canRestart && (
         <p className="text-ink-muted">
           Restart from Desktop is only available for the selected local HQ.
