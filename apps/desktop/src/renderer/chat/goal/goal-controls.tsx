@@ -3,9 +3,7 @@ import { flushSync } from "react-dom";
 import { conversationKey, draftOwner, hqConversation } from "../../chat-state/conversation-keys.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
 import { caretToEnd } from "../../lib/caret-to-end.ts";
-import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { Button } from "../../ui/button.tsx";
-import { FailureLine } from "../../ui/failure-line.tsx";
 import { TextArea } from "../../ui/field.tsx";
 import { Question } from "../../ui/question.tsx";
 import { takeFocus } from "../take-focus.ts";
@@ -21,8 +19,7 @@ interface GoalControlsProps {
 }
 
 type Mode =
-  | { readonly kind: "idle" | "clearing" }
-  | { readonly kind: "editing"; readonly saved?: string; readonly refusal?: string };
+  { readonly kind: "idle" | "clearing" } | { readonly kind: "editing"; readonly saved?: string };
 
 const FOOT = "shrink-0 border-line border-t px-3.5 py-2";
 const ROW = `flex flex-wrap items-center justify-end gap-2 ${FOOT}`;
@@ -53,15 +50,10 @@ export function GoalControls({
       takeFocus(editButton.current);
     };
     const save = () => {
-      try {
-        const saved = draft.over(objective).trim();
-        // Exactly what is saved, so that it is over once the HQ has it.
-        draft.write(saved);
-        setMode({ kind: "editing", saved });
-        onEdit(saved);
-      } catch (refusal) {
-        setMode({ kind: "editing", refusal: ipcErrorMessage(refusal) });
-      }
+      // Exactly what is saved, so that it is over once the HQ has it.
+      draft.write(text);
+      setMode({ ...mode, saved: text });
+      onEdit(text);
     };
     return (
       <div key="editing" className={ROW}>
@@ -78,9 +70,6 @@ export function GoalControls({
             draft.write(target.value);
           }}
         />
-        <div className="w-full empty:hidden">
-          <FailureLine>{mode.refusal}</FailureLine>
-        </div>
         <p className="flex-1 text-ink-faint text-small">
           Saving pauses the goal so you can resume it.
         </p>
