@@ -11,6 +11,7 @@ test.each<[string, unknown, unknown, unknown, unknown]>([
   ["an earlier line", "a\nb\nc", "a\nb\nC", "b\nc", "b\nC"],
   ["the end of a text, as we did", "a", "a\nours", "a\ntheirs", "a\ntheirs\nours"],
   ["a list, as we did", ["a", "b"], ["b"], ["a", "b", "c"], ["b", "c"]],
+  ["a list that got the same from us", ["a"], ["a", "b", "c"], ["a", "b"], ["a", "b", "c"]],
   ["the same, to the same", "a", "b", "b", "b"],
   ["what we only looked at", "a", "a", "b", "b"],
 ])("somebody else's change of %s stays", (_, before, ours, theirs, merged) => {
@@ -23,4 +24,5 @@ test("what both have changed is said before it is replaced, and anew when it cha
   expect(over("theirs\nb")).toThrow("changed elsewhere meanwhile. Save again to replace “theirs”");
   expect(over("newer\nb")).toThrow("“newer”");
   expect(over("newer\nb")()).toBe("ours\nb");
+  expect(over("newer\nb")).toThrow("“newer”");
 });

@@ -12,7 +12,7 @@ export function useLayOver(): <Value>(before: Value, ours: Value, theirs: Value)
     const replaced: string[] = [];
     const merged = layOver(before, ours, theirs, replaced);
     const isKnown = isEqual(told.current, replaced);
-    told.current = replaced;
+    told.current = isKnown ? [] : replaced;
     if (isKnown || replaced.length === 0) return merged;
     const words = replaced.filter((text) => text.trim() !== "").join("”, “");
     throw new Error(
@@ -33,22 +33,32 @@ function layOver(before: unknown, ours: unknown, theirs: unknown, replaced: stri
     );
   }
   if (Array.isArray(before) && Array.isArray(ours) && Array.isArray(theirs)) {
-    const [own, other] = [editOf(before, ours), editOf(before, theirs)];
-    const [first, last] = other.to <= own.from ? [other, own] : [own, other];
-    if (first.to <= last.from) {
-      const between = before.slice(first.to, last.from);
-      const [start, end] = [before.slice(0, first.from), before.slice(last.to)];
-      return [...start, ...first.put, ...between, ...last.put, ...end];
-    }
-    replaced.push(other.put.join("\n"));
-    return ours;
+    // Both may have added the same.
+    return [...new Set(layLinesOver(before, ours, theirs, replaced))];
   }
   if (typeof before === "string" && typeof ours === "string" && typeof theirs === "string") {
-    const linesOf = (text: string) => text.split("\n");
-    return layOver(linesOf(before), linesOf(ours), linesOf(theirs), replaced).join("\n");
+    const sides = [before.split("\n"), ours.split("\n"), theirs.split("\n")] as const;
+    return layLinesOver(...sides, replaced).join("\n");
   }
   replaced.push(String(theirs));
   return ours;
+}
+
+function layLinesOver(
+  before: readonly unknown[],
+  ours: readonly unknown[],
+  theirs: readonly unknown[],
+  replaced: string[],
+): readonly unknown[] {
+  const [own, other] = [editOf(before, ours), editOf(before, theirs)];
+  const [first, last] = other.to <= own.from ? [other, own] : [own, other];
+  if (first.to > last.from) {
+    replaced.push(other.put.join("\n"));
+    return ours;
+  }
+  const between = before.slice(first.to, last.from);
+  const [start, end] = [before.slice(0, first.from), before.slice(last.to)];
+  return [...start, ...first.put, ...between, ...last.put, ...end];
 }
 
 /** The stretch of `before` that was changed, and what took its place. */
