@@ -4,6 +4,7 @@ import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import {
   attachmentFromFile,
   type ImageAttachment,
+  mobileImage,
   tooManyImagesMessage,
   validateImageFile,
   validateImageGroup,
@@ -95,7 +96,7 @@ export const isComplete = (draft: ComposerDraft, maxImages: number): boolean =>
 const payloadFromDraft = ({ text, images }: Pick<ComposerDraft, "text" | "images">): Payload => ({
   text: text.trim(),
   ...(images.length > 0 && {
-    images: images.map(({ mediaType, data }) => ({ mediaType, data })),
+    images: images.map(mobileImage),
   }),
 });
 
