@@ -227,15 +227,9 @@ test.each([
   { what: "a message while another reply runs", later: running, goes: another },
   { what: "a queued message", first: running, later: running, goes: same },
   { what: "a queued message after the reply", first: running, goes: same },
-  {
-    what: "a queued message in another way",
-    first: running,
-    later: running,
-    way: "f",
-    goes: another,
-  },
+  { what: "a queued message in another way", first: running, later: running, way: "f", goes: same },
   { what: "a steer", first: running, firstWay: "s", later: running, goes: same },
-  { what: "a steer after its reply", first: running, firstWay: "s", goes: another },
+  { what: "a steer after its reply", first: running, firstWay: "s", goes: same },
 ])("sent again, $what goes out as $goes", async (given) => {
   const { first = {}, later = {}, firstWay, way, edit, failure = superseded, goes } = given;
   const chatSend = vi.fn<BridgeApi["chatSend"]>(() => Promise.reject(failure));
@@ -263,6 +257,29 @@ test.each([
   expect(tries).toHaveLength(2);
   expect(new Set(tries.map(({ commandId }) => commandId)).size).toBe(goes === same ? 1 : 2);
   if (goes === same) expect(tries[1]).toEqual(tries[0]);
+});
+
+test("a steer that the HQ turns out never to have taken goes out as a message after its reply", async () => {
+  const enqueue = vi
+    .fn<BridgeApi["chatEnqueueInput"]>()
+    .mockRejectedValueOnce(superseded)
+    .mockRejectedValueOnce(refusal("revision_conflict", {}));
+  const chat = await openChat({ chatEnqueueInput: enqueue });
+  chat.hq.c2 = bootstrap({}, { ...dates, ...running });
+  await show(dates);
+  messageBox().focus();
+  write("Hello");
+  await press("Enter", { ctrlKey: true });
+  await press("s");
+  await show(plans);
+  chat.hq.c2 = bootstrap({}, { ...dates, revision: 2 });
+  await show(dates);
+  messageBox().focus();
+  await press("Enter");
+  expect(enqueue).toHaveBeenCalledTimes(2);
+  expect(chat.sent()).toEqual(["Hello"]);
+  expect(messageBox().value).toBe("");
+  expect(screen.queryByRole("alert")).toBeNull();
 });
 
 test("why a message didn't arrive is told once, and no longer than the link is lost", async () => {
