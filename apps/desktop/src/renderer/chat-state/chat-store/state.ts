@@ -84,11 +84,15 @@ export interface BrowserSessionState {
   readonly profile?: string;
 }
 
-export interface SendIntent {
-  readonly turnId: string;
+export interface SentMessage {
   readonly text: string;
   readonly images?: readonly MobileImage[];
   readonly questionAnswers?: QuestionCardAnswers;
+  readonly retryOf?: string;
+}
+
+export interface SendIntent extends SentMessage {
+  readonly turnId: string;
   readonly submittedAt: string;
   /** Set when the HQ has the message but the page could no longer put it in its place. */
   readonly acceptedByHq?: true;
