@@ -121,6 +121,21 @@ test("a message that arrives after its page has ended isn't left in the message 
   await expect.poll(() => messageBox(app).inputValue()).toBe("");
 });
 
+test("a message still goes out when its chat is left at once", async () => {
+  const app = await startTwoChats();
+  play(app, { http: [{ route: "GET /conversations/*", hold: true }] });
+  await send(app, "Quick");
+  await tab(app, "Plans").click();
+  await conversation(app).getByText("You wrote: “Notes”.").waitFor({ state: "detached" });
+  play(app, {});
+  await expect
+    .poll(() => hqFrames(app.home.data, "message").at(-1))
+    .toMatchObject({ text: "Quick" });
+  await tab(app, "Notes").click();
+  await conversation(app).getByText("You wrote: “Quick”.").waitFor();
+  expect(await messageBox(app).inputValue()).toBe("");
+});
+
 const picture = {
   name: "dot.gif",
   mimeType: "image/gif",
@@ -128,12 +143,11 @@ const picture = {
 };
 
 test.each([
-  { what: "message", type: "message", away: "a look at another chat" },
-  { what: "message with a picture", type: "message", away: "a reload", files: [picture] },
-  { what: "queued message", type: "enqueue_input", away: "a reload" },
-  { what: "queued message", type: "enqueue_input", away: "another choice", way: "Steer" },
-])("a late $what that is sent again after $away stands there once", async (given) => {
-  const { type, away, files = [], way } = given;
+  { what: "message with a picture", type: "message", after: "a reload", files: [picture] },
+  { what: "queued message", type: "enqueue_input", after: "a reload" },
+  { what: "queued message", type: "enqueue_input", after: "another choice", way: "Steer" },
+])("a late $what that is sent again after $after stands there once", async (given) => {
+  const { type, files = [], way } = given;
   const app = await startTwoChats();
   const { page, home } = app;
   const said = (text: string) => conversation(app).getByText(`You wrote: “${text}”.`);
@@ -148,11 +162,7 @@ test.each([
   await expect.poll(() => pictures.count()).toBe(files.length);
   await send(app, "then once");
   await expect.poll(tries).toHaveLength(1);
-  if (away === "a look at another chat") {
-    await tab(app, "Plans").click();
-    await said("Plans").waitFor();
-    await tab(app, "Notes").click();
-  } else await page.reload();
+  await page.reload();
   await said("Notes").waitFor();
   expect(await messageBox(app).inputValue()).toBe("then once");
   expect(await pictures.count()).toBe(files.length);

@@ -81,22 +81,13 @@ export function sending(context: ChatContext, turns: TurnTracker) {
 
       trackSent(track, images?.length);
       if (questionAnswers) track("question_answered");
-      try {
-        await acknowledge(context, ref, generation, frame);
-        if (isPast(get().projections[key], frame)) takeBack(key, turnId, true);
-        else {
-          change(key, (state) => ({
-            ordinarySendIntentsByConversation: withIntent(state, key, turnId, undefined),
-          }));
-        }
-      } catch (error) {
+      const isPlaced = await acknowledge(context, ref, generation, frame);
+      if (isPlaced && isPast(get().projections[key], frame)) takeBack(key, turnId, true);
+      else {
+        const left = isPlaced ? undefined : ({ ...intent, acceptedByHq: true } as const);
         change(key, (state) => ({
-          ordinarySendIntentsByConversation: withIntent(state, key, turnId, {
-            ...intent,
-            acceptedByHq: true,
-          }),
+          ordinarySendIntentsByConversation: withIntent(state, key, turnId, left),
         }));
-        throw error;
       }
     },
   } satisfies Partial<ChatActions>;

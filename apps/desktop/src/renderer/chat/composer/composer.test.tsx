@@ -99,7 +99,7 @@ const superseded = {
 const withRunOf = ({ mock }: Mock<BridgeApi["chatSend"]>) =>
   bootstrap({ messages: storedRun(mock.calls[0]?.[1] ?? "", 1, "Hello"), throughSeq: 3 }, plans);
 
-test("a message whose answer was cut off by going elsewhere is found in the conversation", async () => {
+test("a message whose answer was cut off is found in the conversation", async () => {
   const chatSend = vi.fn<BridgeApi["chatSend"]>(() => Promise.reject(superseded));
   const chat = await openChat({ chatSend });
   messageBox().focus();

@@ -32,10 +32,9 @@ export async function holdUntilKnown(
 }
 
 /**
- * Whoever goes to another chat right after sending cuts off the HQ's answer, and so does an HQ that
- * is reached anew or a socket that closes. Whether the message has arrived shows in the conversation
- * itself, as soon as that is read again. Resolves then; should it arrive later still, the draft is
- * cleared all the same.
+ * An HQ that is reached anew cuts off its answer, and so does a socket that closes. Whether the
+ * message has arrived shows in the conversation itself, as soon as that is read again. Resolves then;
+ * should it arrive later still, the draft is cleared all the same.
  */
 export function awaitLateArrival(
   key: ConversationKey,
