@@ -77,7 +77,7 @@ export interface ConversationRecords {
 
 /** Who holds a conversation open. */
 export type ConversationOwnerId =
-  "main-chat" | "office" | `subagent-live:${string}` | `needs-you:${string}`;
+  "main-chat" | "message-box" | "office" | `subagent-live:${string}` | `needs-you:${string}`;
 
 export interface BrowserSessionState {
   readonly open: boolean;

@@ -179,6 +179,25 @@ test("Return while its chat opens again sends no message that turns out to be th
   expect(screen.queryByRole("alert")).toBeNull();
 });
 
+test("first words go out although their chat was left before it was open", async () => {
+  const reading = Promise.withResolvers<ConversationBootstrap>();
+  const chat = await openChat({
+    chatGetInitialState: async ({ id }) =>
+      id === dates.id ? reading.promise : bootstrap({}, plans),
+  });
+  void useChatStore.getState().selectConversation({ id: dates.id, origin: "gateway" });
+  await after(20);
+  messageBox().focus();
+  write("Hello");
+  await press("Enter");
+  await show(plans);
+  reading.resolve(bootstrap({}, dates));
+  await after(20);
+  expect(chat.sent()).toEqual(["Hello"]);
+  const held = useChatStore.getState().conversationOwnersByConversation;
+  expect(Object.keys(held)).toEqual(["gateway:c1"]);
+});
+
 test.each([
   { what: "that the HQ still holds", has: ["own"], left: "" },
   { what: "that was delivered meanwhile", delivered: "own", left: "" },

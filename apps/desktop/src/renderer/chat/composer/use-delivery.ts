@@ -40,9 +40,10 @@ export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries
         : enqueueInput(conversation, { ...command, behavior, text, ...(images && { images }) });
     };
 
+    const { openConversation, closeConversation } = useChatStore.getState();
     const sent = await sendDraft(draft, async (payload) => {
-      // The first words may be ready before a new conversation is open.
-      await useChatStore.getState().openingPromiseByConversation[key];
+      // The first words may be ready before a new conversation is open, and the user gone by then.
+      await openConversation(conversation, "message-box");
       const projection = useChatStore.getState().projections[key];
       // The conversation may have shown, as it was opened again, that the message is there.
       if (sentAs && isThere(sentAs.inputId, projection)) return;
@@ -56,6 +57,7 @@ export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries
         throw failure;
       });
     });
+    closeConversation(conversation, "message-box").catch(() => {});
     if (sent.ok) {
       if (sent.goesOn) takeSent(draft, before);
       return;
