@@ -93,7 +93,10 @@ export const isComplete = (draft: ComposerDraft, maxImages: number): boolean =>
   draft.reading === 0 &&
   validateImageGroup(draft.images, maxImages) === null;
 
-const payloadFromDraft = ({ text, images }: Pick<ComposerDraft, "text" | "images">): Payload => ({
+export const payloadFromDraft = ({
+  text,
+  images,
+}: Pick<ComposerDraft, "text" | "images">): Payload => ({
   text: text.trim(),
   ...(images.length > 0 && {
     images: images.map(mobileImage),
