@@ -99,18 +99,25 @@ const superseded = {
 const withRunOf = ({ mock }: Mock<BridgeApi["chatSend"]>) =>
   bootstrap({ messages: storedRun(mock.calls[0]?.[1] ?? "", 1, "Hello"), throughSeq: 3 }, plans);
 
-test("a message whose answer was cut off is found in the conversation", async () => {
-  const chatSend = vi.fn<BridgeApi["chatSend"]>(() => Promise.reject(superseded));
+test.each([
+  { typed: "Hello", left: "" },
+  { typed: "Hello again", left: "again" },
+])("a message whose answer was cut off is found, and of '$typed' stays '$left'", async (given) => {
+  const answer = Promise.withResolvers<never>();
+  const chatSend = vi.fn<BridgeApi["chatSend"]>(() => answer.promise);
   const chat = await openChat({ chatSend });
   messageBox().focus();
   write("Hello");
   await press("Enter");
+  write(given.typed);
+  answer.reject(superseded);
+  await after(20);
   await press("Enter");
   expect(chatSend).toHaveBeenCalledOnce();
   await show(dates);
   chat.hq.c1 = withRunOf(chatSend);
   await show(plans);
-  expect(messageBox().value).toBe("");
+  expect(messageBox().value).toBe(given.left);
   expect(screen.queryByRole("alert")).toBeNull();
 });
 

@@ -37,10 +37,8 @@ export function draftFor(conversation: ConversationKey): DraftStore {
   });
   drafts.set(key, draft);
   if (sent.sentAs) {
-    const { revision } = draft.getState();
     void holdUntilKnown(conversation, draft, {
-      revision,
-      text: sent.text,
+      ...draft.getState(),
       id: sent.sentAs.inputId,
       twins: null,
       failure: null,

@@ -61,9 +61,6 @@ export const removeImage = (draft: DraftStore, id: string): void =>
     imageProblem: null,
   });
 
-export const clearDraft = (draft: DraftStore): void =>
-  updateDraft(draft, { text: "", images: [], imageProblem: null, failure: null });
-
 /** Takes out what has been sent, at the draft's beginning. What was written behind it stays. */
 export function takeSent(draft: DraftStore, sent: Pick<ComposerDraft, "text" | "images">): void {
   const { text, images } = draft.getState();
@@ -71,6 +68,7 @@ export function takeSent(draft: DraftStore, sent: Pick<ComposerDraft, "text" | "
     text: text.slice(sent.text.length).trimStart(),
     images: images.filter((image) => !sent.images.includes(image)),
     imageProblem: null,
+    failure: null,
   });
 }
 
