@@ -141,6 +141,46 @@ test("memories and browser profiles are changed, and a refusal loses nothing", a
     .toEqual([503, 200]);
 });
 
+test("what an agent writes while it is being edited outlives the save, or is asked about", async () => {
+  const { page, api } = await startWithCrew();
+  const mira = (await api.agentsList()).find(({ name }) => name === "Mira")?.id ?? "";
+  const skill = async () => (await api.skillsGet(mira, "cite"))?.content;
+  await openAgent(page, "Mira", "Skills");
+  await mainButton(page, "Edit cite").click();
+  const editor = page.getByLabel("Instructions of cite");
+  const text = await editor.inputValue();
+  await editor.fill(`Always cite.\n${text}`);
+  await api.skillsUpdateContent(mira, "cite", `${text}\nNo footnotes.`);
+  await mainButton(page, "Save").click();
+  await editor.waitFor({ state: "detached" });
+  expect(await skill()).toBe(`Always cite.\n${text}\nNo footnotes.`);
+
+  await mainButton(page, "Edit cite").click();
+  await editor.fill("Ours");
+  await api.skillsUpdateContent(mira, "cite", "Theirs");
+  await mainButton(page, "Save").click();
+  await page.getByRole("alert").getByText("Save again to replace “Theirs”.").waitFor();
+  expect([await skill(), await editor.inputValue()]).toEqual(["Theirs", "Ours"]);
+  await mainButton(page, "Save").click();
+  await expect.poll(skill).toBe("Ours");
+
+  await page.getByRole("tab", { name: "Memory" }).click();
+  await mainButton(page, /^heat-pumps/).click();
+  await mainButton(page, "Edit").click();
+  const dialog = page.getByRole("dialog");
+  await dialog.getByLabel("Description").fill("Pumps");
+  const memory = { description: "The study", type: "project", content: "Two makers are left." };
+  await api.memoryPut(mira, "heat-pumps", memory);
+  await dialog.getByRole("button", { name: "Save" }).click();
+  await dialog.getByText("Save again to replace “The study”.").waitFor();
+  await dialog.getByRole("button", { name: "Save" }).click();
+  await dialog.waitFor({ state: "detached" });
+  expect(await api.memoryGet(mira, "heat-pumps")).toMatchObject({
+    ...memory,
+    description: "Pumps",
+  });
+});
+
 test("every configuration card works by keyboard alone", async () => {
   const { page, home, api, control } = await startWithCrew();
   await api.credentialsSet("anthropic-api-key:default", "sk-ant-secret");

@@ -121,10 +121,33 @@ test("a message that arrives after its page has ended isn't left in the message 
   await expect.poll(() => messageBox(app).inputValue()).toBe("");
 });
 
+test("a message still goes out when its chat is left at once", async () => {
+  const app = await startTwoChats();
+  play(app, { http: [{ route: "GET /conversations/*", hold: true }] });
+  await send(app, "Quick");
+  await tab(app, "Plans").click();
+  await conversation(app).getByText("You wrote: “Notes”.").waitFor({ state: "detached" });
+  play(app, {});
+  await expect
+    .poll(() => hqFrames(app.home.data, "message").at(-1))
+    .toMatchObject({ text: "Quick" });
+  await tab(app, "Notes").click();
+  await conversation(app).getByText("You wrote: “Quick”.").waitFor();
+  expect(await messageBox(app).inputValue()).toBe("");
+});
+
+const picture = {
+  name: "dot.gif",
+  mimeType: "image/gif",
+  buffer: Buffer.from("R0lGODlhAQABAAAAACwAAAAAAQABAAA=", "base64"),
+};
+
 test.each([
-  { what: "message", type: "message", away: "a look at another chat" },
-  { what: "queued message", type: "enqueue_input", away: "a reload" },
-])("a late $what that is sent again after $away stands there once", async ({ type, away }) => {
+  { what: "message with a picture", type: "message", after: "a reload", files: [picture] },
+  { what: "queued message", type: "enqueue_input", after: "a reload" },
+  { what: "queued message", type: "enqueue_input", after: "another choice", way: "Steer" },
+])("a late $what that is sent again after $after stands there once", async (given) => {
+  const { type, files = [], way } = given;
   const app = await startTwoChats();
   const { page, home } = app;
   const said = (text: string) => conversation(app).getByText(`You wrote: “${text}”.`);
@@ -134,24 +157,24 @@ test.each([
     await conversation(app).getByText("I think about it").waitFor();
   }
   play(app, { commands: [{ type, hold: true }] });
+  const pictures = page.getByRole("img", { name: "Attachment" });
+  await page.locator("input[type=file]").setInputFiles(files);
+  await expect.poll(() => pictures.count()).toBe(files.length);
   await send(app, "then once");
   await expect.poll(tries).toHaveLength(1);
-  if (away === "a reload") await page.reload();
-  else {
-    await tab(app, "Plans").click();
-    await said("Plans").waitFor();
-    await tab(app, "Notes").click();
-  }
+  await page.reload();
   await said("Notes").waitFor();
   expect(await messageBox(app).inputValue()).toBe("then once");
-  await page.getByRole("button", { name: "Send message" }).click();
+  expect(await pictures.count()).toBe(files.length);
+  await messageBox(app).press(way ? "Control+Enter" : "Enter");
+  if (way) await page.getByRole("button", { name: way }).click();
   await expect.poll(tries).toHaveLength(2);
 
   play(app, {});
   await send(app, "then more");
   await said("then more").waitFor();
   await endOfReply(app);
-  expect(await said("then once").count()).toBe(1);
+  expect(await conversation(app).getByText("then once", { exact: true }).count()).toBe(1);
   expect(await page.getByRole("alert").count()).toBe(0);
 });
 

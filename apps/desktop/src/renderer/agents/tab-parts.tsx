@@ -21,7 +21,7 @@ export function TabError(props: { error: string | null; canRetry: boolean; onRet
   const { error, canRetry, onRetry } = props;
   if (error === null) return null;
   return (
-    <div className="wrap-anywhere sticky top-2 z-10 rounded-control bg-canvas">
+    <div className="wrap-anywhere sticky top-2 z-10 max-h-[33vh] overflow-y-auto rounded-control bg-canvas">
       {canRetry ? (
         <ReadFailure onRetry={onRetry}>{error}</ReadFailure>
       ) : (

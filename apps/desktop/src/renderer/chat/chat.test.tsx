@@ -1,9 +1,10 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BridgeApi } from "../../shared/bridge-api.ts";
 import type { ConnectorRecord } from "../../shared/integrations.ts";
 import type { ShortcutCommand } from "../../shared/shortcuts.ts";
-import { bootstrap, summary } from "../chat-state/testing/fixtures.ts";
+import { bootstrap, storedRun, summary } from "../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { useShortcutStore } from "../lib/shortcut-store.ts";
 import { dates, messageBox, openChat, plans, press, show } from "../testing/open-chat.tsx";
@@ -205,4 +206,32 @@ test("a change of the effort is told for a moment", async () => {
   await after(3_500);
   expect(screen.queryByText("Effort set to High")).toBeNull();
   expect(useChatStore.getState().conversationError).toBeNull();
+});
+
+test("answers that the HQ didn't confirm stand there still, and go out as the same message", async () => {
+  const superseded = {
+    orvantaChatIpcFailure: true,
+    error: { kind: "superseded", message: "Superseded" },
+  };
+  const chatSend = vi.fn<BridgeApi["chatSend"]>(() => Promise.reject(superseded));
+  const chat = await openChat({ chatSend });
+  const options = [{ label: "A table" }, { label: "A text" }];
+  const input = { questions: [{ question: "Which?", options }] };
+  const call = { type: "tool_use_start", id: "q1", name: "ask_user_question", input };
+  const [user, reply] = storedRun("r1", 0);
+  const asked = [user, { ...reply, content: { type: "assistant" as const, events: [call] } }];
+  chat.hq.c2 = bootstrap({ messages: asked }, dates);
+  await show(dates);
+  const submit = async () => {
+    fireEvent.click(screen.getByRole("button", { name: "Submit" }));
+    await after(20);
+  };
+  fireEvent.click(screen.getByRole("radio", { name: "A table" }));
+  await submit();
+  expect(screen.getByRole("alert").textContent).toContain("HQ did not confirm your answers.");
+  expect(screen.getByRole("radio", { name: "A table", checked: true })).toBeTruthy();
+
+  await submit();
+  const [first, second] = chatSend.mock.calls;
+  expect(second).toEqual(first);
 });

@@ -4,7 +4,6 @@ import { useShallow } from "zustand/react/shallow";
 import type { ConversationRef } from "../../shared/conversations.ts";
 import { isUnsafeRetryRefusal } from "../chat-state/chat-errors.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
-import { ConversationChatSupersededError } from "../lib/ipc-error.ts";
 import { withoutKey } from "../lib/without.ts";
 import { useKeyChecks } from "../providers/key-checks.ts";
 import type { ProviderRepairDialogProps } from "../providers/provider-repair-dialog.tsx";
@@ -54,7 +53,6 @@ export function useProviderRecovery(
           .getState()
           .sendMessage(to, text, images, undefined, questionAnswers, runId);
       } catch (error) {
-        if (error instanceof ConversationChatSupersededError) return;
         const isRefused = isUnsafeRetryRefusal(error);
         if (!isRefused) console.error("[Chat] Failed to retry the message:", error);
         setRetries((known) => ({ ...known, [runId]: isRefused ? "refused" : "failed" }));

@@ -28,7 +28,7 @@ export function useQuestionCards(
       try {
         await useChatStore.getState().sendMessage(ref, text, undefined, undefined, answers);
       } catch (failure) {
-        // The user has gone to another chat, and the card itself tells whether it was answered.
+        // The card itself tells what has become of the answers.
         if (failure instanceof ConversationChatSupersededError) return;
         console.error("[Chat] Failed to send question answers:", failure);
         draft.setState({ failure: questionCardSendErrorMessage(failure) });

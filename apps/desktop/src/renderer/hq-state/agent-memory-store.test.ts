@@ -29,24 +29,11 @@ test.each([
   });
   const { load, put } = useAgentMemoryStore.getState();
   await load("a");
-  const saving = put("a", { ...entry, content: "black" }, { content: "green" } as never).catch(
-    () => {},
-  );
+  const saving = put("a", "tea", () => ({ content: "green" }) as never).catch(() => {});
   await vi.advanceTimersByTimeAsync(5000);
   expect(useAgentMemoryStore.getState().error).toContain("checking");
   isReachable = true;
   await vi.advanceTimersByTimeAsync(20_000);
   await saving;
   expect(useAgentMemoryStore.getState()).toMatchObject({ memories: isMade ? [entry] : [], error });
-});
-
-test("a saved description leaves what the agent has written meanwhile", async () => {
-  const opened = { name: "tea", description: "Tea", type: "user", content: "black" } as MemoryEntry;
-  const { calls } = installFakeBridge({
-    memoryGet: async () => ({ ...opened, content: "green" }),
-    memoryPut: async () => {},
-  });
-  const input = { description: "Drinks", type: "user", content: "black" };
-  await useAgentMemoryStore.getState().put("a", opened, input);
-  expect(calls).toContainEqual(["memoryPut", "a", "tea", { ...input, content: "green" }]);
 });

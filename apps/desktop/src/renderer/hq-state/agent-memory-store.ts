@@ -12,8 +12,12 @@ interface Held {
 interface AgentMemoryStore extends ShownAgent, Held {
   /** The entry with its content; null when it no longer exists. */
   open(agentId: string, name: string): Promise<MemoryEntry | null>;
-  /** Of `input` only what differs from the entry as it was opened: the agent may have written since. */
-  put(agentId: string, opened: MemoryEntry, input: MemoryInput): Promise<void>;
+  /** Makes the entry from what the HQ holds by then: the agent may have written or deleted it. */
+  put(
+    agentId: string,
+    name: string,
+    inputFrom: (held: MemoryInput | undefined) => MemoryInput,
+  ): Promise<void>;
   remove(agentId: string, name: string): Promise<void>;
   saveConfig(agentId: string, patch: Partial<MemoryConfig>): Promise<void>;
 }
@@ -37,19 +41,15 @@ export const useAgentMemoryStore = createHqStore<AgentMemoryStore>((set, get) =>
       if (!entry) recheck(agentId);
       return entry;
     },
-    put(agentId, opened, input) {
-      const { name } = opened;
-      const changes: Partial<MemoryInput> = Object.fromEntries(
-        Object.entries(input).filter(([field, value]) => value !== Reflect.get(opened, field)),
-      );
-      return change(
+    async put(agentId, name, inputFrom) {
+      const input = await ask(agentId, async () => {
+        const held = await api().memoryGet(agentId, name);
+        return inputFrom(held ? inputOf(held) : undefined);
+      });
+      await change(
         agentId,
-        async () => {
-          const held = (await api().memoryGet(agentId, name)) ?? input;
-          const { description, type, content = "" } = held;
-          await api().memoryPut(agentId, name, { description, type, content, ...changes });
-        },
-        async () => includes(await api().memoryGet(agentId, name), changes),
+        () => api().memoryPut(agentId, name, input),
+        async () => includes(await api().memoryGet(agentId, name), input),
       );
     },
     remove: (agentId, name) =>
@@ -69,4 +69,10 @@ export const useAgentMemoryStore = createHqStore<AgentMemoryStore>((set, get) =>
         (config) => ({ config }),
       ),
   };
+});
+
+export const inputOf = ({ description, type, content = "" }: MemoryEntry): MemoryInput => ({
+  description,
+  type,
+  content,
 });

@@ -44,7 +44,7 @@ it("nothing that comes late for one agent reaches the next", async () => {
   await store().load("b");
   lateList.resolve([skillOf("a")]);
   late.reject(refusal({ code: "multiple_skills", skills: choices, error: "No." }));
-  await Promise.allSettled([...work, store().saveConfig("a", { paths: ["/late"] })]);
+  await Promise.allSettled([...work, store().savePaths("a", () => ["/late"])]);
   expect(store()).toMatchObject({
     skills: [skillOf("b")],
     config: { paths: ["/b"] },
@@ -102,10 +102,11 @@ it("a saved text is held although the reload fails", async () => {
   installFakeBridge({
     skillsList: skillsList.mockRejectedValue(new Error("Busy")),
     skillsGetConfig: async () => ({ paths: [] }),
+    skillsGet: async () => skillOf("x"),
     skillsUpdateContent: async () => {},
   });
   await store().load("a");
-  await store().edit("a", "x", "new");
+  await store().edit("a", "x", () => "new");
   expect(store()).toMatchObject({ skills: [{ content: "new" }], error: "Busy" });
 });
 

@@ -15,7 +15,6 @@ import {
 
 interface Held {
   readonly skills: readonly SkillRecord[];
-  /** With whatever other keys the HQ keeps there: they go back with the next save. */
   readonly config: Partial<SkillsConfig>;
   readonly picker: SkillPickerState | null;
 }
@@ -24,13 +23,21 @@ type NewSkill = Required<Pick<SkillRecord, "name" | "description" | "content">>;
 
 interface AgentSkillsStore extends ShownAgent, Held {
   create(agentId: string, skill: NewSkill): Promise<void>;
-  edit(agentId: string, name: string, content: string): Promise<void>;
+  /** Makes the text from what the HQ holds by then, and gives it: the agent writes its skills too. */
+  edit(
+    agentId: string,
+    name: string,
+    textFrom: (held: string | undefined) => string,
+  ): Promise<string>;
   /** A source with several skills fails too, but with `picker` in place of `error`. */
   install(agentId: string, source: string, name?: string): Promise<void>;
   /** One after the other. Never fails: each outcome stands in the picker. */
   installChoices(agentId: string, choices: readonly SkillChoice[]): Promise<void>;
   remove(agentId: string, name: string): Promise<void>;
-  saveConfig(agentId: string, config: SkillsConfig): Promise<void>;
+  savePaths(
+    agentId: string,
+    pathsFrom: (held: readonly string[]) => readonly string[],
+  ): Promise<void>;
   closePicker(): void;
 }
 
@@ -78,21 +85,31 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
         async () => (await api().skillsGet(agentId, name)) === null,
       ),
 
-    // Should the reload fail, the next edit must not start from the old text.
-    edit: (agentId, name, content) =>
-      change(
+    async edit(agentId, name, textFrom) {
+      const content = await ask(agentId, async () =>
+        textFrom((await api().skillsGet(agentId, name))?.content),
+      );
+      await change(
         agentId,
         () => api().skillsUpdateContent(agentId, name, content),
         async () => (await api().skillsGet(agentId, name))?.content === content,
+        // Should the reload fail, the next edit must not start from the old text.
         () => ({
           skills: get().skills.map((skill) =>
             skill.name === name && isEditable(skill) ? { ...skill, content } : skill,
           ),
         }),
-      ),
+      );
+      return content;
+    },
     // Other directories bring other skills.
-    saveConfig: (agentId, wanted) =>
-      change(
+    async savePaths(agentId, pathsFrom) {
+      const wanted = await ask(agentId, async () => {
+        const held: Partial<SkillsConfig> = await api().skillsGetConfig(agentId);
+        // Whatever other keys the HQ keeps there go back with them.
+        return { ...held, paths: pathsFrom(held.paths ?? []) };
+      });
+      await change(
         agentId,
         () => api().skillsUpdateConfig(agentId, wanted),
         async () => {
@@ -100,7 +117,8 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
           return includes(now, wanted) && now;
         },
         (config) => ({ config }),
-      ),
+      );
+    },
 
     async install(agentId, source, name) {
       set({ picker: null });

@@ -4,6 +4,7 @@ import { parseJson } from "../../shared/json.ts";
 import { isRecord } from "../../shared/records.ts";
 import type { Drafts } from "../../shared/settings.ts";
 import { api } from "../lib/bridge.ts";
+import { useLayOver } from "../lib/lay-over.ts";
 import { reuse } from "../lib/reuse.ts";
 import { withoutKey } from "../lib/without.ts";
 import { onHqSwitch } from "./hq-store.ts";
@@ -16,6 +17,11 @@ export interface Draft<Value> {
   readonly value: Value;
   readonly isEdited: boolean;
   readonly write: (value: Value) => void;
+  /**
+   * What to save where others may have written since: `value`, or what is given in its place, laid
+   * over what the HQ holds by now, if anything. Fails once where that replaces another's change.
+   */
+  readonly over: (held: Value | undefined, value?: Value) => Value;
   /** Once it is saved or discarded. False when something newer was written since, which stays. */
   readonly letGo: () => boolean;
 }
@@ -41,13 +47,23 @@ export function useDraft<Value>(owner: DraftOwner, field: string, saved: Value):
   const stored = useDrafts((drafts) => drafts[key]);
   const value = reuse(saved, withDraft(saved, stored));
   const isEdited = value !== saved;
+  // What is changed counts from what the user saw, also if that was yesterday.
+  const before = withDraft(
+    saved,
+    useDrafts((drafts) => drafts[beforeKey(key)]),
+  );
+  const layOver = useLayOver();
   useEffect(() => {
     if (stored !== undefined && !isEdited) keepDraft(key, undefined);
   }, [key, stored, isEdited]);
   return {
     value,
     isEdited,
-    write: (value) => keepDraft(key, changesOf(saved, value)),
+    write(value) {
+      const changes = changesOf(saved, value);
+      keepDraft(key, changes, false, partOf(before, changes));
+    },
+    over: (held, ours = value) => layOver(before, ours, held ?? ours),
     letGo() {
       const now = useDrafts.getState()[key];
       if (now !== undefined && now !== stored) return false;
@@ -69,19 +85,32 @@ const OF_NO_HQ = "[null,";
 export const readDraft = <Value>(key: string, saved: Value): Value =>
   withDraft(saved, useDrafts.getState()[key]);
 
-/** `undefined` lets it go. */
-export function keepDraft(key: string, draft: unknown, isUrgent = draft === undefined): void {
-  const drafts = useDrafts.getState();
-  if (drafts[key] === draft) return;
-  useDrafts.setState(
-    draft === undefined ? withoutKey(drafts, key) : { ...drafts, [key]: draft },
-    true,
-  );
+/** `undefined` lets it go, with `before`: what the user saw when he began to change it. */
+export function keepDraft(
+  key: string,
+  draft: unknown,
+  isUrgent = draft === undefined,
+  before?: unknown,
+): void {
+  if (useDrafts.getState()[key] === draft) return;
+  keepEntry(beforeKey(key), before);
+  keepEntry(key, draft);
   if (key.startsWith(OF_NO_HQ)) return;
-  unsaved = { ...unsaved, [key]: draft ?? null };
   // What was sent must not stand in its box again after a crash.
   if (isUrgent) saveDrafts();
   else timer ??= setTimeout(saveDrafts, SAVE_AFTER_MS);
+}
+
+const beforeKey = (key: string): string => `${key} before`;
+
+function keepEntry(key: string, value: unknown): void {
+  const drafts = useDrafts.getState();
+  if (drafts[key] === value) return;
+  useDrafts.setState(
+    value === undefined ? withoutKey(drafts, key) : { ...drafts, [key]: value },
+    true,
+  );
+  if (!key.startsWith(OF_NO_HQ)) unsaved = { ...unsaved, [key]: value ?? null };
 }
 
 /** For owners that are gone for good. */
@@ -132,6 +161,12 @@ function changesOf(saved: unknown, value: unknown): unknown {
   const isChanged = ([field, now]: [string, unknown]) => reuse(saved[field], now) !== saved[field];
   return Object.fromEntries(Object.entries(value).filter(isChanged));
 }
+
+/** Of a record the fields that were changed. */
+const partOf = (before: unknown, changes: unknown): unknown =>
+  isRecord(before) && isRecord(changes)
+    ? Object.fromEntries(Object.keys(changes).map((field) => [field, before[field]]))
+    : before;
 
 function withDraft<Value>(saved: Value, draft: unknown): Value {
   if (draft === undefined) return saved;

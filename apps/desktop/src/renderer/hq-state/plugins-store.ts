@@ -5,7 +5,7 @@ import type {
   PluginRecord,
 } from "../../shared/integrations.ts";
 import { api } from "../lib/bridge.ts";
-import { includes } from "../lib/reuse.ts";
+import { includes, isEqual } from "../lib/reuse.ts";
 import { holdList } from "./hq-list.ts";
 import { createHqStore } from "./hq-store.ts";
 
@@ -19,13 +19,15 @@ interface PluginsStore {
   readonly error: string | null;
   loadPlugins(): Promise<void>;
   setState(name: string, patch: PluginPatch): Promise<PluginRecord>;
+  /** Only what the user has seen: it may have been installed anew meanwhile. */
+  trust(seen: PluginRecord): Promise<void>;
   install(request: PluginInstallRequest): Promise<PluginInstallAnswer>;
   remove(name: string): Promise<void>;
   reload(): Promise<void>;
 }
 
 export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
-  const { load, change, remove } = holdList<PluginRecord>({
+  const { load, change, remove, rewrite } = holdList<PluginRecord>({
     read: () => api().plugins.list(),
     held: () => get().records,
     show: ({ items, ...state }) =>
@@ -53,6 +55,20 @@ export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
         apply: (records, changed) =>
           records.map((record) => (record.name === name ? changed : record)),
       }).catch(readAndRethrow),
+
+    trust: (seen) =>
+      rewrite(async (records) => {
+        if (
+          !isEqual(
+            records.find(({ name }) => name === seen.name),
+            seen,
+          )
+        ) {
+          load();
+          throw new Error("The plugin has changed meanwhile. Check it and try again.");
+        }
+        await get().setState(seen.name, { trusted: true });
+      }),
 
     // The HQ decides the new plugin's name: with the answer lost, it is the one that is new.
     install(request) {

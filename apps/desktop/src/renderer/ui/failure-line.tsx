@@ -4,7 +4,7 @@ import type { ReactNode } from "react";
 export function FailureLine({ id, children }: { id?: string; children: ReactNode }) {
   if (!children) return null;
   return (
-    <p id={id} role="alert" className="wrap-anywhere text-bad text-small">
+    <p id={id} role="alert" className="wrap-anywhere whitespace-pre-line text-bad text-small">
       {children}
     </p>
   );

@@ -82,7 +82,7 @@ const refused = (id: string) => ({
 const issues = () => page.on<CommandIssue>("chat:commandError");
 
 describe("a message", () => {
-  it("is superseded when the HQ is reached anew or the conversation closed meanwhile", async () => {
+  it("is superseded when the HQ is reached anew or left meanwhile", async () => {
     const first = await subscribe();
     const sent = chat.sendMessage(ref, "new turn", "hi");
     await first.next();
@@ -92,14 +92,30 @@ describe("a message", () => {
     const second = await subscribe();
     const again = chat.sendMessage(ref, "new turn", "hi");
     await second.next();
-    chat.unsubscribe(ref, PAGE);
+    chat.leaveHq();
     await expect(again).rejects.toThrow(SUPERSEDED);
 
+    connect();
     await subscribe();
     connect();
     const waiting = chat.sendMessage(ref, "new turn", "hi");
-    chat.unsubscribe(ref, PAGE);
+    chat.releaseAllConversationWatches();
     await expect(waiting).rejects.toThrow(SUPERSEDED);
+  });
+
+  it("goes out like an answer although the page has closed the conversation by then", async () => {
+    const socket = await subscribe();
+    const reading = Promise.withResolvers<void>();
+    find = () => reading.promise.then(() => found);
+    const sent = chat.sendMessage(ref, "new turn", "hi");
+    chat.answerQuestion(ref, "turn", "q", "yes", "token");
+    chat.unsubscribe(ref, PAGE);
+    reading.resolve();
+    const frames = [await socket.next(), await socket.next()];
+    expect(frames.map(({ type }) => type).toSorted()).toEqual(["answer", "message"]);
+    socket.send(accepted("new turn"));
+    await expect(sent).resolves.toMatchObject({ type: "accepted" });
+    await socket.closed;
   });
 
   it("waits for a subscription under way and for the one that overtakes it", async () => {

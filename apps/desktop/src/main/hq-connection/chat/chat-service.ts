@@ -35,7 +35,7 @@ import {
 const RESUBSCRIPTION_MS = 5000;
 
 /** A page, by the identity that it keeps over a reload. */
-type Holder = number;
+type PageId = number;
 
 export interface ChatService {
   /** Opens all further sockets to this HQ; pages have to subscribe again. */
@@ -45,10 +45,10 @@ export interface ChatService {
   leaveHq(): void;
 
   /** Resolves once frames after `sinceSeq` flow, or once something newer took over. */
-  subscribe(ref: ConversationRef, sinceSeq: number, holder: Holder): Promise<void>;
+  subscribe(ref: ConversationRef, sinceSeq: number, holder: PageId): Promise<void>;
   /** The socket closes when the last page lets go. */
-  unsubscribe(ref: ConversationRef, holder: Holder): void;
-  releaseConversationWatches(holder: Holder): void;
+  unsubscribe(ref: ConversationRef, holder: PageId): void;
+  releaseConversationWatches(holder: PageId): void;
   releaseAllConversationWatches(): void;
 
   // Each of these waits for the HQ's acknowledgement, however long that takes.
@@ -90,7 +90,8 @@ interface AwaitedPage {
 
 /** What outlives the transports: who watches a conversation, and how often that began anew. */
 interface Watch {
-  readonly holders: Set<Holder>;
+  /** Pages, and commands on their way: whoever sends one may leave the chat before it is out. */
+  readonly holders: Set<PageId | symbol>;
   /** Grows when the conversation is closed: what was under way is void. */
   lifecycle: number;
   /** Grows with every subscription too: only the newest one counts. */
@@ -183,18 +184,32 @@ export function createChatService(deps: {
     }
   }
 
-  /** Runs a command on the line it started on; if that changed, no outcome counts. */
-  async function acknowledged<Frame>(
+  async function holding<Outcome>(
     ref: ConversationRef,
-    command: (line: Line, conversation: ConversationSummary) => Promise<Frame>,
-  ): Promise<Frame> {
-    const { conversation, started } = await ready(ref);
+    command: () => Promise<Outcome>,
+  ): Promise<Outcome> {
+    const holder = Symbol("command");
+    watchOf(ref).holders.add(holder);
     try {
-      return await command(started.line, conversation);
+      return await command();
     } finally {
-      assertCurrent(ref, started);
+      release(ref.id, holder);
     }
   }
+
+  /** Runs a command on the line it started on; if that changed, no outcome counts. */
+  const acknowledged = <Frame>(
+    ref: ConversationRef,
+    command: (line: Line, conversation: ConversationSummary) => Promise<Frame>,
+  ): Promise<Frame> =>
+    holding(ref, async () => {
+      const { conversation, started } = await ready(ref);
+      try {
+        return await command(started.line, conversation);
+      } finally {
+        assertCurrent(ref, started);
+      }
+    });
 
   /** For commands whose refusal could only come back over a live socket. */
   async function subscribed(ref: ConversationRef) {
@@ -232,7 +247,7 @@ export function createChatService(deps: {
     context: CommandContext,
     write: (transport: ConversationChatTransport) => void,
   ): void {
-    dispatch(context, write).catch((error) => {
+    holding(context.conversation, () => dispatch(context, write)).catch((error) => {
       if (error instanceof ConversationChatSupersededError) return;
       pushCommandIssue(context, commandRefusal(error));
     });
@@ -245,7 +260,7 @@ export function createChatService(deps: {
     started.line.transport.cancelStep(ref.id, turnId);
   }
 
-  async function subscribe(ref: ConversationRef, sinceSeq: number, holder: Holder): Promise<void> {
+  async function subscribe(ref: ConversationRef, sinceSeq: number, holder: PageId): Promise<void> {
     const watch = watchOf(ref);
     watch.holders.add(holder);
     const { line } = start(ref);
@@ -275,7 +290,7 @@ export function createChatService(deps: {
     }
   }
 
-  function release(id: string, holder: Holder): void {
+  function release(id: string, holder: PageId | symbol): void {
     const watch = watches.get(id);
     if (!watch?.holders.delete(holder) || watch.holders.size > 0) return;
     watch.lifecycle += 1;
@@ -403,7 +418,7 @@ export function createChatService(deps: {
         (transport) => transport.answer(conversation.id, turnId, questionId, answer),
       ),
     cancelStep(ref, turnId) {
-      stopStep(ref, turnId).catch((error) => {
+      holding(ref, () => stopStep(ref, turnId)).catch((error) => {
         if (error instanceof ConversationChatSupersededError) return;
         console.warn("[chat] stop step failed:", error);
       });

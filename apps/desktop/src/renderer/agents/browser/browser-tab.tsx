@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import type { BrowserProfile } from "../../../shared/hq.ts";
+import { onChatChanges } from "../../chat-state/chat-changes.ts";
 import { useBrowserStore } from "../../hq-state/browser-store.ts";
 import { formatBytes } from "../../lib/format-bytes.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
@@ -28,6 +29,12 @@ export function BrowserTab({ agentId }: { agentId: string }) {
 
   useEffect(() => {
     loadProfiles(agentId);
+    // The agent opens and closes its browser in the runs of its chats.
+    return onChatChanges((changes) => {
+      if (changes.some(({ before, now }) => (now ?? before)?.agentId === agentId)) {
+        loadProfiles(agentId);
+      }
+    });
   }, [loadProfiles, agentId]);
 
   return (

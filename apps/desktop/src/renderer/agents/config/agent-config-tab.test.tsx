@@ -151,6 +151,25 @@ it.each(["after", "right before"])(
   },
 );
 
+it("a card saves what was changed in it, and leaves or names what was changed elsewhere", async () => {
+  const { patches, accept, set } = await openTab({ messaging: { send: true, receive: true } });
+  press(/^Messages/);
+  fireEvent.click(screen.getByLabelText("Can message other agents"));
+  await set({ config: { messaging: { send: true, receive: false }, systemPrompt: "Theirs" } });
+  press("Save");
+  await accept();
+  expect(patches).toEqual([{ messaging: { send: false, receive: false } }]);
+
+  press(/^System Prompt/);
+  type("System Prompt", "Ours");
+  await set({ config: { systemPrompt: "Newer" } });
+  press("Save");
+  await screen.findByText(/Save again to replace “Newer”/);
+  press("Save");
+  await accept();
+  expect(patches.at(-1)).toEqual({ systemPrompt: "Ours" });
+});
+
 it("an agent that is listed without its configuration has nothing to save", async () => {
   await openTab(null);
   expect(document.body.textContent).toMatch(/^Agent configuration is not available\./);
@@ -169,7 +188,10 @@ it("what is typed while a save runs stays in the open card", async () => {
 
 it("the swarm is sent with its valid caps only, and with the HQ's own keys of sub-agents", async () => {
   const subagents = { depth: 2 } as NonNullable<AgentConfig["subagents"]>;
-  const { patches } = await openTab({ swarm: { enabled: false, maxRunSeconds: 60 }, subagents });
+  const { patches, accept } = await openTab({
+    swarm: { enabled: false, maxRunSeconds: 60 },
+    subagents,
+  });
   press(/^Swarm/);
   fireEvent.click(screen.getByLabelText(/^Enable swarm/));
   type("Max concurrent workers", " 12 ");
@@ -180,6 +202,7 @@ it("the swarm is sent with its valid caps only, and with the HQ's own keys of su
   );
   type("Allowed models (comma-separated, optional)", "a, b, a ,,c");
   press("Save");
+  await accept();
   expect(patches).toEqual([
     {
       swarm: { maxConcurrentWorkers: 12, maxRunSeconds: 60, allowedModels: ["a", "b", "c"] },

@@ -1,12 +1,11 @@
+import type { AgentConfig } from "../../../shared/agents.ts";
 import { Checkbox } from "../../ui/checkbox.tsx";
 import type { CardPlace } from "./card-place.ts";
 import { CardNote, DraftCard } from "./config-card.tsx";
 import { useCardDraft } from "./use-card-draft.ts";
 
 export function MessagesCard({ place }: { place: CardPlace }) {
-  const { messaging } = place.agent.config;
-  const saved = { send: messaging?.send ?? true, receive: messaging?.receive ?? true };
-  const card = useCardDraft(place, "messaging", saved, { summarisesDraft: true });
+  const card = useCardDraft(place, "messaging", messagingOf, { summarisesDraft: true });
   const { send, receive } = card.draft;
   return (
     <DraftCard
@@ -14,7 +13,7 @@ export function MessagesCard({ place }: { place: CardPlace }) {
       card={card}
       title="Messages"
       summary={summaryOf(send, receive)}
-      onSave={() => card.save({ messaging: card.draft })}
+      onSave={() => card.save((messaging) => ({ messaging }))}
     >
       <Checkbox checked={send} onChange={(send) => card.edit({ send, receive })}>
         Can message other agents
@@ -29,6 +28,11 @@ export function MessagesCard({ place }: { place: CardPlace }) {
     </DraftCard>
   );
 }
+
+const messagingOf = ({ messaging }: AgentConfig) => ({
+  send: messaging?.send ?? true,
+  receive: messaging?.receive ?? true,
+});
 
 function summaryOf(send: boolean, receive: boolean): string {
   if (send && receive) return "Sends and accepts messages from other agents";

@@ -1,3 +1,4 @@
+import type { AgentConfig } from "../../../shared/agents.ts";
 import { modelLabel } from "../../providers/model-chain.ts";
 import { ModelChainEditor } from "../../providers/model-chain-editor.tsx";
 import { useAvailableModels } from "../../providers/use-available-models.ts";
@@ -13,15 +14,14 @@ interface ModelsCardProps {
 
 export function ModelsCard({ place, allowedProviders }: ModelsCardProps) {
   const { models, status, refreshing, refresh, load } = useAvailableModels();
-  const { model = "", fallbackModels = [] } = place.agent.config;
-  const card = useCardDraft(place, "models", { model, fallbackModels }, { summarisesDraft: true });
+  const card = useCardDraft(place, "models", chainOf, { summarisesDraft: true });
   const chain = [card.draft.model, ...card.draft.fallbackModels];
   return (
     <DraftCard
       card={card}
       title="Models"
       summary={chain.map((id) => modelLabel(models, id)).join(" → ")}
-      onSave={() => card.save(card.draft)}
+      onSave={() => card.save((chain) => chain)}
     >
       {status === "failed" && <ReadFailure onRetry={load}>The models did not load.</ReadFailure>}
       {status === "loading" ? (
@@ -39,3 +39,5 @@ export function ModelsCard({ place, allowedProviders }: ModelsCardProps) {
     </DraftCard>
   );
 }
+
+const chainOf = ({ model = "", fallbackModels = [] }: AgentConfig) => ({ model, fallbackModels });

@@ -1,3 +1,4 @@
+import type { AgentConfig } from "../../../shared/agents.ts";
 import { TextArea } from "../../ui/field.tsx";
 import type { CardPlace } from "./card-place.ts";
 import { DraftCard } from "./config-card.tsx";
@@ -5,16 +6,18 @@ import { useCardDraft } from "./use-card-draft.ts";
 
 const SUMMARY_LENGTH = 100;
 
+const promptOf = ({ systemPrompt = "" }: AgentConfig) => systemPrompt;
+
 export function PromptCard({ place }: { place: CardPlace }) {
-  const saved = place.agent.config.systemPrompt ?? "";
-  const card = useCardDraft(place, "systemPrompt", saved);
+  const saved = promptOf(place.agent.config);
+  const card = useCardDraft(place, "systemPrompt", promptOf);
   const start = saved.length > SUMMARY_LENGTH ? `${saved.slice(0, SUMMARY_LENGTH)}...` : saved;
   return (
     <DraftCard
       card={card}
       title="System Prompt"
       summary={start || "(none)"}
-      onSave={() => card.save({ systemPrompt: card.draft })}
+      onSave={() => card.save((systemPrompt) => ({ systemPrompt }))}
     >
       <TextArea
         labelHidden

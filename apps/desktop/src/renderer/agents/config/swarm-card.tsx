@@ -12,8 +12,7 @@ import {
 import { useCardDraft } from "./use-card-draft.ts";
 
 export function SwarmCard({ place }: { place: CardPlace }) {
-  const { config } = place.agent;
-  const card = useCardDraft(place, "swarm", swarmDraft(config), { summarisesDraft: true });
+  const card = useCardDraft(place, "swarm", swarmDraft, { summarisesDraft: true });
   const { enabled, caps, allowedModels } = card.draft;
   const change = (patch: Partial<SwarmDraft>) => card.edit({ ...card.draft, ...patch });
   return (
@@ -21,7 +20,7 @@ export function SwarmCard({ place }: { place: CardPlace }) {
       card={card}
       title="Swarm"
       summary={enabled ? "Enabled — agent can spawn workers" : "Disabled"}
-      onSave={() => card.save(swarmPatch(card.draft, config))}
+      onSave={() => card.save(swarmPatch)}
     >
       <Checkbox checked={enabled} onChange={(enabled) => change({ enabled })}>
         Enable swarm — let this agent spawn parallel workers

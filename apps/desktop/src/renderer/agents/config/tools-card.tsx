@@ -1,3 +1,4 @@
+import type { AgentConfig } from "../../../shared/agents.ts";
 import { ToolPicker } from "../../agent-parts/tools/tool-picker.tsx";
 import {
   ALL_TOOL_IDS,
@@ -24,6 +25,8 @@ useAgentsStore.subscribe(({ agents }) => {
   }
 });
 
+const toolsOf = ({ tools = [] }: AgentConfig) => tools;
+
 interface ToolsCardProps {
   place: CardPlace;
   onBrowserToolEnabled: () => void;
@@ -31,8 +34,8 @@ interface ToolsCardProps {
 
 export function ToolsCard({ place, onBrowserToolEnabled }: ToolsCardProps) {
   const { agent } = place;
-  const saved = agent.config.tools ?? [];
-  const card = useCardDraft(place, "tools", saved);
+  const saved = toolsOf(agent.config);
+  const card = useCardDraft(place, "tools", toolsOf);
   const inUse = useToolsInUse((tools) => tools[agent.id]);
   const needsRestart = inUse && new Set(inUse).symmetricDifference(new Set(saved)).size > 0;
   const wholeGroups = TOOL_GROUPS.filter(({ tools }) => holdsTools(saved, tools) === true);
@@ -40,7 +43,7 @@ export function ToolsCard({ place, onBrowserToolEnabled }: ToolsCardProps) {
 
   const save = async () => {
     const tools = card.draft;
-    if (!(await card.save({ tools }))) return;
+    if (!(await card.save((tools) => ({ tools })))) return;
     if (isActiveAgent(agent)) {
       useToolsInUse.setState((before) => ({ [agent.id]: before[agent.id] ?? saved }));
     }

@@ -18,8 +18,8 @@ export interface CardDraft<Draft> extends CardPlace {
   edit(draft: Draft): void;
   /** Closes the card without its draft. */
   cancel(): void;
-  /** Whether the HQ took it. */
-  save(patch: AgentConfig): Promise<boolean>;
+  /** Whether the HQ took it. The patch is made from the agent as it stands by then. */
+  save(patchFrom: (draft: Draft, config: AgentConfig) => AgentConfig): Promise<boolean>;
 }
 
 /**
@@ -29,10 +29,11 @@ export interface CardDraft<Draft> extends CardPlace {
 export function useCardDraft<Draft>(
   place: CardPlace,
   field: string,
-  saved: Draft,
+  read: (config: AgentConfig) => Draft,
   { summarisesDraft = false } = {},
 ): CardDraft<Draft> {
   const { agent, open } = place;
+  const saved = read(agent.config);
   const typed = useDraft(`agent:${agent.id}`, field, saved);
   const [cancelled, setCancelled] = useState({ agent, draft: saved });
   const [saving, setSaving] = useState(false);
@@ -63,9 +64,13 @@ export function useCardDraft<Draft>(
       typed.letGo();
       place.onOpenChange(false);
     },
-    async save(patch) {
+    async save(patchFrom) {
       setSaving(true);
-      const change = useAgentsStore.getState().updateAgent(agent.id, patch);
+      const change = useAgentsStore
+        .getState()
+        .rewriteAgent(agent.id, ({ config }) =>
+          patchFrom(typed.over(read(config ?? {}), draft), config ?? {}),
+        );
       const isSaved = await follow(change, saveFailure, ipcErrorMessage);
       // What was typed while the save ran isn't saved yet.
       if (isSaved && typed.letGo()) place.onOpenChange(false);

@@ -1,4 +1,5 @@
 import { FolderOpen, RotateCcw } from "lucide-react";
+import type { AgentConfig } from "../../../shared/agents.ts";
 import { customWorkspace } from "../../agent-parts/workspace.ts";
 import { WorkspaceField } from "../../agent-parts/workspace-field.tsx";
 import { useIsLocalHq } from "../../hq-state/use-hq-capability.ts";
@@ -9,8 +10,10 @@ import { CardNote, DraftCard } from "./config-card.tsx";
 import { useCardDraft } from "./use-card-draft.ts";
 
 export function WorkspaceCard({ place }: { place: CardPlace }) {
-  const chosen = customWorkspace(place.agent.config.workspace, place.agent.id) ?? "";
-  const card = useCardDraft(place, "workspace", chosen);
+  const { agent } = place;
+  const folderOf = ({ workspace }: AgentConfig) => customWorkspace(workspace, agent.id) ?? "";
+  const chosen = folderOf(agent.config);
+  const card = useCardDraft(place, "workspace", folderOf);
   // Opening makes a folder that is missing, and a remote HQ's is none of this computer's.
   const canOpen = useIsLocalHq() && chosen !== "";
 
@@ -43,7 +46,7 @@ export function WorkspaceCard({ place }: { place: CardPlace }) {
       title="Working Directory"
       summary={chosen || "Auto-generated"}
       actions={openFolder}
-      onSave={() => card.save({ workspace: card.draft })}
+      onSave={() => card.save((workspace) => ({ workspace }))}
     >
       <WorkspaceField
         labelHidden

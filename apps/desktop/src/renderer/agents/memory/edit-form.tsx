@@ -1,5 +1,6 @@
 import { useRef } from "react";
 import type { MemoryEntry, MemoryInput } from "../../../shared/agents.ts";
+import { inputOf } from "../../hq-state/agent-memory-store.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
@@ -18,18 +19,18 @@ interface EditFormProps {
   agentId: string;
   entry: MemoryEntry;
   error: string | null;
-  onSave: (input: MemoryInput) => Promise<void>;
+  onSave: (inputFrom: (held: MemoryInput | undefined) => MemoryInput) => Promise<void>;
   onClose: () => void;
 }
 
 export function EditForm({ agentId, entry, error, onSave, onClose }: EditFormProps) {
-  const { name, description, type, content = "" } = entry;
-  const draft = useDraft(`agent:${agentId}`, memoryDraft(name), { description, type, content });
+  const { name } = entry;
+  const draft = useDraft(`agent:${agentId}`, memoryDraft(name), inputOf(entry));
   const change = (fields: Partial<MemoryInput>) => draft.write({ ...draft.value, ...fields });
   const { busy: saving, run: attempt } = useWrite(`${name} could not be saved`);
   const firstField = useRef<HTMLInputElement>(null);
   const save = async () => {
-    if (await attempt(() => onSave(draft.value), onClose)) draft.letGo();
+    if (await attempt(() => onSave(draft.over), onClose)) draft.letGo();
   };
   const cancel = () => {
     draft.letGo();

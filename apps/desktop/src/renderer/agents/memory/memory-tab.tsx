@@ -58,7 +58,7 @@ export function MemoryTab({ agentId }: { agentId: string }) {
           agentId={agentId}
           entry={editing}
           error={error}
-          onSave={(input) => store.put(agentId, editing, input)}
+          onSave={(inputFrom) => store.put(agentId, editing.name, inputFrom)}
           onClose={() => setEditing(null)}
         />
       )}

@@ -4,6 +4,7 @@ import { flushSync } from "react-dom";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { isActiveAgent, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { isComposing } from "../../lib/is-composing.ts";
+import { useLayOver } from "../../lib/lay-over.ts";
 import { Badge } from "../../ui/badge.tsx";
 import { cx } from "../../ui/cx.ts";
 import { inputClass } from "../../ui/field.tsx";
@@ -15,6 +16,8 @@ import type { HeaderAction } from "./use-agent-action.ts";
 /** The page's title: the name, which is changed in place, and the status. */
 export function AgentName({ agent, action }: { agent: AgentRecord; action: HeaderAction }) {
   const [typed, setTyped] = useState<string | null>(null);
+  const [before, setBefore] = useState(agent.name);
+  const layOver = useLayOver();
   const nameButton = useRef<HTMLButtonElement>(null);
 
   const close = () => {
@@ -30,8 +33,11 @@ export function AgentName({ agent, action }: { agent: AgentRecord; action: Heade
   const save = async () => {
     if (action.running) return;
     const name = typed?.trim();
-    if (!name || name === agent.name) return close();
-    const rename = () => useAgentsStore.getState().updateAgent(agent.id, { name });
+    if (!name || name === before || name === agent.name) return close();
+    const rename = () =>
+      useAgentsStore
+        .getState()
+        .rewriteAgent(agent.id, (now) => ({ name: layOver(before, name, now.name) }));
     if (await action.run("rename", rename)) close();
   };
   const onKeyDown = (event: KeyboardEvent) => {
@@ -49,7 +55,10 @@ export function AgentName({ agent, action }: { agent: AgentRecord; action: Heade
           <button
             ref={nameButton}
             type="button"
-            onClick={() => setTyped(agent.name)}
+            onClick={() => {
+              setBefore(agent.name);
+              setTyped(agent.name);
+            }}
             className="group flex min-w-0 items-center gap-2 rounded-small text-left"
           >
             {agent.name}

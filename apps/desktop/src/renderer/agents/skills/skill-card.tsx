@@ -101,8 +101,7 @@ function Details({ agentId, skill, form }: SkillCardProps) {
   if (!form.isOpen) return <Instructions text={text} />;
   const save = async () => {
     setSent(text);
-    await useAgentSkillsStore.getState().edit(agentId, name, text);
-    put(text);
+    put(await useAgentSkillsStore.getState().edit(agentId, name, (held) => draft.over(held, text)));
   };
   return (
     <SkillForm

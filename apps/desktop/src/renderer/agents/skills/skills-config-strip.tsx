@@ -11,7 +11,7 @@ interface SkillsConfigStripProps {
   agentId: string;
   paths: readonly string[];
   disabled: boolean;
-  onSave: (paths: readonly string[]) => Promise<void>;
+  onSave: (pathsFrom: (held: readonly string[]) => readonly string[]) => Promise<void>;
 }
 
 export function SkillsConfigStrip({ agentId, paths, disabled, onSave }: SkillsConfigStripProps) {
@@ -19,8 +19,12 @@ export function SkillsConfigStrip({ agentId, paths, disabled, onSave }: SkillsCo
   const draft = useDraft(`agent:${agentId}`, "skill directories", paths.join("\n"));
   const { busy: saving, run: attempt } = useWrite("The skill directories could not be saved");
   const save = async () => {
-    const lines = draft.value.split("\n").flatMap((line) => line.trim() || []);
-    if (await attempt(() => onSave(lines))) draft.letGo();
+    const pathsFrom = (held: readonly string[]) =>
+      draft
+        .over(held.join("\n"))
+        .split("\n")
+        .flatMap((line) => line.trim() || []);
+    if (await attempt(() => onSave(pathsFrom))) draft.letGo();
   };
   return (
     <div className="flex flex-col gap-2">

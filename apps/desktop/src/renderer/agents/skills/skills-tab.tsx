@@ -82,7 +82,7 @@ export function SkillsTab({ agentId }: { agentId: string }) {
         agentId={agentId}
         paths={config.paths ?? []}
         disabled={!isRead}
-        onSave={(paths) => store.saveConfig(agentId, { ...config, paths })}
+        onSave={(pathsFrom) => store.savePaths(agentId, pathsFrom)}
       />
       {!isRead && error === null && <Reading>Loading…</Reading>}
       {isRead && <SkillList agentId={agentId} skills={skills} />}

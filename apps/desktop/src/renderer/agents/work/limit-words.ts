@@ -35,12 +35,8 @@ function tokensInWords(count: number): string {
   return count >= 1000 ? `${Math.round(count / 1000)}k` : String(count);
 }
 
-export const limitDraft = (status: AutonomyStatus): string =>
-  String(
-    limitUnit(status) === "tokens"
-      ? status.dailyLimitTokens
-      : Number(status.dailyLimitUsd.toFixed(2)),
-  );
+export const limitDraft = (status: AutonomyStatus, byTokens: boolean): string =>
+  String(byTokens ? status.dailyLimitTokens : Number(status.dailyLimitUsd.toFixed(2)));
 
 export function limitDraftError(draft: string, byTokens: boolean): string | null {
   const amount = typedNumber(draft);

@@ -88,7 +88,7 @@ export function routineEdit(
 const tooLong = (what: "name" | "instructions", { length }: string, most: number): string =>
   `The ${what} ${what === "name" ? "has" : "have"} ${length} characters. ${most} are possible.`;
 
-/** What was left alone isn't sent: the agent may have changed it while the form was open. */
+/** What was left alone isn't sent. */
 export const changesOf = (edit: RoutineEdit, initial: RoutineFormState): Partial<RoutineEdit> =>
   Object.fromEntries(
     Object.entries(edit).filter(([field, value]) => value !== Reflect.get(initial, field)),

@@ -1,6 +1,7 @@
 import { type FormEvent, type ReactNode, useState } from "react";
 import type { RoutineRecord } from "../../../shared/work.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
+import { api } from "../../lib/bridge.ts";
 import { timeZoneInWords } from "../../lib/time-zones.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
@@ -73,9 +74,18 @@ export function RoutineForm(props: RoutineFormProps) {
     const edit = readEdit();
     setTried(typeof edit === "string");
     if (typeof edit === "string") return;
-    const changes = changesOf(edit, initial);
-    const isChanged = Object.keys(changes).length > 0;
-    if (await run(async () => isChanged && onSubmit(edit, changes), onSaved)) draft.letGo();
+    const save = () => (routine ? saveOver(routine) : onSubmit(edit, edit));
+    if (await run(async () => draft.isEdited && save(), onSaved)) draft.letGo();
+  }
+  /** The agent may have changed its routine while the form was open. */
+  async function saveOver(opened: RoutineRecord) {
+    const routines = (await api().routinesList(agentId))?.items;
+    const now = routines?.find(({ id }) => id === opened.id) ?? opened;
+    const held = initialState(now, timeZone);
+    const edit = routineEdit(draft.over(held), held, zones, Date.now());
+    if (typeof edit === "string") throw new Error(edit);
+    const changes = changesOf(edit, held);
+    if (Object.keys(changes).length > 0) await onSubmit(edit, changes);
   }
   const cancel = () => {
     draft.letGo();

@@ -2,6 +2,8 @@ import { useNavigate } from "@tanstack/react-router";
 import { type FormEvent, useEffect, useRef, useState } from "react";
 import type { AutonomyStatus } from "../../../shared/work.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
+import { api } from "../../lib/bridge.ts";
+import { useLayOver } from "../../lib/lay-over.ts";
 import { typedNumber } from "../../lib/typed.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
@@ -71,10 +73,11 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
   const { agentId, status, onClose } = props;
   // Usage that comes in meanwhile must not turn the typed dollars into tokens.
   const [byTokens] = useState(limitUnit(status) === "tokens");
-  const [initial] = useState(limitDraft(status));
+  const [initial] = useState(limitDraft(status, byTokens));
   const [draft, setDraft] = useState(initial);
   const { failure, run } = useWrite("The daily limit could not be saved");
   const isSaving = useWorkStore(({ pending }) => pending[`limit:${agentId}`] !== undefined);
+  const layOver = useLayOver();
   const draftError = limitDraftError(draft, byTokens);
   const field = useRef<HTMLInputElement>(null);
   useFocusReturn(isSaving, field);
@@ -88,9 +91,12 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
     event.preventDefault();
     // Untouched, it isn't to undo what was stored elsewhere since.
     if (draft === initial) return onClose();
-    const limit = typedNumber(draft);
-    const patch = byTokens ? { dailyLimitTokens: limit } : { dailyLimitUsd: limit };
-    run(() => useWorkStore.getState().setLimit(agentId, patch), onClose);
+    run(async () => {
+      const now = await api().autonomyGet(agentId);
+      const limit = typedNumber(layOver(initial, draft, now ? limitDraft(now, byTokens) : initial));
+      const patch = byTokens ? { dailyLimitTokens: limit } : { dailyLimitUsd: limit };
+      await useWorkStore.getState().setLimit(agentId, patch);
+    }, onClose);
   }
 
   return (

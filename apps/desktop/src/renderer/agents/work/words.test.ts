@@ -7,7 +7,7 @@ import type {
 } from "../../../shared/work.ts";
 import { instantIn } from "../../lib/time-zones.ts";
 import { typedNumber, typedTime } from "../../lib/typed.ts";
-import { limitDraft, limitDraftError, todayInWords } from "./limit-words.ts";
+import { limitDraft, limitDraftError, limitUnit, todayInWords } from "./limit-words.ts";
 import { initialState, type RoutineFormState, routineEdit } from "./routine-draft.ts";
 import { lastRunInWords, routineNotes, scheduleInWords, wakeUpNote } from "./routine-words.ts";
 
@@ -83,7 +83,7 @@ test.each([
     resetsAt: "2026-01-05T23:00Z",
   } as AutonomyStatus;
   const { amount, fraction, detail } = todayInWords(status, BERLIN);
-  expect([amount, fraction, limitDraft(status)]).toEqual(expected);
+  expect([amount, fraction, limitDraft(status, limitUnit(status) === "tokens")]).toEqual(expected);
   expect(detail).toBe("1 turn · resets at 00:00 · your own chats are not counted");
 });
 

@@ -1,6 +1,5 @@
 import { expect, it } from "vitest";
 import type { AcceptedFrame } from "../../../shared/chat-frames.ts";
-import { ConversationChatSupersededError } from "../../lib/ipc-error.ts";
 import { accepted, bootstrap, c1, done, event, storedRun, summary } from "../testing/fixtures.ts";
 import { apiError, chatHarness, settle } from "./testing/harness.ts";
 
@@ -117,13 +116,13 @@ it("ends a refused goal command without an error", async () => {
   expect(shown(chat)).toEqual([]);
 });
 
-it("reports a message as overtaken when its conversation was closed", async () => {
+it("counts a message as sent when its conversation was closed before its answer", async () => {
   const { chat, answer } = sendingChat();
   await chat.openChat();
   const sent = chat.get().sendMessage(c1, "Hello");
   await chat.get().closeConversation(c1, "main-chat");
   answer.resolve(accepted("id-1", 1));
-  await expect(sent).rejects.toBeInstanceOf(ConversationChatSupersededError);
+  await sent;
   expect(chat.get().localTurnIds).toHaveProperty([KEY]);
   expect(shown(chat)).toEqual(["Hello"]);
 

@@ -1,4 +1,5 @@
 import type { AcceptedFrame } from "../../../shared/chat-frames.ts";
+import { isEqual } from "../../lib/reuse.ts";
 import type { TurnTracker } from "../../lib/turn-tracker.ts";
 import { clampAttachmentCount, type Track } from "../../lib/usage.ts";
 import { isRefusal, mobileError } from "../chat-errors.ts";
@@ -7,7 +8,7 @@ import type { ConversationProjection } from "../projection/model.ts";
 import { withOptimisticMessage, withoutOptimisticMessage } from "../projection/optimistic.ts";
 import { acknowledge } from "./acknowledge.ts";
 import type { ChatContext } from "./context.ts";
-import type { ChatActions, SendIntent } from "./state.ts";
+import type { ChatActions, SendIntent, SentMessage } from "./state.ts";
 import { queuePauseNotice } from "./summaries.ts";
 
 /** The ordinary message: shown at once, then confirmed or taken back as the HQ answers. */
@@ -44,7 +45,7 @@ export function sending(context: ChatContext, turns: TurnTracker) {
   }
 
   return {
-    async sendMessage(ref, text, images, turnId = randomId(), questionAnswers, retryOf) {
+    async sendMessage(ref, text, images, givenTurnId, questionAnswers, retryOf) {
       inner.assertMutable(ref);
       const key = conversationKey(ref);
       const projection = get().projections[key];
@@ -52,13 +53,15 @@ export function sending(context: ChatContext, turns: TurnTracker) {
       const notice = queuePauseNotice(projection);
       if (notice) throw new Error(notice);
 
-      const intent: SendIntent = {
-        turnId,
+      const message = {
         text,
         ...(images?.length && { images }),
         ...(questionAnswers && { questionAnswers }),
-        submittedAt: new Date(now()).toISOString(),
+        ...(retryOf && { retryOf }),
       };
+      const intents = get().ordinarySendIntentsByConversation[key];
+      const turnId = givenTurnId ?? lostTurnOf(message, intents, projection) ?? randomId();
+      const intent = { ...message, turnId, submittedAt: new Date(now()).toISOString() };
       const generation = inner.generationOf(key);
       begin(key, projection, intent);
 
@@ -78,26 +81,31 @@ export function sending(context: ChatContext, turns: TurnTracker) {
 
       trackSent(track, images?.length);
       if (questionAnswers) track("question_answered");
-      try {
-        await acknowledge(context, ref, generation, frame);
-        if (isPast(get().projections[key], frame)) takeBack(key, turnId, true);
-        else {
-          change(key, (state) => ({
-            ordinarySendIntentsByConversation: withIntent(state, key, turnId, undefined),
-          }));
-        }
-      } catch (error) {
+      const isPlaced = await acknowledge(context, ref, generation, frame);
+      if (isPlaced && isPast(get().projections[key], frame)) takeBack(key, turnId, true);
+      else {
+        const left = isPlaced ? undefined : ({ ...intent, acceptedByHq: true } as const);
         change(key, (state) => ({
-          ordinarySendIntentsByConversation: withIntent(state, key, turnId, {
-            ...intent,
-            acceptedByHq: true,
-          }),
+          ordinarySendIntentsByConversation: withIntent(state, key, turnId, left),
         }));
-        throw error;
       }
     },
   } satisfies Partial<ChatActions>;
 }
+
+/**
+ * The turn of an earlier try that broke on the way. It may have arrived all the same: as the very same
+ * command it can't do so twice.
+ */
+const lostTurnOf = (
+  message: SentMessage,
+  intents: Readonly<Record<string, SendIntent>> = {},
+  { identityBridges }: ConversationProjection,
+): string | undefined =>
+  Object.values(intents).find(
+    ({ turnId, submittedAt: _, acceptedByHq: __, ...sent }) =>
+      isEqual(sent, message) && !identityBridges.userMessageIdByRunId.has(turnId),
+  )?.turnId;
 
 /** Of a message that was sent again or read meanwhile, the run may have ended before its answer comes. */
 const isPast = (projection: ConversationProjection | undefined, { seq, runId }: AcceptedFrame) =>

@@ -77,18 +77,22 @@ export interface ConversationRecords {
 
 /** Who holds a conversation open. */
 export type ConversationOwnerId =
-  "main-chat" | "office" | `subagent-live:${string}` | `needs-you:${string}`;
+  "main-chat" | "message-box" | "office" | `subagent-live:${string}` | `needs-you:${string}`;
 
 export interface BrowserSessionState {
   readonly open: boolean;
   readonly profile?: string;
 }
 
-export interface SendIntent {
-  readonly turnId: string;
+export interface SentMessage {
   readonly text: string;
   readonly images?: readonly MobileImage[];
   readonly questionAnswers?: QuestionCardAnswers;
+  readonly retryOf?: string;
+}
+
+export interface SendIntent extends SentMessage {
+  readonly turnId: string;
   readonly submittedAt: string;
   /** Set when the HQ has the message but the page could no longer put it in its place. */
   readonly acceptedByHq?: true;

@@ -99,18 +99,25 @@ const superseded = {
 const withRunOf = ({ mock }: Mock<BridgeApi["chatSend"]>) =>
   bootstrap({ messages: storedRun(mock.calls[0]?.[1] ?? "", 1, "Hello"), throughSeq: 3 }, plans);
 
-test("a message whose answer was cut off by going elsewhere is found in the conversation", async () => {
-  const chatSend = vi.fn<BridgeApi["chatSend"]>(() => Promise.reject(superseded));
+test.each([
+  { typed: "Hello", left: "" },
+  { typed: "Hello again", left: "again" },
+])("a message whose answer was cut off is found, and of '$typed' stays '$left'", async (given) => {
+  const answer = Promise.withResolvers<never>();
+  const chatSend = vi.fn<BridgeApi["chatSend"]>(() => answer.promise);
   const chat = await openChat({ chatSend });
   messageBox().focus();
   write("Hello");
   await press("Enter");
+  write(given.typed);
+  answer.reject(superseded);
+  await after(20);
   await press("Enter");
   expect(chatSend).toHaveBeenCalledOnce();
   await show(dates);
   chat.hq.c1 = withRunOf(chatSend);
   await show(plans);
-  expect(messageBox().value).toBe("");
+  expect(messageBox().value).toBe(given.left);
   expect(screen.queryByRole("alert")).toBeNull();
 });
 
@@ -179,6 +186,25 @@ test("Return while its chat opens again sends no message that turns out to be th
   expect(screen.queryByRole("alert")).toBeNull();
 });
 
+test("first words go out although their chat was left before it was open", async () => {
+  const reading = Promise.withResolvers<ConversationBootstrap>();
+  const chat = await openChat({
+    chatGetInitialState: async ({ id }) =>
+      id === dates.id ? reading.promise : bootstrap({}, plans),
+  });
+  void useChatStore.getState().selectConversation({ id: dates.id, origin: "gateway" });
+  await after(20);
+  messageBox().focus();
+  write("Hello");
+  await press("Enter");
+  await show(plans);
+  reading.resolve(bootstrap({}, dates));
+  await after(20);
+  expect(chat.sent()).toEqual(["Hello"]);
+  const held = useChatStore.getState().conversationOwnersByConversation;
+  expect(Object.keys(held)).toEqual(["gateway:c1"]);
+});
+
 test.each([
   { what: "that the HQ still holds", has: ["own"], left: "" },
   { what: "that was delivered meanwhile", delivered: "own", left: "" },
@@ -227,15 +253,9 @@ test.each([
   { what: "a message while another reply runs", later: running, goes: another },
   { what: "a queued message", first: running, later: running, goes: same },
   { what: "a queued message after the reply", first: running, goes: same },
-  {
-    what: "a queued message in another way",
-    first: running,
-    later: running,
-    way: "f",
-    goes: another,
-  },
+  { what: "a queued message in another way", first: running, later: running, way: "f", goes: same },
   { what: "a steer", first: running, firstWay: "s", later: running, goes: same },
-  { what: "a steer after its reply", first: running, firstWay: "s", goes: another },
+  { what: "a steer after its reply", first: running, firstWay: "s", goes: same },
 ])("sent again, $what goes out as $goes", async (given) => {
   const { first = {}, later = {}, firstWay, way, edit, failure = superseded, goes } = given;
   const chatSend = vi.fn<BridgeApi["chatSend"]>(() => Promise.reject(failure));
@@ -263,6 +283,29 @@ test.each([
   expect(tries).toHaveLength(2);
   expect(new Set(tries.map(({ commandId }) => commandId)).size).toBe(goes === same ? 1 : 2);
   if (goes === same) expect(tries[1]).toEqual(tries[0]);
+});
+
+test("a steer that the HQ turns out never to have taken goes out as a message after its reply", async () => {
+  const enqueue = vi
+    .fn<BridgeApi["chatEnqueueInput"]>()
+    .mockRejectedValueOnce(superseded)
+    .mockRejectedValueOnce(refusal("revision_conflict", {}));
+  const chat = await openChat({ chatEnqueueInput: enqueue });
+  chat.hq.c2 = bootstrap({}, { ...dates, ...running });
+  await show(dates);
+  messageBox().focus();
+  write("Hello");
+  await press("Enter", { ctrlKey: true });
+  await press("s");
+  await show(plans);
+  chat.hq.c2 = bootstrap({}, { ...dates, revision: 2 });
+  await show(dates);
+  messageBox().focus();
+  await press("Enter");
+  expect(enqueue).toHaveBeenCalledTimes(2);
+  expect(chat.sent()).toEqual(["Hello"]);
+  expect(messageBox().value).toBe("");
+  expect(screen.queryByRole("alert")).toBeNull();
 });
 
 test("why a message didn't arrive is told once, and no longer than the link is lost", async () => {

@@ -1,21 +1,23 @@
+import type { MobileImage } from "../../../shared/chat-frames.ts";
 import { type ConversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
 import { onRemoval } from "../on-removal.ts";
 import { type ComposerDraft, createDraft, type DraftStore } from "./draft.ts";
+import { attachmentFromMobileImage, mobileImage } from "./images.ts";
 import { holdUntilKnown } from "./late-arrival.ts";
 
 /** The message box also shows while no conversation is selected. */
 export const NO_CONVERSATION: ConversationKey = "gateway:no-conversation";
 
-/** Their pictures last as long as the page. */
+/** Until they are sent, their pictures last as long as the page. */
 const drafts = new Map<string, DraftStore>();
 
 interface SentDraft extends Pick<ComposerDraft, "text" | "sentAs"> {
-  readonly hasImages: boolean;
+  readonly images: readonly MobileImage[];
 }
 
 /** A message that had left when its page ended; one that is only being written is kept as its text. */
-const NONE_SENT: SentDraft = { text: "", sentAs: null, hasImages: false };
+const NONE_SENT: SentDraft = { text: "", sentAs: null, images: [] };
 
 /** What the user is writing in a conversation; it outlives the screen. */
 export function draftFor(conversation: ConversationKey): DraftStore {
@@ -23,20 +25,20 @@ export function draftFor(conversation: ConversationKey): DraftStore {
   const known = drafts.get(key);
   if (known) return known;
   const sent = readDraft(key, NONE_SENT);
-  const draft = createDraft(sent.text || readDraft(key, ""));
-  // Without its pictures it is another message.
-  if (!sent.hasImages) draft.setState({ sentAs: sent.sentAs });
+  const draft = createDraft(
+    sent.text || readDraft(key, ""),
+    sent.images.map(attachmentFromMobileImage),
+  );
+  draft.setState({ sentAs: sent.sentAs });
   draft.subscribe(({ text, sentAs, images }, before) => {
     if (text === before.text && sentAs === before.sentAs) return;
-    if (text && sentAs) keepDraft(key, { text, sentAs, hasImages: images.length > 0 }, true);
+    if (sentAs) keepDraft(key, { text, sentAs, images: images.map(mobileImage) }, true);
     else keepDraft(key, text || undefined);
   });
   drafts.set(key, draft);
   if (sent.sentAs) {
-    const { revision } = draft.getState();
     void holdUntilKnown(conversation, draft, {
-      revision,
-      text: sent.text,
+      ...draft.getState(),
       id: sent.sentAs.inputId,
       twins: null,
       failure: null,

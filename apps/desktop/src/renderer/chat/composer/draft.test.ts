@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { addImageFiles, clearDraft, createDraft, sendDraft, writeText } from "./draft.ts";
+import { addImageFiles, createDraft, sendDraft, takeSent, writeText } from "./draft.ts";
 import { attachmentFromMobileImage } from "./images.ts";
 
 const MIB = 1024 * 1024;
@@ -46,6 +46,6 @@ test("what was changed while it was sent is not what was sent, also when it read
     writeText(draft, " Hello ");
   });
   expect(sent).toEqual({ ok: true, isUnchanged: false, goesOn: false });
-  clearDraft(draft);
+  takeSent(draft, draft.getState());
   expect(await sendDraft(draft, async () => {})).toMatchObject({ ok: true, isUnchanged: true });
 });

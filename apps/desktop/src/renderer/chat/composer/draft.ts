@@ -4,6 +4,7 @@ import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import {
   attachmentFromFile,
   type ImageAttachment,
+  mobileImage,
   tooManyImagesMessage,
   validateImageFile,
   validateImageGroup,
@@ -60,9 +61,6 @@ export const removeImage = (draft: DraftStore, id: string): void =>
     imageProblem: null,
   });
 
-export const clearDraft = (draft: DraftStore): void =>
-  updateDraft(draft, { text: "", images: [], imageProblem: null, failure: null });
-
 /** Takes out what has been sent, at the draft's beginning. What was written behind it stays. */
 export function takeSent(draft: DraftStore, sent: Pick<ComposerDraft, "text" | "images">): void {
   const { text, images } = draft.getState();
@@ -70,6 +68,7 @@ export function takeSent(draft: DraftStore, sent: Pick<ComposerDraft, "text" | "
     text: text.slice(sent.text.length).trimStart(),
     images: images.filter((image) => !sent.images.includes(image)),
     imageProblem: null,
+    failure: null,
   });
 }
 
@@ -92,10 +91,13 @@ export const isComplete = (draft: ComposerDraft, maxImages: number): boolean =>
   draft.reading === 0 &&
   validateImageGroup(draft.images, maxImages) === null;
 
-const payloadFromDraft = ({ text, images }: Pick<ComposerDraft, "text" | "images">): Payload => ({
+export const payloadFromDraft = ({
+  text,
+  images,
+}: Pick<ComposerDraft, "text" | "images">): Payload => ({
   text: text.trim(),
   ...(images.length > 0 && {
-    images: images.map(({ mediaType, data }) => ({ mediaType, data })),
+    images: images.map(mobileImage),
   }),
 });
 

@@ -67,5 +67,8 @@ export const attachmentFromMobileImage = (image: MobileImage): ImageAttachment =
   preview: imageAddress(image),
 });
 
+/** As it is sent and kept. */
+export const mobileImage = ({ mediaType, data }: MobileImage): MobileImage => ({ mediaType, data });
+
 const isImageType = (type: string): type is MobileImage["mediaType"] =>
   IMAGE_MEDIA_TYPES.some((accepted) => accepted === type);

@@ -2,7 +2,7 @@ import type { ChatState } from "../../chat-state/chat-store/state.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { type ComposerDraft, clearDraft, type DraftStore } from "./draft.ts";
+import { type ComposerDraft, type DraftStore, takeSent } from "./draft.ts";
 
 /** How a message that has left is found again in its conversation. */
 export interface Trace {
@@ -11,7 +11,7 @@ export interface Trace {
   readonly twins: readonly string[] | null;
 }
 
-interface SentDraft extends Pick<ComposerDraft, "revision" | "text">, Trace {
+interface SentDraft extends Pick<ComposerDraft, "revision" | "text" | "images">, Trace {
   /** The page that sent it is gone: whatever this one reads of the conversation is news. */
   readonly isOfEarlierPage?: boolean;
   /** What to say from then on, should it not have arrived: nothing of a link that is back. */
@@ -32,10 +32,9 @@ export async function holdUntilKnown(
 }
 
 /**
- * Whoever goes to another chat right after sending cuts off the HQ's answer, and so does an HQ that
- * is reached anew or a socket that closes. Whether the message has arrived shows in the conversation
- * itself, as soon as that is read again. Resolves then; should it arrive later still, the draft is
- * cleared all the same.
+ * An HQ that is reached anew cuts off its answer, and so does a socket that closes. Whether the
+ * message has arrived shows in the conversation itself, as soon as that is read again. Resolves then;
+ * should it arrive later still, it leaves the draft all the same.
  */
 export function awaitLateArrival(
   key: ConversationKey,
@@ -52,7 +51,9 @@ export function awaitLateArrival(
   const look = (state: ChatState) => {
     const projection = state.projections[key];
     const read = readsOf(state);
-    if (draft.getState().revision !== revision) return end();
+    const now = draft.getState();
+    const isAnother = now.sentAs !== null && now.sentAs.inputId !== sent.id;
+    if (now.revision !== revision || isAnother) return end();
     if (!projection) {
       // Another HQ is the active one. Once this one is back, its conversation is read anew.
       firstRead = null;
@@ -62,7 +63,7 @@ export function awaitLateArrival(
     seen = [projection.timeline, read];
     if (hasArrived(sent, projection)) {
       end();
-      clearDraft(draft);
+      takeSent(draft, sent);
     } else if (read !== firstRead && !isDecided) {
       isDecided = true;
       draft.setState({ failure });

@@ -8,7 +8,7 @@ import {
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { ConversationChatSupersededError, ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { type DeliveryChoicePrompt, readDeliveryChoice } from "./delivery-choice.ts";
-import { type DraftStore, type SentCommand, sendDraft, takeSent } from "./draft.ts";
+import { type DraftStore, type Payload, type SentCommand, sendDraft, takeSent } from "./draft.ts";
 import { awaitLateArrival, holdUntilKnown, isThere, type Trace, twinsOf } from "./late-arrival.ts";
 
 interface Deliveries {
@@ -25,24 +25,39 @@ export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries
   const deliver: Deliveries["deliver"] = async (kind) => {
     const conversation = conversationRefFromKey(key);
     const before = draft.getState();
-    let trace: Trace | undefined;
-    const sent = await sendDraft(draft, async ({ text, images }) => {
-      // The first words may be ready before a new conversation is open.
-      await useChatStore.getState().openingPromiseByConversation[key];
+    const { sentAs } = before;
+    let trace: Trace = { id: sentAs?.inputId ?? "", twins: null };
+
+    const activeTurn = () =>
+      useChatStore.getState().projections[key]?.conversation.activeTurnId ?? null;
+    const send = (command: SentCommand, { text, images }: Payload): Promise<unknown> => {
       const { projections, sendMessage, enqueueInput } = useChatStore.getState();
-      // The conversation may have shown, as it was opened again, that the message is there.
-      if (before.sentAs && isThere(before.sentAs.inputId, projections[key])) return;
-      const activeTurnId = projections[key]?.conversation.activeTurnId ?? null;
-      const command = commandFor(kind, activeTurnId, before.sentAs);
       const { behavior, inputId: id } = command;
       trace = { id, twins: behavior === "send" ? null : twinsOf(text, projections[key]) };
-      if (!projections[key])
-        throw new Error("This chat has not loaded yet. Try again in a moment.");
       if (draft.getState().revision === before.revision) draft.setState({ sentAs: command });
       return behavior === "send"
         ? sendMessage(conversation, text, images, id)
         : enqueueInput(conversation, { ...command, behavior, text, ...(images && { images }) });
+    };
+
+    const { openConversation, closeConversation } = useChatStore.getState();
+    const sent = await sendDraft(draft, async (payload) => {
+      // The first words may be ready before a new conversation is open, and the user gone by then.
+      await openConversation(conversation, "message-box");
+      const projection = useChatStore.getState().projections[key];
+      // The conversation may have shown, as it was opened again, that the message is there.
+      if (sentAs && isThere(sentAs.inputId, projection)) return;
+      if (!projection) throw new Error("This chat has not loaded yet. Try again in a moment.");
+      const sendAnew = () => send(newCommand(kind, activeTurn()), payload);
+      if (!sentAs || !isRepeatable(sentAs, activeTurn())) return sendAnew();
+      // What may have left already goes out as the very same command again, and so can't arrive
+      // twice. Once the HQ has refused that, the message is free to go in any way.
+      return send(sentAs, payload).catch((failure) => {
+        if (isRefusal(failure)) return sendAnew();
+        throw failure;
+      });
     });
+    closeConversation(conversation, "message-box").catch(() => {});
     if (sent.ok) {
       if (sent.goesOn) takeSent(draft, before);
       return;
@@ -50,39 +65,36 @@ export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries
     const isRefused = isRefusal(sent.failure);
     if (isRefused) draft.setState({ sentAs: null });
     const failure = ipcErrorMessage(sent.failure) || "Unable to send this message.";
+    // What was written behind the message meanwhile stays when that turns out to be there.
+    const { text, revision } = draft.getState();
+    const left = { ...before, ...(text.startsWith(before.text) && { revision }) };
     const asked = kind === "auto" ? readDeliveryChoice(sent.failure) : null;
     if (asked) ask(asked);
-    else if (!trace || isRefused) draft.setState({ failure });
+    else if (isRefused) draft.setState({ failure });
     else if (sent.failure instanceof ConversationChatSupersededError) {
-      await holdUntilKnown(key, draft, { ...before, ...trace, failure });
+      await holdUntilKnown(key, draft, { ...left, ...trace, failure });
     } else {
       // The link broke. Nothing goes out before it is back, and by then the arrival is known.
       draft.setState({ failure });
-      await awaitLateArrival(key, draft, { ...before, ...trace, failure: null });
+      await awaitLateArrival(key, draft, { ...left, ...trace, failure: null });
     }
   };
 
   return { choice, ask, deliver };
 }
 
-/** What may have left already goes out as the very same command again, and so can't arrive twice. */
-function commandFor(
+const newCommand = (
   behavior: SentCommand["behavior"],
   activeTurnId: string | null,
-  sentAs: SentCommand | null,
-): SentCommand {
-  if (sentAs && isRepeat(behavior, activeTurnId, sentAs)) return sentAs;
-  const [inputId, commandId] = [crypto.randomUUID(), crypto.randomUUID()];
-  return { behavior, inputId, commandId, activeTurnId };
-}
+): SentCommand => ({
+  behavior,
+  inputId: crypto.randomUUID(),
+  commandId: crypto.randomUUID(),
+  activeTurnId,
+});
 
-/** Return sends a message again in the way in which it left, as long as the HQ can take it so. */
-function isRepeat(
-  behavior: SentCommand["behavior"],
-  activeTurnId: string | null,
-  sentAs: SentCommand,
-): boolean {
-  if (sentAs.behavior === "send") return behavior === "send";
-  if (sentAs.behavior === "steer" && sentAs.activeTurnId !== activeTurnId) return false;
-  return behavior === sentAs.behavior || behavior === "send" || behavior === "auto";
-}
+/** While a reply runs the HQ takes no ordinary message; and a steer without one has never left. */
+const isRepeatable = (sentAs: SentCommand, activeTurnId: string | null): boolean =>
+  sentAs.behavior === "send"
+    ? activeTurnId === null
+    : sentAs.behavior !== "steer" || sentAs.activeTurnId !== null;

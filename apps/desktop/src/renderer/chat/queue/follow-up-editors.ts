@@ -1,10 +1,18 @@
 import { create } from "zustand";
 import type { PendingInput } from "../../../shared/chat-frames.ts";
 import { type ConversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
+import { isEqual } from "../../lib/reuse.ts";
 import { withoutKey } from "../../lib/without.ts";
 import { draftFor } from "../composer/conversation-drafts.ts";
-import { addDraft, createDraft, type DraftStore, writeText } from "../composer/draft.ts";
+import {
+  addDraft,
+  createDraft,
+  type DraftStore,
+  payloadFromDraft,
+  writeText,
+} from "../composer/draft.ts";
 import { attachmentFromMobileImage } from "../composer/images.ts";
 import { onRemoval } from "../on-removal.ts";
 
@@ -40,8 +48,15 @@ export function closeEditor(key: string): void {
  */
 export function rescueEdits(conversation: ConversationKey, queuedIds: readonly string[]): boolean {
   const orphans = editorsIn(conversation).filter(([, { inputId }]) => !queuedIds.includes(inputId));
-  for (const [key, { draft }] of orphans) {
-    if (draft.getState().revision > 0) addDraft(draftFor(conversation), draft);
+  const inputs = useChatStore.getState().projections[conversation]?.inputs;
+  for (const [key, { inputId, draft }] of orphans) {
+    const { text, images } = inputs?.get(inputId) ?? {};
+    // It may have gone out as it was just saved, before the answer to that was here.
+    const isSaved = isEqual(payloadFromDraft(draft.getState()), {
+      text,
+      ...(images && { images }),
+    });
+    if (draft.getState().revision > 0 && !isSaved) addDraft(draftFor(conversation), draft);
     closeEditor(key);
   }
   return orphans.length > 0;

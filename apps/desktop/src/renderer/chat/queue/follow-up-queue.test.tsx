@@ -88,6 +88,18 @@ test("an edit whose follow-up goes out first moves to the message box", async ()
   expect(document.activeElement).toBe(messageBox());
 });
 
+test("an edit that was saved just before its follow-up goes out doesn't move there", async () => {
+  await openQueue({ chatEditFollowUp: () => new Promise(() => {}) });
+  await click("Edit Follow Up, position 1 of 2");
+  rewrite("with the right date");
+  await click("Save Follow Up");
+  const saved = { ...first, text: "with the right date", revision: 2 };
+  await tell("input_updated", 1, saved);
+  await tell("input_updated", 2, { ...saved, state: "delivering", revision: 3 });
+  expect(screen.getByText("Delivering…")).toBeTruthy();
+  expect(messageBox().value).toBe("");
+});
+
 test("after a removal the focus goes to the next follow-up, then to the message box", async () => {
   let seq = 0;
   await openQueue({

@@ -25,7 +25,7 @@ export function PluginTrustModal({
       busyLabel="Trusting..."
       look="primary"
       unavailable={enabled ? undefined : "Enable the plugin first"}
-      onConfirm={() => usePluginsStore.getState().setState(name, { trusted: true })}
+      onConfirm={() => usePluginsStore.getState().trust(plugin)}
       onClose={onClose}
     >
       <Notice tone="warn">

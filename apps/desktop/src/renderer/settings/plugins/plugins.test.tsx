@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { fireEvent, render, screen } from "@testing-library/react";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { PluginRecord } from "../../../shared/integrations.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { fakeBridge, installFakeBridge } from "../../testing/fake-bridge.ts";
@@ -36,4 +36,20 @@ test.each([
   fireEvent.click(await screen.findByRole("button", { name }));
   page.unmount();
   await expect.poll(() => useUndoToastStore.getState().toast?.message).toBe(told);
+});
+
+test("a plugin that was replaced since it was shown isn't trusted", async () => {
+  const shown = { ...plugin, trusted: false, activated: [], noop: ["hooks"] };
+  const setState = vi.fn(async () => plugin);
+  const list = vi.fn(async () => [{ ...shown, noop: ["hooks", "mcp"] }]);
+  installFakeBridge({
+    plugins: { ...fakeBridge().api.plugins, list: list.mockResolvedValueOnce([shown]), setState },
+  });
+  render(<PluginsScreen />);
+  fireEvent.click(await screen.findByRole("button", { name: "Trust" }));
+  fireEvent.click(screen.getByRole("button", { name: "Trust Plugin" }));
+  await screen.findByText("The plugin has changed meanwhile. Check it and try again.");
+  expect(setState).not.toHaveBeenCalled();
+  fireEvent.click(screen.getByRole("button", { name: "Trust Plugin" }));
+  await expect.poll(() => setState.mock.calls).toEqual([["notes", { trusted: true }]]);
 });

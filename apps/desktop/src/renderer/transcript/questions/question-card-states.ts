@@ -10,6 +10,7 @@ import {
   type QuestionCardState,
 } from "../../chat-state/question-card.ts";
 import { reduceGrowing } from "../../lib/growing-lists.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 
 /** What a surface lets its question cards do. */
 export interface QuestionCardControls {
@@ -53,9 +54,9 @@ export function findQuestionCard(
 
 /** Why answers could not be sent. */
 export function questionCardSendErrorMessage(failure: unknown): string {
-  const { error, message } = isRecord(failure) ? failure : {};
-  const sentence = [error, message].find((text) => typeof text === "string" && text !== "");
-  return typeof sentence === "string" ? sentence : "Unable to send your answers.";
+  const { error } = isRecord(failure) ? failure : {};
+  const sentence = typeof error === "string" ? error : "";
+  return sentence || ipcErrorMessage(failure, "") || "Unable to send your answers.";
 }
 
 /** The states are read again for every word of a reply, and most replies have long been finished. */

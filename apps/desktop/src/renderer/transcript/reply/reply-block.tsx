@@ -1,6 +1,8 @@
 import { Brain, RotateCw, Unplug } from "lucide-react";
 import { createContext, memo, useContext } from "react";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { AccountCall } from "../../integrations/account-call.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import type { BunchedProps } from "../bunches.tsx";
 import { useTranscriptControls } from "../controls.ts";
@@ -113,16 +115,29 @@ function Step({ part: { toolCallId, name, input, isLive } }: { part: Part<"step"
 function Questions({ part: { toolCallId, questions } }: { part: Part<"questions"> }) {
   const { questionCards } = useTranscriptControls();
   const { conversationKey = "" } = useContext(CardPlaceContext);
+  const state = questionCards?.stateFor(toolCallId) ?? PENDING;
+  const haveLeft = useChatStore(({ ordinarySendIntentsByConversation: intents }) =>
+    Object.values(intents[conversationKey] ?? {}).some(
+      ({ questionAnswers }) => questionAnswers?.toolCallId === toolCallId,
+    ),
+  );
   return (
-    <QuestionCard
-      conversation={conversationKey}
-      toolCallId={toolCallId}
-      questions={questions}
-      state={questionCards?.stateFor(toolCallId) ?? PENDING}
-      disabled={!questionCards?.interactive}
-      onSubmit={(answers) => questionCards?.submit(toolCallId, answers)}
-      onSkip={() => questionCards?.skip()}
-    />
+    <>
+      <QuestionCard
+        conversation={conversationKey}
+        toolCallId={toolCallId}
+        questions={questions}
+        state={state}
+        disabled={!questionCards?.interactive}
+        onSubmit={(answers) => questionCards?.submit(toolCallId, answers)}
+        onSkip={() => questionCards?.skip()}
+      />
+      <FailureLine>
+        {state.kind === "pending" &&
+          haveLeft &&
+          "HQ did not confirm your answers. Submit them again."}
+      </FailureLine>
+    </>
   );
 }
 
