@@ -21,7 +21,9 @@ test.each<[string, unknown, unknown, unknown, unknown]>([
 test("what both have changed is said before it is replaced, and anew when it changes again", () => {
   const save = layOver();
   const over = (theirs: string) => () => save("a\nb", "ours\nb", theirs);
-  expect(over("theirs\nb")).toThrow("changed elsewhere meanwhile. Save again to replace this: “theirs”");
+  expect(over("theirs\nb")).toThrow(
+    "changed elsewhere meanwhile. Save again to replace this: “theirs”",
+  );
   expect(over("newer\nb")).toThrow("“newer”");
   expect(over("newer\nb")()).toBe("ours\nb");
   expect(over("newer\nb")).toThrow("“newer”");
