@@ -7,7 +7,7 @@ import type {
 import { createConversationController } from "../conversations/conversation-controller.ts";
 import { summary } from "../testing/conversation-fixtures.ts";
 import { createPage, type Page } from "../testing/development-hq.ts";
-import { resetClock } from "../testing/manual-clock.ts";
+import { elapse, resetClock } from "../testing/manual-clock.ts";
 import { type ScriptedHq, type ScriptedSocket, startScriptedHq } from "../testing/scripted-hq.ts";
 import { type ChatService, createChatService } from "./chat-service.ts";
 
@@ -115,6 +115,16 @@ describe("a message", () => {
     expect(frames.map(({ type }) => type).toSorted()).toEqual(["answer", "message"]);
     socket.send(accepted("new turn"));
     await expect(sent).resolves.toMatchObject({ type: "accepted" });
+    await socket.closed;
+  });
+
+  it("isn't waited for without end once nobody looks at its conversation", async () => {
+    const socket = await subscribe();
+    const sent = chat.sendMessage(ref, "new turn", "hi");
+    await socket.next();
+    chat.unsubscribe(ref, PAGE);
+    await elapse(20_000);
+    await expect(sent).rejects.toThrow(SUPERSEDED);
     await socket.closed;
   });
 

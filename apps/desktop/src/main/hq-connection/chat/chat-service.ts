@@ -10,7 +10,7 @@ import {
 import type { MobileApiError } from "../../../shared/hq-error.ts";
 import type { ChatTransportError } from "../../../shared/wire/chat-errors.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
-import { quietDelay } from "../../lib/timers.ts";
+import { quietDelay, quietTimeout } from "../../lib/timers.ts";
 import { chatConnection, type GatewayEndpoint } from "../active-hq/endpoint.ts";
 import type { ConversationController } from "../conversations/conversation-controller.ts";
 import { ConversationRepositoryOfflineError } from "../conversations/conversation-repository.ts";
@@ -33,6 +33,8 @@ import {
 } from "./command-dispatches.ts";
 
 const RESUBSCRIPTION_MS = 5000;
+/** So long a chat that nobody looks at any more waits for the HQ to answer a command. */
+const COMMAND_HOLD_MS = 20_000;
 
 /** A page, by the identity that it keeps over a reload. */
 type PageId = number;
@@ -189,11 +191,14 @@ export function createChatService(deps: {
     command: () => Promise<Outcome>,
   ): Promise<Outcome> {
     const holder = Symbol("command");
+    const letGo = () => release(ref.id, holder);
     watchOf(ref).holders.add(holder);
+    const stopWaiting = quietTimeout(letGo, COMMAND_HOLD_MS);
     try {
       return await command();
     } finally {
-      release(ref.id, holder);
+      stopWaiting();
+      letGo();
     }
   }
 

@@ -30,17 +30,22 @@ export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries
 
     const activeTurn = () =>
       useChatStore.getState().projections[key]?.conversation.activeTurnId ?? null;
+    const { openConversation, closeConversation } = useChatStore.getState();
+    const letGo = () => void closeConversation(conversation, "message-box").catch(() => {});
     const send = (command: SentCommand, { text, images }: Payload): Promise<unknown> => {
       const { projections, sendMessage, enqueueInput } = useChatStore.getState();
       const { behavior, inputId: id } = command;
       trace = { id, twins: behavior === "send" ? null : twinsOf(text, projections[key]) };
       if (draft.getState().revision === before.revision) draft.setState({ sentAs: command });
-      return behavior === "send"
-        ? sendMessage(conversation, text, images, id)
-        : enqueueInput(conversation, { ...command, behavior, text, ...(images && { images }) });
+      const sending =
+        behavior === "send"
+          ? sendMessage(conversation, text, images, id)
+          : enqueueInput(conversation, { ...command, behavior, text, ...(images && { images }) });
+      // On its way it needs no open chat.
+      letGo();
+      return sending;
     };
 
-    const { openConversation, closeConversation } = useChatStore.getState();
     const sent = await sendDraft(draft, async (payload) => {
       // The first words may be ready before a new conversation is open, and the user gone by then.
       await openConversation(conversation, "message-box");
@@ -57,7 +62,7 @@ export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries
         throw failure;
       });
     });
-    closeConversation(conversation, "message-box").catch(() => {});
+    letGo();
     if (sent.ok) {
       if (sent.goesOn) takeSent(draft, before);
       return;
