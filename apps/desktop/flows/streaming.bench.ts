@@ -59,13 +59,18 @@ test("Words after 1,000 tool calls", async () => {
   const busyAfter = async (before: string) => {
     await newChat(app);
     await send(app, before);
-    // Found before, since a search goes through the whole page, on the thread that is measured.
-    const answer = await page
-      .getByRole("button", { name: "Go on" })
-      .elementHandle({ timeout: 120_000 });
+    // Found before the words, and by its text: a search by role asks for styles that the browser then keeps.
+    const answer = await page.waitForFunction(
+      () =>
+        [...document.querySelectorAll("button")].findLast(
+          ({ textContent }) => textContent === "Go on",
+        ),
+      null,
+      { polling: 250, timeout: 120_000 },
+    );
     // What the chat before left behind is no work of these words.
     await memoryOf(page);
-    await answer?.click();
+    await answer.asElement()?.click();
     // The words take ten.
     const share = await busyShareOf(page, 9);
     await endOfReply(app);

@@ -10,8 +10,10 @@ export const reuse = <T>(previous: T | undefined, next: T): T =>
 /** The next list with the previous one's equal entries, or the previous list itself. */
 export function reuseList<T>(previous: readonly T[], next: readonly T[]): readonly T[] {
   const from = sameAtStart(previous, next);
-  const rest = next.slice(from).map((entry, index) => reuse(previous[from + index], entry));
-  return isSameList(previous.slice(from), rest) ? previous : next.slice(0, from).concat(rest);
+  const news = next.slice(from);
+  const rest = news.map((entry, index) => reuse(previous[from + index], entry));
+  if (isSameList(previous.slice(from), rest)) return previous;
+  return isSameList(news, rest) ? next : next.slice(0, from).concat(rest);
 }
 
 /** Whether two lists hold the very same entries. */

@@ -53,6 +53,7 @@ export function ToolBlock(call: ToolCall) {
 
   const namespace = toolNamespace(name);
   const summary = summaryOf(call);
+  const outcome = resultSummary(name, call.result, isError, call.details, call.input);
   return (
     <section
       data-tool
@@ -79,9 +80,13 @@ export function ToolBlock(call: ToolCall) {
         <ToolSummary name={name} summary={summary} wraps={isOpen && !summary.includes("…")} />
         {!isOpen && (
           <span
-            className={cx("max-w-1/3 shrink-0 truncate text-small", !isError && "text-ink-faint")}
+            className={cx(
+              "max-w-1/3 shrink-0 text-end text-small",
+              !isError && "text-ink-faint",
+              outcome.length > 20 && "truncate",
+            )}
           >
-            {resultSummary(name, call.result, isError, call.details, call.input)}
+            {outcome}
           </span>
         )}
       </button>

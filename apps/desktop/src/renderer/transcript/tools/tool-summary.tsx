@@ -11,6 +11,12 @@ interface ToolSummaryProps {
   wraps?: boolean;
 }
 
+/**
+ * Has room in all but the narrowest chats, and wraps there. To cut a text costs the browser work in every
+ * frame, so only the longer ones are.
+ */
+const SHORT = /^.{0,36}$/;
+
 /** What a call is about, in one line. */
 export function ToolSummary({ name, summary, wraps = false }: ToolSummaryProps) {
   const isCommand = normalizeTool(name) === "bash";
@@ -24,7 +30,7 @@ export function ToolSummary({ name, summary, wraps = false }: ToolSummaryProps) 
       className={cx(
         "min-w-0 flex-1 text-left text-ink-muted",
         isCommand && "font-mono text-small",
-        wraps ? "wrap-anywhere whitespace-pre-wrap" : "truncate",
+        wraps || SHORT.test(summary) ? "wrap-anywhere whitespace-pre-wrap" : "truncate",
       )}
     >
       {command ? <CodeTokens tokens={command} /> : summary}
