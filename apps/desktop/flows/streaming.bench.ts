@@ -59,7 +59,8 @@ test("Words after 1,000 tool calls", async () => {
   const busyAfter = async (before: string) => {
     await newChat(app);
     await send(app, before);
-    // Found before the words, and by its text: a search by role asks for styles that the browser then keeps.
+    // Found before the words, and by its text: a search by role asks for styles that the browser
+    // then keeps.
     const answer = await page.waitForFunction(
       () =>
         [...document.querySelectorAll("button")].findLast(

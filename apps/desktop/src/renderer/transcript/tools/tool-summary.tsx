@@ -12,8 +12,8 @@ interface ToolSummaryProps {
 }
 
 /**
- * Has room in all but the narrowest chats, and wraps there. To cut a text costs the browser work in every
- * frame, so only the longer ones are.
+ * Has room in all but the narrowest chats, and wraps there. To cut a text costs the browser work in
+ * every frame, so only longer ones are cut.
  */
 const SHORT = /^.{0,36}$/;
 
