@@ -83,6 +83,7 @@ export function ToolBlock(call: ToolCall) {
             className={cx(
               "max-w-1/3 shrink-0 text-end text-small",
               !isError && "text-ink-faint",
+              // As of the summary, only a long one is cut.
               outcome.length > 20 && "truncate",
             )}
           >
