@@ -215,7 +215,8 @@ test("the chat keeps its end while the parts below it grow and shrink as a reply
 test("a reader who has scrolled up keeps the line, whatever changes around it", async () => {
   const app = await openChat();
   const { page, home } = app;
-  const scenarios = { go: [{ say: sentences(40), wordsPerSecond: 5000 }, { say: sentences(9) }] };
+  const streamed = { say: sentences(40), wordsPerSecond: 300 };
+  const scenarios = { go: [{ say: sentences(40), wordsPerSecond: 5000 }, streamed] };
   playTrial(home.data, { speed: 1, scenarios });
   await page.setViewportSize({ width: 1060, height: 700 });
   await send(app, "go");
@@ -227,6 +228,9 @@ test("a reader who has scrolled up keeps the line, whatever changes around it", 
 
   const place = await watchReadersLine(app);
   const before = await place();
+  // So long after it followed the reply, the page still had something to move.
+  await page.waitForTimeout(1000);
+  expect(await place()).toBe(before);
   await messageBox(app).fill("a\nb\nc\nd\ne\nf");
   expect(await place()).toBe(before);
   await page.getByRole("button", { name: "Toggle sub-agent panel" }).click();

@@ -13,20 +13,23 @@ const WHOLE = 1000;
 export function createGlide(content: HTMLElement) {
   let running: Animation | undefined;
 
-  /** Adds so many pixels to the way that is left, which is never longer than `longest`. */
-  return (way: number, longest: number): void => {
-    const [, rest = "0"] = getComputedStyle(content).translate.split(" ");
-    const from = Math.min(Number.parseFloat(rest) + way, longest);
-    running?.cancel();
-    running = content.animate(
-      [
-        { translate: `0 ${from}px`, easing: "cubic-bezier(0.25, 1, 0.5, 1)" },
-        { translate: "0 0", offset: SLIDE / WHOLE },
-        { translate: "0 0" },
-      ],
-      WHOLE,
-    );
-    // Left to itself it would begin a frame later, and the motion would halt at every new line.
-    running.startTime = document.timeline.currentTime;
+  return {
+    /** Adds so many pixels to the way that is left, which is never longer than `longest`. */
+    slide(way: number, longest: number): void {
+      const [, rest = "0"] = getComputedStyle(content).translate.split(" ");
+      const from = Math.min(Number.parseFloat(rest) + way, longest);
+      running?.cancel();
+      running = content.animate(
+        [
+          { translate: `0 ${from}px`, easing: "cubic-bezier(0.25, 1, 0.5, 1)" },
+          { translate: "0 0", offset: SLIDE / WHOLE },
+          { translate: "0 0" },
+        ],
+        WHOLE,
+      );
+      // Left to itself it would begin a frame later, and the motion would halt at every new line.
+      running.startTime = document.timeline.currentTime;
+    },
+    stop: () => running?.cancel(),
   };
 }

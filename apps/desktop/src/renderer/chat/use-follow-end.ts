@@ -43,7 +43,7 @@ export function useFollowEnd(
     if (!box || box.scrollTop === 0) return;
     const way = -box.scrollTop;
     box.scrollTop = 0;
-    glide.current?.(way, box.clientHeight);
+    glide.current?.slide(way, box.clientHeight);
   }, [scroller]);
 
   useLayoutEffect(() => {
@@ -58,7 +58,7 @@ export function useFollowEnd(
       const { width, height, way } = sizesOf(box);
       const isFollowed = box.scrollTop === 0 && performance.now() > followsFrom.current;
       if (isFollowed && width === before.width && way > before.way) {
-        glide.current?.(way - before.way, height);
+        glide.current?.slide(way - before.way, height);
       }
       before = { width, height, way };
     });
@@ -68,6 +68,8 @@ export function useFollowEnd(
     const onScroll = () => {
       isAtEnd.current = box.scrollTop === 0;
       followsFrom.current = box.scrollTop < 0 ? performance.now() + REST_MS : 0;
+      // While the content moves, the browser doesn't keep the reader's line in its place.
+      if (box.scrollTop < 0) glide.current?.stop();
     };
     /** What a click unfolds at the end opens downwards, and its button stays under the pointer. */
     const onClick = ({ target }: MouseEvent) => {
