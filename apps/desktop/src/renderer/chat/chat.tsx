@@ -13,7 +13,7 @@ import { ConnectorBanner } from "./connector-banner.tsx";
 import { AgentSelectionModal } from "./dialogs/agent-picker.tsx";
 import { ConversationBrowser } from "./dialogs/conversation-browser.tsx";
 import { EmptyChatState } from "./empty-chat.tsx";
-import { loadLateParts } from "./late-parts.tsx";
+import { loadLateParts } from "./late-parts.ts";
 import { MessageBox } from "./message-box.tsx";
 import { PinnedWork } from "./pinned/pinned-work.tsx";
 import { FollowUpQueue } from "./queue/follow-up-queue.tsx";

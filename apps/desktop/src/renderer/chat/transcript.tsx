@@ -1,8 +1,7 @@
-import { Suspense } from "react";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import type { RecoveryControls } from "../transcript/controls.ts";
 import { Spinner } from "../ui/spinner.tsx";
-import { OpenTranscript } from "./late-parts.tsx";
+import { OpenTranscript } from "./late-parts.ts";
 import type { SelectedChat } from "./selected-chat.ts";
 
 interface TranscriptProps {
@@ -28,9 +27,5 @@ export function Transcript({ chat, recovery }: TranscriptProps) {
     </p>
   );
   if (!projection) return notYet;
-  return (
-    <Suspense fallback={notYet}>
-      <OpenTranscript key={chat.key} {...{ chat, projection, recovery }} />
-    </Suspense>
-  );
+  return <OpenTranscript key={chat.key} {...{ chat, projection, recovery }} meanwhile={notYet} />;
 }

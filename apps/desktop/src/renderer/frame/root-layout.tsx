@@ -1,6 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
-import { lazy, Suspense } from "react";
 import { DeploymentBanner } from "../connection/deployment-banner.tsx";
+import { late } from "../lib/late.tsx";
 import { type Update, useUpdate } from "../lib/use-update.ts";
 import { TestWindowBanner } from "./banners/test-window-banner.tsx";
 import { CloseSheet } from "./close-sheet.tsx";
@@ -11,9 +11,7 @@ import { Shell } from "./shell.tsx";
 import { useHqSwitch } from "./use-hq-switch.ts";
 import { useReadyApp } from "./use-ready-app.ts";
 
-const SetupScreen = lazy(async () => ({
-  default: (await import("../setup/setup-screen.tsx")).SetupScreen,
-}));
+const SetupScreen = late(async () => (await import("../setup/setup-screen.tsx")).SetupScreen);
 
 /** Around everything that the window shows; what that is depends on how far the start has come. */
 export function RootLayout() {
@@ -56,9 +54,12 @@ function Screen({ launch, update, hqSwitches }: ScreenProps) {
       return accountChecked ? <Shell key={hqSwitches} update={update} /> : <LaunchStatus />;
     default:
       return (
-        <Suspense fallback={<LaunchStatus />}>
-          <SetupScreen status={status} onRecovered={askAgain} onComplete={openApp} />
-        </Suspense>
+        <SetupScreen
+          status={status}
+          onRecovered={askAgain}
+          onComplete={openApp}
+          meanwhile={<LaunchStatus />}
+        />
       );
   }
 }

@@ -2,7 +2,7 @@ import { createMemoryHistory, type RouterHistory, RouterProvider } from "@tansta
 import { act, render } from "@testing-library/react";
 import { vi } from "vitest";
 import type { BridgeApi } from "../../shared/bridge-api.ts";
-import { loadLateParts } from "../chat/late-parts.tsx";
+import { loadLateParts } from "../chat/late-parts.ts";
 import { createAppRouter } from "../frame/routes/router.tsx";
 import { openDrafts } from "../hq-state/drafts.ts";
 import { resetHqStores } from "../hq-state/hq-store.ts";

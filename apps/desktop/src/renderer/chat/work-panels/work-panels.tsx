@@ -1,5 +1,5 @@
 import { Users } from "lucide-react";
-import { createRef, Suspense, useEffect } from "react";
+import { createRef, useEffect } from "react";
 import { create } from "zustand";
 import { useThreadStore } from "../../chat-state/thread-store.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
@@ -7,7 +7,7 @@ import { subagentsEnabledFor, useAgentsStore } from "../../hq-state/agents-store
 import { onHqChange } from "../../hq-state/hq-events.ts";
 import { api } from "../../lib/bridge.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
-import { ThreadPanel } from "../late-parts.tsx";
+import { ThreadPanel } from "../late-parts.ts";
 import type { SelectedChat } from "../selected-chat.ts";
 import { panelsOverlay, useNarrowPanels } from "../side-panels.ts";
 import { SwarmPanel } from "./swarm-panel.tsx";
@@ -46,9 +46,7 @@ export function WorkPanels({ chat }: { chat: SelectedChat }) {
     <>
       {isSwarmOpen && offersSwarm && <SwarmPanel onClose={closeSwarm} />}
       {threadId !== null && (
-        <Suspense>
-          <ThreadPanel key={threadId} threadId={threadId} onClose={closeThread} />
-        </Suspense>
+        <ThreadPanel key={threadId} threadId={threadId} onClose={closeThread} />
       )}
     </>
   );

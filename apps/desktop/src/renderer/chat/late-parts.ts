@@ -1,0 +1,13 @@
+/** What draws messages is a fifth of the first screen's code, and that screen shows none. */
+import { late } from "../lib/late.tsx";
+
+export const OpenTranscript = late(
+  async () => (await import("./open-transcript.tsx")).OpenTranscript,
+);
+export const ThreadPanel = late(
+  async () => (await import("./work-panels/thread-panel.tsx")).ThreadPanel,
+);
+
+/** Has them ready before the first chat is opened. A failure shows where the part is needed. */
+export const loadLateParts = (): Promise<unknown> =>
+  Promise.allSettled([OpenTranscript.load(), ThreadPanel.load()]);
