@@ -86,6 +86,16 @@ describe("in the system's keychain", () => {
     },
   );
 
+  testOnLinux("what is asked of a keychain that crashes, the next one answers", async () => {
+    await open().setGatewayToken("a", "bearer");
+    const daemon = keychainProcess();
+    process.kill(daemon, "SIGSTOP");
+    const reads = Promise.all([open().getGatewayToken("a"), open().getChatToken("never read")]);
+    await sleep(200);
+    process.kill(daemon, "SIGKILL");
+    expect(await reads).toEqual(["bearer", null]);
+  });
+
   test("an issued identity is whole or absent", async () => {
     const issued = { gatewayId: "g", subdomain: "g.relay.test", host: "relay.test" };
     const store = open();

@@ -1,4 +1,5 @@
 import { createRequire } from "node:module";
+import { setTimeout as sleep } from "node:timers/promises";
 import { type MessagePort, Worker } from "node:worker_threads";
 import type { Entry } from "@napi-rs/keyring";
 import { errorMessage } from "../../lib/error-message.ts";
@@ -10,6 +11,9 @@ type Answer = { readonly text: string | null } | { readonly failure: string };
 
 /** The module gives the keychain two seconds, and a busy computer may need more. */
 const NO_REPLY = "Did not receive a reply";
+const CRASHED = "disconnected from message bus without replying";
+/** As long may it take until the desktop has started another keychain in the place of one that crashed. */
+const COMEBACK_MS = 5000;
 
 /**
  * A secret in the keychain of a Linux desktop. There the native module opens a connection for each
@@ -19,11 +23,21 @@ const NO_REPLY = "Did not receive a reply";
 export function secretServiceEntry(service: string, account: string) {
   /** How long to wait is up to the caller. */
   const call = async (operation: Operation, signal: AbortSignal) => {
+    let lostAt: number | undefined;
     while (true) {
       try {
-        return await askThread({ ...operation, service, account });
+        const text = await askThread({ ...operation, service, account });
+        isThere = true;
+        return text;
       } catch (error) {
-        if (!errorMessage(error).includes(NO_REPLY)) throw error;
+        const problem = errorMessage(error);
+        if (!problem.includes(NO_REPLY)) {
+          lostAt ??= performance.now();
+          isThere ||= problem.includes(CRASHED);
+          if (performance.now() - lostAt > COMEBACK_MS) isThere = false;
+          if (!isThere || !problem.includes("DBus error")) throw error;
+          await sleep(100);
+        }
       }
       signal.throwIfAborted();
     }
@@ -35,6 +49,8 @@ export function secretServiceEntry(service: string, account: string) {
   };
 }
 
+/** Whether this desktop has a keychain, as far as is known. */
+let isThere = false;
 let thread: ReturnType<typeof startThread> | undefined;
 
 async function askThread(request: Request): Promise<string | null> {
@@ -80,18 +96,16 @@ function serveEntries(port: MessagePort, NativeEntry: typeof Entry, noReply: str
   const answer = (request: Request): string | null => {
     const { service, account } = request;
     const name = `${service} ${account}`;
-    const kept = entries.get(name);
     // Without a Secret Service the module would fall back to a store that forgets at reboot.
-    const entry = kept ?? new NativeEntry(service, account, { linux: { store: "secret-service" } });
+    const options = { linux: { store: "secret-service" } } as const;
+    const entry = entries.get(name) ?? new NativeEntry(service, account, options);
     entries.set(name, entry);
     try {
       return run(entry, request);
     } catch (error) {
       // A keychain that was started anew doesn't know the sessions of the one before.
-      const isStale = `${error}`.includes("DBus error") && !`${error}`.includes(noReply);
-      if (!kept || !isStale) throw error;
-      entries.delete(name);
-      return answer(request);
+      if (!`${error}`.includes(noReply)) entries.delete(name);
+      throw error;
     }
   };
   port.on("message", (request: Request) => {
