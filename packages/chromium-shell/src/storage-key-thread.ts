@@ -39,6 +39,8 @@ function serveKey(port: MessagePort, NativeEntry: typeof Entry, applicationName:
     try {
       port.postMessage(readOrMakeKey());
     } catch {
+      // A keychain that was started anew doesn't know the sessions of the one before.
+      entry = undefined;
       port.postMessage(null);
     }
   });
