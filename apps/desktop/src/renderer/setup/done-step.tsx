@@ -11,6 +11,7 @@ import { LinkButton } from "../ui/link-button.tsx";
 import { HqAtNight } from "../ui/pixel-scenes.tsx";
 import { Screen, ScreenHeading } from "../ui/screen.tsx";
 import { EMPTY_FACTS } from "./setup-steps.ts";
+import { readFacts } from "./skipped-steps.ts";
 import { FooterActions } from "./wizard-shell.tsx";
 
 interface DoneStepProps {
@@ -24,11 +25,10 @@ interface DoneStepProps {
 /** The closing page: what is set up, what is still missing, and the way into the application. */
 export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneStepProps) {
   // Read once, when the page appears.
-  const [readFacts] = useState(() => () => {
-    const reading = api().setupFacts(afterHq ? { afterHq } : undefined);
-    return reading.catch(() => facts ?? EMPTY_FACTS);
-  });
-  const { value: fresh } = useRead(readFacts);
+  const [read] = useState(
+    () => () => readFacts(afterHq ? { afterHq } : undefined).catch(() => facts ?? EMPTY_FACTS),
+  );
+  const { value: fresh } = useRead(read);
 
   useEffect(() => {
     track("setup_step", { step: "done", result: "ok" });
