@@ -9,7 +9,7 @@ import { rowsClass } from "../ui/card.tsx";
 import { cx } from "../ui/cx.ts";
 import { LinkButton } from "../ui/link-button.tsx";
 import { HqAtNight } from "../ui/pixel-scenes.tsx";
-import { Screen, ScreenHeading } from "../ui/screen.tsx";
+import { Screen, ScreenHeading, Waiting } from "../ui/screen.tsx";
 import { EMPTY_FACTS } from "./setup-steps.ts";
 import { readFacts } from "./skipped-steps.ts";
 import { FooterActions } from "./wizard-shell.tsx";
@@ -38,7 +38,7 @@ export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneSt
       .catch((error) => console.warn("setupCompleteLater failed", error));
   }, []);
 
-  if (!fresh) return null;
+  if (!fresh) return <Waiting>Checking your account…</Waiting>;
   const hasCredential = fresh.hasCredential || providerConnected;
   return (
     <Screen>
