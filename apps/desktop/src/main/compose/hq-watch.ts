@@ -68,7 +68,11 @@ export function watchHq(deps: {
 
   return {
     status: () => poller.status,
-    start: poller.start,
+    start() {
+      poller.start();
+      // An HQ that is up already would pass for a starting one until the first poll.
+      if (runtime.onlineWith() !== undefined) void poller.pollNow();
+    },
     forgetConnector: poller.forgetConnector,
     stop() {
       chatRecovery.stop();
