@@ -69,6 +69,24 @@ test.each([
   expect(messageBox().value).toBe(meanwhile.left);
 });
 
+test("a sent message leaves the box without disturbing the word that is written behind it", async () => {
+  let answer = (_: ReturnType<typeof accepted>) => {};
+  await openChat({ chatSend: () => new Promise((resolve) => (answer = resolve)) });
+  messageBox().focus();
+  write("Hello");
+  await press("Enter");
+  write("Hello にほん");
+  messageBox().setSelectionRange(7, 7);
+  fireEvent.compositionStart(messageBox());
+  answer(accepted("run", 1));
+  await after(20);
+  expect(messageBox().value).toBe("Hello にほん");
+  fireEvent.compositionEnd(messageBox());
+  await after(20);
+  expect(messageBox().value).toBe("にほん");
+  expect(messageBox().selectionStart).toBe(1);
+});
+
 test("a refused message stays where it was written, with the reason", async () => {
   await openChat({ chatSend: () => Promise.reject(refusal("conversation_busy")) });
   messageBox().focus();

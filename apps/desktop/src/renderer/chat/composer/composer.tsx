@@ -52,6 +52,7 @@ export function ChatComposer({
   if (choice && !(isReplying && canSend)) ask(null);
   useEffect(() => caretToEnd(fieldRef.current), [fieldRef]);
   useFocusWhenEditable(fieldRef, isEditable);
+  useUndisturbedTyping(fieldRef, draftStore);
 
   const submit = (wantsChoice: boolean) => {
     if (!canSend) return;
@@ -164,6 +165,46 @@ function breakLine(field: HTMLTextAreaElement, draft: DraftStore): void {
   const { value, caret } = insertNewlineAtSelection(field.value, selectionStart, selectionEnd);
   flushSync(() => writeText(draft, value));
   field.setSelectionRange(caret, caret);
+}
+
+/** What was sent leaves the field while the user is writing on behind it. */
+function useUndisturbedTyping(
+  fieldRef: RefObject<HTMLTextAreaElement | null>,
+  draft: DraftStore,
+): void {
+  useEffect(() => {
+    const field = fieldRef.current;
+    if (!field) return;
+    const keepCaret = draft.subscribe(({ text }) => {
+      const { value, selectionStart, selectionEnd } = field;
+      if (value === text || !value.endsWith(text)) return;
+      const taken = value.length - text.length;
+      field.value = text;
+      field.setSelectionRange(
+        Math.max(selectionStart - taken, 0),
+        Math.max(selectionEnd - taken, 0),
+      );
+    });
+
+    let end = 0;
+    const onStart = () => {
+      clearTimeout(end);
+      draft.setState({ isComposing: true });
+    };
+    // The browser still places the caret behind the word, and the next word may begin at once.
+    const onEnd = () => {
+      end = window.setTimeout(() => draft.setState({ isComposing: false }));
+    };
+    field.addEventListener("compositionstart", onStart);
+    field.addEventListener("compositionend", onEnd);
+    return () => {
+      keepCaret();
+      clearTimeout(end);
+      field.removeEventListener("compositionstart", onStart);
+      field.removeEventListener("compositionend", onEnd);
+      draft.setState({ isComposing: false });
+    };
+  }, [fieldRef, draft]);
 }
 
 /** Ready to type, unless the user is typing somewhere else already. */
