@@ -41,6 +41,7 @@ export function SubagentComposer({
         ref={field}
         label={placeholder.replace("…", "")}
         labelHidden
+        dir="auto"
         rows={2}
         className="relative min-w-0 flex-1 basis-72"
         placeholder={placeholder}
