@@ -8,6 +8,7 @@ import { caretToEnd } from "../../lib/caret-to-end.ts";
 import { isComposing } from "../../lib/is-composing.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
+import { TextBox } from "../../ui/text-box.tsx";
 import { AttachButton } from "./attach-button.tsx";
 import { ComposerProblems } from "./composer-problems.tsx";
 import { draftFor, NO_CONVERSATION } from "./conversation-drafts.ts";
@@ -119,7 +120,7 @@ export function ChatComposer({
           disabled={!isEditable}
           onFiles={attach}
         />
-        <textarea
+        <TextBox
           ref={fieldRef}
           aria-label="Message"
           dir="auto"
