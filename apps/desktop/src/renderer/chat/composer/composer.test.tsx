@@ -42,6 +42,26 @@ test("Return sends, but not while an input method uses it", async () => {
   expect(screen.getByText("Hello")).toBeTruthy();
 });
 
+test("the user is asked about a message only after a pause in writing on", async () => {
+  let refuse = (_: unknown) => {};
+  const chat = await openChat({
+    chatEnqueueInput: () => new Promise((_, reject) => (refuse = reject)),
+  });
+  chat.hq.c2 = bootstrap({}, { ...dates, ...running });
+  await show(dates);
+  messageBox().focus();
+  write("maybe");
+  await press("Enter");
+  write("maybe a");
+  refuse(refusal("delivery_choice_required", { confidence: 0.4 }));
+  await after(500);
+  write("maybe al");
+  await after(500);
+  expect(screen.queryByRole("dialog")).toBeNull();
+  await after(1000);
+  expect(screen.getByRole("dialog")).toBeTruthy();
+});
+
 test("the button sends too, and leaves the keyboard to the message box", async () => {
   const chat = await openChat();
   write("Hello");
