@@ -6,6 +6,7 @@ import { composerKeyAction, insertNewlineAtSelection } from "../../chat-state/co
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { caretToEnd } from "../../lib/caret-to-end.ts";
 import { isComposing } from "../../lib/is-composing.ts";
+import { offerFocus } from "../../lib/offer-focus.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { TextBox } from "../../ui/text-box.tsx";
@@ -215,10 +216,7 @@ function useFocusWhenEditable(
 ): void {
   useEffect(() => {
     if (!isEditable) return;
-    const frame = requestAnimationFrame(() => {
-      const isBusy = document.activeElement?.matches("input, textarea, canvas, [role=dialog] *");
-      if (!isBusy) field.current?.focus();
-    });
+    const frame = requestAnimationFrame(() => offerFocus(field.current));
     return () => cancelAnimationFrame(frame);
   }, [field, isEditable]);
 }
