@@ -54,7 +54,7 @@ export function ChatComposer({
   if (choice && !(isReplying && canSend)) ask(null);
   useEffect(() => caretToEnd(fieldRef.current), [fieldRef]);
   useFocusWhenEditable(fieldRef, isEditable);
-  useUndisturbedTyping(fieldRef, draftStore);
+  useComposing(fieldRef, draftStore);
 
   const submit = (wantsChoice: boolean) => {
     if (!canSend) return;
@@ -169,25 +169,10 @@ function breakLine(field: HTMLTextAreaElement, draft: DraftStore): void {
   field.setSelectionRange(caret, caret);
 }
 
-/** What was sent leaves the field while the user is writing on behind it. */
-function useUndisturbedTyping(
-  fieldRef: RefObject<HTMLTextAreaElement | null>,
-  draft: DraftStore,
-): void {
+/** Tells the draft while an input method is writing a word. */
+function useComposing(fieldRef: RefObject<HTMLTextAreaElement | null>, draft: DraftStore): void {
   useEffect(() => {
     const field = fieldRef.current;
-    if (!field) return;
-    const keepCaret = draft.subscribe(({ text }) => {
-      const { value, selectionStart, selectionEnd } = field;
-      if (value === text || !value.endsWith(text)) return;
-      const taken = value.length - text.length;
-      field.value = text;
-      field.setSelectionRange(
-        Math.max(selectionStart - taken, 0),
-        Math.max(selectionEnd - taken, 0),
-      );
-    });
-
     let end = 0;
     const onStart = () => {
       clearTimeout(end);
@@ -197,13 +182,12 @@ function useUndisturbedTyping(
     const onEnd = () => {
       end = window.setTimeout(() => draft.setState({ isComposing: false }));
     };
-    field.addEventListener("compositionstart", onStart);
-    field.addEventListener("compositionend", onEnd);
+    field?.addEventListener("compositionstart", onStart);
+    field?.addEventListener("compositionend", onEnd);
     return () => {
-      keepCaret();
       clearTimeout(end);
-      field.removeEventListener("compositionstart", onStart);
-      field.removeEventListener("compositionend", onEnd);
+      field?.removeEventListener("compositionstart", onStart);
+      field?.removeEventListener("compositionend", onEnd);
       draft.setState({ isComposing: false });
     };
   }, [fieldRef, draft]);
