@@ -73,6 +73,26 @@ test("the button sends too, and leaves the keyboard to the message box", async (
   expect(document.activeElement).toBe(messageBox());
 });
 
+test("what is typed while the HQ makes a new chat is meant for that one", async () => {
+  const made = Promise.withResolvers<typeof plans>();
+  const chat = await openChat({ chatCreateConversation: () => made.promise });
+  write("To the old one");
+  act(() => void useChatStore.getState().createConversation("a1"));
+  await after(20);
+  expect(messageBox().value).toBe("");
+  messageBox().focus();
+  write("Hello");
+  await press("Enter");
+  const next = { ...plans, id: "c3", title: "New Conversation" };
+  chat.hq.c3 = bootstrap({}, next);
+  await act(async () => made.resolve(next));
+  await after(20);
+  expect(messageBox().value).toBe("Hello");
+  expect(chat.sent()).toEqual([]);
+  await show(plans);
+  expect(messageBox().value).toBe("To the old one");
+});
+
 test.each([
   { typed: "Hello again", left: "again" },
   { typed: "Bye", left: "Bye" },

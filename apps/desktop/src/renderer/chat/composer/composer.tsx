@@ -47,8 +47,13 @@ export function ChatComposer({
   const draft = useStore(draftStore);
   const { choice, ask, deliver } = useDelivery(conversationKey, draftStore);
   const returnKeySends = useUIStore((state) => state.composerReturnKeySends);
+  const hasPlace = conversationKey !== NO_CONVERSATION;
   const canSend =
-    isEditable && pauseNotice === null && !draft.isSending && isComplete(draft, maxImages);
+    hasPlace &&
+    isEditable &&
+    pauseNotice === null &&
+    !draft.isSending &&
+    isComplete(draft, maxImages);
 
   // There is nothing to choose any more once the reply has ended.
   if (choice && !(isReplying && canSend)) ask(null);
@@ -66,8 +71,7 @@ export function ChatComposer({
     deliver(delivery);
   };
   const attach = (files: readonly File[]) => {
-    if (files.length > 0 && conversationKey !== NO_CONVERSATION)
-      addImageFiles(draftStore, files, maxImages);
+    if (files.length > 0 && (hasPlace || isEditable)) addImageFiles(draftStore, files, maxImages);
   };
 
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
