@@ -34,7 +34,13 @@ export function TabBar({ onBrowse, onNewChat }: TabBarProps) {
     <div className="flex h-12 shrink-0 items-center gap-1 border-line border-b pr-2">
       {/* The tabs belong to the list, the buttons that close them don't. */}
       <div role="tablist" aria-label="Open chats" aria-owns={chats.map(tabId).join(" ")} />
-      <div className="[scrollbar-width:none] flex min-w-0 flex-1 scroll-px-3 gap-1 overflow-x-auto px-3 [mask-image:linear-gradient(to_right,transparent,black_0.75rem,black_calc(100%-0.75rem),transparent)]">
+      <div
+        // Without a scroll bar, a mouse has only its wheel to reach the tabs out of sight.
+        onWheel={({ currentTarget, deltaX, deltaY }) => {
+          if (deltaX === 0) currentTarget.scrollLeft += deltaY;
+        }}
+        className="[scrollbar-width:none] flex min-w-0 flex-1 scroll-px-3 gap-1 overflow-x-auto px-3 [mask-image:linear-gradient(to_right,transparent,black_0.75rem,black_calc(100%-0.75rem),transparent)]"
+      >
         {chats.map((chat) => {
           const key = conversationKey(chat);
           return (
