@@ -8,6 +8,7 @@ import {
   keyOrNull,
 } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { wheelSideways } from "../../lib/wheel-sideways.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Tab } from "./tab.tsx";
 
@@ -35,10 +36,7 @@ export function TabBar({ onBrowse, onNewChat }: TabBarProps) {
       {/* The tabs belong to the list, the buttons that close them don't. */}
       <div role="tablist" aria-label="Open chats" aria-owns={chats.map(tabId).join(" ")} />
       <div
-        // Without a scroll bar, a mouse has only its wheel to reach the tabs out of sight.
-        onWheel={({ currentTarget, deltaX, deltaY }) => {
-          if (deltaX === 0) currentTarget.scrollLeft += deltaY;
-        }}
+        onWheel={wheelSideways}
         className="[scrollbar-width:none] flex min-w-0 flex-1 scroll-px-3 gap-1 overflow-x-auto px-3 [mask-image:linear-gradient(to_right,transparent,black_0.75rem,black_calc(100%-0.75rem),transparent)]"
       >
         {chats.map((chat) => {
