@@ -14,7 +14,7 @@ export function TextBox({ value, ref, ...rest }: TextBoxProps) {
     if (box.current && box.current.value !== value) replaceText(box.current, value);
   });
   useImperativeHandle(ref, () => box.current as HTMLTextAreaElement, []);
-  return <textarea ref={box} {...rest} />;
+  return <textarea ref={box} dir="auto" {...rest} />;
 }
 
 /** What is taken away at the beginning, as it was sent, leaves the caret where the user writes on. */

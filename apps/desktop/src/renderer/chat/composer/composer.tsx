@@ -128,7 +128,6 @@ export function ChatComposer({
         <TextBox
           ref={fieldRef}
           aria-label="Message"
-          dir="auto"
           rows={1}
           value={draft.text}
           placeholder={placeholder}

@@ -32,7 +32,6 @@ export function FollowUpEditor({ draft, position, onSave, onCancel }: FollowUpEd
       <TextBox
         ref={focusAtEnd}
         aria-label={`Edit Follow Up text, ${position}`}
-        dir="auto"
         rows={2}
         value={text}
         onChange={({ currentTarget }) => writeText(draft, currentTarget.value)}

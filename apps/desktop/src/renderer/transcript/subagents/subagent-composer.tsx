@@ -41,7 +41,6 @@ export function SubagentComposer({
         ref={field}
         label={placeholder.replace("…", "")}
         labelHidden
-        dir="auto"
         rows={2}
         className="relative min-w-0 flex-1 basis-72"
         placeholder={placeholder}
