@@ -1,5 +1,11 @@
 import { SendHorizontal, Square } from "lucide-react";
-import { type FormEvent, type KeyboardEvent, type RefObject, useEffect } from "react";
+import {
+  type FormEvent,
+  type KeyboardEvent,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+} from "react";
 import { flushSync } from "react-dom";
 import { useStore } from "zustand";
 import { composerKeyAction, insertNewlineAtSelection } from "../../chat-state/composer-keys.ts";
@@ -10,6 +16,7 @@ import { offerFocus } from "../../lib/offer-focus.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { TextBox } from "../../ui/text-box.tsx";
+import { takeFocus } from "../take-focus.ts";
 import { AttachButton } from "./attach-button.tsx";
 import { ComposerProblems } from "./composer-problems.tsx";
 import { draftFor, NO_CONVERSATION } from "./conversation-drafts.ts";
@@ -201,6 +208,10 @@ function useFocusWhenEditable(
   field: RefObject<HTMLTextAreaElement | null>,
   isEditable: boolean,
 ): void {
+  // At once where the last chat's field had the keyboard: no letter is typed between the two.
+  useLayoutEffect(() => {
+    if (isEditable) takeFocus(field.current);
+  }, [field, isEditable]);
   useEffect(() => {
     if (!isEditable) return;
     const frame = requestAnimationFrame(() => offerFocus(field.current));
