@@ -68,7 +68,11 @@ export function watchHq(deps: {
 
   return {
     status: () => poller.status,
-    start: poller.start,
+    start() {
+      poller.start();
+      // An HQ that the chat has found already would pass for one that still starts.
+      if (runtime.onlineWith() !== undefined) void poller.pollNow();
+    },
     forgetConnector: poller.forgetConnector,
     stop() {
       chatRecovery.stop();
