@@ -326,6 +326,13 @@ describe("the application's own scheme", () => {
 });
 
 describe("leaving the page", () => {
+  it("finds nothing before the application's first page", async () => {
+    const { entries } = await (await page.context().newCDPSession(page)).send(
+      "Page.getNavigationHistory",
+    );
+    expect(entries.map(({ url }) => url)).toEqual([page.url()]);
+  });
+
   it("asks the application first, and opens no window of its own", async () => {
     await fixture.inMain(({ BrowserWindow, shell }) => {
       const contents = BrowserWindow.getAllWindows()[0]?.webContents;

@@ -164,6 +164,8 @@ export class WebContents extends EventEmitter implements Members {
     });
     page.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId || isPlaceholder(frame.url)) return;
+      // The placeholder is no page to go back to.
+      if (this.#blank) page.send("Page.resetNavigationHistory").catch(() => {});
       this.#blank = false;
       this.#url = fromChromiumUrl(frame.url + (frame.urlFragment ?? ""));
       this.emit("did-navigate", {}, this.#url, 200, "OK");
