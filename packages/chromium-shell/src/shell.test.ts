@@ -384,6 +384,24 @@ describe("leaving the page", () => {
     expect(prevented).toEqual([true, true, false, false, true, true]);
   });
 
+  it("fills the screen by key for the menu's item alone", async () => {
+    const devtools = await page.context().newCDPSession(page);
+    const state = async () =>
+      (await devtools.send("Browser.getWindowForTarget")).bounds.windowState;
+    await page.keyboard.press("F11");
+    // The main process has heard of the key by then.
+    await page.evaluate(() => api.invoke("echo"));
+    expect(await state()).toBe("normal");
+
+    await fixture.inMain(({ Menu }) =>
+      Menu.setApplicationMenu(Menu.buildFromTemplate([{ role: "togglefullscreen" }])),
+    );
+    await page.keyboard.press("F11");
+    await eventually(async () => expect(await state()).toBe("fullscreen"));
+    await page.keyboard.press("F11");
+    await eventually(async () => expect(await state()).toBe("normal"));
+  });
+
   it("recovers from a lost page process and from one that hangs", async () => {
     await fixture.inMain(({ BrowserWindow }) => {
       const [window] = BrowserWindow.getAllWindows();
