@@ -22,6 +22,7 @@ export interface PageTarget {
 export interface Placeholder {
   marker: string;
   address: string;
+  background: string;
 }
 
 let placeholders = 0;
@@ -32,7 +33,7 @@ export function createPlaceholder(title: string, background: string): Placeholde
   const marker = `shell-window-${process.pid}-${placeholders}`;
   const text = title.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
   const page = `<!--${marker}--><title>${text}</title><body style="background:${background}">`;
-  return { marker, address: `data:text/html,${encodeURIComponent(page)}` };
+  return { marker, background, address: `data:text/html,${encodeURIComponent(page)}` };
 }
 
 export const isPlaceholder = (url: string) => /^data:.*shell-window-/.test(url);
@@ -49,12 +50,24 @@ export function awaitPages(connection: Connection, desktop: Desktop, ended: Prom
     }
   });
 
-  return async ({ marker }: Placeholder): Promise<PageTarget> => {
+  /** Colours the window as soon as there is one, long before its page has been drawn. */
+  const findWindow = async ({ marker, background }: Placeholder) => {
+    const window = await desktop.findWindow(marker, ended);
+    if (/^#[\da-f]{6}$/i.test(background))
+      window.setBackground(Number.parseInt(background.slice(1), 16));
+    return window;
+  };
+
+  return async (placeholder: Placeholder): Promise<PageTarget> => {
+    const { marker } = placeholder;
+    const found = findWindow(placeholder);
+    // A browser that ends at once is started anew, and nobody waits for its window.
+    found.catch(() => {});
     const targetId = await new Promise<string>((resolve) => waiting.set(marker, resolve));
     const [{ sessionId }, { windowId }, window] = await Promise.all([
       connection.send("Target.attachToTarget", { targetId, flatten: true }),
       connection.send("Browser.getWindowForTarget", { targetId }),
-      desktop.findWindow(marker),
+      found,
     ]);
     const closed = new Promise<void>((resolve) => {
       connection.on("Target.targetDestroyed", (event) => {

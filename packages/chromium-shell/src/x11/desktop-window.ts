@@ -22,6 +22,8 @@ export interface DesktopWindow {
   /** Shows this title, whatever the page calls itself. */
   keepTitle(title: string): void;
   removeFrame(): void;
+  /** What it shows until Chromium has drawn: by itself the light colour of the desktop's theme. */
+  setBackground(rgb: number): void;
   /** Without a window manager it holds only until another window is raised. */
   keepAbove(above: boolean): void;
   hideFromTaskbar(): void;
@@ -39,6 +41,7 @@ const request = {
   sendEvent: 25,
   setInputFocus: 42,
   getInputFocus: 43,
+  clearArea: 61,
 };
 const event = {
   focusIn: 9,
@@ -50,7 +53,9 @@ const event = {
 };
 const STRUCTURE_FOCUS_AND_PROPERTIES = (1 << 17) | (1 << 21) | (1 << 22);
 const TO_THE_MANAGER = (1 << 19) | (1 << 20);
+const BACKGROUND_PIXEL = 2;
 const EVENT_MASK = 0x800;
+const OPAQUE = 0xff000000;
 const REVERT_TO_PARENT = 2;
 const NOW = 0;
 const STACK_MODE = 0x40;
@@ -139,6 +144,10 @@ export function openDesktopWindow(
     },
     removeFrame: () =>
       writeNumbers(window, atoms._MOTIF_WM_HINTS, atoms._MOTIF_WM_HINTS, [2, 0, 0, 0, 0]),
+    setBackground(rgb) {
+      x.send(request.changeWindowAttributes, 0, window, BACKGROUND_PIXEL, OPAQUE | rgb);
+      x.send(request.clearArea, 1, window, 0, 0);
+    },
     keepAbove(above) {
       changeState(atoms._NET_WM_STATE_ABOVE, above);
       if (above && !managed) x.send(request.configureWindow, 0, window, STACK_MODE, ON_TOP);

@@ -6,8 +6,8 @@ import { openProperties, words } from "./properties.ts";
 export interface Desktop {
   /** Whether a window manager runs: a bare virtual display has none, and no programs of a desktop. */
   managed: boolean;
-  /** Finds the window whose class holds the given text; a new one takes a moment to appear. */
-  findWindow(className: string): Promise<DesktopWindow>;
+  /** Waits for the window whose class holds the given text, until `ended`. */
+  findWindow(className: string, ended: Promise<void>): Promise<DesktopWindow>;
   /** What the screen shows now: four bytes for each pixel, blue first. */
   picture(): Promise<{ width: number; height: number; bitmap: Buffer }>;
 }
@@ -15,7 +15,6 @@ export interface Desktop {
 const QUERY_TREE = 15;
 const GET_IMAGE = 73;
 const ALL_PLANES = 0xffffffff;
-const FIND_ATTEMPTS = 200;
 const FIND_PAUSE_MS = 25;
 
 export async function openDesktop(display: string): Promise<Desktop> {
@@ -31,8 +30,12 @@ export async function openDesktop(display: string): Promise<Desktop> {
 
   return {
     managed,
-    async findWindow(className) {
-      for (let attempt = 0; attempt < FIND_ATTEMPTS; attempt += 1) {
+    async findWindow(className, ended) {
+      let isOver = false;
+      ended.then(() => {
+        isOver = true;
+      });
+      while (!isOver) {
         for (const window of await listWindows()) {
           if ((await readText(window, atoms.WM_CLASS)).includes(className)) {
             return openDesktopWindow(x, properties, managed, window);
@@ -40,7 +43,7 @@ export async function openDesktop(display: string): Promise<Desktop> {
         }
         await sleep(FIND_PAUSE_MS);
       }
-      throw new Error("The desktop doesn't show the window");
+      throw new Error("The window's browser has ended");
     },
     async picture() {
       const { width, height } = x.screen;
