@@ -2,6 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { Desktop } from "../x11/desktop.ts";
 import type { DesktopWindow } from "../x11/desktop-window.ts";
+import type { WindowRequest } from "./browser.ts";
 import type { Connection, Session } from "./connection.ts";
 
 export type Bounds = Protocol.Browser.Bounds;
@@ -23,17 +24,18 @@ export interface Placeholder {
   marker: string;
   address: string;
   background: string;
+  show: boolean;
 }
 
 let placeholders = 0;
 
 /** Every window opens with a page of the application's colour, by which it is found. */
-export function createPlaceholder(title: string, background: string): Placeholder {
+export function createPlaceholder({ title, background, show }: WindowRequest): Placeholder {
   placeholders += 1;
   const marker = `shell-window-${process.pid}-${placeholders}`;
   const text = title.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
   const page = `<!--${marker}--><title>${text}</title><body style="background:${background}">`;
-  return { marker, background, address: `data:text/html,${encodeURIComponent(page)}` };
+  return { marker, background, show, address: `data:text/html,${encodeURIComponent(page)}` };
 }
 
 export const isPlaceholder = (url: string) => /^data:.*shell-window-/.test(url);
@@ -50,11 +52,12 @@ export function awaitPages(connection: Connection, desktop: Desktop, ended: Prom
     }
   });
 
-  /** Colours the window as soon as there is one, long before its page has been drawn. */
-  const findWindow = async ({ marker, background }: Placeholder) => {
+  /** Until its page is drawn the window has the application's colour, if it is to be seen at all. */
+  const findWindow = async ({ marker, background, show }: Placeholder) => {
     const window = await desktop.findWindow(marker, ended);
     if (/^#[\da-f]{6}$/i.test(background))
       window.setBackground(Number.parseInt(background.slice(1), 16));
+    if (!show) window.hide(false);
     return window;
   };
 

@@ -47,6 +47,7 @@ const event = {
   focusIn: 9,
   focusOut: 10,
   unmapNotify: 18,
+  mapNotify: 19,
   configureNotify: 22,
   propertyNotify: 28,
   clientMessage: 33,
@@ -119,6 +120,13 @@ export function openDesktopWindow(
     if (asleep) writeState(atoms._NET_WM_STATE_HIDDEN);
   };
 
+  x.onEvent((message) => {
+    const isShown = (message.readUInt8(0) & 0x7f) === event.mapNotify;
+    // Chromium shows a new window when it is ready to, which may be after it was hidden.
+    if (isShown && hidden && message.readUInt32LE(8) === window) hide(sleeping);
+  });
+  x.send(request.changeWindowAttributes, 0, window, EVENT_MASK, STRUCTURE_FOCUS_AND_PROPERTIES);
+
   return {
     hide,
     show({ inactive } = { inactive: false }) {
@@ -188,8 +196,6 @@ export function openDesktopWindow(
           propertyChanged(message.readUInt32LE(8), message.readUInt8(16) === 1);
         }
       });
-      const mask = STRUCTURE_FOCUS_AND_PROPERTIES;
-      x.send(request.changeWindowAttributes, 0, window, EVENT_MASK, mask);
       x.ask(request.getInputFocus, 0).then((reply) => {
         if (reply.readUInt32LE(8) === window) listener("focus");
       });
