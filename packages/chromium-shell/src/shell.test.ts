@@ -445,7 +445,14 @@ describe("what a desktop shows", () => {
         });
         return response;
       });
+    const hasKeyboard = (expected: boolean) =>
+      eventually(async () =>
+        expect(await fixture.control.windows()).toMatchObject([{ focused: expected }]),
+      );
+    await fixture.inMain(({ BrowserWindow }) => BrowserWindow.getAllWindows()[0]?.focus());
+    await hasKeyboard(true);
     const answer = ask();
+    await hasKeyboard(false);
     await eventually(async () => {
       expect(await fixture.control.boxes()).toMatchObject([
         { message: "Quit?", buttons: ["Cancel", "Quit"] },
@@ -453,6 +460,7 @@ describe("what a desktop shows", () => {
     });
     await fixture.control.answerBox("Quit");
     expect(await answer).toBe(1);
+    await hasKeyboard(true);
 
     const aborted = await fixture.inMain(async ({ dialog }) => {
       const signal = AbortSignal.timeout(50);

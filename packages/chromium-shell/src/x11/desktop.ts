@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { connectToDisplay } from "./connection.ts";
+import { connectToDisplay, type XConnection } from "./connection.ts";
 import { type DesktopWindow, openDesktopWindow } from "./desktop-window.ts";
 import { openProperties, words } from "./properties.ts";
 
@@ -13,8 +13,12 @@ export interface Desktop {
 }
 
 const QUERY_TREE = 15;
+const SET_INPUT_FOCUS = 42;
 const GET_IMAGE = 73;
 const ALL_PLANES = 0xffffffff;
+const [FOCUS_IN, FOCUS_OUT, DESTROY_NOTIFY] = [9, 10, 17];
+const TO_AN_ANCESTOR = 0;
+const REVERT_TO_PARENT = 2;
 const FIND_PAUSE_MS = 25;
 
 export async function openDesktop(display: string): Promise<Desktop> {
@@ -22,6 +26,7 @@ export async function openDesktop(display: string): Promise<Desktop> {
   const properties = await openProperties(x);
   const { atoms, readNumbers, readText } = properties;
   const managed = (await readNumbers(x.root, atoms._NET_SUPPORTING_WM_CHECK)).length > 0;
+  const keepKeyboard = managed ? () => {} : returnKeyboard(x);
 
   const listWindows = async () => {
     const tree = await x.ask(QUERY_TREE, 0, x.root);
@@ -38,6 +43,7 @@ export async function openDesktop(display: string): Promise<Desktop> {
       while (!isOver) {
         for (const window of await listWindows()) {
           if ((await readText(window, atoms.WM_CLASS)).includes(className)) {
+            keepKeyboard(window);
             return openDesktopWindow(x, properties, managed, window);
           }
         }
@@ -54,4 +60,26 @@ export async function openDesktop(display: string): Promise<Desktop> {
       return { width, height, bitmap: reply.subarray(32, 32 + width * height * 4) };
     },
   };
+}
+
+/**
+ * Where no window manager does it: when the window goes that has the keyboard, as an answered box, the
+ * one that had it before gets it back.
+ */
+function returnKeyboard(x: XConnection): (window: number) => void {
+  /** The last one to have it is the last. */
+  const windows = new Set<number>();
+  x.onEvent((message) => {
+    const type = message.readUInt8(0) & 0x7f;
+    const window = message.readUInt32LE(4);
+    if (!windows.has(window)) return;
+    if (type === FOCUS_IN || type === DESTROY_NOTIFY) windows.delete(window);
+    if (type === FOCUS_IN) windows.add(window);
+    if (type !== FOCUS_OUT || message.readUInt8(1) !== TO_AN_ANCESTOR) return;
+    // A hidden one doesn't take it, so it stays with the last that can be seen.
+    for (const other of windows) {
+      if (other !== window) x.send(SET_INPUT_FOCUS, REVERT_TO_PARENT, other, 0);
+    }
+  });
+  return (window) => void windows.add(window);
 }
