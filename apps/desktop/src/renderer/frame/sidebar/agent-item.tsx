@@ -42,7 +42,7 @@ export const AgentItem = memo(function AgentItem({
   const showsWorking = active.some(isRunning) && !line?.startsWith("Working");
 
   return (
-    <li>
+    <>
       <div data-row className="relative">
         <button
           ref={row}
@@ -58,7 +58,7 @@ export const AgentItem = memo(function AgentItem({
           <Chevron open={open} />
           <AgentDot agent={agent} />
           <span className="min-w-0 flex-1">
-            <span className="block truncate font-medium" title={agent.name}>
+            <span dir="auto" className="block truncate font-medium" title={agent.name}>
               {agent.name}
             </span>
             {line && <span className="block truncate text-ink-faint text-small">{line}</span>}
@@ -93,7 +93,7 @@ export const AgentItem = memo(function AgentItem({
           onStart={canStart ? () => start(agent.id) : undefined}
         />
       )}
-    </li>
+    </>
   );
 });
 
