@@ -149,14 +149,8 @@ function Entry({ icon, title, detail, mark, disabled, onClick }: EntryProps) {
     >
       {icon}
       <span className="min-w-0 flex-1">
-        <span dir="auto" className="block truncate font-medium">
-          {title}
-        </span>
-        {detail && (
-          <span dir="auto" className="block truncate text-ink-muted text-small">
-            {detail}
-          </span>
-        )}
+        <span className="block truncate font-medium">{title}</span>
+        {detail && <span className="block truncate text-ink-muted text-small">{detail}</span>}
       </span>
       {mark}
     </button>

@@ -84,7 +84,6 @@ const AgentRow = memo(function AgentRow({ agent, model, trouble, onRemove }: Age
       <td>
         <button
           type="button"
-          dir="auto"
           title={agent.name}
           aria-describedby={`${id}-status ${trouble ? `${id}-trouble ` : ""}${id}-model`}
           onClick={() => navigate({ to: "/agents/$id", params: { id: agent.id } })}

@@ -149,9 +149,7 @@ function ChatLine({ chat, isOpen }: { chat: ConversationSummary; isOpen: boolean
   return (
     <>
       <span className="flex min-w-0 items-center gap-2">
-        <span dir="auto" className="truncate">
-          {chat.title}
-        </span>
+        <span className="truncate">{chat.title}</span>
         {isOpen && <Tag className="bg-accent-soft text-accent">open</Tag>}
         {chat.offline && <Tag>Cached</Tag>}
         {chat.status === "archived" && <Tag>Archived</Tag>}

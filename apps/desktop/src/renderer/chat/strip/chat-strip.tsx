@@ -36,11 +36,7 @@ export function ChatStrip({ children }: { children: ReactNode }) {
       {/* Whatever the names' length, the buttons at the end stay in the window. */}
       <div className="flex min-w-0 flex-1 items-center overflow-x-clip">
         {agent && (
-          <span
-            dir="auto"
-            title={agent.name}
-            className="mr-1.5 max-w-[16cqw] shrink-0 truncate font-medium"
-          >
+          <span title={agent.name} className="mr-1.5 max-w-[16cqw] shrink-0 truncate font-medium">
             {agent.name}
           </span>
         )}

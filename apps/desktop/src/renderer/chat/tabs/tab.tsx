@@ -80,9 +80,7 @@ export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
                 <span className="sr-only">Unread</span>
               </span>
             )}
-            <span dir="auto" className="truncate">
-              {name}
-            </span>
+            <span className="truncate">{name}</span>
           </button>
           <IconButton
             label={`Close ${name}`}

@@ -58,7 +58,7 @@ export const AgentItem = memo(function AgentItem({
           <Chevron open={open} />
           <AgentDot agent={agent} />
           <span className="min-w-0 flex-1">
-            <span dir="auto" className="block truncate font-medium" title={agent.name}>
+            <span className="block truncate font-medium" title={agent.name}>
               {agent.name}
             </span>
             {line && <span className="block truncate text-ink-faint text-small">{line}</span>}

@@ -67,14 +67,8 @@ function ChatTitle({ chat, unread }: { chat: ConversationSummary; unread: boolea
     chat.status === "archived" ? archivedLine(chat.archivedAt) : unread && previewOf(chat);
   return (
     <span className="min-w-0 flex-1">
-      <span dir="auto" className={cx("block truncate", unread && "font-semibold text-ink")}>
-        {chat.title}
-      </span>
-      {detail && (
-        <span dir="auto" className="block truncate text-ink-faint text-small">
-          {detail}
-        </span>
-      )}
+      <span className={cx("block truncate", unread && "font-semibold text-ink")}>{chat.title}</span>
+      {detail && <span className="block truncate text-ink-faint text-small">{detail}</span>}
     </span>
   );
 }
