@@ -45,7 +45,7 @@ export function Page({
             <Heading className="wrap-anywhere min-w-0 grow font-semibold text-heading">
               {title}
             </Heading>
-            {actions && <div className="flex items-center gap-2">{actions}</div>}
+            {actions && <div className="flex flex-wrap items-center gap-2">{actions}</div>}
           </div>
           {description && <div className="text-body text-ink-muted">{description}</div>}
         </header>
