@@ -39,13 +39,15 @@ export function ignoreStrayPresses(page: Window): void {
     }
     pointer = event;
   };
-  const onWheel = () => {
+  // Whoever scrolls something under the pointer means it. It may have come just before the event.
+  const onScroll = () => {
     pointer = null;
+    slidAt = Number.NEGATIVE_INFINITY;
   };
 
   page.addEventListener("pointermove", onPointer, true);
   page.addEventListener("pointerover", onPointer, true);
-  page.addEventListener("wheel", onWheel, { capture: true, passive: true });
+  page.addEventListener("scroll", onScroll, true);
   page.addEventListener("keydown", onKey, true);
   page.addEventListener("mousedown", onMouse, true);
   page.addEventListener("click", onMouse, true);
