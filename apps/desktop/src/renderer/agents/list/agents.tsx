@@ -4,7 +4,7 @@ import { useDeferredValue, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { agentListStatus, useAgentsStore } from "../../hq-state/agents-store.ts";
-import { onHqSwitch } from "../../hq-state/hq-store.ts";
+import { createKeptPlace } from "../../hq-state/kept-place.ts";
 import { buttonClass } from "../../ui/button.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
 import { Page } from "../../ui/page.tsx";
@@ -14,21 +14,7 @@ import { AgentsReadFailure } from "../agents-read-failure.tsx";
 import { RemoveAgentDialog } from "../remove-agent-dialog.tsx";
 import { AgentTable } from "./agent-table.tsx";
 
-/** How far the list was scrolled, for whoever comes back from one of its agents. */
-let place = 0;
-onHqSwitch(() => {
-  place = 0;
-});
-
-function keepPlace(page: HTMLElement | null): (() => void) | undefined {
-  if (!page) return;
-  page.scrollTop = place;
-  const note = () => {
-    place = page.scrollTop;
-  };
-  page.addEventListener("scroll", note);
-  return () => page.removeEventListener("scroll", note);
-}
+const place = createKeptPlace();
 
 export function Agents() {
   const status = useAgentsStore(agentListStatus);
@@ -64,7 +50,7 @@ export function Agents() {
   );
 
   return (
-    <Page ref={keepPlace} title="Crewlet" width="wide" actions={actions}>
+    <Page ref={place.keep} title="Crewlet" width="wide" actions={actions}>
       {status === "loading" && <Reading>Loading…</Reading>}
       {status === "failed" && <AgentsReadFailure text="Your agents did not load." />}
       {status === "empty" && (
