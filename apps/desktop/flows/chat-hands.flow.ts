@@ -28,6 +28,13 @@ test("the second half of a double click doesn't press what has come under the po
   expect(JSON.stringify(hqRequests(home.data, /^POST .*goal/))).not.toContain("clear");
 });
 
+test("one undo takes back what was typed in one go", async () => {
+  const app = await openChat();
+  await messageBox(app).pressSequentially("Hello there");
+  await messageBox(app).press("Control+Z");
+  expect(await messageBox(app).inputValue()).toBe("");
+});
+
 test("the keyboard keeps a place when the control that had it goes", async () => {
   const app = await openChat();
   const { page, home } = app;

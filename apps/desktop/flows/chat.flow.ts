@@ -167,6 +167,23 @@ test("a growing reply glides into sight and comes to rest at its end", async () 
   expect(await toEndOf(app)).toBeLessThan(2);
 });
 
+test("words can be selected in a paragraph while it grows", async () => {
+  const app = await openChat(1);
+  const { page } = app;
+  await send(app, "/stream 300 20");
+  const paragraph = conversation(app).getByText(/^Here is what I would do/);
+  await paragraph.hover({ position: { x: 30, y: 8 } });
+  await page.mouse.down();
+  const lengthBefore = (await paragraph.innerText()).length;
+  for (const x of [100, 200, 300]) {
+    await paragraph.hover({ position: { x, y: 8 } });
+    await page.waitForTimeout(150);
+  }
+  await page.mouse.up();
+  expect((await paragraph.innerText()).length).toBeGreaterThan(lengthBefore);
+  expect(await page.evaluate(() => String(getSelection()))).toContain("what I would do");
+});
+
 test("a chat keeps its end when a click in it opens a panel beside it", async () => {
   const app = await openChat(50);
   await send(app, "/stream-list 130 3000");

@@ -108,3 +108,29 @@ test("the crew brings items of every kind, and an answer that is refused can be 
   await button(item(app, "needs a new sign-in"), "Open Connectors").click();
   await page.getByRole("heading", { name: "Connectors (MCP)", level: 2 }).waitFor();
 });
+
+test("a button that slides under the resting pointer isn't pressed in place of another", async () => {
+  const app = await openChat(50);
+  const { page, home } = app;
+  await send(app, "/held-send");
+  await button(page, "Needs you, 1 item").click();
+  const yes = button(page, "Send: Send an email to Ada");
+  await expect.poll(() => yes.isEnabled()).toBe(true);
+  const { x = 0, y = 0, height = 0 } = (await yes.boundingBox()) ?? {};
+  // Below where it stands until the email's text has been read.
+  const place = [x + 10, y + height - 2] as const;
+
+  await page.goBack();
+  playTrial(home.data, { speed: 50, http: [{ route: "GET /accounts/actions/*", delayMs: 500 }] });
+  await page.mouse.move(...place);
+  await pressKeys(page, "Control+j");
+  const isYes = ([x, y]: readonly [number, number]) =>
+    document.elementFromPoint(x, y)?.closest("button")?.textContent === "Send";
+  await page.waitForFunction(isYes, place);
+  await page.mouse.down();
+  await page.mouse.up();
+  await button(page, "Don't send: Send an email to Ada").press("Enter");
+  await page.getByText("You said no", { exact: true }).waitFor();
+  const answers = hqRequests(home.data, "POST /accounts/commands").map(({ body }) => body);
+  expect(answers).toMatchObject([{ operation: { type: "deny_action" } }]);
+});

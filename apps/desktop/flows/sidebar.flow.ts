@@ -24,7 +24,7 @@ async function writeChat(app: RunningApp, message: string): Promise<void> {
   await expect.poll(async () => (await app.api.chatGetConversation(empty))?.status).toBe("idle");
 }
 
-test("a chat is started once, archived, and taken back", async () => {
+test("a chat is started once, archived, taken back and renamed", async () => {
   const app = await sharedApp();
   playTrial(app.home.data, { speed: 50 });
   await newChat(app);
@@ -63,6 +63,15 @@ test("a chat is started once, archived, and taken back", async () => {
   expect(await chat(app, "Plans").getAttribute("aria-current")).toBe("page");
   await app.page.getByRole("button", { name: "Undo" }).click();
   await chat(app, "Notes").waitFor();
+
+  await chat(app, "Notes").focus();
+  await app.page.getByRole("button", { name: "More for Notes" }).press("Enter");
+  await app.page.getByRole("menuitem", { name: "Rename" }).press("Enter");
+  await app.page.getByLabel("Chat name").fill("Minutes");
+  await app.page.keyboard.press("Enter");
+  await chat(app, "Minutes").waitFor();
+  expect(await hasFocus(chat(app, "Minutes"))).toBe(true);
+  expect(await chat(app, "Plans").getAttribute("aria-current")).toBe("page");
 });
 
 test("what changed while the HQ's events were not heard is read when they are back", async () => {

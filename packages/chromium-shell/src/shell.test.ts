@@ -326,6 +326,13 @@ describe("the application's own scheme", () => {
 });
 
 describe("leaving the page", () => {
+  it("finds nothing before the application's first page", async () => {
+    const { entries } = await (await page.context().newCDPSession(page)).send(
+      "Page.getNavigationHistory",
+    );
+    expect(entries.map(({ url }) => url)).toEqual([page.url()]);
+  });
+
   it("asks the application first, and opens no window of its own", async () => {
     await fixture.inMain(({ BrowserWindow, shell }) => {
       const contents = BrowserWindow.getAllWindows()[0]?.webContents;
@@ -377,6 +384,24 @@ describe("leaving the page", () => {
     expect(prevented).toEqual([true, true, false, false, true, true]);
   });
 
+  it("fills the screen by key for the menu's item alone", async () => {
+    const devtools = await page.context().newCDPSession(page);
+    const state = async () =>
+      (await devtools.send("Browser.getWindowForTarget")).bounds.windowState;
+    await page.keyboard.press("F11");
+    // The main process has heard of the key by then.
+    await page.evaluate(() => api.invoke("echo"));
+    expect(await state()).toBe("normal");
+
+    await fixture.inMain(({ Menu }) =>
+      Menu.setApplicationMenu(Menu.buildFromTemplate([{ role: "togglefullscreen" }])),
+    );
+    await page.keyboard.press("F11");
+    await eventually(async () => expect(await state()).toBe("fullscreen"));
+    await page.keyboard.press("F11");
+    await eventually(async () => expect(await state()).toBe("normal"));
+  });
+
   it("recovers from a lost page process and from one that hangs", async () => {
     await fixture.inMain(({ BrowserWindow }) => {
       const [window] = BrowserWindow.getAllWindows();
@@ -420,7 +445,14 @@ describe("what a desktop shows", () => {
         });
         return response;
       });
+    const hasKeyboard = (expected: boolean) =>
+      eventually(async () =>
+        expect(await fixture.control.windows()).toMatchObject([{ focused: expected }]),
+      );
+    await fixture.inMain(({ BrowserWindow }) => BrowserWindow.getAllWindows()[0]?.focus());
+    await hasKeyboard(true);
     const answer = ask();
+    await hasKeyboard(false);
     await eventually(async () => {
       expect(await fixture.control.boxes()).toMatchObject([
         { message: "Quit?", buttons: ["Cancel", "Quit"] },
@@ -428,6 +460,7 @@ describe("what a desktop shows", () => {
     });
     await fixture.control.answerBox("Quit");
     expect(await answer).toBe(1);
+    await hasKeyboard(true);
 
     const aborted = await fixture.inMain(async ({ dialog }) => {
       const signal = AbortSignal.timeout(50);

@@ -11,6 +11,7 @@ import type { Session } from "./chromium/connection.ts";
 import { isPlaceholder, type PageTarget } from "./chromium/pages.ts";
 import { watchForHangs } from "./hang-watch.ts";
 import { answerInvoke, ipcMain } from "./ipc-main.ts";
+import { menuRoles } from "./menu.ts";
 import type { FromPage, ToPage } from "./page/messages.ts";
 import { createWire } from "./page/wire.ts";
 import { openPageMessages, type Send } from "./page-messages.ts";
@@ -177,6 +178,10 @@ export class WebContents extends EventEmitter implements Members {
     page.on("Page.loadEventFired", () => this.#blank || this.emit("did-finish-load"));
     // The browser closes the window of a page that nobody has touched without asking.
     this.on("did-finish-load", () => this.executeJavaScript("", true).catch(() => {}));
+    // The placeholder is no page to go back to.
+    this.once("did-finish-load", () =>
+      this.#command((page) => page.send("Page.resetNavigationHistory")),
+    );
     page.on("Page.javascriptDialogOpening", ({ type }) => {
       if (type !== "beforeunload") return;
       // The browser asks before it leaves a document and before it closes the window alike.
@@ -248,6 +253,11 @@ export class WebContents extends EventEmitter implements Members {
           isSameDocument: false,
         });
         return;
+      case "toggleFullScreen":
+        if (menuRoles().has("togglefullscreen")) {
+          this.#attached.then(toggleFullScreen).catch(() => {});
+        }
+        return;
       case "send": {
         const reply = (channel: string, ...args: unknown[]) => this.send(channel, ...args);
         const args = wire.decode(message.args) as unknown[];
@@ -259,6 +269,11 @@ export class WebContents extends EventEmitter implements Members {
         return;
     }
   }
+}
+
+async function toggleFullScreen({ getBounds, setBounds }: PageTarget) {
+  const { windowState } = await getBounds();
+  await setBounds({ windowState: windowState === "fullscreen" ? "normal" : "fullscreen" });
 }
 
 async function answerInvocation(

@@ -1,4 +1,6 @@
-/** Made when first needed: looking up its classes of characters takes 10 ms of a start. */
+/** Most texts are; they need no look at the classes of characters, which would take 10 ms of a start. */
+const PLAIN = /^[\t\n -~]*$/;
+
 let neededOrHidden: RegExp | undefined;
 
 function makeNeededOrHidden(): RegExp {
@@ -23,6 +25,7 @@ function makeNeededOrHidden(): RegExp {
  * is stored. For whatever the user agrees to, since a yes covers only what could be read.
  */
 export function visibleText(text: string): string {
+  if (PLAIN.test(text)) return text;
   neededOrHidden ??= makeNeededOrHidden();
   return text.replace(neededOrHidden, (found, needed?: string) => needed ?? mark([...found]));
 }

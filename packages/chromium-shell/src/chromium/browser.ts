@@ -49,7 +49,7 @@ export async function startBrowser(
   first: WindowRequest,
 ): Promise<{ browser: Browser; page: PageTarget }> {
   prepareProfile(profile);
-  const placeholder = createPlaceholder(first.title, first.background);
+  const placeholder = createPlaceholder(first);
   const child = spawn(
     settings.chromium,
     [
@@ -83,8 +83,8 @@ export async function startBrowser(
     // A second start with the same profile opens its window in the running browser and ends. That
     // window has the size of the first one, so it appears when it has its own.
     async open(request) {
-      const { title, background, bounds } = request;
-      const placeholder = createPlaceholder(title, background);
+      const { bounds } = request;
+      const placeholder = createPlaceholder({ ...request, show: false });
       const opened = awaitPage(placeholder);
       const flags = [...browserFlags(profile), ...windowFlags(request, placeholder.address)];
       const opener = spawn(settings.chromium, flags, { stdio: "ignore" });

@@ -57,6 +57,8 @@ export const browserFlags = (profile: string) => [
   "--no-default-browser-check",
   "--hide-crash-restore-bubble",
   "--disable-hang-monitor",
+  // No address at the window's foot under the pointer, no find bar and no pages of the browser itself.
+  "--force-app-mode",
 
   // No calls to anybody that the application doesn't make itself.
   "--disable-background-networking",

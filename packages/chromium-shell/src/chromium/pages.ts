@@ -2,6 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { Desktop } from "../x11/desktop.ts";
 import type { DesktopWindow } from "../x11/desktop-window.ts";
+import type { WindowRequest } from "./browser.ts";
 import type { Connection, Session } from "./connection.ts";
 
 export type Bounds = Protocol.Browser.Bounds;
@@ -22,17 +23,19 @@ export interface PageTarget {
 export interface Placeholder {
   marker: string;
   address: string;
+  background: string;
+  show: boolean;
 }
 
 let placeholders = 0;
 
 /** Every window opens with a page of the application's colour, by which it is found. */
-export function createPlaceholder(title: string, background: string): Placeholder {
+export function createPlaceholder({ title, background, show }: WindowRequest): Placeholder {
   placeholders += 1;
   const marker = `shell-window-${process.pid}-${placeholders}`;
   const text = title.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
   const page = `<!--${marker}--><title>${text}</title><body style="background:${background}">`;
-  return { marker, address: `data:text/html,${encodeURIComponent(page)}` };
+  return { marker, background, show, address: `data:text/html,${encodeURIComponent(page)}` };
 }
 
 export const isPlaceholder = (url: string) => /^data:.*shell-window-/.test(url);
@@ -49,12 +52,25 @@ export function awaitPages(connection: Connection, desktop: Desktop, ended: Prom
     }
   });
 
-  return async ({ marker }: Placeholder): Promise<PageTarget> => {
+  /** Until its page is drawn the window has the application's colour, if it is to be seen at all. */
+  const findWindow = async ({ marker, background, show }: Placeholder) => {
+    const window = await desktop.findWindow(marker, ended);
+    if (/^#[\da-f]{6}$/i.test(background))
+      window.setBackground(Number.parseInt(background.slice(1), 16));
+    if (!show) window.hide(false);
+    return window;
+  };
+
+  return async (placeholder: Placeholder): Promise<PageTarget> => {
+    const { marker } = placeholder;
+    const found = findWindow(placeholder);
+    // A browser that ends at once is started anew, and nobody waits for its window.
+    found.catch(() => {});
     const targetId = await new Promise<string>((resolve) => waiting.set(marker, resolve));
     const [{ sessionId }, { windowId }, window] = await Promise.all([
       connection.send("Target.attachToTarget", { targetId, flatten: true }),
       connection.send("Browser.getWindowForTarget", { targetId }),
-      desktop.findWindow(marker),
+      found,
     ]);
     const closed = new Promise<void>((resolve) => {
       connection.on("Target.targetDestroyed", (event) => {

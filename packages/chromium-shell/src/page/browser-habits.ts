@@ -26,8 +26,8 @@ export function dropBrowserHabits(keysWithoutRole: readonly string[]) {
       if (!event.defaultPrevented && applies(event)) event.preventDefault();
     };
   const idleKeys = new RegExp(
-    // Find, history, downloads, new window, open, print, save and the like.
-    ["^CS?-[dfghjnopstu]$", "^-f(5|12)$", ...keysWithoutRole].join("|"),
+    // Find, history, downloads, new window, open, print, save, inspect, help, caret and the like.
+    ["^CS?-[dfghjnopstu]$", "^CS-c$", "^-f(1|5|7|12)$", ...keysWithoutRole].join("|"),
   );
 
   addEventListener(

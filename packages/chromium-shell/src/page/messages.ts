@@ -6,7 +6,8 @@ export type FromPage =
   /** The page asks for a new window. */
   | { type: "open"; url: string }
   /** The page follows an address that only another program can open. */
-  | { type: "leave"; url: string };
+  | { type: "leave"; url: string }
+  | { type: "toggleFullScreen" };
 
 /** What the main process tells a page's preload script. */
 export type ToPage =

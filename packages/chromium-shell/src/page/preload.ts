@@ -145,6 +145,10 @@ export function runPreload(
   }
 
   parts.watchLinks(settings.opening, tell);
+  // The browser has no key for it in an application's window.
+  addEventListener("keydown", ({ key, repeat, defaultPrevented }) => {
+    if (key === "F11" && !repeat && !defaultPrevented) tell({ type: "toggleFullScreen" });
+  });
   // The browser asks before it closes the window only when the page wants to be asked.
   addEventListener("beforeunload", (event) => event.preventDefault());
 }

@@ -22,6 +22,8 @@ export interface DesktopWindow {
   /** Shows this title, whatever the page calls itself. */
   keepTitle(title: string): void;
   removeFrame(): void;
+  /** What it shows until Chromium has drawn: by itself the light colour of the desktop's theme. */
+  setBackground(rgb: number): void;
   /** Without a window manager it holds only until another window is raised. */
   keepAbove(above: boolean): void;
   hideFromTaskbar(): void;
@@ -39,18 +41,22 @@ const request = {
   sendEvent: 25,
   setInputFocus: 42,
   getInputFocus: 43,
+  clearArea: 61,
 };
 const event = {
   focusIn: 9,
   focusOut: 10,
   unmapNotify: 18,
+  mapNotify: 19,
   configureNotify: 22,
   propertyNotify: 28,
   clientMessage: 33,
 };
 const STRUCTURE_FOCUS_AND_PROPERTIES = (1 << 17) | (1 << 21) | (1 << 22);
 const TO_THE_MANAGER = (1 << 19) | (1 << 20);
+const BACKGROUND_PIXEL = 2;
 const EVENT_MASK = 0x800;
+const OPAQUE = 0xff000000;
 const REVERT_TO_PARENT = 2;
 const NOW = 0;
 const STACK_MODE = 0x40;
@@ -114,6 +120,13 @@ export function openDesktopWindow(
     if (asleep) writeState(atoms._NET_WM_STATE_HIDDEN);
   };
 
+  x.onEvent((message) => {
+    const isShown = (message.readUInt8(0) & 0x7f) === event.mapNotify;
+    // Chromium shows a new window when it is ready to, which may be after it was hidden.
+    if (isShown && hidden && message.readUInt32LE(8) === window) hide(sleeping);
+  });
+  x.send(request.changeWindowAttributes, 0, window, EVENT_MASK, STRUCTURE_FOCUS_AND_PROPERTIES);
+
   return {
     hide,
     show({ inactive } = { inactive: false }) {
@@ -139,6 +152,10 @@ export function openDesktopWindow(
     },
     removeFrame: () =>
       writeNumbers(window, atoms._MOTIF_WM_HINTS, atoms._MOTIF_WM_HINTS, [2, 0, 0, 0, 0]),
+    setBackground(rgb) {
+      x.send(request.changeWindowAttributes, 0, window, BACKGROUND_PIXEL, OPAQUE | rgb);
+      x.send(request.clearArea, 1, window, 0, 0);
+    },
     keepAbove(above) {
       changeState(atoms._NET_WM_STATE_ABOVE, above);
       if (above && !managed) x.send(request.configureWindow, 0, window, STACK_MODE, ON_TOP);
@@ -179,8 +196,6 @@ export function openDesktopWindow(
           propertyChanged(message.readUInt32LE(8), message.readUInt8(16) === 1);
         }
       });
-      const mask = STRUCTURE_FOCUS_AND_PROPERTIES;
-      x.send(request.changeWindowAttributes, 0, window, EVENT_MASK, mask);
       x.ask(request.getInputFocus, 0).then((reply) => {
         if (reply.readUInt32LE(8) === window) listener("focus");
       });

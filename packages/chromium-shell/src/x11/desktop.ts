@@ -1,21 +1,24 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { connectToDisplay } from "./connection.ts";
+import { connectToDisplay, type XConnection } from "./connection.ts";
 import { type DesktopWindow, openDesktopWindow } from "./desktop-window.ts";
 import { openProperties, words } from "./properties.ts";
 
 export interface Desktop {
   /** Whether a window manager runs: a bare virtual display has none, and no programs of a desktop. */
   managed: boolean;
-  /** Finds the window whose class holds the given text; a new one takes a moment to appear. */
-  findWindow(className: string): Promise<DesktopWindow>;
+  /** Waits for the window whose class holds the given text, until `ended`. */
+  findWindow(className: string, ended: Promise<void>): Promise<DesktopWindow>;
   /** What the screen shows now: four bytes for each pixel, blue first. */
   picture(): Promise<{ width: number; height: number; bitmap: Buffer }>;
 }
 
 const QUERY_TREE = 15;
+const SET_INPUT_FOCUS = 42;
 const GET_IMAGE = 73;
 const ALL_PLANES = 0xffffffff;
-const FIND_ATTEMPTS = 200;
+const [FOCUS_IN, FOCUS_OUT, DESTROY_NOTIFY] = [9, 10, 17];
+const TO_AN_ANCESTOR = 0;
+const REVERT_TO_PARENT = 2;
 const FIND_PAUSE_MS = 25;
 
 export async function openDesktop(display: string): Promise<Desktop> {
@@ -23,6 +26,7 @@ export async function openDesktop(display: string): Promise<Desktop> {
   const properties = await openProperties(x);
   const { atoms, readNumbers, readText } = properties;
   const managed = (await readNumbers(x.root, atoms._NET_SUPPORTING_WM_CHECK)).length > 0;
+  const keepKeyboard = managed ? () => {} : returnKeyboard(x);
 
   const listWindows = async () => {
     const tree = await x.ask(QUERY_TREE, 0, x.root);
@@ -31,16 +35,21 @@ export async function openDesktop(display: string): Promise<Desktop> {
 
   return {
     managed,
-    async findWindow(className) {
-      for (let attempt = 0; attempt < FIND_ATTEMPTS; attempt += 1) {
+    async findWindow(className, ended) {
+      let isOver = false;
+      ended.then(() => {
+        isOver = true;
+      });
+      while (!isOver) {
         for (const window of await listWindows()) {
           if ((await readText(window, atoms.WM_CLASS)).includes(className)) {
+            keepKeyboard(window);
             return openDesktopWindow(x, properties, managed, window);
           }
         }
         await sleep(FIND_PAUSE_MS);
       }
-      throw new Error("The desktop doesn't show the window");
+      throw new Error("The window's browser has ended");
     },
     async picture() {
       const { width, height } = x.screen;
@@ -51,4 +60,26 @@ export async function openDesktop(display: string): Promise<Desktop> {
       return { width, height, bitmap: reply.subarray(32, 32 + width * height * 4) };
     },
   };
+}
+
+/**
+ * Where no window manager does it: when the window goes that has the keyboard, as an answered box, the
+ * one that had it before gets it back.
+ */
+function returnKeyboard(x: XConnection): (window: number) => void {
+  /** The last one to have it is the last. */
+  const windows = new Set<number>();
+  x.onEvent((message) => {
+    const type = message.readUInt8(0) & 0x7f;
+    const window = message.readUInt32LE(4);
+    if (!windows.has(window)) return;
+    if (type === FOCUS_IN || type === DESTROY_NOTIFY) windows.delete(window);
+    if (type === FOCUS_IN) windows.add(window);
+    if (type !== FOCUS_OUT || message.readUInt8(1) !== TO_AN_ANCESTOR) return;
+    // A hidden one doesn't take it, so it stays with the last that can be seen.
+    for (const other of windows) {
+      if (other !== window) x.send(SET_INPUT_FOCUS, REVERT_TO_PARENT, other, 0);
+    }
+  });
+  return (window) => void windows.add(window);
 }

@@ -70,7 +70,7 @@ export function watchHq(deps: {
     status: () => poller.status,
     start() {
       poller.start();
-      // An HQ that has been connected already would pass for starting until the first poll.
+      // An HQ that is up already would pass for a starting one until the first poll.
       if (runtime.onlineWith() !== undefined) void poller.pollNow();
     },
     forgetConnector: poller.forgetConnector,

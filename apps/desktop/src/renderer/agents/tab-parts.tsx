@@ -7,7 +7,7 @@ import { SectionHeading } from "../ui/section-heading.tsx";
 export function TabHeading(props: { title: string; count?: number | false; children?: ReactNode }) {
   const { title, count = false, children } = props;
   return (
-    <header className="flex min-h-7 items-center gap-2">
+    <header className="flex min-h-7 flex-wrap items-center gap-2">
       <SectionHeading className="grow">
         {count === false ? title : `${title} (${count})`}
       </SectionHeading>

@@ -4,15 +4,32 @@ import { CHAT_ARCHIVE_CAPABILITY } from "../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../hq-state/use-hq-capability.ts";
 import { ArchivedChatBar } from "./archived-chat-bar.tsx";
 import { ChatComposer } from "./composer/composer.tsx";
-import { NO_CONVERSATION } from "./composer/conversation-drafts.ts";
+import { isChatComing, NO_CONVERSATION } from "./composer/conversation-drafts.ts";
 import { type SelectedChat, useSelectedChat } from "./selected-chat.ts";
+
+const WRITE = "Type a message…";
 
 /** Where the user writes, or why the conversation takes nothing any more. */
 export function MessageBox({ fieldRef }: { fieldRef: RefObject<HTMLTextAreaElement | null> }) {
   const chat = useSelectedChat();
   const isOnline = useChatStore((state) => state.gatewayOnline);
+  const isComing = useChatStore(isChatComing);
   const archives = useHqCapability(CHAT_ARCHIVE_CAPABILITY);
 
+  if (isComing) {
+    return (
+      <ChatComposer
+        key="coming"
+        conversationKey={NO_CONVERSATION}
+        isReplying={false}
+        isEditable={isOnline}
+        pauseNotice={null}
+        placeholder={WRITE}
+        onStop={() => {}}
+        fieldRef={fieldRef}
+      />
+    );
+  }
   if (archives && chat?.status === "archived") {
     return <ArchivedChatBar key={chat.key} conversation={chat.ref} canRestore={chat.canRestore} />;
   }
@@ -35,5 +52,5 @@ function placeholderFor(chat: SelectedChat | null, isOnline: boolean): string {
   if (!chat?.row) return "Select a conversation first";
   if (chat.row.offline || !isOnline) return "Reconnect to send a message";
   if (chat.row.readOnly || chat.status === "archived") return "This conversation is read-only";
-  return "Type a message…";
+  return WRITE;
 }

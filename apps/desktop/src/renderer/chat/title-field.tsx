@@ -67,6 +67,7 @@ export function TitleField({
   return (
     <input
       aria-label={label}
+      dir="auto"
       defaultValue={untouched}
       // biome-ignore lint/a11y/noAutofocus: the user has just asked for this field
       autoFocus

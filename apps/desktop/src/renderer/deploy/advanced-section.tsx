@@ -4,6 +4,7 @@ import { updateCreationDraft, useCreationDraft } from "../agent-parts/creation/c
 import { ToolPicker } from "../agent-parts/tools/tool-picker.tsx";
 import { BROWSER_TOOL } from "../agent-parts/tools/tool-table.ts";
 import { WorkspaceField } from "../agent-parts/workspace-field.tsx";
+import { bringIntoView } from "../lib/bring-into-view.ts";
 import { Button } from "../ui/button.tsx";
 import { TextField } from "../ui/field.tsx";
 import { FoldingCard } from "../ui/folding-card.tsx";
@@ -21,7 +22,7 @@ export function AdvancedSection({ creation }: { creation: AgentCreation }) {
       open={advanced}
       onOpenChange={(open) => view.setState({ advanced: open })}
     >
-      <div className="flex flex-col gap-5">
+      <div ref={bringIntoView} className="flex scroll-mt-20 scroll-mb-8 flex-col gap-5">
         <TextField
           compact
           label="Fallback model IDs"

@@ -4,6 +4,7 @@ import { useStore } from "zustand";
 import { useCreationDraft } from "../agent-parts/creation/creation-draft.ts";
 import { NO_HQ_IDENTITY } from "../agent-parts/creation/creation-target.ts";
 import { onFirstClick } from "../lib/first-click.ts";
+import { keepFocus } from "../lib/keep-focus.ts";
 import { Button, buttonClass } from "../ui/button.tsx";
 import { cx } from "../ui/cx.ts";
 import { FailureNotice } from "../ui/failure-notice.tsx";
@@ -27,7 +28,7 @@ export function ModelSection({ creation }: { creation: AgentCreation }) {
     : (setupError ?? "Setup status is Unknown. Retry the check.");
 
   return (
-    <section aria-labelledby={labelId} className="flex flex-col gap-1.5">
+    <section ref={keepFocus} aria-labelledby={labelId} className="flex flex-col gap-1.5">
       <span id={labelId} className={LABEL_CLASS}>
         Model
       </span>
@@ -56,34 +57,37 @@ export function ModelSection({ creation }: { creation: AgentCreation }) {
           onClose={creation.closePicker}
         />
       )}
-      <p
-        role="status"
-        className={cx("text-small", checking || isReady ? "text-ink-faint" : "text-warn")}
-      >
-        {checking ? "Checking HQ and providers…" : found}
-      </p>
+      {/* As high with the buttons as without: the form below doesn't jump when the HQ is ready. */}
+      <div className="flex min-h-7 flex-wrap items-center justify-between gap-x-4 gap-y-1.5">
+        <p
+          role="status"
+          className={cx("text-small", checking || isReady ? "text-ink-faint" : "text-warn")}
+        >
+          {checking ? "Checking HQ and providers…" : found}
+        </p>
+        {!isReady && (
+          <div className="flex animate-appear-late gap-2">
+            <Button
+              size="small"
+              aria-label="Refresh models"
+              disabled={checking}
+              onClick={() => creation.load(true)}
+            >
+              Retry
+            </Button>
+            {setupError === NO_HQ_IDENTITY ? (
+              <Link to="/settings" className={buttonClass("secondary", "small")}>
+                HQ settings
+              </Link>
+            ) : (
+              <Link to="/settings/ai-providers" className={buttonClass("secondary", "small")}>
+                {setup?.status === "no-provider" ? "Add provider" : "Set up providers"}
+              </Link>
+            )}
+          </div>
+        )}
+      </div>
       <FailureNotice>{selectedMissing && MODEL_UNAVAILABLE}</FailureNotice>
-      {!isReady && (
-        <div className="flex animate-appear-late gap-2">
-          <Button
-            size="small"
-            aria-label="Refresh models"
-            disabled={checking}
-            onClick={() => creation.load(true)}
-          >
-            Retry
-          </Button>
-          {setupError === NO_HQ_IDENTITY ? (
-            <Link to="/settings" className={buttonClass("secondary", "small")}>
-              HQ settings
-            </Link>
-          ) : (
-            <Link to="/settings/ai-providers" className={buttonClass("secondary", "small")}>
-              {setup?.status === "no-provider" ? "Add provider" : "Set up providers"}
-            </Link>
-          )}
-        </div>
-      )}
     </section>
   );
 }

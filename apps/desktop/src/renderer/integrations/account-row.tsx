@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import type { ConnectedAccount } from "../../shared/connected-accounts.ts";
 import { useConnectedAccountsStore, useSignInBusy } from "../hq-state/connected-accounts-store.ts";
 import { onFirstClick } from "../lib/first-click.ts";
+import { offerFocus } from "../lib/offer-focus.ts";
 import { useToastIfLeft } from "../lib/use-refusal.ts";
 import { Button } from "../ui/button.tsx";
 import { FailureNotice } from "../ui/failure-notice.tsx";
@@ -37,7 +38,7 @@ export function AccountRow({ account, actions, place, primary, onGone }: Account
   useEffect(() => {
     if (!error || busy || !hasActed.current) return;
     hasActed.current = false;
-    buttons.current?.querySelector("button")?.focus();
+    offerFocus(buttons.current?.querySelector("button"));
   }, [error, busy]);
 
   async function run(action: RowAction) {

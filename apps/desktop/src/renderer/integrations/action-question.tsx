@@ -4,7 +4,8 @@ import {
   type ActionAnswer,
   useConnectedAccountsStore,
 } from "../hq-state/connected-accounts-store.ts";
-import { onFirstClick } from "../lib/first-click.ts";
+import { onAimedClick } from "../lib/first-click.ts";
+import { offerFocus } from "../lib/offer-focus.ts";
 import { useRefusal } from "../lib/use-refusal.ts";
 import { Button } from "../ui/button.tsx";
 import { Notice } from "../ui/notice.tsx";
@@ -36,7 +37,7 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
 
   // Not back to the yes: a second press of the same key must not send what nobody has read.
   useEffect(() => {
-    if (problem) problemLine.current?.focus();
+    if (problem) offerFocus(problemLine.current);
   }, [problem]);
 
   async function answer(operation: ActionAnswer) {
@@ -51,10 +52,10 @@ export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionP
   }
 
   // Between the two clicks of a double click the fields may have been replaced, or the whole card.
-  const confirm = onFirstClick(
+  const confirm = onAimedClick(
     () => digest !== null && answer({ type: "confirm_action", actionId, digest }),
   );
-  const deny = onFirstClick(() => answer({ type: "deny_action", actionId }));
+  const deny = onAimedClick(() => answer({ type: "deny_action", actionId }));
 
   return (
     <>

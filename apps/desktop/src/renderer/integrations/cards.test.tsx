@@ -53,6 +53,32 @@ test("a held action takes a yes once its fields are there, and expires by the HQ
   expect(buttons()).toEqual([]);
 });
 
+test.each([false, true])(
+  "a yes takes the keyboard when it is answered, unless the user types: %s",
+  async (types) => {
+    const answer = Promise.withResolvers<"done">();
+    const detail = { actionId: "a", digest: "d", fields: [] };
+    installFakeBridge({ connectedAccountsAction: async () => ({ ok: true, detail }) });
+    useConnectedAccountsStore.setState({ answer: () => answer.promise });
+    const card = (action: HeldAction) => (
+      <>
+        <ConfirmCard action={action} place="chat" />
+        <textarea />
+      </>
+    );
+    const { rerender } = render(card(held()));
+    await after(0);
+    const yes = screen.getByRole("button", { name: "Send: Mail Ada" });
+    yes.focus();
+    fireEvent.click(yes);
+    if (types) screen.getByRole("textbox").focus();
+    answer.resolve("done");
+    await after(0);
+    rerender(card(held({ status: "sent" })));
+    expect(document.activeElement).toBe(screen.getByRole(types ? "textbox" : "status"));
+  },
+);
+
 test.each([
   [{ effect: "pay" }, "Update the app to answer this request"],
   [{ status: "new" }, "Update the app to answer this request"],

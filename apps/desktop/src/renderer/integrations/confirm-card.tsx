@@ -2,6 +2,7 @@ import { Check, CircleMinus, Clock, Send, Trash2, TriangleAlert } from "lucide-r
 import { type ReactNode, type Ref, useEffect, useId, useReducer, useRef, useState } from "react";
 import type { HeldAction } from "../../shared/connected-accounts.ts";
 import { useConnectedAccountsStore } from "../hq-state/connected-accounts-store.ts";
+import { offerFocus } from "../lib/offer-focus.ts";
 import { cx } from "../ui/cx.ts";
 import { SectionHeading } from "../ui/section-heading.tsx";
 import { Spinner } from "../ui/spinner.tsx";
@@ -38,7 +39,7 @@ export function ConfirmCard({ action, place, entryRef }: ConfirmCardProps) {
 
   // The button that was pressed is gone by then.
   useEffect(() => {
-    if (isAnswered && !card.asking) status.current?.focus();
+    if (isAnswered && !card.asking) offerFocus(status.current);
   }, [isAnswered, card.asking]);
 
   return (

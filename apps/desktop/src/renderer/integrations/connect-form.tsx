@@ -2,6 +2,7 @@ import { type FormEvent, useRef, useState } from "react";
 import type { AccountService } from "../../shared/connected-accounts.ts";
 import { useConnectedAccountsStore, useSignInBusy } from "../hq-state/connected-accounts-store.ts";
 import { isComposing } from "../lib/is-composing.ts";
+import { offerFocus } from "../lib/offer-focus.ts";
 import { useRefusal } from "../lib/use-refusal.ts";
 import { Button } from "../ui/button.tsx";
 import { TextField } from "../ui/field.tsx";
@@ -37,7 +38,7 @@ export function ConnectForm({ service, place, usedLabels, onDone }: ConnectFormP
     setSending(false);
     if (refusal === null) return onDone(true);
     setError(refusal);
-    field.current?.focus();
+    offerFocus(field.current);
   }
 
   return (

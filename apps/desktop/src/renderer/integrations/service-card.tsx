@@ -6,6 +6,7 @@ import type { AccountService, ConnectedAccount } from "../../shared/connected-ac
 import { useConnectedAccountsStore, useSignInBusy } from "../hq-state/connected-accounts-store.ts";
 import { onFirstClick } from "../lib/first-click.ts";
 import { keepFocus } from "../lib/keep-focus.ts";
+import { offerFocus } from "../lib/offer-focus.ts";
 import { Button } from "../ui/button.tsx";
 import { Card } from "../ui/card.tsx";
 import { SECTION_HEADING_CLASS } from "../ui/section-heading.tsx";
@@ -60,7 +61,7 @@ export function ServiceCard({ service, accounts, chat }: ServiceCardProps) {
 
   function closeForm(started: boolean) {
     flushSync(() => setFormOpen(false));
-    (started ? notice : connectButton).current?.focus();
+    offerFocus((started ? notice : connectButton).current);
   }
 
   return (

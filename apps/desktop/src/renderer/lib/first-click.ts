@@ -1,4 +1,5 @@
 import type { MouseEvent } from "react";
+import { isSlidUnder } from "./stray-presses.ts";
 
 /**
  * For a button whose work moves another row under the pointer, or changes what it stands for: the
@@ -8,4 +9,14 @@ export const onFirstClick =
   (act: () => unknown) =>
   ({ detail: clicks }: MouseEvent): void => {
     if (clicks < 2) act();
+  };
+
+/**
+ * For cards that grow as they are read and go when they are settled elsewhere: a button that takes
+ * another one's place under the pointer, like "Send" that of "Resume", isn't the one that is meant.
+ */
+export const onAimedClick =
+  (act: () => unknown) =>
+  (click: MouseEvent): void => {
+    if (!isSlidUnder(click)) onFirstClick(act)(click);
   };

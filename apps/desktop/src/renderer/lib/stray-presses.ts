@@ -3,6 +3,14 @@ const DOUBLE_CLICK = { ms: 500, pixels: 4 };
 /** The last single click, if it pressed something. */
 let first: { readonly control: Element; readonly event: MouseEvent } | null = null;
 
+/** Whoever is about to press something can't stop any more when another thing takes its place. */
+const UNNOTICED_MS = 500;
+
+/** Where the pointer was last, unless the page was scrolled since. */
+let pointer: PointerEvent | null = null;
+/** When that which lies under the pointer came there by itself. */
+let slidAt = Number.NEGATIVE_INFINITY;
+
 /**
  * What is pressed often makes room for something else: the next row's "Remove", or "Enable" in the
  * place of "Disable". The rest of a double click and the repeats of a held Enter must not press that.
@@ -24,6 +32,22 @@ export function ignoreStrayPresses(page: Window): void {
     else if (clicks > 1 && first && first.control !== control) swallow(event);
   };
 
+  const onPointer = (event: PointerEvent) => {
+    if (event.type === "pointerover") {
+      const isResting = pointer?.clientX === event.clientX && pointer.clientY === event.clientY;
+      slidAt = isResting ? event.timeStamp : Number.NEGATIVE_INFINITY;
+    }
+    pointer = event;
+  };
+  // Whoever scrolls something under the pointer means it. It may have come just before the event.
+  const onScroll = () => {
+    pointer = null;
+    slidAt = Number.NEGATIVE_INFINITY;
+  };
+
+  page.addEventListener("pointermove", onPointer, true);
+  page.addEventListener("pointerover", onPointer, true);
+  page.addEventListener("scroll", onScroll, true);
   page.addEventListener("keydown", onKey, true);
   page.addEventListener("mousedown", onMouse, true);
   page.addEventListener("click", onMouse, true);
@@ -34,6 +58,11 @@ export const continuesClick = ({ timeStamp, clientX, clientY }: PointerEvent): b
   first !== null &&
   timeStamp - first.event.timeStamp < DOUBLE_CLICK.ms &&
   Math.hypot(clientX - first.event.clientX, clientY - first.event.clientY) <= DOUBLE_CLICK.pixels;
+
+/** Whether what is clicked slid under the resting pointer too late for the user to mean it. */
+export const isSlidUnder = (click: Pick<MouseEvent, "detail" | "timeStamp">): boolean =>
+  // A key clicks without the pointer.
+  click.detail > 0 && click.timeStamp - slidAt < UNNOTICED_MS;
 
 function swallow(event: Event): void {
   event.preventDefault();

@@ -1,5 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { createKeptPlace } from "../hq-state/kept-place.ts";
 import { useOverflowFade } from "../lib/overflow-fade.ts";
 import { cx } from "../ui/cx.ts";
 import type { OfficeModel } from "./model/model.ts";
@@ -8,9 +9,14 @@ import { type Jump, OfficeScene } from "./scene/office-scene.tsx";
 import { useOfficeStore } from "./store/office-store.ts";
 import { useOfficeLayout } from "./use-office-layout.ts";
 
+const place = createKeptPlace();
+
 export function OfficeBody({ model }: { model: OfficeModel }) {
   const viewport = useRef<HTMLDivElement>(null);
   const layout = useOfficeLayout(viewport, model.characters.length);
+  useLayoutEffect(() => place.keep(viewport.current), []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the room is as high as its layout
+  useLayoutEffect(() => place.restore(viewport.current), [layout]);
   const more = useOverflowFade(viewport);
   const open = useOpenCharacter();
   const [jump, setJump] = useState<Jump | null>(null);

@@ -1,6 +1,7 @@
 import { ChevronRight } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { cx } from "../ui/cx.ts";
+import { KeptSelection } from "./kept-selection.ts";
 
 interface DisclosureProps {
   /** What the button shows and hides. */
@@ -30,7 +31,7 @@ export function Disclosure({ what, children }: DisclosureProps) {
           dir="auto"
           className="wrap-anywhere ms-1.5 mt-1 whitespace-pre-wrap border-line border-s ps-3.5 leading-5"
         >
-          {children}
+          <KeptSelection>{children}</KeptSelection>
         </p>
       )}
     </div>

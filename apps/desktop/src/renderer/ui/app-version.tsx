@@ -3,7 +3,7 @@ import type { BuildInfo } from "../../shared/app.ts";
 import { api } from "../lib/bridge.ts";
 import { cx } from "./cx.ts";
 
-/** Which orvanta this is; nothing until it is known. */
+/** Which orvanta this is; an empty line until it is known. */
 export function AppVersion({ size = "xs", className }: { size?: "xs" | "sm"; className?: string }) {
   const [build, setBuild] = useState<BuildInfo | null>(null);
 
@@ -14,11 +14,15 @@ export function AppVersion({ size = "xs", className }: { size?: "xs" | "sm"; cla
   }, []);
 
   return (
-    build && (
-      <p className={cx("text-ink-faint", size === "xs" ? "text-micro" : "text-small", className)}>
-        {buildLabel(build)}
-      </p>
-    )
+    <p
+      className={cx(
+        "min-h-lh text-ink-faint",
+        size === "xs" ? "text-micro" : "text-small",
+        className,
+      )}
+    >
+      {build && buildLabel(build)}
+    </p>
   );
 }
 

@@ -1,5 +1,6 @@
 import { type ComponentProps, type ReactNode, useId } from "react";
 import { cx } from "./cx.ts";
+import { TextBox, type TextBoxProps } from "./text-box.tsx";
 
 export const inputClass =
   "w-full rounded-control bg-canvas px-3 text-body text-ink ring-1 ring-inset ring-line-strong transition-shadow placeholder:text-ink-faint focus:outline-none focus:ring-2 focus:ring-accent aria-invalid:ring-bad disabled:opacity-50";
@@ -94,11 +95,11 @@ export function TextArea({
   className,
   mono = false,
   ...rest
-}: FieldProps & ComponentProps<"textarea"> & { mono?: boolean }) {
+}: FieldProps & TextBoxProps & { mono?: boolean }) {
   return (
     <Field {...{ label, hint, error, labelHidden, className }}>
       {(control) => (
-        <textarea
+        <TextBox
           {...control}
           rows={4}
           className={cx(inputClass, "resize-y py-2", mono && "font-mono text-ui")}

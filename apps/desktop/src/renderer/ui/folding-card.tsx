@@ -24,7 +24,9 @@ export function FoldingCard({ title, summary, actions, children, ...state }: Fol
         <Collapsible.Trigger className="group flex min-w-0 flex-1 items-center gap-3 rounded-card px-4 py-3 text-left -outline-offset-2">
           <ChevronRight className="size-4 shrink-0 text-ink-faint transition-transform duration-100 group-hover:text-ink group-aria-expanded:rotate-90" />
           <span className="min-w-0 flex-1">
-            <span className="flex items-center gap-2 font-semibold">{title}</span>
+            <span className="flex @max-md:flex-wrap items-center gap-x-2 font-semibold">
+              {title}
+            </span>
             {summary && <span className="block truncate text-ink-faint text-small">{summary}</span>}
           </span>
         </Collapsible.Trigger>

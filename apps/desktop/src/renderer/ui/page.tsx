@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import type { ReactNode, Ref } from "react";
 import { cx } from "./cx.ts";
 
 const widths = { column: "max-w-3xl", wide: "max-w-5xl", full: "" };
@@ -15,6 +15,8 @@ interface PageProps {
   width?: keyof typeof widths;
   /** The content takes the height that is left and scrolls by itself. */
   fills?: boolean;
+  /** To what scrolls. */
+  ref?: Ref<HTMLDivElement>;
   children: ReactNode;
 }
 
@@ -27,11 +29,15 @@ export function Page({
   actions,
   width = "column",
   fills = false,
+  ref,
   children,
 }: PageProps) {
   const Heading = level === 1 ? "h1" : "h2";
   return (
-    <div className="@container relative min-h-0 min-w-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
+    <div
+      ref={ref}
+      className="@container relative min-h-0 min-w-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]"
+    >
       <div
         className={cx(
           "mx-auto flex flex-col gap-4 text-pretty @2xl:p-8 p-5",
@@ -45,7 +51,7 @@ export function Page({
             <Heading className="wrap-anywhere min-w-0 grow font-semibold text-heading">
               {title}
             </Heading>
-            {actions && <div className="flex items-center gap-2">{actions}</div>}
+            {actions && <div className="flex flex-wrap items-center gap-2">{actions}</div>}
           </div>
           {description && <div className="text-body text-ink-muted">{description}</div>}
         </header>

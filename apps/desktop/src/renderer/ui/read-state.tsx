@@ -1,4 +1,5 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect, useEffectEvent } from "react";
+import { api } from "../lib/bridge.ts";
 import { Button } from "./button.tsx";
 import { cx } from "./cx.ts";
 import { Notice } from "./notice.tsx";
@@ -17,7 +18,10 @@ export function Reading({ children, atOnce }: { children: ReactNode; atOnce?: bo
   );
 }
 
-/** Stands where something could not be read, which is not the same as nothing being there. */
+/**
+ * Stands where something could not be read, which is not the same as nothing being there. Once the HQ
+ * is back it tries again by itself: what it says may no longer be true.
+ */
 export function ReadFailure({
   children,
   retryLabel = "Try again",
@@ -27,6 +31,9 @@ export function ReadFailure({
   retryLabel?: string;
   onRetry: () => void;
 }) {
+  const readAgain = useEffectEvent(onRetry);
+  useEffect(() => api().gatewayOnStatus((status) => status === "healthy" && readAgain()), []);
+
   const retry = (
     <Button size="small" onClick={() => onRetry()}>
       {retryLabel}

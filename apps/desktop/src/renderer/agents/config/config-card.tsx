@@ -22,7 +22,8 @@ export function ConfigCard({ place, summary, error, ...content }: ConfigCardProp
   const card = useRef<HTMLDivElement>(null);
   const wasOpen = useRef(open);
   useEffect(() => {
-    if (open) card.current?.scrollIntoView({ block: "nearest" });
+    // The card that was open before still has its body, and its going moves this one.
+    if (open) queueMicrotask(() => card.current?.scrollIntoView({ block: "nearest" }));
     // Save and Cancel go with the body, and the focus would go with them.
     const header = card.current?.querySelector("button");
     const focused = document.activeElement;

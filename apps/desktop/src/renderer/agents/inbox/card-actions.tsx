@@ -5,7 +5,7 @@ import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { settle } from "../../hq-state/settle.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { api } from "../../lib/bridge.ts";
-import { onFirstClick } from "../../lib/first-click.ts";
+import { onAimedClick } from "../../lib/first-click.ts";
 import { localClock } from "../../lib/times.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
@@ -79,7 +79,7 @@ export function CardActions({ item, limit, asksItself, card, onSettling }: CardA
             className={cx(asksItself && "-my-1 -ml-3")}
             data-primary={isPrimary || undefined}
             disabled={isBusy}
-            onClick={onFirstClick(run)}
+            onClick={onAimedClick(run)}
           >
             {label}
           </Button>

@@ -1,4 +1,5 @@
 import type { KeyboardEvent } from "react";
+import { isComposing } from "../../lib/is-composing.ts";
 
 const STEPS: Readonly<Record<string, number>> = {
   ArrowDown: 1,
@@ -14,6 +15,7 @@ const STEPS: Readonly<Record<string, number>> = {
 export function onCardKey(event: KeyboardEvent<HTMLElement>, entry: HTMLElement | null): void {
   const { key, currentTarget: card, target } = event;
   if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return;
+  if (isComposing(event.nativeEvent)) return;
   if (!(target instanceof HTMLElement)) return;
 
   if (key === "Enter") {

@@ -162,6 +162,12 @@ test("a question in an old chat can be answered, as soon as nothing runs there",
   expect(submit.disabled).toBe(true);
 
   await act(() => useChatStore.getState().applyFrame(done("r2", 1)));
+  fireEvent.click(screen.getByRole("radio", { name: "Other" }));
+  const field = screen.getByLabelText("Your answer");
+  act(() => field.focus());
+  // The next word that an input method offers.
+  fireEvent.keyDown(field, { key: "ArrowDown", isComposing: true });
+  expect(document.activeElement).toBe(field);
   fireEvent.click(screen.getByRole("radio", { name: "A table" }));
   fireEvent.click(submit);
   await expect.poll(() => calls.filter(([method]) => method === "chatSend")).toHaveLength(1);

@@ -23,6 +23,7 @@ import { useThreadStore } from "../../chat-state/thread-store.ts";
 import { threadResumeNote } from "../../chat-state/thread-words.ts";
 import { useConnectedAccountsStore } from "../../hq-state/connected-accounts-store.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
+import { useWorkStore } from "../../hq-state/work-store.ts";
 import { CardIcon } from "../../integrations/card-icon.tsx";
 import { ConfirmCard } from "../../integrations/confirm-card.tsx";
 import { api } from "../../lib/bridge.ts";
@@ -138,8 +139,11 @@ function useLimitStatus({ kind, agentId }: NeedsYouItem): AutonomyStatus | null 
     async () => (kind === "limit" ? api().autonomyGet(agentId) : null),
     [kind, agentId],
   );
+  const { value } = useRead(read);
+  // The sidebar has mostly read it before.
+  const known = useWorkStore(({ byAgent }) => byAgent[agentId]?.autonomy);
   // Without it the card offers to wait.
-  return useRead(read).value ?? null;
+  return value ?? (kind === "limit" && known?.limitReached ? known : null);
 }
 
 function useHeldAction({ kind, ref }: NeedsYouItem, onOutcomeShown: () => void) {

@@ -13,6 +13,9 @@ import { IconButton } from "../../ui/icon-button.tsx";
 import { LABEL_CLASS, SectionHeading } from "../../ui/section-heading.tsx";
 import { AGENT_STATUS_LABEL, mcpIssueText } from "../agent-status.ts";
 
+/** What gives way to the name in a narrow or zoomed window. */
+const LESSER_CELL = "@max-lg:hidden";
+
 interface AgentTableProps {
   search: string;
   onRemove: (agent: AgentRecord) => void;
@@ -37,9 +40,9 @@ export const AgentTable = memo(function AgentTable({ search, onRemove }: AgentTa
             <tr className="*:font-medium">
               <th className="@2xl:w-28 w-20">Status</th>
               <th>Name</th>
-              <th className="@max-2xl:w-26">Model</th>
-              <th className="@2xl:w-20 w-12">Tools</th>
-              <th className="@2xl:w-28 w-20">Registered</th>
+              <th className={cx("@max-2xl:w-26", LESSER_CELL)}>Model</th>
+              <th className={cx("@2xl:w-20 w-12", LESSER_CELL)}>Tools</th>
+              <th className={cx("@2xl:w-28 w-20", LESSER_CELL)}>Registered</th>
               <td className="@2xl:w-12 w-10" />
             </tr>
           </thead>
@@ -97,13 +100,13 @@ const AgentRow = memo(function AgentRow({ agent, model, trouble, onRemove }: Age
           </span>
         )}
       </td>
-      <td id={`${id}-model`} className="wrap-anywhere">
+      <td id={`${id}-model`} className={cx("wrap-anywhere", LESSER_CELL)}>
         {model}
       </td>
-      <td>
+      <td className={LESSER_CELL}>
         <Badge>{agent.config?.tools?.length ?? 0}</Badge>
       </td>
-      <td className="whitespace-nowrap">{relativeTime(agent.registeredAt)}</td>
+      <td className={cx("whitespace-nowrap", LESSER_CELL)}>{relativeTime(agent.registeredAt)}</td>
       <td>
         <IconButton
           size="small"

@@ -4,6 +4,7 @@ import { useDeferredValue, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { agentListStatus, useAgentsStore } from "../../hq-state/agents-store.ts";
+import { createKeptPlace } from "../../hq-state/kept-place.ts";
 import { buttonClass } from "../../ui/button.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
 import { Page } from "../../ui/page.tsx";
@@ -12,6 +13,8 @@ import { SearchField } from "../../ui/search-field.tsx";
 import { AgentsReadFailure } from "../agents-read-failure.tsx";
 import { RemoveAgentDialog } from "../remove-agent-dialog.tsx";
 import { AgentTable } from "./agent-table.tsx";
+
+const place = createKeptPlace();
 
 export function Agents() {
   const status = useAgentsStore(agentListStatus);
@@ -47,7 +50,7 @@ export function Agents() {
   );
 
   return (
-    <Page title="Crewlet" width="wide" actions={actions}>
+    <Page ref={place.keep} title="Crewlet" width="wide" actions={actions}>
       {status === "loading" && <Reading>Loading…</Reading>}
       {status === "failed" && <AgentsReadFailure text="Your agents did not load." />}
       {status === "empty" && (

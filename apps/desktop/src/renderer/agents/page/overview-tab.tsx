@@ -20,7 +20,8 @@ export function OverviewTab({ agent, openTab }: OverviewTabProps) {
   const modelLabel = useModelLabel();
   const { model = "", tools = [] } = agent.config ?? {};
   return (
-    <div className="grid @4xl:grid-cols-3 @xl:grid-cols-2 grid-cols-1 gap-4">
+    // The first row takes no share of the tall card: the one below would jump up once it is filled.
+    <div className="grid @4xl:grid-cols-3 @xl:grid-cols-2 @xl:grid-rows-[auto_1fr] grid-cols-1 gap-4">
       <TitledCard title="Agent info">
         <dl className="flex flex-col gap-2">
           <Fact name="Model" value={modelLabel(model)} />

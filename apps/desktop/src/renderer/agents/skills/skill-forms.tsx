@@ -1,5 +1,6 @@
 import type { ChangeEvent, FormEvent, ReactNode } from "react";
 import { type Draft, useDraft } from "../../hq-state/drafts.ts";
+import { bringIntoView } from "../../lib/bring-into-view.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
@@ -109,7 +110,7 @@ export function SkillForm(props: SkillFormProps) {
     if (await attempt(onSubmit, onClose)) draft.letGo();
   };
   return (
-    <form onSubmit={submit}>
+    <form ref={bringIntoView} onSubmit={submit} className="scroll-my-8">
       {/* What was typed after sending would go with the form. */}
       <fieldset disabled={busy} className="flex min-w-0 flex-col gap-3">
         {children}

@@ -2,6 +2,7 @@ import { type FormEvent, type ReactNode, useState } from "react";
 import type { RoutineRecord } from "../../../shared/work.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
 import { api } from "../../lib/bridge.ts";
+import { bringIntoView } from "../../lib/bring-into-view.ts";
 import { timeZoneInWords } from "../../lib/time-zones.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
@@ -94,9 +95,10 @@ export function RoutineForm(props: RoutineFormProps) {
 
   return (
     <form
+      ref={bringIntoView}
       aria-label={routine ? `Edit ${routine.title}` : "New routine"}
       onSubmit={submit}
-      className="relative flex flex-col gap-4 rounded-control bg-raised p-4"
+      className="relative flex scroll-my-4 flex-col gap-4 rounded-control bg-raised p-4"
     >
       <FailureNotice>{isGone && goneText("routine")}</FailureNotice>
       <TextField

@@ -45,7 +45,10 @@ export function commands({ chat, get, set, track, randomId, inner }: ChatContext
     return created;
   }
 
-  async function unusedOrNew(agentId: string): Promise<ConversationSummary> {
+  async function unusedOrNew(
+    agentId: string,
+    comingChat: MainChatReservation,
+  ): Promise<ConversationSummary> {
     await inner.whenFirstPageRead();
     if (!takesNewConversations(get())) throw new Error(HQ_OFFLINE_MESSAGE);
     const { conversations, projections } = get();
@@ -56,7 +59,9 @@ export function commands({ chat, get, set, track, randomId, inner }: ChatContext
         // The row hears of a chat's first message only some time after it was sent.
         !projections[conversationKey(summary)]?.messages.size,
     );
-    return unused ?? createOnce(agentId);
+    if (unused) return unused;
+    set({ comingChat });
+    return createOnce(agentId);
   }
 
   function assertAtRest(ref: ConversationRef): ProjectedConversation {
@@ -88,9 +93,12 @@ export function commands({ chat, get, set, track, randomId, inner }: ChatContext
 
   return {
     async createConversation(agentId, reservation = get().reserveMainChatSelection()) {
-      const conversation = await unusedOrNew(agentId).catch((error) => {
+      const conversation = await unusedOrNew(agentId, reservation).catch((error) => {
         if (reservation === get().mainChatSelectionGeneration) {
-          set({ selectionFailure: `Could not start a new chat. ${chatFailureSentence(error)}` });
+          set({
+            comingChat: null,
+            selectionFailure: `Could not start a new chat. ${chatFailureSentence(error)}`,
+          });
         }
         throw error;
       });

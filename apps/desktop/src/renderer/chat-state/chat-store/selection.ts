@@ -44,7 +44,7 @@ export function selection(context: ChatContext) {
       const conversation = await get().ensureConversation(ref);
       if (reservation !== get().mainChatSelectionGeneration) return;
       if (!conversation) {
-        set({ selectionFailure: "Conversation not found" });
+        set({ comingChat: null, selectionFailure: "Conversation not found" });
         return;
       }
       const key = conversationKey(ref);
@@ -53,6 +53,7 @@ export function selection(context: ChatContext) {
       if (!isSame) inner.clearSubagents();
       set((state) => ({
         selectedConversationRef: ref,
+        comingChat: null,
         openTabKeys: withTab(state.openTabKeys, key),
         unreadConversations: withoutMember(state.unreadConversations, key),
         conversationError: null,

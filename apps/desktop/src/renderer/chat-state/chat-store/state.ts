@@ -42,6 +42,8 @@ export interface ChatState extends ConversationRecords {
   readonly mainChatSurfaceActive: boolean;
   /** Grows with every claim to the selection, and as the chat screen comes and goes. */
   readonly mainChatSelectionGeneration: MainChatReservation;
+  /** The claim of the chat that the HQ is making. */
+  readonly comingChat: MainChatReservation | null;
   /** The selected conversation's own sub-agents, in the HQ's order. */
   readonly subagents: readonly SubagentEntry[];
   /** How the last read of that list ended; null until one has. */
@@ -267,6 +269,7 @@ export const initialChatState: ChatState = {
   connectionIssue: null,
   mainChatSurfaceActive: false,
   mainChatSelectionGeneration: 0,
+  comingChat: null,
   subagents: [],
   subagentsRead: null,
   subagentUi: {},

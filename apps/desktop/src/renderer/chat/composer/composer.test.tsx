@@ -42,6 +42,26 @@ test("Return sends, but not while an input method uses it", async () => {
   expect(screen.getByText("Hello")).toBeTruthy();
 });
 
+test("the user is asked about a message only after a pause in writing on", async () => {
+  let refuse = (_: unknown) => {};
+  const chat = await openChat({
+    chatEnqueueInput: () => new Promise((_, reject) => (refuse = reject)),
+  });
+  chat.hq.c2 = bootstrap({}, { ...dates, ...running });
+  await show(dates);
+  messageBox().focus();
+  write("maybe");
+  await press("Enter");
+  write("maybe a");
+  refuse(refusal("delivery_choice_required", { confidence: 0.4 }));
+  await after(500);
+  write("maybe al");
+  await after(500);
+  expect(screen.queryByRole("dialog")).toBeNull();
+  await after(1000);
+  expect(screen.getByRole("dialog")).toBeTruthy();
+});
+
 test("the button sends too, and leaves the keyboard to the message box", async () => {
   const chat = await openChat();
   write("Hello");
@@ -51,6 +71,26 @@ test("the button sends too, and leaves the keyboard to the message box", async (
   await after(20);
   expect(chat.sent()).toEqual(["Hello"]);
   expect(document.activeElement).toBe(messageBox());
+});
+
+test("what is typed while the HQ makes a new chat is meant for that one", async () => {
+  const made = Promise.withResolvers<typeof plans>();
+  const chat = await openChat({ chatCreateConversation: () => made.promise });
+  write("To the old one");
+  act(() => void useChatStore.getState().createConversation("a1"));
+  await after(20);
+  expect(messageBox().value).toBe("");
+  messageBox().focus();
+  write("Hello");
+  await press("Enter");
+  const next = { ...plans, id: "c3", title: "New Conversation" };
+  chat.hq.c3 = bootstrap({}, next);
+  await act(async () => made.resolve(next));
+  await after(20);
+  expect(messageBox().value).toBe("Hello");
+  expect(chat.sent()).toEqual([]);
+  await show(plans);
+  expect(messageBox().value).toBe("To the old one");
 });
 
 test.each([
@@ -67,6 +107,24 @@ test.each([
   answer(accepted("run", 1));
   await after(20);
   expect(messageBox().value).toBe(meanwhile.left);
+});
+
+test("a sent message leaves the box without disturbing the word that is written behind it", async () => {
+  let answer = (_: ReturnType<typeof accepted>) => {};
+  await openChat({ chatSend: () => new Promise((resolve) => (answer = resolve)) });
+  messageBox().focus();
+  write("Hello");
+  await press("Enter");
+  write("Hello にほん");
+  messageBox().setSelectionRange(7, 7);
+  fireEvent.compositionStart(messageBox());
+  answer(accepted("run", 1));
+  await after(20);
+  expect(messageBox().value).toBe("Hello にほん");
+  fireEvent.compositionEnd(messageBox());
+  await after(20);
+  expect(messageBox().value).toBe("にほん");
+  expect(messageBox().selectionStart).toBe(1);
 });
 
 test("a refused message stays where it was written, with the reason", async () => {

@@ -1,13 +1,22 @@
 import { SendHorizontal, Square } from "lucide-react";
-import { type FormEvent, type KeyboardEvent, type RefObject, useEffect } from "react";
+import {
+  type FormEvent,
+  type KeyboardEvent,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+} from "react";
 import { flushSync } from "react-dom";
 import { useStore } from "zustand";
 import { composerKeyAction, insertNewlineAtSelection } from "../../chat-state/composer-keys.ts";
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { caretToEnd } from "../../lib/caret-to-end.ts";
 import { isComposing } from "../../lib/is-composing.ts";
+import { offerFocus } from "../../lib/offer-focus.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
+import { TextBox } from "../../ui/text-box.tsx";
+import { takeFocus } from "../take-focus.ts";
 import { AttachButton } from "./attach-button.tsx";
 import { ComposerProblems } from "./composer-problems.tsx";
 import { draftFor, NO_CONVERSATION } from "./conversation-drafts.ts";
@@ -45,13 +54,19 @@ export function ChatComposer({
   const draft = useStore(draftStore);
   const { choice, ask, deliver } = useDelivery(conversationKey, draftStore);
   const returnKeySends = useUIStore((state) => state.composerReturnKeySends);
+  const hasPlace = conversationKey !== NO_CONVERSATION;
   const canSend =
-    isEditable && pauseNotice === null && !draft.isSending && isComplete(draft, maxImages);
+    hasPlace &&
+    isEditable &&
+    pauseNotice === null &&
+    !draft.isSending &&
+    isComplete(draft, maxImages);
 
   // There is nothing to choose any more once the reply has ended.
   if (choice && !(isReplying && canSend)) ask(null);
   useEffect(() => caretToEnd(fieldRef.current), [fieldRef]);
   useFocusWhenEditable(fieldRef, isEditable);
+  useComposing(fieldRef, draftStore);
 
   const submit = (wantsChoice: boolean) => {
     if (!canSend) return;
@@ -63,8 +78,7 @@ export function ChatComposer({
     deliver(delivery);
   };
   const attach = (files: readonly File[]) => {
-    if (files.length > 0 && conversationKey !== NO_CONVERSATION)
-      addImageFiles(draftStore, files, maxImages);
+    if (files.length > 0 && (hasPlace || isEditable)) addImageFiles(draftStore, files, maxImages);
   };
 
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
@@ -118,10 +132,9 @@ export function ChatComposer({
           disabled={!isEditable}
           onFiles={attach}
         />
-        <textarea
+        <TextBox
           ref={fieldRef}
           aria-label="Message"
-          dir="auto"
           rows={1}
           value={draft.text}
           placeholder={placeholder}
@@ -166,17 +179,42 @@ function breakLine(field: HTMLTextAreaElement, draft: DraftStore): void {
   field.setSelectionRange(caret, caret);
 }
 
+/** Tells the draft while an input method is writing a word. */
+function useComposing(fieldRef: RefObject<HTMLTextAreaElement | null>, draft: DraftStore): void {
+  useEffect(() => {
+    const field = fieldRef.current;
+    let end = 0;
+    const onStart = () => {
+      clearTimeout(end);
+      draft.setState({ isComposing: true });
+    };
+    // The browser still places the caret behind the word, and the next word may begin at once.
+    const onEnd = () => {
+      end = window.setTimeout(() => draft.setState({ isComposing: false }));
+    };
+    field?.addEventListener("compositionstart", onStart);
+    field?.addEventListener("compositionend", onEnd);
+    return () => {
+      clearTimeout(end);
+      field?.removeEventListener("compositionstart", onStart);
+      field?.removeEventListener("compositionend", onEnd);
+      draft.setState({ isComposing: false });
+    };
+  }, [fieldRef, draft]);
+}
+
 /** Ready to type, unless the user is typing somewhere else already. */
 function useFocusWhenEditable(
   field: RefObject<HTMLTextAreaElement | null>,
   isEditable: boolean,
 ): void {
+  // At once where the last chat's field had the keyboard: no letter is typed between the two.
+  useLayoutEffect(() => {
+    if (isEditable) takeFocus(field.current);
+  }, [field, isEditable]);
   useEffect(() => {
     if (!isEditable) return;
-    const frame = requestAnimationFrame(() => {
-      const isBusy = document.activeElement?.matches("input, textarea, canvas, [role=dialog] *");
-      if (!isBusy) field.current?.focus();
-    });
+    const frame = requestAnimationFrame(() => offerFocus(field.current));
     return () => cancelAnimationFrame(frame);
   }, [field, isEditable]);
 }

@@ -1,12 +1,18 @@
 import type { MobileImage } from "../../../shared/chat-frames.ts";
-import { type ConversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
+import type { ChatState } from "../../chat-state/chat-store/state.ts";
+import {
+  type ConversationKey,
+  conversationKey,
+  draftOwner,
+} from "../../chat-state/conversation-keys.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
 import { onRemoval } from "../on-removal.ts";
-import { type ComposerDraft, createDraft, type DraftStore } from "./draft.ts";
+import { addDraft, type ComposerDraft, createDraft, type DraftStore, takeSent } from "./draft.ts";
 import { attachmentFromMobileImage, mobileImage } from "./images.ts";
 import { holdUntilKnown } from "./late-arrival.ts";
 
-/** The message box also shows while no conversation is selected. */
+/** The message box also shows while no conversation is selected, or the new one is on its way. */
 export const NO_CONVERSATION: ConversationKey = "gateway:no-conversation";
 
 /** Until they are sent, their pictures last as long as the page. */
@@ -49,5 +55,19 @@ export function draftFor(conversation: ConversationKey): DraftStore {
 }
 
 const messageKey = (conversation: ConversationKey) => draftKey(draftOwner(conversation), "message");
+
+/** A new chat was asked for, and the HQ is still making it: what is typed now is meant for that one. */
+export const isChatComing = ({ comingChat, mainChatSelectionGeneration }: ChatState): boolean =>
+  comingChat === mainChatSelectionGeneration;
+
+useChatStore.subscribe((state, before) => {
+  const { selectedConversationRef: selected } = state;
+  if (!selected || selected === before.selectedConversationRef || !isChatComing(before)) return;
+  const typed = draftFor(NO_CONVERSATION);
+  const { text, images } = typed.getState();
+  if (text === "" && images.length === 0) return;
+  addDraft(draftFor(conversationKey(selected)), typed);
+  takeSent(typed, { text, images });
+});
 
 onRemoval((conversation) => drafts.delete(messageKey(conversation)));

@@ -32,6 +32,8 @@ export interface ComposerDraft {
   readonly failure: string | null;
   /** Once the draft may have left, until the outcome is known. */
   readonly sentAs: SentCommand | null;
+  /** An input method is writing a word into the draft's field: it would come twice if that changed. */
+  readonly isComposing: boolean;
 }
 
 export type DraftStore = StoreApi<ComposerDraft>;
@@ -51,6 +53,7 @@ export const createDraft = (text = "", images: readonly ImageAttachment[] = []):
     isSending: false,
     failure: null,
     sentAs: null,
+    isComposing: false,
   }));
 
 export const writeText = (draft: DraftStore, text: string): void => updateDraft(draft, { text });
@@ -63,7 +66,16 @@ export const removeImage = (draft: DraftStore, id: string): void =>
 
 /** Takes out what has been sent, at the draft's beginning. What was written behind it stays. */
 export function takeSent(draft: DraftStore, sent: Pick<ComposerDraft, "text" | "images">): void {
-  const { text, images } = draft.getState();
+  const { text, images, isComposing } = draft.getState();
+  if (isComposing) {
+    const stop = draft.subscribe((now) => {
+      if (now.isComposing) return;
+      stop();
+      takeSent(draft, sent);
+    });
+    return;
+  }
+  if (!text.startsWith(sent.text)) return;
   updateDraft(draft, {
     text: text.slice(sent.text.length).trimStart(),
     images: images.filter((image) => !sent.images.includes(image)),

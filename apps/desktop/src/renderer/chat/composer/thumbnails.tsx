@@ -1,4 +1,5 @@
 import { X } from "lucide-react";
+import { wheelSideways } from "../../lib/wheel-sideways.ts";
 import type { ImageAttachment } from "./images.ts";
 
 interface ThumbnailsProps {
@@ -13,7 +14,10 @@ interface ThumbnailsProps {
 export function Thumbnails({ images, name, onRemove, disabled }: ThumbnailsProps) {
   if (images.length === 0) return null;
   return (
-    <ul className="[scrollbar-width:none] flex gap-2.5 overflow-x-auto pt-1.5">
+    <ul
+      onWheel={wheelSideways}
+      className="[scrollbar-width:none] flex gap-2.5 overflow-x-auto pt-1.5"
+    >
       {images.map(({ id, preview }, index) => (
         <li key={id} className="relative shrink-0">
           <img

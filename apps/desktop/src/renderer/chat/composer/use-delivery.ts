@@ -11,6 +11,9 @@ import { type DeliveryChoicePrompt, readDeliveryChoice } from "./delivery-choice
 import { type DraftStore, type Payload, type SentCommand, sendDraft, takeSent } from "./draft.ts";
 import { awaitLateArrival, holdUntilKnown, isThere, type Trace, twinsOf } from "./late-arrival.ts";
 
+/** Whoever has typed nothing for so long has stopped for now. */
+const TYPING_PAUSE_MS = 700;
+
 interface Deliveries {
   /** The user is asked how the message reaches the running reply. */
   readonly choice: DeliveryChoicePrompt | null;
@@ -53,7 +56,11 @@ export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries
       // The conversation may have shown, as it was opened again, that the message is there.
       if (sentAs && isThere(sentAs.inputId, projection)) return;
       if (!projection) throw new Error("This chat has not loaded yet. Try again in a moment.");
-      const sendAnew = () => send(newCommand(kind, activeTurn()), payload);
+      const sendAnew = () =>
+        send(newCommand(kind, activeTurn()), payload).catch(async (failure) => {
+          if (readDeliveryChoice(failure)) await untilPause(draft, before.revision);
+          throw failure;
+        });
       if (!sentAs || !isRepeatable(sentAs, activeTurn())) return sendAnew();
       // What may have left already goes out as the very same command again, and so can't arrive
       // twice. Once the HQ has refused that, the message is free to go in any way.
@@ -86,6 +93,15 @@ export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries
   };
 
   return { choice, ask, deliver };
+}
+
+/** Nobody is asked in the middle of a word: its next letters would be taken for the answer. */
+async function untilPause(draft: DraftStore, sentRevision: number): Promise<void> {
+  let seen = sentRevision;
+  while (draft.getState().revision !== seen) {
+    seen = draft.getState().revision;
+    await new Promise((resolve) => setTimeout(resolve, TYPING_PAUSE_MS));
+  }
 }
 
 const newCommand = (

@@ -127,6 +127,7 @@ export function SearchDialog({
                 aria-expanded
                 aria-controls={id}
                 aria-activedescendant={shown[selected] && rowId(selected)}
+                dir="auto"
                 placeholder={placeholder}
                 value={search}
                 onChange={({ currentTarget }) => {

@@ -2,6 +2,7 @@ import { useStore } from "zustand";
 import { caretToEnd } from "../../lib/caret-to-end.ts";
 import { Button } from "../../ui/button.tsx";
 import { inputClass } from "../../ui/field.tsx";
+import { TextBox } from "../../ui/text-box.tsx";
 import { AttachButton } from "../composer/attach-button.tsx";
 import { ImageProblem } from "../composer/composer-problems.tsx";
 import {
@@ -28,10 +29,9 @@ export function FollowUpEditor({ draft, position, onSave, onCancel }: FollowUpEd
   const { text, images, isSending } = state;
   return (
     <div className="flex min-w-0 flex-1 flex-col gap-2 py-1">
-      <textarea
+      <TextBox
         ref={focusAtEnd}
         aria-label={`Edit Follow Up text, ${position}`}
-        dir="auto"
         rows={2}
         value={text}
         onChange={({ currentTarget }) => writeText(draft, currentTarget.value)}

@@ -8,6 +8,7 @@ import {
   keyOrNull,
 } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { wheelSideways } from "../../lib/wheel-sideways.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Tab } from "./tab.tsx";
 
@@ -34,7 +35,10 @@ export function TabBar({ onBrowse, onNewChat }: TabBarProps) {
     <div className="flex h-12 shrink-0 items-center gap-1 border-line border-b pr-2">
       {/* The tabs belong to the list, the buttons that close them don't. */}
       <div role="tablist" aria-label="Open chats" aria-owns={chats.map(tabId).join(" ")} />
-      <div className="[scrollbar-width:none] flex min-w-0 flex-1 scroll-px-3 gap-1 overflow-x-auto px-3 [mask-image:linear-gradient(to_right,transparent,black_0.75rem,black_calc(100%-0.75rem),transparent)]">
+      <div
+        onWheel={wheelSideways}
+        className="[scrollbar-width:none] flex min-w-0 flex-1 scroll-px-3 gap-1 overflow-x-auto px-3 [mask-image:linear-gradient(to_right,transparent,black_0.75rem,black_calc(100%-0.75rem),transparent)]"
+      >
         {chats.map((chat) => {
           const key = conversationKey(chat);
           return (

@@ -122,9 +122,10 @@ function ThreadMessage({
   const why = reason && refusalReason(reason, to);
   return (
     <li className="space-y-0.5">
-      <p className="truncate text-ink-faint text-small">
+      {/* The arrow points from left to right, however the names are read. */}
+      <p className="truncate text-ink-faint text-small [unicode-bidi:normal]">
         <span className="font-medium text-ink-muted">
-          {from} → {to}
+          <bdi>{from}</bdi> → <bdi>{to}</bdi>
         </span>{" "}
         · {localClock(createdAt)} · {chatTitle}
       </p>

@@ -9,31 +9,28 @@ import { useScrollIntoView } from "./use-scroll-into-view.ts";
 /** An agent in the narrow sidebar; it opens the wide one at its own place. */
 export function AgentInitial({ agent, selected }: { agent: AgentRecord; selected: boolean }) {
   const expandSidebar = useUIStore((state) => state.expandSidebar);
-  const item = useScrollIntoView<HTMLLIElement>(selected);
+  const button = useScrollIntoView<HTMLButtonElement>(selected);
   const open = () => {
     openAgent(agent.id);
     focusNext(agent.id);
     expandSidebar();
   };
   return (
-    <li ref={item}>
-      <Tooltip text={agent.name} side="right">
-        <button
-          type="button"
-          aria-label={agent.name}
-          aria-current={selected ? "true" : undefined}
-          onClick={open}
-          className={cx(
-            "flex size-9 items-center justify-center rounded-control font-semibold transition-colors duration-100",
-            selected
-              ? "bg-accent-soft text-accent"
-              : "text-ink-muted hover:bg-hover hover:text-ink",
-          )}
-        >
-          {initial(agent.name)}
-        </button>
-      </Tooltip>
-    </li>
+    <Tooltip text={agent.name} side="right">
+      <button
+        ref={button}
+        type="button"
+        aria-label={agent.name}
+        aria-current={selected ? "true" : undefined}
+        onClick={open}
+        className={cx(
+          "flex size-9 items-center justify-center rounded-control font-semibold transition-colors duration-100",
+          selected ? "bg-accent-soft text-accent" : "text-ink-muted hover:bg-hover hover:text-ink",
+        )}
+      >
+        {initial(agent.name)}
+      </button>
+    </Tooltip>
   );
 }
 

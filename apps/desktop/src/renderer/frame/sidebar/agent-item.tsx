@@ -42,7 +42,7 @@ export const AgentItem = memo(function AgentItem({
   const showsWorking = active.some(isRunning) && !line?.startsWith("Working");
 
   return (
-    <li>
+    <>
       <div data-row className="relative">
         <button
           ref={row}
@@ -93,7 +93,7 @@ export const AgentItem = memo(function AgentItem({
           onStart={canStart ? () => start(agent.id) : undefined}
         />
       )}
-    </li>
+    </>
   );
 });
 

@@ -58,19 +58,21 @@ export function AgentNav({ collapsed }: { collapsed: boolean }) {
           agents.length > 2 && "min-h-24",
         )}
       >
-        {agents.map((agent) =>
-          collapsed ? (
-            <AgentInitial key={agent.id} agent={agent} selected={agent.id === selectedAgent} />
-          ) : (
-            <AgentItem
-              key={agent.id}
-              agent={agent}
-              chats={chats.get(agent.id) ?? noChats}
-              selectedKey={agent.id === selectedAgent ? selectedKey : null}
-              archiveSupported={archiveSupported}
-            />
-          ),
-        )}
+        {agents.map((agent) => (
+          // It outlives a change between the two forms, so that the list and the focus keep their place.
+          <li key={agent.id}>
+            {collapsed ? (
+              <AgentInitial agent={agent} selected={agent.id === selectedAgent} />
+            ) : (
+              <AgentItem
+                agent={agent}
+                chats={chats.get(agent.id) ?? noChats}
+                selectedKey={agent.id === selectedAgent ? selectedKey : null}
+                archiveSupported={archiveSupported}
+              />
+            )}
+          </li>
+        ))}
       </ul>
     </>
   );

@@ -22,6 +22,8 @@ export function RenameField({ chat }: { chat: ConversationSummary }) {
     if (isComposing(event.nativeEvent)) return;
     const { value } = event.currentTarget;
     if (event.key !== "Enter" && event.key !== "Escape") return;
+    // The same press would otherwise reach the row that takes the focus, and open its chat.
+    event.preventDefault();
     close(() => (event.key === "Enter" ? renameChat(chat, value) : closeNameField()));
     focusNext(conversationKey(chat));
   };

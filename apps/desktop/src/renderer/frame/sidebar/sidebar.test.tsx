@@ -103,6 +103,16 @@ test("the keyboard stays at a chat whose name field or question closes", async (
   expect(document.activeElement).toBe(button("Plans"));
 });
 
+test("the keyboard stays at its agent when the sidebar becomes narrow, and wide again", async () => {
+  await openSidebar();
+  act(() => button(/^\(disabled\) ?Scribe$/).focus());
+  for (const name of ["Scribe", /^\(disabled\) ?Scribe$/]) {
+    act(useUIStore.getState().toggleSidebar);
+    await after(0);
+    expect(document.activeElement).toBe(button(name));
+  }
+});
+
 test("an archived chat can be taken back for eight seconds", async () => {
   const archived = { ...plans, status: "archived", archivedAt: "2026-03-03T12:00:00Z" } as const;
   await openSidebar({

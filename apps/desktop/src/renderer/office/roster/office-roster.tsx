@@ -98,7 +98,10 @@ const RosterChip = memo(function RosterChip({
         onClick={() => jump(agentId)}
       >
         <Icon aria-hidden size={12} className={cx("shrink-0", TINT[state.kind])} />
-        <span className={cx("max-w-28 shrink-0 truncate font-medium", !dimmed && "text-ink")}>
+        <span
+          title={name}
+          className={cx("max-w-28 shrink-0 truncate font-medium", !dimmed && "text-ink")}
+        >
           {name}
         </span>{" "}
         <span className="truncate">{stateText(character)}</span>

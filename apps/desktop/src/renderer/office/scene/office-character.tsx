@@ -66,6 +66,7 @@ export const OfficeCharacter = memo(function OfficeCharacter(props: OfficeCharac
   return (
     <div
       className="contents"
+      title={name}
       onPointerEnter={() => setHovered(true)}
       onPointerLeave={() => setHovered(false)}
     >

@@ -198,7 +198,8 @@ export function beginVisit(
   document.addEventListener("visibilitychange", scheduleCommit);
   void useNeedsYouStore.getState().load();
   void loadFirstPage();
-  scheduleCommit();
+  // What the page already knows is shown at once.
+  if (!document.hidden) commit();
 
   return {
     scheduleCommit,

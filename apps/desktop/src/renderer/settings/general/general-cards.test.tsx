@@ -162,6 +162,18 @@ test("a change that ends after its page was left and opened again shows there", 
   expect(select().value).toBe("de");
 });
 
+test("what could not be read while the HQ was away is read when it is back", async () => {
+  const speechGetLanguage = vi.fn().mockRejectedValue(new Error("HQ is not reachable."));
+  const { emit } = installFakeBridge({ speechGetLanguage });
+  await show(<VoiceInputSettings />);
+  screen.getByText("HQ is not reachable.");
+  speechGetLanguage.mockResolvedValue("de");
+  await act(async () => emit("gatewayOnStatus", "unhealthy"));
+  screen.getByText("HQ is not reachable.");
+  await act(async () => emit("gatewayOnStatus", "healthy"));
+  expect(screen.getByLabelText<HTMLSelectElement>("Language").value).toBe("de");
+});
+
 test.each([
   { signedIn: false, available: true },
   { signedIn: true, available: false },

@@ -63,7 +63,7 @@ export function PluginCard({ plugin }: { plugin: PluginRecord }) {
           )}
           <Contributions plugin={plugin} />
         </div>
-        <div className="@xl:-my-1 flex gap-2 empty:hidden">
+        <div className="@xl:-my-1 flex flex-wrap gap-2 empty:hidden">
           {controls.toggle && (
             <Button
               size="small"

@@ -2,6 +2,7 @@ import { memo, useMemo, useState } from "react";
 import { cx } from "../../ui/cx.ts";
 import { type BoxProps, type BunchedProps, Bunches } from "../bunches.tsx";
 import { CodeIsGrowing } from "../code/code-text.tsx";
+import { KeptSelection } from "../kept-selection.ts";
 import type { BlockPart, MarkdownBlock } from "./blocks.ts";
 import { type MarkdownDocument, readMarkdown } from "./document.ts";
 import { codeBlock, elementsOf } from "./elements.tsx";
@@ -34,7 +35,9 @@ export const Markdown = memo(function Markdown({
         className,
       )}
     >
-      <Bunches items={blocks} from={start} isGrowing={isGrowing} View={Block} Box={Blocks} />
+      <KeptSelection>
+        <Bunches items={blocks} from={start} isGrowing={isGrowing} View={Block} Box={Blocks} />
+      </KeptSelection>
     </div>
   );
 });

@@ -29,19 +29,19 @@ export function OptionRow({
       aria-checked={checked}
       disabled={disabled}
       onClick={onFirstClick(onPick)}
-      className="flex w-full items-start gap-2.5 rounded-control px-2 py-1.5 text-left transition-colors enabled:hover:bg-hover disabled:opacity-60 aria-checked:bg-accent-soft"
+      className="flex w-full items-start gap-2.5 rounded-control px-2 py-1.5 text-start transition-colors enabled:hover:bg-hover disabled:opacity-60 aria-checked:bg-accent-soft"
     >
       <OptionMark kind={kind} checked={checked} />
       <span className="min-w-0">
         <span className="flex flex-wrap items-center gap-x-2">
-          {label}
+          <bdi>{label}</bdi>
           {recommended && (
             <span className="rounded-full bg-good-soft px-1.5 text-good text-micro">
               Recommended
             </span>
           )}
         </span>
-        {description && <span className="block text-ink-muted text-small">{description}</span>}
+        {description && <bdi className="block text-ink-muted text-small">{description}</bdi>}
       </span>
     </button>
   );

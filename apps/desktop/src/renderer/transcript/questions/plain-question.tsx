@@ -84,6 +84,7 @@ export function QuestionBlock({
           {options.map((option) => (
             <Button
               key={option}
+              dir="auto"
               disabled={!onAnswer}
               onClick={() => onAnswer?.(option)}
               className="h-auto! min-h-8 max-w-full shrink! whitespace-normal! py-1 text-start"
@@ -96,6 +97,7 @@ export function QuestionBlock({
         <form onSubmit={submit} className="flex gap-2">
           <input
             aria-label="Your answer"
+            dir="auto"
             placeholder="Type your answer…"
             value={text}
             disabled={!onAnswer}

@@ -119,49 +119,53 @@ export function QuestionCard({
         </IconButton>
       </header>
 
-      <p ref={text} id={questionId} tabIndex={-1} className="mt-2 font-medium text-body">
-        {question.question}
-      </p>
-      {multiSelect && <p className="text-ink-faint text-small">Select all that apply</p>}
+      {/* Its options stand on the side where the question begins. */}
+      <div dir="auto">
+        <p ref={text} id={questionId} tabIndex={-1} className="mt-2 font-medium text-body">
+          {question.question}
+        </p>
+        {multiSelect && <p className="text-ink-faint text-small">Select all that apply</p>}
 
-      {/* biome-ignore lint/a11y/useAriaPropsSupportedByRole: both roles take a name */}
-      <div
-        role={multiSelect ? "group" : "radiogroup"}
-        aria-labelledby={questionId}
-        className="-mx-2 mt-1.5 flex flex-col gap-0.5"
-      >
-        {question.options.map((option, index) => (
-          <OptionRow
-            // biome-ignore lint/suspicious/noArrayIndexKey: two options may read the same
-            key={index}
-            kind={kind}
-            {...option}
-            checked={draft.selected.includes(index)}
-            disabled={disabled}
-            onPick={() => pick(index)}
-          />
-        ))}
-        <OptionRow
-          kind={kind}
-          label="Other"
-          checked={draft.otherOn}
-          disabled={disabled}
-          onPick={pickOther}
-        />
-        {draft.otherOn && (
-          <div className="px-2 pt-1">
-            <input
-              ref={otherText}
-              aria-label="Your answer"
-              placeholder="Type your answer"
-              maxLength={QUESTION_OTHER_MAX}
-              value={draft.otherText}
+        {/* biome-ignore lint/a11y/useAriaPropsSupportedByRole: both roles take a name */}
+        <div
+          role={multiSelect ? "group" : "radiogroup"}
+          aria-labelledby={questionId}
+          className="-mx-2 mt-1.5 flex flex-col gap-0.5"
+        >
+          {question.options.map((option, index) => (
+            <OptionRow
+              // biome-ignore lint/suspicious/noArrayIndexKey: two options may read the same
+              key={index}
+              kind={kind}
+              {...option}
+              checked={draft.selected.includes(index)}
               disabled={disabled}
-              onChange={({ target }) => change({ ...draft, otherText: target.value })}
-              className={`${inputClass} h-9`}
+              onPick={() => pick(index)}
             />
-          </div>
-        )}
+          ))}
+          <OptionRow
+            kind={kind}
+            label="Other"
+            checked={draft.otherOn}
+            disabled={disabled}
+            onPick={pickOther}
+          />
+          {draft.otherOn && (
+            <div className="px-2 pt-1">
+              <input
+                ref={otherText}
+                aria-label="Your answer"
+                dir="auto"
+                placeholder="Type your answer"
+                maxLength={QUESTION_OTHER_MAX}
+                value={draft.otherText}
+                disabled={disabled}
+                onChange={({ target }) => change({ ...draft, otherText: target.value })}
+                className={`${inputClass} h-9`}
+              />
+            </div>
+          )}
+        </div>
       </div>
 
       <footer className="mt-3 flex justify-end">
@@ -181,13 +185,13 @@ const Answers = ({ answers }: { answers: readonly QuestionAnswer[] }) => (
   <dl className="space-y-2 rounded-card bg-panel px-3.5 py-3 ring-1 ring-line ring-inset">
     {answers.map((answer, index) => (
       // biome-ignore lint/suspicious/noArrayIndexKey: two questions may read the same
-      <div key={index}>
+      <div key={index} dir="auto">
         <dt className="text-ink-muted text-small">{answer.question}</dt>
         <dd>
-          <span aria-hidden="true" className="text-accent">
-            →{" "}
-          </span>
-          {answerLine(answer)}
+          <span aria-hidden="true" className="inline-block text-accent rtl:-scale-x-100">
+            →
+          </span>{" "}
+          <bdi>{answerLine(answer)}</bdi>
         </dd>
       </div>
     ))}

@@ -102,7 +102,11 @@ export function SubagentCard({ group, entry, isStreaming }: SubagentCardProps) {
       <div className="space-y-3 px-3 pt-1 pb-3 empty:hidden">
         {asks && (
           <div className="space-y-2">
-            <p data-selectable className="wrap-anywhere whitespace-pre-wrap text-body text-warn">
+            <p
+              data-selectable
+              dir="auto"
+              className="wrap-anywhere whitespace-pre-wrap text-body text-warn"
+            >
               {question ?? SUBAGENT_STATUS_LABEL.waiting}
             </p>
             {isInteractive && (

@@ -54,7 +54,8 @@ export function SubagentComposer({
           send();
         }}
       />
-      <Button size="small" disabled={!canSend} onClick={send}>
+      {/* As wide with either word, so that the text beside it stays as it is. */}
+      <Button size="small" className="min-w-26" disabled={!canSend} onClick={send}>
         <Send aria-hidden="true" />
         {sending ? "Sending…" : "Send"}
       </Button>

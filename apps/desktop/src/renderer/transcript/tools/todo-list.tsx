@@ -39,7 +39,7 @@ export function TodoItems({ todos }: { todos: readonly TodoItem[] }) {
         const { mark, look } = STATUS_INDICATOR[status] ?? STATUS_INDICATOR.pending;
         return (
           // biome-ignore lint/suspicious/noArrayIndexKey: two entries may read the same
-          <li key={index} className="flex gap-2">
+          <li key={index} dir="auto" className="flex gap-2">
             <span className={cx("w-3.5 shrink-0 text-center", look)}>{mark}</span>
             <span
               className={cx(

@@ -12,10 +12,10 @@ interface ToolSummaryProps {
 }
 
 /**
- * Has room in all but the narrowest chats, and wraps there. To cut a text costs the browser work in
- * every frame, so only longer ones are cut.
+ * So many letters, with those of the tool's name, have room in all but the narrowest chats, and wrap
+ * there. To cut a text costs the browser work in every frame, so only longer ones are cut.
  */
-const SHORT = /^.{0,36}$/;
+const SHORT = 46;
 
 /** What a call is about, in one line. */
 export function ToolSummary({ name, summary, wraps = false }: ToolSummaryProps) {
@@ -25,12 +25,13 @@ export function ToolSummary({ name, summary, wraps = false }: ToolSummaryProps) 
     () => isCommand && (highlighter?.highlightCommand(summary) ?? [{ text: summary }]),
     [isCommand, highlighter, summary],
   );
+  const isShort = name.length + summary.length <= SHORT && !summary.includes("\n");
   return (
     <span
       className={cx(
         "min-w-0 flex-1 text-left text-ink-muted",
         isCommand && "font-mono text-small",
-        wraps || SHORT.test(summary) ? "wrap-anywhere whitespace-pre-wrap" : "truncate",
+        wraps || isShort ? "wrap-anywhere whitespace-pre-wrap" : "truncate",
       )}
     >
       {command ? <CodeTokens tokens={command} /> : summary}

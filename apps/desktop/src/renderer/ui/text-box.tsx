@@ -1,0 +1,27 @@
+import { type ComponentProps, useImperativeHandle, useLayoutEffect, useRef } from "react";
+
+export type TextBoxProps = Omit<ComponentProps<"textarea">, "value" | "defaultValue"> & {
+  value: string;
+};
+
+/**
+ * A textarea that undoes what was typed in one go. Given a value, React would also write each letter
+ * into the element's default value, after which the browser undoes the letters one by one.
+ */
+export function TextBox({ value, ref, ...rest }: TextBoxProps) {
+  const box = useRef<HTMLTextAreaElement>(null);
+  useLayoutEffect(() => {
+    if (box.current && box.current.value !== value) replaceText(box.current, value);
+  });
+  useImperativeHandle(ref, () => box.current as HTMLTextAreaElement, []);
+  return <textarea ref={box} dir="auto" {...rest} />;
+}
+
+/** What is taken away at the beginning, as it was sent, leaves the caret where the user writes on. */
+function replaceText(box: HTMLTextAreaElement, text: string): void {
+  const { value: before, selectionStart, selectionEnd } = box;
+  box.value = text;
+  if (!before.endsWith(text)) return;
+  const taken = before.length - text.length;
+  box.setSelectionRange(Math.max(selectionStart - taken, 0), Math.max(selectionEnd - taken, 0));
+}
