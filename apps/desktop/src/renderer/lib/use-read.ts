@@ -2,7 +2,6 @@ import { useCallback, useEffect, useState } from "react";
 import { createLatest } from "../../shared/latest.ts";
 import { ipcErrorMessage } from "./ipc-error.ts";
 import { onLateChange } from "./late-changes.ts";
-import { useRetryWhenHealthy } from "./use-retry-when-healthy.ts";
 
 interface ReadState<Value> {
   /** The last answer, which outlasts a failed read; none before the first. */
@@ -18,8 +17,8 @@ interface Read<Value> extends ReadState<Value> {
 }
 
 /**
- * Reads something when the component appears, and again when `read` becomes another function, a late
- * change may concern it or the HQ is back after a failure. Of reads that overlap only the newest counts.
+ * Reads something when the component appears, and again when `read` becomes another function or a late
+ * change may concern it. Of reads that overlap only the newest counts.
  */
 export function useRead<Value>(
   read: () => Promise<Value>,
@@ -55,8 +54,6 @@ export function useRead<Value>(
       latest.outdate();
     };
   }, [reload, latest]);
-
-  useRetryWhenHealthy(state.failure !== null, reload);
 
   return { ...state, reload, put };
 }

@@ -2,7 +2,6 @@ import { useEffect } from "react";
 import type { BrowserStatus } from "../../../shared/hq.ts";
 import { browserSourceLabel } from "../../agent-parts/browser/browser-words.ts";
 import { useBrowserStore } from "../../hq-state/browser-store.ts";
-import { useRetryWhenHealthy } from "../../lib/use-retry-when-healthy.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
@@ -18,7 +17,6 @@ export function BrowserSettingsPage() {
     loadStatus();
     return stopPolling;
   }, [loadStatus, stopPolling]);
-  useRetryWhenHealthy(statusError !== null, loadStatus);
 
   // After any read that worked: an install may be under way that the poll has given up on.
   useEffect(() => {

@@ -7,7 +7,6 @@ import { ACCOUNTS_CAPABILITY } from "../../hq-state/hq-capabilities.ts";
 import { useConnectors } from "../../hq-state/use-connectors.ts";
 import { useHqCapability } from "../../hq-state/use-hq-capability.ts";
 import { keepFocus } from "../../lib/keep-focus.ts";
-import { useRetryWhenHealthy } from "../../lib/use-retry-when-healthy.ts";
 import { Button } from "../../ui/button.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
 import { Page } from "../../ui/page.tsx";
@@ -30,8 +29,6 @@ export function ConnectorsPage() {
   const failure = flows.actionError ?? store.error ?? store.allowlistError;
 
   useAuthorizationOnArrival(flows);
-  useRetryWhenHealthy(!store.loaded && store.error !== null, store.loadConnectors);
-  useRetryWhenHealthy(store.allowlistError !== null, store.loadAllowlist);
 
   const refresh = () => {
     flows.clearError();

@@ -5,7 +5,6 @@ import { type ChannelRecord, MESSAGING_ADAPTERS } from "../../../shared/integrat
 import { useChannelsStore } from "../../hq-state/channels-store.ts";
 import { onFirstClick } from "../../lib/first-click.ts";
 import { plural } from "../../lib/plural.ts";
-import { useRetryWhenHealthy } from "../../lib/use-retry-when-healthy.ts";
 import { Button } from "../../ui/button.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
 import { Page } from "../../ui/page.tsx";
@@ -22,7 +21,6 @@ export function MessagingApps() {
   const { channels, loading, error, loadChannels } = useChannelsStore();
   const [isChoosing, setChoosing] = useState(false);
   useEffect(() => void loadChannels(), [loadChannels]);
-  useRetryWhenHealthy(error !== null, loadChannels);
 
   const connect = (
     <Button

@@ -1,7 +1,6 @@
 import { useEffect } from "react";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
 import { keepFocus } from "../../lib/keep-focus.ts";
-import { useRetryWhenHealthy } from "../../lib/use-retry-when-healthy.ts";
 import { Page } from "../../ui/page.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { InstallPanel } from "./install-panel.tsx";
@@ -10,7 +9,6 @@ import { PluginCard } from "./plugin-card.tsx";
 export function PluginsScreen() {
   const { records, loaded, loading, error, loadPlugins } = usePluginsStore();
   useEffect(() => void loadPlugins(), [loadPlugins]);
-  useRetryWhenHealthy(error !== null, loadPlugins);
 
   return (
     <Page level={2} title="Plugins" description="Manage installed plugins and contributions">

@@ -9,7 +9,6 @@ import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
 import { keepFocus } from "../../../lib/keep-focus.ts";
 import { localDate } from "../../../lib/times.ts";
 import { useIsShown } from "../../../lib/use-is-shown.ts";
-import { useRetryWhenHealthy } from "../../../lib/use-retry-when-healthy.ts";
 import { buttonClass } from "../../../ui/button.tsx";
 import { TitledCard } from "../../../ui/card.tsx";
 import { ConfirmDialog } from "../../../ui/confirm-dialog.tsx";
@@ -43,7 +42,6 @@ function ChannelPage({ name }: { name: string }) {
     void loadChannels();
     void loadAgents();
   }, [loadChannels, loadAgents]);
-  useRetryWhenHealthy(error !== null, loadChannels);
 
   async function remove() {
     attempts.clearFailure();
