@@ -88,6 +88,7 @@ test("the window follows an HQ that goes away and comes back", async () => {
   const newChat = page.getByRole("button", { name: "New chat with Robin" });
   await page.getByRole("button", { name: "Robin", exact: true }).hover();
   await newChat.click();
+  await page.getByRole("region", { name: "Conversation" }).waitFor();
   await page.getByRole("img", { name: / · connected$/ }).waitFor();
 
   playTrial(home.data, { http: [{ route: "*", drop: true }] });

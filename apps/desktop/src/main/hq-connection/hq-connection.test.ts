@@ -303,6 +303,14 @@ describe("the HQ's state", () => {
     expect(page.on("chat:connectionError")).toEqual([]);
   });
 
+  it("stays the same HQ when its registration gives it another id", async () => {
+    await connection.runtime.connect();
+    await hq.play({ http: [{ route: "GET /identity", change: { gatewayId: "registered" } }] });
+    await connection.runtime.connect();
+    expect(await connection.activeHq.profile()).toMatchObject({ gatewayId: "registered" });
+    expect(page.on("gateway:switched")).toEqual([]);
+  });
+
   it("is forgotten when another HQ takes its place, reachable or not", async () => {
     const other = await startDevelopmentHq(join(folder, "other"));
     onTestFinished(other.close);

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from "react";
 import type { RuntimePlugins } from "../../shared/models.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { useRetryWhenHealthy } from "../lib/use-retry-when-healthy.ts";
 
 interface RuntimeProviders extends RuntimePlugins {
   readonly loading: boolean;
@@ -31,6 +32,7 @@ export function useRuntimeProviders(): RuntimeProviders {
   useEffect(() => {
     refetch();
   }, [refetch]);
+  useRetryWhenHealthy(error !== null, refetch);
 
   return { ...runtime, loading, error, refetch };
 }

@@ -9,8 +9,9 @@ import { rowsClass } from "../ui/card.tsx";
 import { cx } from "../ui/cx.ts";
 import { LinkButton } from "../ui/link-button.tsx";
 import { HqAtNight } from "../ui/pixel-scenes.tsx";
-import { Screen, ScreenHeading } from "../ui/screen.tsx";
+import { Screen, ScreenHeading, Waiting } from "../ui/screen.tsx";
 import { EMPTY_FACTS } from "./setup-steps.ts";
+import { readFacts } from "./skipped-steps.ts";
 import { FooterActions } from "./wizard-shell.tsx";
 
 interface DoneStepProps {
@@ -24,11 +25,10 @@ interface DoneStepProps {
 /** The closing page: what is set up, what is still missing, and the way into the application. */
 export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneStepProps) {
   // Read once, when the page appears.
-  const [readFacts] = useState(() => () => {
-    const reading = api().setupFacts(afterHq ? { afterHq } : undefined);
-    return reading.catch(() => facts ?? EMPTY_FACTS);
-  });
-  const { value: fresh } = useRead(readFacts);
+  const [read] = useState(
+    () => () => readFacts(afterHq ? { afterHq } : undefined).catch(() => facts ?? EMPTY_FACTS),
+  );
+  const { value: fresh } = useRead(read);
 
   useEffect(() => {
     track("setup_step", { step: "done", result: "ok" });
@@ -38,7 +38,7 @@ export function DoneStep({ facts, afterHq, providerConnected, onFinish }: DoneSt
       .catch((error) => console.warn("setupCompleteLater failed", error));
   }, []);
 
-  if (!fresh) return null;
+  if (!fresh) return <Waiting>Checking your account…</Waiting>;
   const hasCredential = fresh.hasCredential || providerConnected;
   return (
     <Screen>

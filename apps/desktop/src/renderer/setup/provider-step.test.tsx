@@ -67,10 +67,14 @@ test("it can be put off, once", async () => {
   expect(bridge.calls.filter(([method]) => method === "setupCompleteLater")).toHaveLength(1);
 });
 
-test("a list that could not be read is a failure, with a way to try again", async () => {
+test("a list that could not be read is a failure, until the HQ is back", async () => {
   cleanup();
-  const runtime = () => Promise.reject(new Error("The HQ is away."));
-  installFakeBridge({ plugins: { ...fakeBridge().api.plugins, runtime } });
+  const runtime = vi
+    .fn(async () => ({ providers: [{ id: "zeta", label: "Zeta" }], plugins: [] }))
+    .mockRejectedValueOnce(new Error("The HQ is away."));
+  const { emit } = installFakeBridge({ plugins: { ...fakeBridge().api.plugins, runtime } });
   await act(async () => render(<ProviderStep onEvent={onEvent} />));
   expect(screen.getByRole("alert").textContent).toMatch(/The HQ is away.*Try again/);
+  await act(async () => emit("gatewayOnStatus", "healthy"));
+  screen.getByRole("button", { name: "Continue with Zeta" });
 });

@@ -2,6 +2,7 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import type { GatewayConnectionStatus } from "../../shared/hq.ts";
+import { PHONE_ADDED_KEY } from "../account/skipped-setup.ts";
 import { installFakeBridge } from "../testing/fake-bridge.ts";
 import { EMPTY_FACTS } from "./setup-steps.ts";
 import { SetupWizard } from "./setup-wizard.tsx";
@@ -35,4 +36,18 @@ test("where this computer's HQ doesn't start, one elsewhere ends the set-up", as
   await press(/^Use this HQ/);
   expect(setupCompleteLater).toHaveBeenCalledOnce();
   expect(onComplete).toHaveBeenCalledOnce();
+});
+
+test("a phone that was allowed is there at the end, before the account lists it", async () => {
+  localStorage.setItem(PHONE_ADDED_KEY, "true");
+  installFakeBridge({
+    setupFacts: async () => ({ ...EMPTY_FACTS, signedIn: true, hqEnrolled: true }),
+    hqKeychainItemExists: async () => false,
+    setupEnsureGateway: async () => {},
+    setupCompleteLater: async () => {},
+  });
+  render(<SetupWizard onComplete={() => {}} />);
+  fireEvent.click(await screen.findByRole("button", { name: "Do this later" }));
+  await screen.findByRole("heading", { name: "You are all set" });
+  expect(screen.queryByText(/Not added/)).toBeNull();
 });

@@ -1,4 +1,6 @@
+import type { SetupFacts } from "../../shared/setup.ts";
 import { PHONE_ADDED_KEY, SKIPPED_KEY } from "../account/skipped-setup.ts";
+import { api } from "../lib/bridge.ts";
 import { readStored, writeStored } from "../lib/page-storage.ts";
 import type { SetupStep, SkippedSteps } from "./setup-steps.ts";
 
@@ -9,7 +11,11 @@ export function readSkipped(): SkippedSteps {
   return new Set(Array.isArray(saved) ? saved.filter((step) => SKIPPABLE.includes(step)) : []);
 }
 
-export const wasPhoneAdded = (): boolean => readStored(PHONE_ADDED_KEY) === true;
+/** With the phone that was allowed here, although the account may not list it yet. */
+export async function readFacts(options?: { afterHq: boolean }): Promise<SetupFacts> {
+  const facts = await api().setupFacts(options);
+  return { ...facts, phonePaired: facts.phonePaired || readStored(PHONE_ADDED_KEY) === true };
+}
 
 export const notePhoneAdded = (): void => writeStored(PHONE_ADDED_KEY, true);
 

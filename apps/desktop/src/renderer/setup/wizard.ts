@@ -1,7 +1,6 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
 import type { SetupFacts } from "../../shared/setup.ts";
 import { clearSkipped } from "../account/skipped-setup.ts";
-import { api } from "../lib/bridge.ts";
 import {
   deriveInitialStep,
   needsRunningHq,
@@ -11,7 +10,7 @@ import {
   type SkippedSteps,
   skippedAfter,
 } from "./setup-steps.ts";
-import { notePhoneAdded, readSkipped, saveSkipped, wasPhoneAdded } from "./skipped-steps.ts";
+import { notePhoneAdded, readFacts, readSkipped, saveSkipped } from "./skipped-steps.ts";
 
 export interface WizardState {
   /** None while the wizard finds out where to go. */
@@ -79,8 +78,7 @@ export function createWizard(): Wizard {
     const { generation } = get();
     const isCurrent = () => get().generation === generation;
     try {
-      const answer = await read();
-      const facts = { ...answer, phonePaired: answer.phonePaired || wasPhoneAdded() };
+      const facts = await read();
       if (isCurrent()) land(stepFor(facts), facts);
     } catch (error) {
       if (isCurrent()) land(onFailed(error));
@@ -106,7 +104,7 @@ export function createWizard(): Wizard {
 
     enter() {
       landAfter(
-        () => api().setupFacts(),
+        () => readFacts(),
         (facts) => deriveInitialStep(facts, get().skipped),
         (error) => {
           console.warn("setupFacts failed; starting at the first step", error);
@@ -133,7 +131,7 @@ export function createWizard(): Wizard {
       const target = get().startTarget ?? "hq";
       set({ hqStarted: true, step: null, startTarget: null });
       landAfter(
-        () => api().setupFacts({ afterHq: true }),
+        () => readFacts({ afterHq: true }),
         (facts) => {
           const step = stepSignedIn(facts);
           return needsRunningHq(step) ? step : target;
@@ -160,7 +158,7 @@ export function createWizard(): Wizard {
 
 async function readFactsAfterSignIn(): Promise<SetupFacts> {
   for (let read = 1; ; read += 1) {
-    const facts = await api().setupFacts();
+    const facts = await readFacts();
     if (facts.signedIn || read === READS_AFTER_SIGN_IN) return facts;
   }
 }

@@ -1,5 +1,5 @@
-import { type ReactNode, useEffect, useEffectEvent } from "react";
-import { api } from "../lib/bridge.ts";
+import type { ReactNode } from "react";
+import { useRetryWhenHealthy } from "../lib/use-retry-when-healthy.ts";
 import { Button } from "./button.tsx";
 import { cx } from "./cx.ts";
 import { Notice } from "./notice.tsx";
@@ -31,9 +31,7 @@ export function ReadFailure({
   retryLabel?: string;
   onRetry: () => void;
 }) {
-  const readAgain = useEffectEvent(onRetry);
-  useEffect(() => api().gatewayOnStatus((status) => status === "healthy" && readAgain()), []);
-
+  useRetryWhenHealthy(true, onRetry);
   const retry = (
     <Button size="small" onClick={() => onRetry()}>
       {retryLabel}

@@ -4,10 +4,14 @@ type Profile = Pick<GatewayConnectionProfile, "mode" | "managementBaseUrl" | "ga
 
 export const isSamePlace = (a: Profile, b: Profile): boolean => placeOf(a) === placeOf(b);
 
-/** Users name the HQs that they deploy, so two in different places may well have the same id. */
+/**
+ * Users name the HQs that they deploy, so two in different places may well have the same id. The one
+ * of this computer gets a new id when it is registered with an account.
+ */
 export const isAnotherHq = (before: Profile, now: Profile): boolean =>
   !isSamePlace(before, now) ||
-  Boolean(before.gatewayId && now.gatewayId && before.gatewayId !== now.gatewayId);
+  (now.mode !== "local" &&
+    Boolean(before.gatewayId && now.gatewayId && before.gatewayId !== now.gatewayId));
 
 const placeOf = ({ mode, managementBaseUrl }: Profile) =>
   mode === "local" ? mode : managementBaseUrl;

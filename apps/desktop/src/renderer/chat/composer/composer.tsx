@@ -12,7 +12,6 @@ import { composerKeyAction, insertNewlineAtSelection } from "../../chat-state/co
 import type { ConversationKey } from "../../chat-state/conversation-keys.ts";
 import { caretToEnd } from "../../lib/caret-to-end.ts";
 import { isComposing } from "../../lib/is-composing.ts";
-import { offerFocus } from "../../lib/offer-focus.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { TextBox } from "../../ui/text-box.tsx";
@@ -214,7 +213,10 @@ function useFocusWhenEditable(
   }, [field, isEditable]);
   useEffect(() => {
     if (!isEditable) return;
-    const frame = requestAnimationFrame(() => offerFocus(field.current));
+    const frame = requestAnimationFrame(() => {
+      const isBusy = document.activeElement?.matches("input, textarea, canvas, [role=dialog] *");
+      if (!isBusy) field.current?.focus();
+    });
     return () => cancelAnimationFrame(frame);
   }, [field, isEditable]);
 }

@@ -8,7 +8,7 @@ import {
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
 import { onRemoval } from "../on-removal.ts";
-import { addDraft, type ComposerDraft, createDraft, type DraftStore, takeSent } from "./draft.ts";
+import { type ComposerDraft, createDraft, type DraftStore } from "./draft.ts";
 import { attachmentFromMobileImage, mobileImage } from "./images.ts";
 import { holdUntilKnown } from "./late-arrival.ts";
 
@@ -17,6 +17,8 @@ export const NO_CONVERSATION: ConversationKey = "gateway:no-conversation";
 
 /** Until they are sent, their pictures last as long as the page. */
 const drafts = new Map<string, DraftStore>();
+/** Where each is kept. */
+const keys = new WeakMap<DraftStore, string>();
 
 interface SentDraft extends Pick<ComposerDraft, "text" | "sentAs"> {
   readonly images: readonly MobileImage[];
@@ -37,11 +39,13 @@ export function draftFor(conversation: ConversationKey): DraftStore {
   );
   draft.setState({ sentAs: sent.sentAs });
   draft.subscribe(({ text, sentAs, images }, before) => {
-    if (text === before.text && sentAs === before.sentAs) return;
+    const key = keys.get(draft);
+    if (!key || (text === before.text && sentAs === before.sentAs)) return;
     if (sentAs) keepDraft(key, { text, sentAs, images: images.map(mobileImage) }, true);
     else keepDraft(key, text || undefined);
   });
   drafts.set(key, draft);
+  keys.set(draft, key);
   if (sent.sentAs) {
     void holdUntilKnown(conversation, draft, {
       ...draft.getState(),
@@ -60,14 +64,17 @@ const messageKey = (conversation: ConversationKey) => draftKey(draftOwner(conver
 export const isChatComing = ({ comingChat, mainChatSelectionGeneration }: ChatState): boolean =>
   comingChat === mainChatSelectionGeneration;
 
+// The draft itself goes over, with the pictures that are still being read and what is said of them.
 useChatStore.subscribe((state, before) => {
   const { selectedConversationRef: selected } = state;
   if (!selected || selected === before.selectedConversationRef || !isChatComing(before)) return;
-  const typed = draftFor(NO_CONVERSATION);
-  const { text, images } = typed.getState();
-  if (text === "" && images.length === 0) return;
-  addDraft(draftFor(conversationKey(selected)), typed);
-  takeSent(typed, { text, images });
+  const draft = draftFor(NO_CONVERSATION);
+  const [oldKey, newKey] = [messageKey(NO_CONVERSATION), messageKey(conversationKey(selected))];
+  drafts.delete(oldKey);
+  keepDraft(oldKey, undefined);
+  drafts.set(newKey, draft);
+  keys.set(draft, newKey);
+  keepDraft(newKey, draft.getState().text || undefined);
 });
 
 onRemoval((conversation) => drafts.delete(messageKey(conversation)));

@@ -7,7 +7,9 @@ import { SAVE_FAILED } from "../../lib/use-write.ts";
 import { firstModelWithKey } from "../../providers/model-chain.ts";
 import { ModelChainEditor } from "../../providers/model-chain-editor.tsx";
 import { useAvailableModels } from "../../providers/use-available-models.ts";
+import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
+import { Notice } from "../../ui/notice.tsx";
 import { Page } from "../../ui/page.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { readDefaults, saveDefaultChain } from "./default-chain.ts";
@@ -63,9 +65,17 @@ function DefaultChain() {
         />
       )}
       {edit?.state === "failed" && (
-        <ReadFailure retryLabel="Retry" onRetry={() => save(chain)}>
+        <Notice
+          tone="bad"
+          role="alert"
+          action={
+            <Button size="small" onClick={() => save(chain)}>
+              Retry
+            </Button>
+          }
+        >
           {SAVE_FAILED}
-        </ReadFailure>
+        </Notice>
       )}
     </TitledCard>
   );

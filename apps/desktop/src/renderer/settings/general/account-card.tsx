@@ -34,12 +34,14 @@ export function AccountCard() {
 
   // While a sign-out runs, the SDK knows of nobody for a moment.
   const showsUser = auth.isSignedIn || signingOut.busy;
+  const lastEmail = useRef(email);
+  if (email) lastEmail.current = email;
   return (
     <TitledCard level={3} title="Account">
       <div className="flex min-h-8 items-center justify-between gap-4">
         {showsUser && (
           <>
-            <p className="wrap-anywhere min-w-0">Signed in as {email}</p>
+            <p className="wrap-anywhere min-w-0">Signed in as {lastEmail.current}</p>
             <Button busy={signingOut.busy} onClick={() => signingOut.run(leave)}>
               Sign out
             </Button>

@@ -56,6 +56,9 @@ export function useProviderKeys(providers: readonly RuntimeProvider[]): Provider
     saved(provider, name) {
       const names = new Set([...providerKeyNames(credentials ?? [], provider), name]);
       for (const each of names) runCheck(provider, each);
+      // A distant HQ takes a moment to list it.
+      const stored = providerSecretKey(provider, name);
+      if (credentials && !credentials.includes(stored)) put([...credentials, stored]);
       reload();
       refreshModels();
     },

@@ -62,8 +62,8 @@ export function GatewayRuntimeSettings({ onSwitched }: { onSwitched: () => void 
         <Icon className="size-5 shrink-0 text-ink-faint" />
         <div className="wrap-anywhere min-w-0 grow basis-40">
           <p className="font-medium">{status ? statusText(status) : "Checking..."}</p>
-          <p className="text-ink-faint text-small">
-            {remote ? remote.managementBaseUrl || "Remote HQ" : "127.0.0.1"}
+          <p className="min-h-4.5 text-ink-faint text-small">
+            {remote ? remote.managementBaseUrl || "Remote HQ" : status && "127.0.0.1"}
           </p>
           {status?.issue && <p className="text-small text-warn">{status.issue.message}</p>}
         </div>

@@ -30,21 +30,22 @@ const readBuild = () => api().getBuildInfo();
 
 /** `account` is the HQ's place in the account, once that is known. */
 export function HqDetails({ account }: { account: ControlPlaneStatus | undefined }) {
-  const { status, context } = useHqPulse();
+  const { status, context, isUnread } = useHqPulse();
   const dataDir = useRead(readPaths).value?.dataDir;
   const build = useRead(readBuild).value;
   const version = context?.version?.runningVersion;
   const since = status === "healthy" && localDateAndClock(context?.startedAt);
   const hqId = account?.enrolled ? account.hqId : null;
+  const unknown = isUnread ? null : "Unknown";
 
   return (
     <Facts>
-      <Fact term="HQ version">{version ? `HQ v${version}` : "Unknown"}</Fact>
+      <Fact term="HQ version">{version ? `HQ v${version}` : unknown}</Fact>
       <Fact term="Status">
         {STATUS_LABEL[status]}
         {since && ` since ${since}`}
       </Fact>
-      <Fact term="Relay">{context?.relay ? RELAY_LABEL[context.relay] : "Unknown"}</Fact>
+      <Fact term="Relay">{context?.relay ? RELAY_LABEL[context.relay] : unknown}</Fact>
       <Fact term="Relay host">{account && (account.relayHost ?? "Not connected")}</Fact>
       <Fact term="HQ id" action={hqId && <CopyId hqId={hqId} />}>
         {account && (hqId ?? "Not set up yet")}

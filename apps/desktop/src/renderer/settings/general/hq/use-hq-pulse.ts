@@ -12,8 +12,8 @@ const readContext = () => api().gatewayGetHqVersion();
 /** How the HQ is doing, kept fresh while the window can be seen. */
 export function useHqPulse() {
   const { status } = useGatewayStatus();
-  const { value: context, reload } = useRead(readContext);
+  const { value: context, failure, reload } = useRead(readContext);
   useEffect(() => api().gatewayOnStatus(reload), [reload]);
   useEffect(() => whileSeen(reload, READ_EVERY_MS), [reload]);
-  return { status, context };
+  return { status, context, isUnread: !context && failure === null };
 }
