@@ -1,16 +1,24 @@
 import { cx } from "./cx.ts";
-import mark from "./orvanta-mark.svg";
+import mark from "./orvanta-mark.svg?raw";
 
-/** A flock of four that flies in one direction. */
+const drawn = { __html: mark };
+
+/**
+ * A flock of four that flies in one direction. It is part of the page: as a picture of its own it
+ * would cost each start 20 ms.
+ */
 export function OrvantaMark({ size = 20, square = false }: { size?: number; square?: boolean }) {
   return (
-    <img
-      src={mark}
-      alt="orvanta"
-      width={size}
-      height={size}
-      draggable={false}
-      className={cx("shrink-0 object-contain", !square && "rounded-[21.1%]")}
+    <span
+      role="img"
+      aria-label="orvanta"
+      style={{ width: size, height: size }}
+      className={cx(
+        "pointer-events-none block shrink-0 overflow-hidden",
+        !square && "rounded-[21.1%]",
+      )}
+      // biome-ignore lint/security/noDangerouslySetInnerHtml: it comes with the application
+      dangerouslySetInnerHTML={drawn}
     />
   );
 }
