@@ -104,7 +104,8 @@ function serveEntries(port: MessagePort, NativeEntry: typeof Entry, noReply: str
       return run(entry, request);
     } catch (error) {
       // A keychain that was started anew doesn't know the sessions of the one before.
-      if (!`${error}`.includes(noReply)) entries.delete(name);
+      const isStale = `${error}`.includes("DBus error") && !`${error}`.includes(noReply);
+      if (isStale) entries.delete(name);
       throw error;
     }
   };
