@@ -49,7 +49,7 @@ export async function startBrowser(
   first: WindowRequest,
 ): Promise<{ browser: Browser; page: PageTarget }> {
   prepareProfile(profile);
-  const placeholder = createPlaceholder(first);
+  const placeholder = createPlaceholder(first, profile);
   const child = spawn(
     settings.chromium,
     [
@@ -84,7 +84,7 @@ export async function startBrowser(
     // window has the size of the first one, so it appears when it has its own.
     async open(request) {
       const { bounds } = request;
-      const placeholder = createPlaceholder({ ...request, show: false });
+      const placeholder = createPlaceholder({ ...request, show: false }, profile);
       const opened = awaitPage(placeholder);
       const flags = [...browserFlags(profile), ...windowFlags(request, placeholder.address)];
       const opener = spawn(settings.chromium, flags, { stdio: "ignore" });

@@ -1,4 +1,7 @@
+import { rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { pathToFileURL } from "node:url";
 import type { Protocol } from "devtools-protocol";
 import type { Desktop } from "../x11/desktop.ts";
 import type { DesktopWindow } from "../x11/desktop-window.ts";
@@ -22,6 +25,7 @@ export interface PageTarget {
 
 export interface Placeholder {
   marker: string;
+  file: string;
   address: string;
   background: string;
   show: boolean;
@@ -29,16 +33,24 @@ export interface Placeholder {
 
 let placeholders = 0;
 
-/** Every window opens with a page of the application's colour, by which it is found. */
-export function createPlaceholder({ title, background, show }: WindowRequest): Placeholder {
+/**
+ * Every window opens with a page of the application's colour, by which it is found. It is a file, as
+ * the application's pages are: Chromium shows them in the process that it has started for this one.
+ */
+export function createPlaceholder(
+  { title, background, show }: WindowRequest,
+  folder: string,
+): Placeholder {
   placeholders += 1;
   const marker = `shell-window-${process.pid}-${placeholders}`;
   const text = title.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
-  const page = `<!--${marker}--><title>${text}</title><body style="background:${background}">`;
-  return { marker, background, show, address: `data:text/html,${encodeURIComponent(page)}` };
+  const file = join(folder, `${marker}.html`);
+  const colour = `<body style="background:${background}">`;
+  writeFileSync(file, `<!doctype html><meta charset="utf-8"><title>${text}</title>${colour}`);
+  return { marker, file, background, show, address: pathToFileURL(file).href };
 }
 
-export const isPlaceholder = (url: string) => /^data:.*shell-window-/.test(url);
+export const isPlaceholder = (url: string) => /^file:.*\/shell-window-[\d-]+\.html$/.test(url);
 
 /** Gives the page of each placeholder once the browser shows it. */
 export function awaitPages(connection: Connection, desktop: Desktop, ended: Promise<void>) {
@@ -62,7 +74,7 @@ export function awaitPages(connection: Connection, desktop: Desktop, ended: Prom
   };
 
   return async (placeholder: Placeholder): Promise<PageTarget> => {
-    const { marker } = placeholder;
+    const { marker, file } = placeholder;
     const found = findWindow(placeholder);
     // A browser that ends at once is started anew, and nobody waits for its window.
     found.catch(() => {});
@@ -79,7 +91,8 @@ export function awaitPages(connection: Connection, desktop: Desktop, ended: Prom
       ended.then(resolve);
     });
     const session = connection.page(sessionId);
-    await placeholderLoaded(session, closed);
+    await placeholderLoaded(session, marker, closed);
+    rmSync(file, { force: true });
     return {
       targetId,
       session,
@@ -108,8 +121,8 @@ export function awaitPages(connection: Connection, desktop: Desktop, ended: Prom
  * A navigation that overtakes the placeholder's makes Chromium drop the first events of the new
  * document, and with them its preload script's first word: such a page would never get an answer.
  */
-async function placeholderLoaded(page: Session, closed: Promise<void>) {
-  const expression = `location.protocol === "data:" && document.readyState === "complete"`;
+async function placeholderLoaded(page: Session, marker: string, closed: Promise<void>) {
+  const expression = `location.href.includes("${marker}") && document.readyState === "complete"`;
   const isLoaded = () =>
     page.send("Runtime.evaluate", { expression }).then(
       ({ result }) => result.value === true,
