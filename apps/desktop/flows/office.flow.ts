@@ -90,13 +90,14 @@ test("an idle agent walks off, and is back at its desk when work comes", async (
   const walker = officeFloor(app).locator("[data-activity=walking]").first();
   const agentId = (await walker.getAttribute("data-agent-id")) ?? "";
   const figure = officeFloor(app).locator(`[data-agent-id="${agentId}"]`);
-  const height = async () => (await figure.boundingBox())?.y ?? Number.NaN;
-  const start = await height();
-  await expect.poll(height).toBeGreaterThan(start + 10);
+  // Down from its desk, then along the aisle: whichever leg it is on.
+  const place = () => figure.boundingBox();
+  const start = await place();
+  await expect.poll(place).not.toEqual(start);
 
   await giveWork(app, agentId, "Read the notes");
   await figure.and(page.locator("[data-activity=at_desk][aria-label*=Running]")).waitFor();
-  expect(await height()).toBeLessThanOrEqual(start);
+  expect((await place())?.y).toBeLessThanOrEqual(start?.y ?? 0);
 
   await officeFloor(app).locator("[data-activity=walking]").first().waitFor();
   const animations = () =>
