@@ -53,8 +53,8 @@ export function QuestionBlock({
   };
 
   return (
-    <div className={CARD}>
-      <p dir="auto" className="flex gap-2 whitespace-pre-wrap font-medium text-body">
+    <div dir="auto" className={CARD}>
+      <p className="flex gap-2 whitespace-pre-wrap font-medium text-body">
         <MessageCircleQuestionMark
           className="mt-1 size-4 shrink-0 text-accent"
           aria-hidden="true"
@@ -62,22 +62,24 @@ export function QuestionBlock({
         {question}
       </p>
       {rejected !== null && (
-        <Notice
-          tone="bad"
-          role="alert"
-          action={
-            <Button
-              size="small"
-              aria-label={`Retry answer: ${rejected}`}
-              disabled={!onAnswer}
-              onClick={() => onAnswer?.(rejected)}
-            >
-              Retry
-            </Button>
-          }
-        >
-          Answer was not delivered: {rejected}
-        </Notice>
+        <div dir="ltr">
+          <Notice
+            tone="bad"
+            role="alert"
+            action={
+              <Button
+                size="small"
+                aria-label={`Retry answer: ${rejected}`}
+                disabled={!onAnswer}
+                onClick={() => onAnswer?.(rejected)}
+              >
+                Retry
+              </Button>
+            }
+          >
+            Answer was not delivered: {rejected}
+          </Notice>
+        </div>
       )}
       {options.length > 0 ? (
         <div className="flex flex-wrap gap-2">
