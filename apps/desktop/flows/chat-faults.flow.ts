@@ -53,9 +53,13 @@ test("the chat comes back by itself after each single failure of its connection"
   play(app, { http: [{ route: "GET /conversations", drop: true }] });
   await row(app, "Notes").click();
   await offline.waitFor();
+  await page.keyboard.type("Written without ");
+  await page.keyboard.press("Enter");
   play(app, {});
   await offline.waitFor({ state: "detached" });
-  await talk(app, "After the list");
+  await page.keyboard.type("a line");
+  await page.keyboard.press("Enter");
+  await conversation(app).getByText("You wrote: “Written without a line”.").waitFor();
 
   const bootstrap = "GET /conversations/*/bootstrap";
   play(app, { http: [{ route: bootstrap, status: 503 }] });
@@ -70,8 +74,7 @@ test("the chat comes back by itself after each single failure of its connection"
   await send(app, "Through the relay");
   await offline.first().waitFor();
   play(app, {});
-  await expect.poll(() => messageBox(app).isEnabled()).toBe(true);
-  expect(await messageBox(app).inputValue()).toBe("Through the relay");
+  await expect.poll(() => messageBox(app).inputValue()).toBe("Through the relay");
   await expect.poll(() => offline.count()).toBe(0);
   await messageBox(app).fill("");
   await talk(app, "After the relay");

@@ -8,6 +8,8 @@ import { isChatComing, NO_CONVERSATION } from "./composer/conversation-drafts.ts
 import { type SelectedChat, useSelectedChat } from "./selected-chat.ts";
 
 const WRITE = "Type a message…";
+/** Whoever is in the middle of a sentence when the line drops goes on writing it. */
+const RECONNECT = "Reconnect to send a message";
 
 /** Where the user writes, or why the conversation takes nothing any more. */
 export function MessageBox({ fieldRef }: { fieldRef: RefObject<HTMLTextAreaElement | null> }) {
@@ -22,7 +24,8 @@ export function MessageBox({ fieldRef }: { fieldRef: RefObject<HTMLTextAreaEleme
         key="coming"
         conversationKey={NO_CONVERSATION}
         isReplying={false}
-        isEditable={isOnline}
+        isEditable
+        isReachable={false}
         pauseNotice={null}
         placeholder={WRITE}
         onStop={() => {}}
@@ -34,14 +37,16 @@ export function MessageBox({ fieldRef }: { fieldRef: RefObject<HTMLTextAreaEleme
     return <ArchivedChatBar key={chat.key} conversation={chat.ref} canRestore={chat.canRestore} />;
   }
   const isReplying = Boolean(chat?.activeTurnId);
+  const placeholder = placeholderFor(chat, isOnline);
   return (
     <ChatComposer
       key={chat?.key}
       conversationKey={chat?.key ?? NO_CONVERSATION}
       isReplying={isReplying}
-      isEditable={Boolean(chat?.isEditable && (chat.isOpen || !isReplying))}
+      isEditable={[WRITE, RECONNECT].includes(placeholder)}
+      isReachable={Boolean(chat?.isEditable && (chat.isOpen || !isReplying))}
       pauseNotice={chat?.pauseNotice ?? null}
-      placeholder={placeholderFor(chat, isOnline)}
+      placeholder={placeholder}
       onStop={() => chat && useChatStore.getState().cancelMessage(chat.ref)}
       fieldRef={fieldRef}
     />
@@ -50,7 +55,7 @@ export function MessageBox({ fieldRef }: { fieldRef: RefObject<HTMLTextAreaEleme
 
 function placeholderFor(chat: SelectedChat | null, isOnline: boolean): string {
   if (!chat?.row) return "Select a conversation first";
-  if (chat.row.offline || !isOnline) return "Reconnect to send a message";
+  if (chat.row.offline || !isOnline) return RECONNECT;
   if (chat.row.readOnly || chat.status === "archived") return "This conversation is read-only";
   return WRITE;
 }

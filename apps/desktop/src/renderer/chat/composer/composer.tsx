@@ -31,6 +31,8 @@ interface ComposerProps {
   isReplying: boolean;
   /** Text and images can be written now. */
   isEditable: boolean;
+  /** They can be sent as well. */
+  isReachable: boolean;
   /** Why nothing can be sent while the follow-ups wait. */
   pauseNotice: string | null;
   placeholder: string;
@@ -43,6 +45,7 @@ export function ChatComposer({
   conversationKey,
   isReplying,
   isEditable,
+  isReachable,
   pauseNotice,
   placeholder,
   onStop,
@@ -56,7 +59,7 @@ export function ChatComposer({
   const hasPlace = conversationKey !== NO_CONVERSATION;
   const canSend =
     hasPlace &&
-    isEditable &&
+    isReachable &&
     pauseNotice === null &&
     !draft.isSending &&
     isComplete(draft, maxImages);
