@@ -159,7 +159,6 @@ export function QuestionCard({
                 placeholder="Type your answer"
                 maxLength={QUESTION_OTHER_MAX}
                 value={draft.otherText}
-                disabled={disabled}
                 onChange={({ target }) => change({ ...draft, otherText: target.value })}
                 className={`${inputClass} h-9`}
               />
