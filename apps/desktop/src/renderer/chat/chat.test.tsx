@@ -6,6 +6,7 @@ import type { ConnectorRecord } from "../../shared/integrations.ts";
 import type { ShortcutCommand } from "../../shared/shortcuts.ts";
 import { bootstrap, storedRun, summary } from "../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { useAgentsStore } from "../hq-state/agents-store.ts";
 import { useShortcutStore } from "../lib/shortcut-store.ts";
 import { dates, messageBox, openChat, plans, press, show } from "../testing/open-chat.tsx";
 import { after } from "../testing/open-window.tsx";
@@ -156,6 +157,20 @@ test("the picker and the browser are used from their search field", async () => 
   await press("Enter");
   expect(create).toHaveBeenCalledExactlyOnceWith("a1", expect.any(String));
   expect(selectedTab()).toBe("New");
+});
+
+test("the user's own chats are listed, by the names that their agents have now", async () => {
+  await openChat();
+  const errand = summary({ id: "c9", kind: "subagent", title: "Errand" });
+  act(() => {
+    useChatStore.setState(({ conversations }) => ({ conversations: [errand, ...conversations] }));
+    useAgentsStore.setState(({ agents }) => ({
+      agents: agents.map((agent) => ({ ...agent, name: "Grace" })),
+    }));
+  });
+  fireEvent.click(screen.getByRole("button", { name: "Browse conversations" }));
+  const listed = within(screen.getByRole("dialog")).getAllByRole("option");
+  expect(listed.map(({ textContent }) => textContent)).toEqual(["DatesGrace", "PlansopenGrace"]);
 });
 
 test("a search that failed can go on, whatever is done to a chat meanwhile", async () => {
