@@ -15,11 +15,13 @@ interface ChatRows {
   readonly renaming: ConversationKey | null;
   /** The one row that asks whether to delete its chat. */
   readonly deleting: ConversationKey | null;
+  /** The one row whose menu is open. */
+  readonly menu: ConversationKey | null;
   /** Why a chat's last change failed; it moves with the chat between the lists. */
   readonly errors: Readonly<Record<ConversationKey, string | null>>;
 }
 
-const initial: ChatRows = { renaming: null, deleting: null, errors: {} };
+const initial: ChatRows = { renaming: null, deleting: null, menu: null, errors: {} };
 
 export const useChatRows = create<ChatRows>()(() => initial);
 

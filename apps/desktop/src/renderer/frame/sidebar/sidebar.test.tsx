@@ -103,6 +103,31 @@ test("the keyboard stays at a chat whose name field or question closes", async (
   expect(document.activeElement).toBe(button("Plans"));
 });
 
+test("what is open at a chat's row stays when other chats overtake it", async () => {
+  await openSidebar();
+  const overtake = () =>
+    act(() => {
+      const newer = [1, 2, 3, 4, 5].map((n) =>
+        summary({
+          id: `new-${n}`,
+          title: `New ${n}`,
+          lastSeq: 4,
+          updatedAt: "2030-01-01T00:00:00Z",
+        }),
+      );
+      useChatStore.setState({ conversations: [...newer, plans] });
+    });
+  visitRow();
+  fireEvent.keyDown(button("More for Plans"), { key: "Enter" });
+  await after(0);
+  overtake();
+  fireEvent.click(screen.getByRole("menuitem", { name: /Delete…/ }));
+  await after(0);
+  expect(screen.getByRole("group", { name: 'Delete "Plans"?' })).toBeTruthy();
+  fireEvent.click(button("Cancel"));
+  expect(screen.queryByRole("button", { name: "Plans" })).toBeNull();
+});
+
 test("the keyboard stays at its agent when the sidebar becomes narrow, and wide again", async () => {
   await openSidebar();
   act(() => button(/^\(disabled\) ?Scribe$/).focus());
