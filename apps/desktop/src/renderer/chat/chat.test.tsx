@@ -159,6 +159,24 @@ test("the picker and the browser are used from their search field", async () => 
   expect(selectedTab()).toBe("New");
 });
 
+test.each([
+  ["elsewhere", false],
+  ["here", true],
+])("the next chat gets the keyboard of one that is deleted %s: %s", async (_, isOwn) => {
+  const conversation = { id: "c2", origin: "gateway" } as const;
+  const tell = () =>
+    useChatStore.getState().invalidateConversation({ type: "deleted", conversation });
+  // The HQ tells everybody before it answers.
+  await openChat({ chatDeleteConversation: tell });
+  await show(dates);
+  messageBox().focus();
+  await act(() => (isOwn ? useChatStore.getState().deleteConversation(conversation) : tell()));
+  await after(20);
+  expect(selectedTab()).toBe("Plans");
+  expect(document.activeElement === messageBox()).toBe(isOwn);
+  expect(screen.queryByText("“Dates” was deleted elsewhere.") === null).toBe(isOwn);
+});
+
 test("the user's own chats are listed, by the names that their agents have now", async () => {
   await openChat();
   const errand = summary({ id: "c9", kind: "subagent", title: "Errand" });
