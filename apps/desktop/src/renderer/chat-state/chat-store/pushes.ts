@@ -53,9 +53,9 @@ export function pushes({ chat, get, set, change, followers, deleting, inner }: C
     const isShown = key === keyOrNull(get().selectedConversationRef);
     const title = summaryOf(get(), ref)?.title ?? "The chat";
     inner.purgeConversation(ref);
-    if (isShown && !deleting.has(key)) {
-      set({ selectionFailure: `“${title}” was deleted elsewhere.` });
-    }
+    if (!isShown || deleting.has(key)) return;
+    const isReplaced = get().selectedConversationRef !== null;
+    set({ selectionFailure: isReplaced ? `“${title}” was deleted elsewhere.` : null });
   }
 
   async function changed(ref: ConversationRef): Promise<void> {
