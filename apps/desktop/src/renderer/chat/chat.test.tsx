@@ -177,6 +177,22 @@ test.each([
   expect(screen.queryByText("“Dates” was deleted elsewhere.") === null).toBe(isOwn);
 });
 
+test("a name that is still typed for a chat deleted elsewhere doesn't go on in the message box", async () => {
+  await openChat();
+  await show(dates);
+  act(() => tab("Plans").focus());
+  fireEvent.keyDown(tab("Plans"), { key: "F2" });
+  const field = screen.getByRole("textbox", { name: "Rename Plans" });
+  fireEvent.input(field, { target: { value: "Big pl" } });
+  const conversation = { id: "c1", origin: "gateway" } as const;
+  await act(() =>
+    useChatStore.getState().invalidateConversation({ type: "deleted", conversation }),
+  );
+  await after(20);
+  expect(field.isConnected).toBe(false);
+  expect(document.activeElement).toBe(document.body);
+});
+
 test("the user's own chats are listed, by the names that their agents have now", async () => {
   await openChat();
   const errand = summary({ id: "c9", kind: "subagent", title: "Errand" });
