@@ -128,6 +128,18 @@ test("what is open at a chat's row stays when other chats overtake it", async ()
   expect(screen.queryByRole("button", { name: "Plans" })).toBeNull();
 });
 
+test("a chat that goes while its name is typed passes the keyboard on to no other", async () => {
+  await openSidebar();
+  const dates = summary({ id: "c2", title: "Dates", lastSeq: 4 });
+  act(() => useChatStore.setState({ conversations: [plans, dates] }));
+  await choose(/Rename/);
+  fireEvent.input(screen.getByLabelText("Chat name"), { target: { value: "Big pl" } });
+  act(() => useChatStore.setState({ conversations: [dates] }));
+  await after(0);
+  expect(button("Dates")).toBeTruthy();
+  expect(document.activeElement).toBe(document.body);
+});
+
 test("the keyboard stays at its agent when the sidebar becomes narrow, and wide again", async () => {
   await openSidebar();
   act(() => button(/^\(disabled\) ?Scribe$/).focus());
