@@ -152,9 +152,13 @@ test("the keyboard stays at its agent when the sidebar becomes narrow, and wide 
 
 test("an archived chat can be taken back for eight seconds", async () => {
   const archived = { ...plans, status: "archived", archivedAt: "2026-03-03T12:00:00Z" } as const;
+  const restore = vi.fn<BridgeApi["chatRestoreConversation"]>(async () => ({
+    ok: true,
+    conversation: { ...plans, revision: 3 },
+  }));
   await openSidebar({
     chatArchiveConversation: async () => ({ ok: true, conversation: { ...archived, revision: 2 } }),
-    chatRestoreConversation: async () => ({ ok: true, conversation: { ...plans, revision: 3 } }),
+    chatRestoreConversation: restore,
   });
   visitRow();
   click("Archive chat");
@@ -170,6 +174,14 @@ test("an archived chat can be taken back for eight seconds", async () => {
   expect(button("Undo")).toBeTruthy();
   await after(100);
   expect(screen.queryByRole("button", { name: "Undo" })).toBeNull();
+
+  act(() => useChatStore.setState({ conversations: [{ ...plans, revision: 4 }] }));
+  click("Archive chat");
+  await after(0);
+  restore.mockRejectedValue(new Error("It was deleted."));
+  click("Undo");
+  await after(0);
+  expect(screen.getByText("It was deleted.")).toBeTruthy();
 });
 
 test("what is told while the window is hidden waits for its return", async () => {
