@@ -103,7 +103,7 @@ test("the model and the folder are changed from the strip, and a refusal is told
     await page.setViewportSize({ width, height: 600 });
     await page.getByRole("button", { name: "Rename conversation" }).click();
     expect(await page.evaluate(() => document.body.scrollWidth)).toBe(width);
-    await page.keyboard.press("Escape");
+    await page.keyboard.press("Enter");
     await page.getByRole("button", { name: "Delete conversation" }).click();
     expect(await page.evaluate(() => document.body.scrollWidth)).toBe(width);
     await page.keyboard.press("Escape");

@@ -9,6 +9,7 @@ import { Banner } from "../ui/banner.tsx";
 import { Button } from "../ui/button.tsx";
 import { OfflineBanner } from "./offline-banner.tsx";
 import { useSelectedChat } from "./selected-chat.ts";
+import { takeFocus } from "./take-focus.ts";
 
 interface BannersProps {
   messageBox: RefObject<HTMLElement | null>;
@@ -33,6 +34,9 @@ function SelectionFailure({ messageBox }: BannersProps) {
   };
   return (
     <Banner
+      key={failure}
+      // What is still typed for a chat that has gone must not be written into the next one.
+      ref={takeFocus}
       tone="warn"
       action={
         <Button size="small" onClick={dismiss}>

@@ -6,6 +6,7 @@ import type { ConnectorRecord } from "../../shared/integrations.ts";
 import type { ShortcutCommand } from "../../shared/shortcuts.ts";
 import { bootstrap, storedRun, summary } from "../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { useAgentsStore } from "../hq-state/agents-store.ts";
 import { useShortcutStore } from "../lib/shortcut-store.ts";
 import { dates, messageBox, openChat, plans, press, show } from "../testing/open-chat.tsx";
 import { after } from "../testing/open-window.tsx";
@@ -156,6 +157,54 @@ test("the picker and the browser are used from their search field", async () => 
   await press("Enter");
   expect(create).toHaveBeenCalledExactlyOnceWith("a1", expect.any(String));
   expect(selectedTab()).toBe("New");
+});
+
+test.each([
+  ["elsewhere", false],
+  ["here", true],
+])("the next chat gets the keyboard of one that is deleted %s: %s", async (_, isOwn) => {
+  const conversation = { id: "c2", origin: "gateway" } as const;
+  const tell = () =>
+    useChatStore.getState().invalidateConversation({ type: "deleted", conversation });
+  // The HQ tells everybody before it answers.
+  await openChat({ chatDeleteConversation: tell });
+  await show(dates);
+  messageBox().focus();
+  await act(() => (isOwn ? useChatStore.getState().deleteConversation(conversation) : tell()));
+  await after(20);
+  expect(selectedTab()).toBe("Plans");
+  expect(document.activeElement === messageBox()).toBe(isOwn);
+  expect(screen.queryByText("“Dates” was deleted elsewhere.") === null).toBe(isOwn);
+});
+
+test("a name that is still typed for a chat deleted elsewhere doesn't go on in the message box", async () => {
+  await openChat();
+  await show(dates);
+  act(() => tab("Plans").focus());
+  fireEvent.keyDown(tab("Plans"), { key: "F2" });
+  const field = screen.getByRole("textbox", { name: "Rename Plans" });
+  fireEvent.input(field, { target: { value: "Big pl" } });
+  const conversation = { id: "c1", origin: "gateway" } as const;
+  await act(() =>
+    useChatStore.getState().invalidateConversation({ type: "deleted", conversation }),
+  );
+  await after(20);
+  expect(field.isConnected).toBe(false);
+  expect(document.activeElement).toBe(document.body);
+});
+
+test("the user's own chats are listed, by the names that their agents have now", async () => {
+  await openChat();
+  const errand = summary({ id: "c9", kind: "subagent", title: "Errand" });
+  act(() => {
+    useChatStore.setState(({ conversations }) => ({ conversations: [errand, ...conversations] }));
+    useAgentsStore.setState(({ agents }) => ({
+      agents: agents.map((agent) => ({ ...agent, name: "Grace" })),
+    }));
+  });
+  fireEvent.click(screen.getByRole("button", { name: "Browse conversations" }));
+  const listed = within(screen.getByRole("dialog")).getAllByRole("option");
+  expect(listed.map(({ textContent }) => textContent)).toEqual(["DatesGrace", "PlansopenGrace"]);
 });
 
 test("a search that failed can go on, whatever is done to a chat meanwhile", async () => {

@@ -60,8 +60,11 @@ export function TitleField({
     // Neither the tab or list around it nor the window's shortcuts take what is typed here.
     event.stopPropagation();
     if (isComposing(event.nativeEvent)) return;
+    if (event.key !== "Enter" && event.key !== "Escape") return;
+    // The same press would otherwise reach the button that takes the focus, and open this again.
+    event.preventDefault();
     if (event.key === "Enter") save(event.currentTarget.value, true);
-    if (event.key === "Escape") close();
+    else close();
   };
 
   return (

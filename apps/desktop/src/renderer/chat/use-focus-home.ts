@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useRef } from "react";
+import { watchTyping } from "../lib/watch-typing.ts";
 import { takeFocus } from "./take-focus.ts";
 
 /**
@@ -12,6 +13,8 @@ export function useFocusHome(
   useEffect(() => {
     const area = screen.current;
     if (!area) return;
+    const ending = new AbortController();
+    const isTyping = watchTyping(area, ending.signal);
     let focused: EventTarget | null = null;
     const note = ({ target }: FocusEvent) => {
       focused = target;
@@ -19,12 +22,12 @@ export function useFocusHome(
     const changes = new MutationObserver(() => {
       if (!(focused instanceof Node) || focused.isConnected) return;
       focused = null;
-      requestAnimationFrame(() => takeFocus(home.current));
+      if (!isTyping()) requestAnimationFrame(() => takeFocus(home.current));
     });
-    area.addEventListener("focusin", note);
+    area.addEventListener("focusin", note, { signal: ending.signal });
     changes.observe(area, { subtree: true, childList: true });
     return () => {
-      area.removeEventListener("focusin", note);
+      ending.abort();
       changes.disconnect();
     };
   }, [home]);

@@ -102,6 +102,15 @@ const holds = (agent: AgentRecord, { name, ...config }: AgentPatch): boolean =>
 export const isActiveAgent = ({ status }: AgentRecord): boolean =>
   status === "active" || status === "registered";
 
+/**
+ * The agent's name by now, for what was stored with an older one: a chat is not read again because
+ * its agent was renamed. What a removed agent has left keeps the name that stands there.
+ */
+export const currentAgentName = (
+  { agents }: Pick<AgentsStore, "agents">,
+  stored: { readonly agentId: string; readonly agentName: string },
+): string => agents.find(({ id }) => id === stored.agentId)?.name ?? stored.agentName;
+
 /** What a list of agents shows; "stale" is an older list after a failed read. */
 export function agentListStatus({
   agents,

@@ -45,7 +45,10 @@ export const useChannelsStore = createHqStore<ChannelsStore>((set, get) => {
     updateChannel: (name, patchFor) =>
       rewrite(async (channels) => {
         const channel = channels.find((one) => one.name === name);
-        if (!channel) throw new Error("Messaging app not found.");
+        if (!channel) {
+          load();
+          throw new Error("Messaging app not found.");
+        }
         const patch = patchFor(channel);
         await change({
           send: () => api().channelsUpdate(name, patch),

@@ -1,3 +1,5 @@
+import { watchTyping } from "./watch-typing.ts";
+
 const CONTROLS = ":is(button, input, select, textarea, a[href]):not(:disabled)";
 
 /** An element around the focus, and what stood after it. */
@@ -12,6 +14,7 @@ export function keepFocus(area: HTMLElement | null): (() => void) | undefined {
   let trail: readonly Place[] = [];
   let wasOff = false;
   const ending = new AbortController();
+  const isTyping = watchTyping(document, ending.signal);
   const listening = { signal: ending.signal, capture: true };
 
   const note = ({ target }: Event) => {
@@ -31,7 +34,8 @@ export function keepFocus(area: HTMLElement | null): (() => void) | undefined {
     wasOff ||= own?.matches(":disabled") ?? false;
     if (!own || document.activeElement !== document.body) return;
     // The body also has the focus for a moment while Tab moves it on, and that must not be undone.
-    if (!own.isConnected) heir(trail)?.focus({ preventScroll: true });
+    if (!own.isConnected && isTyping()) trail = [];
+    else if (!own.isConnected) heir(trail)?.focus({ preventScroll: true });
     else if (wasOff) own.focus({ preventScroll: true });
   });
   changes.observe(document.body, { subtree: true, childList: true, attributeFilter: ["disabled"] });

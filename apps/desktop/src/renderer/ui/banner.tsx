@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import type { ReactNode, Ref } from "react";
 import { cx } from "./cx.ts";
 import type { Tone } from "./notice.tsx";
 
@@ -15,17 +15,21 @@ export function Banner({
   icon,
   children,
   action,
+  ref,
 }: {
   tone?: Tone;
   icon?: ReactNode;
   children: ReactNode;
   action?: ReactNode;
+  ref?: Ref<HTMLDivElement>;
 }) {
   return (
     <div
+      ref={ref}
       role="status"
+      tabIndex={ref ? -1 : undefined}
       className={cx(
-        "flex min-h-9 shrink-0 items-center gap-2.5 border-line border-b px-4 py-1 text-ui [&>svg]:size-4 [&>svg]:shrink-0",
+        "-outline-offset-2 flex min-h-9 shrink-0 items-center gap-2.5 border-line border-b px-4 py-1 text-ui [&>svg]:size-4 [&>svg]:shrink-0",
         tones[tone],
       )}
     >

@@ -20,6 +20,7 @@ interface MenuProps {
   entries: readonly MenuEntry[];
   /** The menu's accessible name, where its button doesn't give one. */
   label?: string;
+  onOpenChange?: (isOpen: boolean) => void;
   /** One element that takes a ref: the button. */
   children: ReactNode;
 }
@@ -30,11 +31,12 @@ const surface =
 export function DropdownMenu({
   entries,
   label,
+  onOpenChange,
   children,
   align = "end",
 }: MenuProps & { align?: "start" | "center" | "end" }) {
   return (
-    <RadixDropdown.Root modal={false}>
+    <RadixDropdown.Root modal={false} {...(onOpenChange && { onOpenChange })}>
       <RadixDropdown.Trigger asChild>{children}</RadixDropdown.Trigger>
       <RadixDropdown.Portal>
         <RadixDropdown.Content

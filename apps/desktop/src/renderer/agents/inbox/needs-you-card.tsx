@@ -21,6 +21,7 @@ import {
 import type { AutonomyStatus, NeedsYouItem, NeedsYouKind } from "../../../shared/work.ts";
 import { useThreadStore } from "../../chat-state/thread-store.ts";
 import { threadResumeNote } from "../../chat-state/thread-words.ts";
+import { currentAgentName, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useConnectedAccountsStore } from "../../hq-state/connected-accounts-store.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
@@ -66,7 +67,8 @@ interface NeedsYouCardProps {
 }
 
 export function NeedsYouCard({ item, focus, onRelease }: NeedsYouCardProps) {
-  const { id, kind, agentName, conversationId, createdAt, ref } = item;
+  const { id, kind, conversationId, createdAt, ref } = item;
+  const agentName = useAgentsStore((state) => currentAgentName(state, item));
   const titleId = useId();
   const card = useRef<HTMLLIElement>(null);
   const entry = useRef<HTMLDivElement>(null);

@@ -58,8 +58,9 @@ export function AgentPage({ agent, isGone, onRemove }: AgentPageProps) {
     <Page
       width="wide"
       leading={back}
-      title={<AgentName agent={agent} action={action} />}
-      actions={<AgentActions agent={agent} action={action} onRemove={onRemove} />}
+      title={isGone ? agent.name : <AgentName agent={agent} action={action} />}
+      // Whoever is led away from here loses what is still typed.
+      actions={!isGone && <AgentActions agent={agent} action={action} onRemove={onRemove} />}
     >
       <FailureNotice>{isGone ? goneText("agent") : action.error}</FailureNotice>
       <Tabs label="Agent" tabs={tabs} active={active?.key ?? ""} onChange={openTab}>

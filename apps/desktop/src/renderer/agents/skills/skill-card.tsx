@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import type { SkillRecord } from "../../../shared/agents.ts";
 import { isEditable, useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
 import { draftKey, keepDraft, useDraft } from "../../hq-state/drafts.ts";
@@ -92,6 +92,10 @@ function Details({ agentId, skill, form }: SkillCardProps) {
   /** What is being saved, since the list is read anew then. */
   const [sent, setSent] = useState<string>();
   const text = form.isOpen && draft.isEdited ? draft.value : (sent ?? content);
+  const holdsNothing = form.isGone && text === undefined;
+  useEffect(() => {
+    if (holdsNothing) form.setOpen(false);
+  }, [holdsNothing, form]);
 
   if (!form.isOpen && book) return <Lessons {...{ agentId, name, book }} onChange={setBook} />;
   if (text === undefined && failure) return <ReadFailure onRetry={reload}>{failure}</ReadFailure>;

@@ -1,5 +1,6 @@
 import { useCallback } from "react";
 import type { SkillRecord } from "../../../shared/agents.ts";
+import { useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
 import { api } from "../../lib/bridge.ts";
 import { useRead } from "../../lib/use-read.ts";
 
@@ -9,6 +10,8 @@ export function useSkillContent(agentId: string, { name, source, content }: Skil
   const read = useCallback(async () => {
     if (isListed) return undefined;
     const found = await api().skillsGet(agentId, name);
+    // Removed meanwhile, it goes from the list too.
+    if (!found) useAgentSkillsStore.getState().load(agentId);
     // The name alone may lead to another source's skill.
     if (found?.source === source && found.content !== undefined) return found.content;
     throw new Error("The HQ did not send the instructions of this skill.");

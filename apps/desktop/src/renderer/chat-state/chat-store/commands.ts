@@ -15,7 +15,7 @@ import type { ChatActions, MainChatReservation } from "./state.ts";
 import { isIdle, isUnusedConversation, summaryOf, takesNewConversations } from "./summaries.ts";
 
 /** Nothing changes here before the HQ has answered; then its answer is taken in. */
-export function commands({ chat, get, set, track, randomId, inner }: ChatContext) {
+export function commands({ chat, get, set, track, randomId, deleting, inner }: ChatContext) {
   /** Every failed change may tell that the HQ is gone, or hold its newer copy. */
   async function change<T>(ref: ConversationRef, command: () => Promise<T>): Promise<T> {
     try {
@@ -129,8 +129,12 @@ export function commands({ chat, get, set, track, randomId, inner }: ChatContext
 
     async deleteConversation(ref) {
       const { revision } = assertDeletable(ref);
-      await change(ref, () => chat.chatDeleteConversation(ref, revision));
-      forgetDrafts((owner) => owner === draftOwner(conversationKey(ref)));
+      const key = conversationKey(ref);
+      deleting.add(key);
+      await change(ref, () => chat.chatDeleteConversation(ref, revision)).finally(() =>
+        deleting.delete(key),
+      );
+      forgetDrafts((owner) => owner === draftOwner(key));
       inner.purgeConversation(ref);
     },
 

@@ -41,6 +41,8 @@ export interface ChatContext extends ChatDependencies {
     key: ConversationKey,
     entries: ConversationEntries | ((state: ChatStore) => ConversationEntries),
   ) => void;
+  /** What the user is deleting here: that it goes is no news to him. */
+  readonly deleting: Set<ConversationKey>;
   /** Operations that only the store itself uses. */
   readonly inner: InnerOperations;
 }

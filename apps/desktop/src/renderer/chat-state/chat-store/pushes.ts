@@ -5,14 +5,20 @@ import type {
 } from "../../../shared/conversations.ts";
 import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
 import { forgetDrafts } from "../../hq-state/drafts.ts";
-import { type ConversationKey, conversationKey, draftOwner } from "../conversation-keys.ts";
+import {
+  type ConversationKey,
+  conversationKey,
+  draftOwner,
+  keyOrNull,
+} from "../conversation-keys.ts";
 import type { ChatContext } from "./context.ts";
 import { isOffline } from "./offline.ts";
 import { CONVERSATION_RECONNECT_GAVE_UP_MESSAGE } from "./reopening.ts";
 import type { AnswerAttempt, ChatActions } from "./state.ts";
+import { summaryOf } from "./summaries.ts";
 
 /** Refused commands, lost links and changes from elsewhere, as the main process pushes them. */
-export function pushes({ chat, get, change, followers, inner }: ChatContext) {
+export function pushes({ chat, get, set, change, followers, deleting, inner }: ChatContext) {
   const isEvery = ({ id }: ConversationRef) => id === EVERY_CONVERSATION.id;
 
   async function everythingChanged(areHeldOnesStale: boolean): Promise<void> {
@@ -41,6 +47,17 @@ export function pushes({ chat, get, change, followers, inner }: ChatContext) {
     return true;
   }
 
+  /** Whoever has it on show sees another chat in its place, and is told why. */
+  function removed(ref: ConversationRef): void {
+    const key = conversationKey(ref);
+    const isShown = key === keyOrNull(get().selectedConversationRef);
+    const title = summaryOf(get(), ref)?.title ?? "The chat";
+    inner.purgeConversation(ref);
+    if (!isShown || deleting.has(key)) return;
+    const isReplaced = get().selectedConversationRef !== null;
+    set({ selectionFailure: isReplaced ? `“${title}” was deleted elsewhere.` : null });
+  }
+
   async function changed(ref: ConversationRef): Promise<void> {
     const key = conversationKey(ref);
     const purges = inner.purgeCountOf(key);
@@ -48,7 +65,7 @@ export function pushes({ chat, get, change, followers, inner }: ChatContext) {
     const summary = await chat.chatGetConversation(ref);
     if (inner.purgeCountOf(key) !== purges) return;
     if (!summary || summary.status === "deleted") {
-      inner.purgeConversation(ref);
+      removed(ref);
       return;
     }
     inner.reconcile(summary);
@@ -128,7 +145,7 @@ export function pushes({ chat, get, change, followers, inner }: ChatContext) {
       }
       if (type === "deleted") {
         forgetDrafts((owner) => owner === draftOwner(conversationKey(ref)));
-        inner.purgeConversation(ref);
+        removed(ref);
         return;
       }
       try {

@@ -1,5 +1,6 @@
 import { createHqStore } from "../../hq-state/hq-store.ts";
 import { createTurnTracker } from "../../lib/turn-tracker.ts";
+import type { ConversationKey } from "../conversation-keys.ts";
 import { commands } from "./commands.ts";
 import type { ChatContext, ChatDependencies, InnerOperations } from "./context.ts";
 import { withEntries } from "./conversation-records.ts";
@@ -33,7 +34,8 @@ export function createChatStore(dependencies: ChatDependencies) {
 
     // Its operations call each other in circles: it is filled once all of them exist.
     const inner = {} as InnerOperations;
-    const context: ChatContext = { ...dependencies, after, get, set, change, inner };
+    const deleting = new Set<ConversationKey>();
+    const context: ChatContext = { ...dependencies, after, get, set, change, deleting, inner };
     const turns = createTurnTracker(dependencies.track, dependencies.now);
 
     /** Whoever watches the whole store is told only when something has changed. */

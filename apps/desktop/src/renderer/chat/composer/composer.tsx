@@ -217,7 +217,9 @@ function useFocusWhenEditable(
   useEffect(() => {
     if (!isEditable) return;
     const frame = requestAnimationFrame(() => {
-      const isBusy = document.activeElement?.matches("input, textarea, canvas, [role=dialog] *");
+      const isBusy = document.activeElement?.matches(
+        "input, textarea, canvas, [role=status], [role=dialog] *",
+      );
       if (!isBusy) field.current?.focus();
     });
     return () => cancelAnimationFrame(frame);

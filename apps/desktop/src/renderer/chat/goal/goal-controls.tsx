@@ -3,7 +3,9 @@ import { flushSync } from "react-dom";
 import { conversationKey, draftOwner, hqConversation } from "../../chat-state/conversation-keys.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
 import { caretToEnd } from "../../lib/caret-to-end.ts";
+import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { Button } from "../../ui/button.tsx";
+import { FailureLine } from "../../ui/failure-line.tsx";
 import { TextArea } from "../../ui/field.tsx";
 import { Question } from "../../ui/question.tsx";
 import { takeFocus } from "../take-focus.ts";
@@ -19,7 +21,8 @@ interface GoalControlsProps {
 }
 
 type Mode =
-  { readonly kind: "idle" | "clearing" } | { readonly kind: "editing"; readonly saved?: string };
+  | { readonly kind: "idle" | "clearing" }
+  | { readonly kind: "editing"; readonly saved?: string; readonly refusal?: string };
 
 const FOOT = "shrink-0 border-line border-t px-3.5 py-2";
 const ROW = `flex flex-wrap items-center justify-end gap-2 ${FOOT}`;
@@ -50,10 +53,15 @@ export function GoalControls({
       takeFocus(editButton.current);
     };
     const save = () => {
-      // Exactly what is saved, so that it is over once the HQ has it.
-      draft.write(text);
-      setMode({ ...mode, saved: text });
-      onEdit(text);
+      try {
+        const saved = draft.over(objective, text);
+        // Exactly what is saved, so that it is over once the HQ has it.
+        draft.write(saved);
+        setMode({ kind: "editing", saved });
+        onEdit(saved);
+      } catch (changedElsewhere) {
+        setMode({ kind: "editing", refusal: ipcErrorMessage(changedElsewhere) });
+      }
     };
     return (
       <div key="editing" className={ROW}>
@@ -70,9 +78,10 @@ export function GoalControls({
             draft.write(target.value);
           }}
         />
-        <p className="flex-1 text-ink-faint text-small">
-          Saving pauses the goal so you can resume it.
-        </p>
+        <div className="min-w-0 flex-1">
+          <FailureLine>{mode.refusal}</FailureLine>
+          <p className="text-ink-faint text-small">Saving pauses the goal so you can resume it.</p>
+        </div>
         <Button look="quiet" size="small" disabled={isBusy} onClick={cancel}>
           Cancel
         </Button>

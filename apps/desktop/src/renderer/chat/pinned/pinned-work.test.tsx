@@ -1,9 +1,11 @@
 // @vitest-environment happy-dom
-import { cleanup, fireEvent, screen, within } from "@testing-library/react";
+import { act, cleanup, fireEvent, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import type { GoalRecord } from "../../../shared/work.ts";
+import { useGoalStore } from "../../chat-state/goal-store.ts";
 import { bootstrap, storedRun } from "../../chat-state/testing/fixtures.ts";
 import { dates, openChat, plans, show } from "../../testing/open-chat.tsx";
 import { after } from "../../testing/open-window.tsx";
@@ -64,7 +66,10 @@ test("a list that is done or left undone stays dismissed in its own chat only", 
 let cursor = 0;
 
 /** Both chats have a goal in this state, and the second is on show. */
-async function openGoals(state: Pick<GoalRecord, "status" | "reason">) {
+async function openGoals(
+  state: Pick<GoalRecord, "status" | "reason">,
+  answers: Partial<BridgeApi> = {},
+) {
   const goalOf = (conversationId: string): GoalRecord => ({
     id: `goal-${conversationId}`,
     agentId: "a1",
@@ -83,6 +88,7 @@ async function openGoals(state: Pick<GoalRecord, "status" | "reason">) {
   });
   const { hq } = await openChat({
     goalGet: async (id) => ({ cursor: cursor++, agentId: "a1", goal: goalOf(id) }),
+    ...answers,
   });
   for (const chat of [plans, dates]) {
     const goal = { ...goalOf(chat.id), checksVerified: 0, checksTotal: 0, iteration: 1 };
@@ -121,4 +127,28 @@ test("an open edit or question doesn't follow to the goal of another chat", asyn
   await show(plans);
   expect(screen.queryByText(/Clear this goal\?/)).toBeNull();
   expect(screen.getByRole("button", { name: "Edit" })).toBeTruthy();
+});
+
+test("an objective that was changed elsewhere is replaced only by saving again", async () => {
+  const goalCommand = vi.fn<BridgeApi["goalCommand"]>(() => new Promise(() => {}));
+  await openGoals({ status: "paused" }, { goalCommand });
+  click("Show goal details");
+  click("Edit");
+  fireEvent.change(screen.getByLabelText("Objective"), { target: { value: "Mine" } });
+  act(() =>
+    useGoalStore.setState(({ snapshots }) => ({
+      snapshots: Object.fromEntries(
+        Object.entries(snapshots).map(([id, { goal, ...snapshot }]) => [
+          id,
+          { ...snapshot, goal: goal && { ...goal, objective: "Theirs" } },
+        ]),
+      ),
+    })),
+  );
+  click("Save");
+  expect(screen.getByRole("alert").textContent).toMatch(/changed elsewhere .* “Theirs”$/);
+  expect(goalCommand).not.toHaveBeenCalled();
+  click("Save");
+  await after(0);
+  expect(goalCommand.mock.lastCall?.[1].operation).toEqual({ type: "edit", objective: "Mine" });
 });

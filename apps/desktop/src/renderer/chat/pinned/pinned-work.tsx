@@ -11,6 +11,7 @@ import {
 } from "../../chat-state/subagent-groups.ts";
 import { formatClusterSummary } from "../../chat-state/subagent-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { currentAgentName, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { createHqStore } from "../../hq-state/hq-store.ts";
 import { SubagentDots } from "../../transcript/subagents/subagent-status.tsx";
 import { GoalBand } from "../goal/goal-band.tsx";
@@ -40,6 +41,7 @@ export function PinnedWork({ chat, pane, messageBox }: PinnedWorkProps) {
   });
   const isDismissed = useDismissedTodos((dismissed) => dismissed[key] === list?.callId);
   const isAbsorbed = mode === "absorb";
+  const agentName = useAgentsStore((state) => (chat.row ? currentAgentName(state, chat.row) : ""));
 
   return (
     <>
@@ -48,7 +50,7 @@ export function PinnedWork({ chat, pane, messageBox }: PinnedWorkProps) {
           key={goal.id}
           conversationId={ref.id}
           goal={goal}
-          agentName={chat.row?.agentName ?? ""}
+          agentName={agentName}
           workers={isAbsorbed ? swarm : null}
           dismissible={mode === "above"}
           pane={pane}

@@ -5,6 +5,8 @@ import { type ConversationSummary, UNTITLED } from "../../../shared/conversation
 import { conversationKey, refFor } from "../../chat-state/conversation-keys.ts";
 import { showChat } from "../../chat-state/show-chat.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { currentAgentName, useAgentsStore } from "../../hq-state/agents-store.ts";
+import { dotted } from "../../lib/dotted.ts";
 import { cx } from "../../ui/cx.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { isLocked } from "../selected-chat.ts";
@@ -22,7 +24,8 @@ interface TabProps {
 export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
   const key = conversationKey(chat);
   // Until it has a title of its own, only its agent tells it from other new ones.
-  const name = (chat.title === UNTITLED && chat.agentName) || chat.title;
+  const agentName = useAgentsStore((state) => currentAgentName(state, chat));
+  const name = (chat.title === UNTITLED && agentName) || chat.title;
   const isUnread = useChatStore((state) => state.unreadConversations.has(key));
   const locked = useChatStore((state) => isLocked(chat, state.gatewayOnline));
   const tab = useRef<HTMLDivElement>(null);
@@ -66,7 +69,7 @@ export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
             type="button"
             role="tab"
             aria-selected={isSelected}
-            title={chat.agentName ? `${chat.title} · ${chat.agentName}` : chat.title}
+            title={dotted(chat.title, agentName)}
             onClick={() => showChat(refFor(chat))}
             onDoubleClick={() => !locked && onRename(true)}
             onKeyDown={({ key: pressed }) => pressed === "F2" && !locked && onRename(true)}

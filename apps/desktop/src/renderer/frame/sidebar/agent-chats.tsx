@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { useShallow } from "zustand/react/shallow";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { olderChatsFailure } from "../../chat-state/chat-errors.ts";
@@ -32,8 +33,10 @@ export function AgentChats({
   const { showsAll, showsArchived } = useAgentView(agent.id);
   const hasOlder = useChatStore((state) => state.nextConversationCursor !== null);
   const isListed = useChatStore((state) => state.conversationAuthority !== "unresolved");
-  // A chat that others overtake must not take the name along that is being typed.
-  const renaming = useChatRows((state) => state.renaming);
+  // A chat that others overtake must not take along what is open at its row.
+  const open = useChatRows(
+    useShallow(({ renaming, deleting, menu }) => [renaming, deleting, menu]),
+  );
   const noChats = hasOlder ? "No recent chats." : "No chats yet.";
   const shortened = hasMoreThanRecent(active) && !showsAll;
 
@@ -67,7 +70,7 @@ export function AgentChats({
         </p>
       )}
       <ul aria-label={`Chats with ${agent.name}`}>
-        {rows(shortened ? recentChats(active, [selectedKey, renaming]) : active)}
+        {rows(shortened ? recentChats(active, [selectedKey, ...open]) : active)}
       </ul>
       {hasMoreThanRecent(active) && (
         <QuietRow onClick={() => toggleAgentView(agent.id, "showsAll")}>

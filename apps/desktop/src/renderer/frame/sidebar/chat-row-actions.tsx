@@ -1,11 +1,12 @@
 import { Archive, ArchiveRestore, Ellipsis, Pencil, Trash2 } from "lucide-react";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { archiveBlockReason, canRestore } from "../../chat-state/archive.ts";
+import { conversationKey } from "../../chat-state/conversation-keys.ts";
 import { hasPendingWakeUp, useWorkStore } from "../../hq-state/work-store.ts";
 import { onFirstClick } from "../../lib/first-click.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { DropdownMenu, type MenuEntry } from "../../ui/menu.tsx";
-import { archiveChat, askToDelete, openNameField, restoreChat } from "./chat-rows.ts";
+import { archiveChat, askToDelete, openNameField, restoreChat, useChatRows } from "./chat-rows.ts";
 
 interface ChatRowActionsProps {
   chat: ConversationSummary;
@@ -73,7 +74,13 @@ export function ChatRowActions({ chat, archiveSupported }: ChatRowActionsProps) 
           <ArchiveRestore />
         </IconButton>
       )}
-      <DropdownMenu entries={entries} label={`${chat.title} actions`}>
+      <DropdownMenu
+        entries={entries}
+        label={`${chat.title} actions`}
+        onOpenChange={(isOpen) =>
+          useChatRows.setState({ menu: isOpen ? conversationKey(chat) : null })
+        }
+      >
         <IconButton label={`More for ${chat.title}`} tooltip="More" size="small">
           <Ellipsis />
         </IconButton>

@@ -15,11 +15,13 @@ interface ChatRows {
   readonly renaming: ConversationKey | null;
   /** The one row that asks whether to delete its chat. */
   readonly deleting: ConversationKey | null;
+  /** The one row whose menu is open. */
+  readonly menu: ConversationKey | null;
   /** Why a chat's last change failed; it moves with the chat between the lists. */
   readonly errors: Readonly<Record<ConversationKey, string | null>>;
 }
 
-const initial: ChatRows = { renaming: null, deleting: null, errors: {} };
+const initial: ChatRows = { renaming: null, deleting: null, menu: null, errors: {} };
 
 export const useChatRows = create<ChatRows>()(() => initial);
 
@@ -55,8 +57,13 @@ export function deleteChat(chat: ConversationSummary): void {
 export async function archiveChat(chat: ConversationSummary, source: ArchiveSource): Promise<void> {
   const archived = await attempt(chat, (store) => store.archiveConversation(refFor(chat), source));
   if (!archived) return;
-  const undo = () => restoreChat(chat, "undo");
-  useUndoToastStore.getState().show(`Archived "${chat.title}".`, undo);
+  const { show } = useUndoToastStore.getState();
+  show(`Archived "${chat.title}".`, async () => {
+    const { restoreConversation } = useChatStore.getState();
+    const failure = await restoreConversation(refFor(chat), "undo").catch(chatFailureSentence);
+    // Its row lies in a folded list, or is gone.
+    if (failure) show(failure);
+  });
 }
 
 export async function restoreChat(chat: ConversationSummary, source: RestoreSource): Promise<void> {

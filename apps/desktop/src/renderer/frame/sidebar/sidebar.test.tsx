@@ -103,6 +103,43 @@ test("the keyboard stays at a chat whose name field or question closes", async (
   expect(document.activeElement).toBe(button("Plans"));
 });
 
+test("what is open at a chat's row stays when other chats overtake it", async () => {
+  await openSidebar();
+  const overtake = () =>
+    act(() => {
+      const newer = [1, 2, 3, 4, 5].map((n) =>
+        summary({
+          id: `new-${n}`,
+          title: `New ${n}`,
+          lastSeq: 4,
+          updatedAt: "2030-01-01T00:00:00Z",
+        }),
+      );
+      useChatStore.setState({ conversations: [...newer, plans] });
+    });
+  visitRow();
+  fireEvent.keyDown(button("More for Plans"), { key: "Enter" });
+  await after(0);
+  overtake();
+  fireEvent.click(screen.getByRole("menuitem", { name: /Delete…/ }));
+  await after(0);
+  expect(screen.getByRole("group", { name: 'Delete "Plans"?' })).toBeTruthy();
+  fireEvent.click(button("Cancel"));
+  expect(screen.queryByRole("button", { name: "Plans" })).toBeNull();
+});
+
+test("a chat that goes while its name is typed passes the keyboard on to no other", async () => {
+  await openSidebar();
+  const dates = summary({ id: "c2", title: "Dates", lastSeq: 4 });
+  act(() => useChatStore.setState({ conversations: [plans, dates] }));
+  await choose(/Rename/);
+  fireEvent.input(screen.getByLabelText("Chat name"), { target: { value: "Big pl" } });
+  act(() => useChatStore.setState({ conversations: [dates] }));
+  await after(0);
+  expect(button("Dates")).toBeTruthy();
+  expect(document.activeElement).toBe(document.body);
+});
+
 test("the keyboard stays at its agent when the sidebar becomes narrow, and wide again", async () => {
   await openSidebar();
   act(() => button(/^\(disabled\) ?Scribe$/).focus());
@@ -115,9 +152,13 @@ test("the keyboard stays at its agent when the sidebar becomes narrow, and wide 
 
 test("an archived chat can be taken back for eight seconds", async () => {
   const archived = { ...plans, status: "archived", archivedAt: "2026-03-03T12:00:00Z" } as const;
+  const restore = vi.fn<BridgeApi["chatRestoreConversation"]>(async () => ({
+    ok: true,
+    conversation: { ...plans, revision: 3 },
+  }));
   await openSidebar({
     chatArchiveConversation: async () => ({ ok: true, conversation: { ...archived, revision: 2 } }),
-    chatRestoreConversation: async () => ({ ok: true, conversation: { ...plans, revision: 3 } }),
+    chatRestoreConversation: restore,
   });
   visitRow();
   click("Archive chat");
@@ -133,6 +174,14 @@ test("an archived chat can be taken back for eight seconds", async () => {
   expect(button("Undo")).toBeTruthy();
   await after(100);
   expect(screen.queryByRole("button", { name: "Undo" })).toBeNull();
+
+  act(() => useChatStore.setState({ conversations: [{ ...plans, revision: 4 }] }));
+  click("Archive chat");
+  await after(0);
+  restore.mockRejectedValue(new Error("It was deleted."));
+  click("Undo");
+  await after(0);
+  expect(screen.getByText("It was deleted.")).toBeTruthy();
 });
 
 test("what is told while the window is hidden waits for its return", async () => {

@@ -79,6 +79,8 @@ test("a rule that was removed elsewhere doesn't take the next one with it", asyn
   fireEvent.click(screen.getByRole("button", { name: "Remove rule 1" }));
   await screen.findByText(/The rules have changed meanwhile/);
   expect(hq.channel.routing).toEqual([ruleFor("b")]);
+  // Now it stands there as it is, to be tried again.
+  await expect.poll(() => screen.queryByRole("button", { name: "Remove rule 2" })).toBeNull();
 });
 
 test("a change that fails after its page was left is told in a toast", async () => {

@@ -31,6 +31,7 @@ export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts:
     attempts.attempt("rules", failure, () =>
       updateChannel(name, (now) => {
         if (reuse(routing, now.routing) === routing) return { routing: next };
+        useChannelsStore.getState().loadChannels();
         throw new Error("The rules have changed meanwhile. Check them and try again.");
       }),
     );
