@@ -100,6 +100,17 @@ describe("a new HQ", () => {
     });
   });
 
+  test("waits as long as the approval lives, whatever this computer's clock says", async () => {
+    const theirs = Math.floor(Date.now() / 1000) * 1000 - 3_600_000;
+    const answer = { ...pending, approvalExpiresAt: theirs + 300_000 };
+    const headers = { date: new Date(theirs).toUTCString() };
+    const transport = async () => Response.json(answer, { headers });
+    const client = createControlPlaneClient("https://cp.test", async () => "T", transport);
+    const given = await client.createGateway({ gatewayId: "hq", publicKey: "key" });
+    const timeLeft = "approvalExpiresAt" in given ? given.approvalExpiresAt - Date.now() : 0;
+    expect(timeLeft / 60_000).toBeCloseTo(5, 1);
+  });
+
   test.each([
     [{ ...pending, fingerprint: "0123456789ABCDEF" }, "incomplete pending approval"],
     [{ ...pending, approvalId: "" }, "incomplete pending approval"],

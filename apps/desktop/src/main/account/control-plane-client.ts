@@ -6,6 +6,8 @@ import { pathSegment } from "../lib/path-segment.ts";
 import { withoutSecrets } from "../lib/without-secrets.ts";
 
 const DEADLINE_MS = 10_000;
+/** Less is the answer's own way. */
+const CLOCKS_DIFFER_MS = 30_000;
 const PAIRING_ID_CAPABILITY = "pairing-id-v1";
 
 export interface NewGateway {
@@ -234,7 +236,15 @@ async function readAnswer(
   }
   // The page of a network's sign-in can't be read either.
   const value: unknown = await answer.json().catch(outOfReach);
-  return isRecord(value) ? value : {};
+  return isRecord(value) ? onOurClock(value, answer.headers) : {};
+}
+
+/** On a computer whose clock is wrong, an approval would end at once, or long after its code. */
+function onOurClock(value: Wire, headers: Headers): Wire {
+  const { approvalExpiresAt } = value;
+  const ahead = Date.now() - Date.parse(headers.get("date") ?? "");
+  if (!isTime(approvalExpiresAt) || !(Math.abs(ahead) > CLOCKS_DIFFER_MS)) return value;
+  return { ...value, approvalExpiresAt: approvalExpiresAt + ahead };
 }
 
 function outOfReach(cause: unknown): never {

@@ -15,12 +15,12 @@ onHqSwitch(forget);
  * come together, and the second does with what was asked for the first. Ends with the agents.
  */
 export function readLists(): Promise<void> {
-  if (last && Date.now() - last.at < MOMENT_MS) return last.agents;
+  if (last && performance.now() - last.at < MOMENT_MS) return last.agents;
   const { loadAgents } = useAgentsStore.getState();
   const agents = loadAgents().then(() => {
     if (useAgentsStore.getState().error !== null) forget();
   });
-  last = { at: Date.now(), agents };
+  last = { at: performance.now(), agents };
   useChatStore.getState().loadConversations().catch(forget);
   return agents;
 }

@@ -9,14 +9,14 @@ export function createNeedsYouNudge(): { nudge(): void; cancel(): void } {
 
   function reload(): void {
     timer = undefined;
-    lastNudge = Date.now();
+    lastNudge = performance.now();
     void useNeedsYouStore.getState().load();
   }
 
   return {
     nudge() {
       if (timer !== undefined) return;
-      const wait = lastNudge + NEEDS_YOU_NUDGE_MIN_MS - Date.now();
+      const wait = lastNudge + NEEDS_YOU_NUDGE_MIN_MS - performance.now();
       if (wait > 0) timer = setTimeout(reload, wait);
       else reload();
     },

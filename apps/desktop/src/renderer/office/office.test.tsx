@@ -248,6 +248,14 @@ test("sprites loop by themselves, and a tick draws only those who walk", async (
   expect(away()).not.toEqual([]);
   expect(away().map(({ dataset }) => dataset.agentId)).toEqual(expect.arrayContaining([...drawn]));
 
+  vi.setSystemTime(Date.now() - 86_400_000);
+  const [walker] = away();
+  const activity = walker?.dataset.activity;
+  for (let second = 0; second < 60 && walker?.dataset.activity === activity; second += 1) {
+    await after(1000);
+  }
+  expect(walker?.dataset.activity, "after the computer's clock was put back").not.toBe(activity);
+
   hide(true);
   drawn.clear();
   await after(30_000);

@@ -25,12 +25,14 @@ export function WorkTab({ agentId, agentName, editLimit }: WorkTabProps) {
   const [now, setNow] = useState(Date.now);
 
   useEffect(() => {
-    load(agentId);
-    const stopReading = whileSeen(() => {
+    const refresh = () => {
       setNow(Date.now());
       load(agentId);
-    }, REFRESH_MS);
-    const stopOpenings = api().onGatewayEventsOpened(() => load(agentId));
+    };
+    refresh();
+    const stopReading = whileSeen(refresh, REFRESH_MS);
+    // After a night's sleep, tomorrow is today.
+    const stopOpenings = api().onGatewayEventsOpened(refresh);
     return () => {
       stopReading();
       stopOpenings();

@@ -296,4 +296,9 @@ test("a start asks at once only for agents that had work of their own or a chat 
   // What another client gave the idle ones is noticed as soon as in a window that stays open.
   await after(60_000);
   expect(asked).toContain("rests");
+
+  asked.length = 0;
+  vi.setSystemTime(Date.now() - 7_200_000);
+  await after(60_000);
+  expect(asked, "after the computer's clock was put back").toContain("rests");
 });

@@ -23,8 +23,9 @@ export function useAgentWork(
     const inView = (): string[] =>
       JSON.parse(ids).filter((_: string, at: number) => isInView(rows?.children[at], rows));
     const isRead = (id: string) => id in useWorkStore.getState().byAgent;
+    // A time ahead is old too: the clock was put back since.
     const ageOf = (id: string) =>
-      isRead(id) ? Date.now() - (readAt.current.get(id) ?? 0) : Number.POSITIVE_INFINITY;
+      isRead(id) ? Math.abs(Date.now() - (readAt.current.get(id) ?? 0)) : Number.POSITIVE_INFINITY;
     const read = async (id: string, how: "load" | "refresh" = "load") => {
       readAt.current.set(id, Date.now());
       await useWorkStore.getState()[how](id);

@@ -1,17 +1,20 @@
 import { TICK_MS } from "../room/walk.ts";
 
-/** The clock of the wandering. It beats only while somebody listens and the page can be seen. */
+/**
+ * The clock of the wandering, which nobody can put back. It beats only while somebody listens and the
+ * page can be seen.
+ */
 export const officeTicker = createTicker(document);
 
 function createTicker(page: Document) {
   return {
-    now: (): number => Date.now(),
+    now: (): number => performance.now(),
 
     subscribe(listener: (now: number) => void): () => void {
       let interval: ReturnType<typeof setInterval> | undefined;
       const followVisibility = () => {
         clearInterval(interval);
-        if (!page.hidden) interval = setInterval(() => listener(Date.now()), TICK_MS);
+        if (!page.hidden) interval = setInterval(() => listener(performance.now()), TICK_MS);
       };
       page.addEventListener("visibilitychange", followVisibility);
       followVisibility();

@@ -104,8 +104,9 @@ export function beginVisit(
     const model = shareCharacters(before.model, deriveOffice(input, before.caps));
     if (model !== before.model || outcomes !== before.outcomes) set({ model, outcomes, kinds });
 
-    held = syncLiveSubscriptions(selectLiveWanted(model, conversations), held, now, liveApi);
-    scheduleRelease(now);
+    const wanted = selectLiveWanted(model, conversations);
+    held = syncLiveSubscriptions(wanted, held, performance.now(), liveApi);
+    scheduleRelease();
     noteOldRuns(conversations);
     unheardRuns.look(conversations, (id) => held.has(id));
     if (hasNewQuestion(live) || ended.length > 0) needsYou.nudge();
@@ -150,10 +151,11 @@ export function beginVisit(
     });
   }
 
-  function scheduleRelease(now: number): void {
+  function scheduleRelease(): void {
     clearTimeout(releaseTimer);
     const releaseAt = nextRelease(held);
-    if (releaseAt !== null) releaseTimer = setTimeout(scheduleCommit, releaseAt - now);
+    if (releaseAt === null) return;
+    releaseTimer = setTimeout(scheduleCommit, releaseAt - performance.now());
   }
 
   function hasNewQuestion(live: OfficeInput["live"]): boolean {

@@ -42,6 +42,14 @@ test("a code counts down, runs out and is taken back", async () => {
   screen.getByText("This code works for 1:01.");
 });
 
+test.each([-11, 11])("a code works with a clock that is %i minutes off", async (minutes) => {
+  const expiresAt = Date.now() + (5 - minutes) * 60_000;
+  await open({ phoneOfferCreate: async () => ({ ...offer(), expiresAt }) });
+  screen.getByText("This code works for 5:00.");
+  await pass(5 * 60_000);
+  screen.getByText("This code expired");
+});
+
 test("a code that comes after the step was left is taken back", async () => {
   const late = Promise.withResolvers<PhoneOffer>();
   const { cancelled } = await open({ phoneOfferCreate: () => late.promise });
