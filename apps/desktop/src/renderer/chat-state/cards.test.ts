@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
 import type { MessageOrigin } from "../../shared/chat-frames.ts";
+import type { MobileEffort } from "../../shared/conversations.ts";
 import { composerKeyAction, insertNewlineAtSelection } from "./composer-keys.ts";
 import { parseConnectCardInput } from "./connect-card.ts";
 import { inputDeliveryPresentation } from "./delivery.ts";
@@ -97,9 +98,10 @@ it.each([
   ["low", ["high", "xhigh"], "high"],
   ["medium", ["low", "medium"], "medium"],
   ["unheard-of", ["medium", "high"], "medium"],
+  ["max", ["medium", "max"], "max"],
   ["low", [], null],
 ] as const)("shows the effort %s of the levels %j as %s", (stored, levels, shown) => {
-  expect(clampEffortForDisplay(stored, levels)).toBe(shown);
+  expect(clampEffortForDisplay(stored, levels as readonly MobileEffort[])).toBe(shown);
 });
 
 it.each([

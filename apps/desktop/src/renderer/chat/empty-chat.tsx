@@ -55,7 +55,7 @@ export function EmptyChatState({ agents, onStart }: EmptyChatProps) {
                     <Entry
                       key={conversationKey(chat)}
                       icon={<MessageSquare />}
-                      title={chat.title || "Untitled"}
+                      title={chat.title}
                       detail={dotted(chat.agentName, relativeTime(chat.updatedAt))}
                       onClick={() => showChat(refFor(chat))}
                     />

@@ -15,8 +15,9 @@ export function browserSourceLabel(
       return managedBuildId ? `Managed browser ${managedBuildId}` : "Managed browser";
     case "config":
       return "Custom (BROWSER_EXECUTABLE_PATH)";
+    // A newer HQ may find further ones, and its agents use them.
     default:
-      return "None found";
+      return source || "None found";
   }
 }
 

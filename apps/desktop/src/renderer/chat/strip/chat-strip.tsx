@@ -4,6 +4,7 @@ import { flushSync } from "react-dom";
 import type { MobileEffort } from "../../../shared/conversations.ts";
 import { createTurns } from "../../../shared/turns.ts";
 import { deleteFailure } from "../../chat-state/chat-errors.ts";
+import { effortLabel } from "../../chat-state/effort.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { untilKnown } from "../../lib/outcome-unknown.ts";
@@ -17,7 +18,7 @@ import { showFailure, showToast } from "../toasts.tsx";
 import { SwarmToggle } from "../work-panels/work-panels.tsx";
 import { ContextChip } from "./context-chip.tsx";
 import { computeContextStatus, latestUsageFromConversation } from "./context-usage.ts";
-import { ChatEffortPicker, effortLabel } from "./effort-picker.tsx";
+import { ChatEffortPicker } from "./effort-picker.tsx";
 import { ChatModelPicker } from "./model-picker.tsx";
 import { ChatWorkspacePicker } from "./workspace-picker.tsx";
 

@@ -5,7 +5,7 @@ import type { MobileEffort } from "../../../shared/conversations.ts";
 import {
   clampEffortForDisplay,
   DEFAULT_EFFORT_HINT,
-  MOBILE_EFFORT_LABELS,
+  effortLabel,
 } from "../../chat-state/effort.ts";
 import { takeFocus } from "../take-focus.ts";
 import { STRIP_TRIGGER_CLASS, StripList, StripOption } from "./strip-list.tsx";
@@ -20,9 +20,6 @@ interface EffortPickerProps {
   disabled: boolean;
   onChange: (effort: Effort) => Promise<void>;
 }
-
-export const effortLabel = (effort: Effort): string =>
-  effort ? MOBILE_EFFORT_LABELS[effort] : "Default";
 
 export function ChatEffortPicker({ value, levels, disabled, onChange }: EffortPickerProps) {
   const [isOpen, setOpen] = useState(false);

@@ -10,8 +10,8 @@ import {
 import { subagentDraft } from "../../chat-state/subagent-rows.ts";
 import {
   formatTokens,
-  SUBAGENT_STATUS_LABEL,
   subagentReportSummary,
+  subagentStatusLabel,
   subagentTitle,
 } from "../../chat-state/subagent-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
@@ -110,7 +110,7 @@ function SubagentRow({ entry }: { entry: SubagentEntry }) {
         <span aria-hidden="true" className={cx("size-2 rounded-full", STATUS_DOT[status])} />
         <span className="truncate font-medium">{subagentTitle(entry)}</span>
         <span className={cx("text-small", status === "waiting" ? "text-warn" : "text-ink-muted")}>
-          {SUBAGENT_STATUS_LABEL[status]}
+          {subagentStatusLabel(status)}
         </span>
         <span className="col-span-2 col-start-2 flex flex-col gap-0.5">
           <span className="wrap-anywhere line-clamp-2 text-ink-muted">{description}</span>

@@ -23,6 +23,7 @@ const failed = { state: "failed", done: 0, total: 0, error: "Offline." } as cons
 
 test.each<[Partial<BrowserStatus>, string | RegExp, string[]]>([
   [{ source: "edge", managedBuildId: "B" }, /not being updated while Microsoft Edge is/, []],
+  [{ source: "one of a newer HQ" as "edge" }, /^Your agents use one of a newer HQ\./, []],
   [
     { unverifiedSource: "chrome", unverifiedPath: "/chrome" },
     "Google Chrome (did not start)",

@@ -8,7 +8,7 @@ import {
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import type { AgentRecord } from "../../../shared/agents.ts";
-import type { ChannelRecord, TelegramBot } from "../../../shared/integrations.ts";
+import type { ChannelRecord, RoutingCondition, TelegramBot } from "../../../shared/integrations.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../hq-state/channels-store.ts";
 import { resetHqStores } from "../../hq-state/hq-store.ts";
@@ -71,6 +71,15 @@ function RulesOfBot() {
   const attempts = useAttempts("bot");
   return channel && <Rules channel={channel} attempts={attempts} />;
 }
+
+test("a rule with a condition that only a newer HQ knows leaves the screen whole", async () => {
+  const hq = await hqWithChannel();
+  const condition = { type: "keyword", words: ["tea"] } as unknown as RoutingCondition;
+  hq.channel = { ...hq.channel, routing: [firstRule(condition, "a")] };
+  await store().loadChannels();
+  render(<RulesOfBot />, { wrapper: TooltipProvider });
+  screen.getByText("Custom condition");
+});
 
 test("a rule that was removed elsewhere doesn't take the next one with it", async () => {
   const hq = await hqWithChannel();

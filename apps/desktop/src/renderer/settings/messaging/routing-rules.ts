@@ -15,7 +15,15 @@ export const firstRule = (condition: RoutingCondition, agentId: string): Routing
 });
 
 export function conditionLine(condition: RoutingCondition): string {
-  if (condition.type === "default") return "Everyone (default)";
-  const kind = condition.type === "sender" ? "Specific senders: " : "Groups: ";
-  return kind + condition.ids.join(", ");
+  switch (condition.type) {
+    case "default":
+      return "Everyone (default)";
+    case "sender":
+      return `Specific senders: ${condition.ids.join(", ")}`;
+    case "group":
+      return `Groups: ${condition.ids.join(", ")}`;
+    // A newer HQ may know further ones, whatever they hold.
+    default:
+      return "Custom condition";
+  }
 }

@@ -12,7 +12,7 @@ import {
 import { openQuestionOf } from "../../chat-state/subagent-rows.ts";
 import {
   formatUsage,
-  SUBAGENT_STATUS_LABEL,
+  subagentStatusLabel,
   subagentTitle,
 } from "../../chat-state/subagent-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
@@ -63,7 +63,7 @@ export function SubagentCard({ group, entry, isStreaming }: SubagentCardProps) {
       <SubagentStatusIcon status={status} live={isLive} />
       <Users aria-hidden="true" className="size-3.5 shrink-0 text-ink-faint" />
       <span className="max-w-1/3 shrink-0 truncate font-medium">{title}</span>
-      <span className="sr-only">{SUBAGENT_STATUS_LABEL[status]}</span>
+      <span className="sr-only">{subagentStatusLabel(status)}</span>
       <span className="min-w-0 flex-1 truncate text-ink-muted">{group.detail}</span>
       {depth === 0 && !isLive && (
         <Badge title="A snapshot of this message — this child is not being re-read here">
@@ -107,7 +107,7 @@ export function SubagentCard({ group, entry, isStreaming }: SubagentCardProps) {
               dir="auto"
               className="wrap-anywhere whitespace-pre-wrap text-body text-warn"
             >
-              {question ?? SUBAGENT_STATUS_LABEL.waiting}
+              {question ?? subagentStatusLabel("waiting")}
             </p>
             {isInteractive && (
               <SubagentComposer
@@ -159,7 +159,7 @@ function Body({ group, status, canSend, asks }: BodyProps) {
     <>
       <div data-selectable className="text-ink-muted text-small">
         <p>
-          Status: <span className="text-ink">{SUBAGENT_STATUS_LABEL[status]}</span>
+          Status: <span className="text-ink">{subagentStatusLabel(status)}</span>
         </p>
         {description && <p className="wrap-anywhere">{description}</p>}
       </div>

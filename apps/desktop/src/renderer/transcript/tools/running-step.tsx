@@ -1,11 +1,10 @@
 import { Ban } from "lucide-react";
 import { useEffect } from "react";
 import { summarize } from "../../chat-state/tool-input.ts";
-import { toolLabel } from "../../chat-state/tool-names.ts";
 import { Spinner } from "../../ui/spinner.tsx";
 import { forgetTool, toolStartedAt } from "./step-clock.ts";
 import { StepElapsed } from "./step-elapsed.tsx";
-import { ToolSummary } from "./tool-summary.tsx";
+import { ToolName, ToolSummary } from "./tool-summary.tsx";
 
 interface RunningStepProps {
   toolCallId: string;
@@ -30,7 +29,7 @@ export function RunningStep({ toolCallId, name, input, isLive, onStop }: Running
       ) : (
         <Ban className="size-3.5 shrink-0 self-center text-ink-faint" aria-hidden="true" />
       )}
-      <span className="shrink-0 font-mono text-small">{toolLabel(name)}</span>
+      <ToolName name={name} />
       <ToolSummary name={name} summary={summarize(name, input)} />
       {isLive ? (
         <StepElapsed startedAt={toolStartedAt(toolCallId)} onStop={onStop} />

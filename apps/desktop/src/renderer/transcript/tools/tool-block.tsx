@@ -9,12 +9,7 @@ import {
   summarize,
   truncate,
 } from "../../chat-state/tool-input.ts";
-import {
-  isTodoWrite,
-  normalizeTool,
-  toolLabel,
-  toolNamespace,
-} from "../../chat-state/tool-names.ts";
+import { isTodoWrite, normalizeTool, toolNamespace } from "../../chat-state/tool-names.ts";
 import { resultSummary } from "../../chat-state/tool-result.ts";
 import { cx } from "../../ui/cx.ts";
 import { Spinner } from "../../ui/spinner.tsx";
@@ -23,7 +18,7 @@ import { forgetTool } from "./step-clock.ts";
 import { TodoListBlock } from "./todo-list.tsx";
 import { ToolImage } from "./tool-image.tsx";
 import { ToolResult } from "./tool-result.tsx";
-import { ToolSummary } from "./tool-summary.tsx";
+import { ToolName, ToolSummary } from "./tool-summary.tsx";
 import { WrittenFile } from "./written-file.tsx";
 import { writtenFile } from "./written-file-preview.ts";
 
@@ -75,7 +70,7 @@ export function ToolBlock(call: ToolCall) {
       >
         <StatusMark isRunning={isRunning} isError={isError} />
         {namespace && <span className="shrink-0 text-ink-muted">{namespace} ·</span>}
-        <span className="shrink-0 font-mono text-small">{toolLabel(name)}</span>
+        <ToolName name={name} />
         {/* One that was cut stands whole in the details. */}
         <ToolSummary name={name} summary={summary} wraps={isOpen && !summary.includes("…")} />
         {!isOpen && (

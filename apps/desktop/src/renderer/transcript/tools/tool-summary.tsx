@@ -1,5 +1,5 @@
 import { useMemo } from "react";
-import { normalizeTool } from "../../chat-state/tool-names.ts";
+import { normalizeTool, toolLabel } from "../../chat-state/tool-names.ts";
 import { cx } from "../../ui/cx.ts";
 import { CodeTokens } from "../code/code-text.tsx";
 import { useHighlighter } from "../code/use-highlighter.ts";
@@ -16,6 +16,22 @@ interface ToolSummaryProps {
  * there. To cut a text costs the browser work in every frame, so only longer ones are cut.
  */
 const SHORT = 46;
+
+/** Connectors have tools with names of many words, which must leave room for the rest of the line. */
+const LONG_NAME = 24;
+
+export function ToolName({ name }: { name: string }) {
+  const label = toolLabel(name);
+  const isLong = label.length > LONG_NAME;
+  return (
+    <span
+      title={isLong ? label : undefined}
+      className={cx("font-mono text-small", isLong ? "truncate" : "shrink-0")}
+    >
+      {label}
+    </span>
+  );
+}
 
 /** What a call is about, in one line. */
 export function ToolSummary({ name, summary, wraps = false }: ToolSummaryProps) {

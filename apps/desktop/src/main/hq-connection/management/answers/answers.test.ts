@@ -80,6 +80,15 @@ test("an older and a newer HQ keep working", () => {
   const items = [{ ...routine, destination: "main_chat", notify: "always" }];
   expect(fromHq({ items }, "routines", routines).items).toMatchObject(items);
   expect(log).not.toHaveBeenCalled();
+
+  expect(fromHq({ ...summary(), title: " " }, "row", conversation).title).toBe("Untitled");
+  const nudge = {
+    ...said({ type: "user", text: "Tea?" }),
+    deliveryKind: "nudge",
+    routedBy: "rule",
+  };
+  const [message] = fromHq({ ...open, messages: [nudge] }, "bootstrap", bootstrap).messages;
+  expect(message).toMatchObject({ deliveryKind: undefined, routedBy: undefined });
 });
 
 test("odd messages, events and pictures leave the rest of a conversation readable", () => {

@@ -1,9 +1,10 @@
-import type {
-  MobileAgentEvent,
-  MobileImage,
-  PendingInput,
-  QuestionAnswer,
-  QuestionCardAnswers,
+import {
+  INPUT_KINDS,
+  type MobileAgentEvent,
+  type MobileImage,
+  type PendingInput,
+  type QuestionAnswer,
+  type QuestionCardAnswers,
 } from "../../../../shared/chat-frames.ts";
 import type {
   AssistantContent,
@@ -30,6 +31,7 @@ import {
   optional,
   orElse,
   orNull,
+  reads,
   record,
   restOf,
   text,
@@ -52,12 +54,18 @@ const goalSummary = record<GoalSummary>({
   updatedAt: orElse(text, ""),
 });
 
+/** Rows, tabs and questions all go by it: without one they would be blank. */
+const title = orElse(
+  reads((value): value is string => typeof value === "string" && value.trim() !== ""),
+  "Untitled",
+);
+
 /** `lastSeq` is asked for too: without it a chat would pass for a new one and be used as such. */
 export const conversation = record<HqConversationSummary>({
   id: text,
   agentId: text,
   agentName: orElse(text, ""),
-  title: orElse(text, ""),
+  title,
   revision: number,
   status: text,
   activeTurnId: orElse(orNull(text), null),
@@ -111,6 +119,11 @@ const content = byKind<MessageContent>("type", {
   }),
 });
 
+/** For words that make up a message's badge: one that the page doesn't know is left out of it. */
+const oneOf = (...words: readonly string[]) =>
+  reads((value): value is string => typeof value === "string" && words.includes(value));
+const routedBy = optional(oneOf("auto"));
+
 const message = record<ConversationMessage>({
   id: text,
   conversationId: orElse(text, ""),
@@ -120,9 +133,9 @@ const message = record<ConversationMessage>({
   ordinal: orElse(number, 0),
   role: text,
   status: orElse(text, "completed"),
-  deliveryKind: optional(text),
+  deliveryKind: optional(oneOf("normal", ...INPUT_KINDS)),
   deliveryStatus: optional(text),
-  routedBy: optional(text),
+  routedBy,
   origin: optional(text),
   originDetail: orElse(record<OriginDetail>({ kind: text }), undefined),
   content,
@@ -135,7 +148,7 @@ const messages = restOf(message);
 
 const pendingInput = record<PendingInput>({
   inputId: text,
-  kind: text,
+  kind: orElse(oneOf(...INPUT_KINDS), "steer"),
   text,
   state: text,
   revision: number,
@@ -151,7 +164,7 @@ const pendingInput = record<PendingInput>({
   failureCode: optional(text),
   failureMessage: optional(text),
   deliveredAt: optional(text),
-  routedBy: optional(text),
+  routedBy,
 });
 
 /** `throughSeq` says where the frames go on: a wrong one would lose or double text. */
