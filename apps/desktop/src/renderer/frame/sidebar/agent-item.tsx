@@ -52,7 +52,7 @@ export const AgentItem = memo(function AgentItem({
           className={cx(
             "flex min-h-9 w-full items-center gap-2 rounded-control py-1.5 pr-2 pl-1.5 text-left hover:bg-hover",
             canStart && "row-active:pr-9",
-            selectedKey && !open && "not-in-data-away:bg-accent-soft",
+            selectedKey && !open && "in-data-shows-chat:bg-accent-soft",
           )}
         >
           <Chevron open={open} />
