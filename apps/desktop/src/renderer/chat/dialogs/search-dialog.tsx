@@ -184,6 +184,9 @@ interface RowProps {
 }
 
 function Row({ id, entry, isSelected, onSelect, onChoose }: RowProps) {
+  // The pointer selects a row too. To draw the buttons of all would hold up each letter of a search.
+  const [visited, setVisited] = useState(false);
+  if (isSelected && !visited) setVisited(true);
   if (entry.instead)
     return (
       <div data-instead className="flex min-h-12.5 flex-col justify-center px-3">
@@ -208,7 +211,7 @@ function Row({ id, entry, isSelected, onSelect, onChoose }: RowProps) {
       >
         {entry.content}
       </div>
-      {entry.actions && (
+      {visited && entry.actions && (
         <div className="absolute inset-y-0 right-2 flex items-center opacity-0 row-active:opacity-100">
           {entry.actions}
         </div>

@@ -52,7 +52,10 @@ export function AgentNav({ collapsed }: { collapsed: boolean }) {
         data-overflow={overflows ? "more" : "end"}
         style={overflows ? OVERFLOW_FADE : undefined}
         className={cx(
-          "shrink scroll-pb-5 overflow-y-auto",
+          "shrink scroll-pb-5",
+          // To find out whether it needs a scroll bar, the browser would lay out every row twice for
+          // each change in one of them, as when the pointer passes over it.
+          agents.length > MANY ? "overflow-y-scroll" : "overflow-y-auto",
           collapsed ? "flex flex-col items-center gap-1 py-1" : "px-2",
           // A shorter list would leave a gap below it.
           agents.length > 2 && "min-h-24",
@@ -79,3 +82,6 @@ export function AgentNav({ collapsed }: { collapsed: boolean }) {
 }
 
 const noChats = [] as const;
+
+/** So many agents fill every screen. */
+const MANY = 60;

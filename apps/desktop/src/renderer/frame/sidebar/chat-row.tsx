@@ -47,7 +47,7 @@ export const ChatRow = memo(function ChatRow({ chat, selected, archiveSupported 
             onPointerEnter={visit}
             onFocus={visit}
             className={cx(
-              "flex min-h-8 w-full items-center gap-2 rounded-control px-2 py-1 text-left transition-colors duration-100 hover:bg-hover hover:text-ink not-in-data-away:aria-[current=page]:bg-accent-soft aria-[current=page]:text-ink row-active:pr-15",
+              "flex min-h-8 w-full items-center gap-2 rounded-control px-2 py-1 text-left transition-colors duration-100 hover:bg-hover hover:text-ink in-data-shows-chat:aria-[current=page]:bg-accent-soft aria-[current=page]:text-ink row-active:pr-15",
               archived ? "text-ink-faint" : "text-ink-muted",
             )}
           >

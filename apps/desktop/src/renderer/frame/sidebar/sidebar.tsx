@@ -27,7 +27,7 @@ export function Sidebar() {
   const width = Math.min(chosenWidth, maxWidth);
   const { status } = useGatewayStatus();
   const hqName = useHqName((state) => state.name);
-  const isAway = useLocation({ select: ({ pathname }) => pathname !== "/chat" });
+  const showsChat = useLocation({ select: ({ pathname }) => pathname === "/chat" });
   const column = useRef<HTMLDivElement>(null);
   useEffect(readHqName, []);
 
@@ -36,7 +36,7 @@ export function Sidebar() {
       ref={column}
       aria-label="Sidebar"
       // Only the screen that is shown is lit up, not the chat that waits behind it.
-      data-away={isAway || undefined}
+      data-shows-chat={showsChat || undefined}
       style={{ width: collapsed ? RAIL_WIDTH : width }}
       className="relative flex shrink-0 flex-col border-line border-r bg-panel transition-[width] duration-200 ease-calm data-dragging:transition-none"
     >

@@ -97,7 +97,10 @@ function branch(token: Token, children: readonly ReactNode[]): ReactNode {
     case "footnote_block_open":
       return createElement(
         "ol",
-        { dir, className: cx(looks.ol, "mt-5 border-line border-t pt-3 text-ink-muted text-ui") },
+        {
+          dir: "auto",
+          className: cx(looks.ol, "mt-5 border-line border-t pt-3 text-ink-muted text-ui"),
+        },
         ...children,
       );
     case "footnote_open":

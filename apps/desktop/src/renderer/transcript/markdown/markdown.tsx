@@ -31,7 +31,10 @@ export const Markdown = memo(function Markdown({
     <div
       data-selectable
       className={cx(
-        "wrap-anywhere min-w-0 text-body [&>:first-child>:first-child]:mt-0 [&>:last-child>:last-child]:mb-0",
+        "wrap-anywhere min-w-0 text-body",
+        // Without an attribute or a tag, the browser would ask it of everything, and style the whole
+        // page anew for each tooltip, menu or dialog that opens or closes behind it.
+        "[&>:first-child>:is([dir],hr):first-child]:mt-0 [&>:last-child>:is([dir],hr):last-child]:mb-0",
         className,
       )}
     >
