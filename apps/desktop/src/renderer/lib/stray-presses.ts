@@ -14,9 +14,12 @@ let slidAt = Number.NEGATIVE_INFINITY;
 /**
  * What is pressed often makes room for something else: the next row's "Remove", or "Enable" in the
  * place of "Disable". The rest of a double click and the repeats of a held Enter must not press that.
+ * Nor must a finger press what only a pointer over it would show: it means what it sees there.
  */
 export function ignoreStrayPresses(page: Window): void {
   let enterBeganIn: EventTarget | null = null;
+  /** What is seen where a finger has come down on something unseen. */
+  let touched: Element | undefined;
 
   const onKey = (event: KeyboardEvent) => {
     if (event.key !== "Enter") return;
@@ -27,9 +30,21 @@ export function ignoreStrayPresses(page: Window): void {
 
   const onMouse = (event: MouseEvent) => {
     const { target, detail: clicks, type } = event;
+    if (touched && clicks > 0) {
+      swallow(event);
+      if (type === "click") touched.closest<HTMLElement>("button, a, [role=option]")?.click();
+      return;
+    }
     const control = target instanceof Element ? target.closest("button, [role=menuitem]") : null;
     if (clicks === 1 && type === "click") first = control && { control, event };
     else if (clicks > 1 && first && first.control !== control) swallow(event);
+  };
+
+  const onPress = (event: PointerEvent) => {
+    touched = undefined;
+    if (event.pointerType !== "touch" || isSeen(event.target)) return;
+    touched = page.document.elementsFromPoint(event.clientX, event.clientY).find(isSeen);
+    event.preventDefault();
   };
 
   const onPointer = (event: PointerEvent) => {
@@ -45,6 +60,7 @@ export function ignoreStrayPresses(page: Window): void {
     slidAt = Number.NEGATIVE_INFINITY;
   };
 
+  page.addEventListener("pointerdown", onPress, true);
   page.addEventListener("pointermove", onPointer, true);
   page.addEventListener("pointerover", onPointer, true);
   page.addEventListener("scroll", onScroll, true);
@@ -63,6 +79,9 @@ export const continuesClick = ({ timeStamp, clientX, clientY }: PointerEvent): b
 export const isSlidUnder = (click: Pick<MouseEvent, "detail" | "timeStamp">): boolean =>
   // A key clicks without the pointer.
   click.detail > 0 && click.timeStamp - slidAt < UNNOTICED_MS;
+
+const isSeen = (target: EventTarget | null): boolean =>
+  !(target instanceof Element) || target.checkVisibility({ opacityProperty: true });
 
 function swallow(event: Event): void {
   event.preventDefault();
