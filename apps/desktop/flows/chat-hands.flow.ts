@@ -33,10 +33,15 @@ test("a finger presses what it sees, not a button that only a mouse brings up", 
   await send(app, "Plans");
   await tabs(app).getByText("Plans").waitFor();
   await newChat(app);
-  await tabs(app).getByText("Robin").waitFor();
+  await send(app, "Dates");
+  await tabs(app).getByText("Dates").waitFor();
+  const shownTabs = () => tabs(app).evaluateAll((all) => all.map((tab) => tab.ariaSelected));
+
   await touch(button(app.page, "Close Plans"));
-  await expect.poll(() => tabs(app).first().getAttribute("aria-selected")).toBe("true");
-  expect(await tabs(app).count()).toBe(2);
+  await expect.poll(shownTabs).toEqual(["true", "false"]);
+  // Where "Archive chat" appears.
+  await touch(chats(app, "Robin").getByTitle("Dates"), 0.83);
+  await expect.poll(shownTabs).toEqual(["false", "true"]);
 });
 
 test("one undo takes back what was typed in one go", async () => {
@@ -99,12 +104,12 @@ test("one area knows what another has done, and the keyboard reaches what stands
   await page.getByText("Its agent was removed, so it stays archived.").waitFor();
 });
 
-async function touch(control: Locator): Promise<void> {
+async function touch(control: Locator, acrossIt = 0.5): Promise<void> {
   const box = await control.boundingBox();
   if (!box) throw new Error(`${control} isn't there`);
   const page = control.page();
   const input = await page.context().newCDPSession(page);
-  const finger = { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+  const finger = { x: box.x + box.width * acrossIt, y: box.y + box.height / 2 };
   await input.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [finger] });
   await input.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
   await input.detach();

@@ -14,12 +14,12 @@ let slidAt = Number.NEGATIVE_INFINITY;
 /**
  * What is pressed often makes room for something else: the next row's "Remove", or "Enable" in the
  * place of "Disable". The rest of a double click and the repeats of a held Enter must not press that.
- * Nor must a finger press what only a pointer over it would show: it means what it sees there.
+ * Nor must a finger press a button that comes up under it, as a row's own do: it means what it saw.
  */
 export function ignoreStrayPresses(page: Window): void {
   let enterBeganIn: EventTarget | null = null;
-  /** What is seen where a finger has come down on something unseen. */
-  let touched: Element | undefined;
+  /** What was to be seen where a finger came down, if that can be pressed. */
+  let touched: { readonly control: HTMLElement | null } | undefined;
 
   const onKey = (event: KeyboardEvent) => {
     if (event.key !== "Enter") return;
@@ -30,9 +30,9 @@ export function ignoreStrayPresses(page: Window): void {
 
   const onMouse = (event: MouseEvent) => {
     const { target, detail: clicks, type } = event;
-    if (touched && clicks > 0) {
+    if (touched && clicks > 0 && touchableAt(target) !== touched.control) {
       swallow(event);
-      if (type === "click") touched.closest<HTMLElement>("button, a, [role=option]")?.click();
+      if (type === "click") touched.control?.click();
       return;
     }
     const control = target instanceof Element ? target.closest("button, [role=menuitem]") : null;
@@ -42,9 +42,11 @@ export function ignoreStrayPresses(page: Window): void {
 
   const onPress = (event: PointerEvent) => {
     touched = undefined;
-    if (event.pointerType !== "touch" || isSeen(event.target)) return;
-    touched = page.document.elementsFromPoint(event.clientX, event.clientY).find(isSeen);
-    event.preventDefault();
+    if (event.pointerType !== "touch") return;
+    const { target, clientX, clientY } = event;
+    const seen = [target, ...page.document.elementsFromPoint(clientX, clientY)].find(isSeen);
+    touched = { control: touchableAt(seen) };
+    if (seen !== target) event.preventDefault();
   };
 
   const onPointer = (event: PointerEvent) => {
@@ -81,7 +83,14 @@ export const isSlidUnder = (click: Pick<MouseEvent, "detail" | "timeStamp">): bo
   click.detail > 0 && click.timeStamp - slidAt < UNNOTICED_MS;
 
 const isSeen = (target: EventTarget | null): boolean =>
-  !(target instanceof Element) || target.checkVisibility({ opacityProperty: true });
+  target instanceof Element && target.checkVisibility({ opacityProperty: true });
+
+/** A label presses what it names. */
+const touchableAt = (target: EventTarget | null | undefined): HTMLElement | null =>
+  target instanceof Element
+    ? (target.closest("label")?.control ??
+      target.closest<HTMLElement>("button, a, [role=menuitem], [role=option]"))
+    : null;
 
 function swallow(event: Event): void {
   event.preventDefault();
