@@ -1,7 +1,7 @@
 import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import type { RunningApp } from "./support/app.ts";
-import { endOfReply, messageBox, openChat, send } from "./support/chat.ts";
+import { endOfReply, messageBox, newChat, openChat, send } from "./support/chat.ts";
 import { button, focusReaches } from "./support/controls.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
@@ -26,6 +26,22 @@ test("the second half of a double click doesn't press what has come under the po
   await button(page, "Clear").dblclick();
   await button(page, "Keep").click();
   expect(JSON.stringify(hqRequests(home.data, /^POST .*goal/))).not.toContain("clear");
+});
+
+test("a finger presses what it sees, not a button that only a mouse brings up", async () => {
+  const app = await openChat();
+  await send(app, "Plans");
+  await tabs(app).getByText("Plans").waitFor();
+  await newChat(app);
+  await send(app, "Dates");
+  await tabs(app).getByText("Dates").waitFor();
+  const shownTabs = () => tabs(app).evaluateAll((all) => all.map((tab) => tab.ariaSelected));
+
+  await touch(button(app.page, "Close Plans"));
+  await expect.poll(shownTabs).toEqual(["true", "false"]);
+  // Where "Archive chat" appears.
+  await touch(chats(app, "Robin").getByTitle("Dates"), 0.83);
+  await expect.poll(shownTabs).toEqual(["false", "true"]);
 });
 
 test("one undo takes back what was typed in one go", async () => {
@@ -88,3 +104,14 @@ test("one area knows what another has done, and the keyboard reaches what stands
   await api.agentsRemove(wren.id);
   await page.getByText("Its agent was removed, so it stays archived.").waitFor();
 });
+
+async function touch(control: Locator, acrossIt = 0.5): Promise<void> {
+  const box = await control.boundingBox();
+  if (!box) throw new Error(`${control} isn't there`);
+  const page = control.page();
+  const input = await page.context().newCDPSession(page);
+  const finger = { x: box.x + box.width * acrossIt, y: box.y + box.height / 2 };
+  await input.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [finger] });
+  await input.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
+  await input.detach();
+}

@@ -60,9 +60,11 @@ test("a second message steers the reply, waits for its end, or the user is asked
   expect(await queue(app).count()).toBe(0);
 });
 
-test("questions are answered once", async () => {
+test("questions are answered once, and a screen reader hears of them", async () => {
   const app = await openChat();
+  const isTold = (news: string) => app.page.getByRole("status").getByText(news).waitFor();
   await send(app, "/question");
+  await isTold("Robin has a question.");
   const card = conversation(app);
   await card.getByRole("radio", { name: /A table/ }).click();
   await card.getByRole("checkbox", { name: "Dates" }).click();
@@ -74,6 +76,7 @@ test("questions are answered once", async () => {
   };
   await isAnswered();
   await card.getByText("Thank you. I go on with this:").waitFor();
+  await isTold("Robin has answered.");
   await app.page.reload();
   await isAnswered();
 });

@@ -31,7 +31,7 @@ export interface Shortcut {
   readonly chords: readonly [ShortcutChord, ...ShortcutChord[]];
 }
 
-const letter = (key: string): ShortcutChord => ({ key, code: `Key${key.toUpperCase()}` });
+export const letter = (key: string): ShortcutChord => ({ key, code: `Key${key.toUpperCase()}` });
 const tabs: readonly Digit[] = [1, 2, 3, 4, 5, 6, 7, 8, 9];
 
 export const SHORTCUTS: readonly Shortcut[] = [

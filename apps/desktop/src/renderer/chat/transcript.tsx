@@ -1,8 +1,10 @@
+import { Fragment } from "react";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import type { RecoveryControls } from "../transcript/controls.ts";
 import { Spinner } from "../ui/spinner.tsx";
 import { OpenTranscript } from "./late-parts.ts";
 import type { SelectedChat } from "./selected-chat.ts";
+import { SpokenNews } from "./spoken-news.tsx";
 
 interface TranscriptProps {
   chat: SelectedChat;
@@ -27,5 +29,10 @@ export function Transcript({ chat, recovery }: TranscriptProps) {
     </p>
   );
   if (!projection) return notYet;
-  return <OpenTranscript key={chat.key} {...{ chat, projection, recovery }} meanwhile={notYet} />;
+  return (
+    <Fragment key={chat.key}>
+      <OpenTranscript {...{ chat, projection, recovery }} meanwhile={notYet} />
+      <SpokenNews projection={projection} agentName={chat.row?.agentName} />
+    </Fragment>
+  );
 }

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent } from "react";
-import type { ShortcutCommand } from "../../shared/shortcuts.ts";
+import { letter, type ShortcutChord, type ShortcutCommand } from "../../shared/shortcuts.ts";
 import {
   type ConversationKey,
   conversationRefFromKey,
@@ -9,11 +9,15 @@ import { showChat } from "../chat-state/show-chat.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { CHAT_ARCHIVE_CAPABILITY } from "../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../hq-state/use-hq-capability.ts";
+import { isChord } from "../lib/is-chord.ts";
 import { isComposing } from "../lib/is-composing.ts";
 import { useShortcutStore } from "../lib/shortcut-store.ts";
 import { archiveSelected } from "./archive-selected.ts";
 import { selectedChat } from "./selected-chat.ts";
 import { tabBeside, tabForDigit } from "./tabs/tab-steps.ts";
+
+const CLOSE_TAB = letter("w");
+const ARCHIVE: ShortcutChord = { ...letter("a"), shift: true };
 
 interface ChatCommands {
   readonly newChat: () => void;
@@ -71,7 +75,7 @@ export function useChatKeys({ newChat, toggleBrowser, messageBox }: ChatCommands
 }
 
 function actionFor(event: KeyboardEvent, canArchive: boolean): (() => void) | undefined {
-  const { key, metaKey, ctrlKey, altKey, shiftKey } = event;
+  const { key, metaKey, ctrlKey, altKey } = event;
   if (!metaKey && !ctrlKey) return undefined;
   const { openTabKeys: tabs, selectedConversationRef, closeTab } = useChatStore.getState();
   const selected = keyOrNull(selectedConversationRef);
@@ -79,8 +83,8 @@ function actionFor(event: KeyboardEvent, canArchive: boolean): (() => void) | un
     const step = ({ ArrowLeft: -1, ArrowRight: 1 } as const)[key];
     return step && (() => selected && showTab(tabBeside(tabs, selected, step)));
   }
-  if (shiftKey) return key.toLowerCase() === "a" && canArchive ? archiveSelected : undefined;
-  return key === "w" ? () => selected && closeTab(selected) : undefined;
+  if (canArchive && isChord(event, ARCHIVE)) return archiveSelected;
+  return isChord(event, CLOSE_TAB) ? () => selected && closeTab(selected) : undefined;
 }
 
 function showTab(key: ConversationKey | undefined): void {

@@ -14,9 +14,12 @@ let slidAt = Number.NEGATIVE_INFINITY;
 /**
  * What is pressed often makes room for something else: the next row's "Remove", or "Enable" in the
  * place of "Disable". The rest of a double click and the repeats of a held Enter must not press that.
+ * Nor must a finger press a button that comes up under it, as a row's own do: it means what it saw.
  */
 export function ignoreStrayPresses(page: Window): void {
   let enterBeganIn: EventTarget | null = null;
+  /** What was to be seen where a finger came down, if that can be pressed. */
+  let touched: { readonly control: HTMLElement | null } | undefined;
 
   const onKey = (event: KeyboardEvent) => {
     if (event.key !== "Enter") return;
@@ -27,9 +30,23 @@ export function ignoreStrayPresses(page: Window): void {
 
   const onMouse = (event: MouseEvent) => {
     const { target, detail: clicks, type } = event;
+    if (touched && clicks > 0 && touchableAt(target) !== touched.control) {
+      swallow(event);
+      if (type === "click") touched.control?.click();
+      return;
+    }
     const control = target instanceof Element ? target.closest("button, [role=menuitem]") : null;
     if (clicks === 1 && type === "click") first = control && { control, event };
     else if (clicks > 1 && first && first.control !== control) swallow(event);
+  };
+
+  const onPress = (event: PointerEvent) => {
+    touched = undefined;
+    if (event.pointerType !== "touch") return;
+    const { target, clientX, clientY } = event;
+    const seen = [target, ...page.document.elementsFromPoint(clientX, clientY)].find(isSeen);
+    touched = { control: touchableAt(seen) };
+    if (seen !== target) event.preventDefault();
   };
 
   const onPointer = (event: PointerEvent) => {
@@ -45,6 +62,7 @@ export function ignoreStrayPresses(page: Window): void {
     slidAt = Number.NEGATIVE_INFINITY;
   };
 
+  page.addEventListener("pointerdown", onPress, true);
   page.addEventListener("pointermove", onPointer, true);
   page.addEventListener("pointerover", onPointer, true);
   page.addEventListener("scroll", onScroll, true);
@@ -63,6 +81,16 @@ export const continuesClick = ({ timeStamp, clientX, clientY }: PointerEvent): b
 export const isSlidUnder = (click: Pick<MouseEvent, "detail" | "timeStamp">): boolean =>
   // A key clicks without the pointer.
   click.detail > 0 && click.timeStamp - slidAt < UNNOTICED_MS;
+
+const isSeen = (target: EventTarget | null): boolean =>
+  target instanceof Element && target.checkVisibility({ opacityProperty: true });
+
+/** A label presses what it names. */
+const touchableAt = (target: EventTarget | null | undefined): HTMLElement | null =>
+  target instanceof Element
+    ? (target.closest("label")?.control ??
+      target.closest<HTMLElement>("button, a, [role=menuitem], [role=option]"))
+    : null;
 
 function swallow(event: Event): void {
   event.preventDefault();

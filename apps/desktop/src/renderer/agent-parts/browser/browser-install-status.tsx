@@ -31,12 +31,13 @@ export function BrowserInstallStatus({
 
   const share =
     state === "downloading" && total > 0 ? Math.min(Math.max(done / total, 0), 1) : null;
-  const percent = share === null ? "" : ` ${Math.round(share * 100)}%`;
   return (
     <div className="flex flex-col gap-2">
       <Progress label="Download progress" share={share} />
-      <p className="text-ink-muted tabular-nums">
-        {state === "downloading" ? `Downloading…${percent}` : "Checking that it starts…"}
+      <p role="status" className="text-ink-muted tabular-nums">
+        {state === "downloading" ? "Downloading…" : "Checking that it starts…"}
+        {/* A screen reader would read out each of them. */}
+        {share !== null && <span aria-hidden="true"> {Math.round(share * 100)}%</span>}
       </p>
     </div>
   );

@@ -1,7 +1,10 @@
 import type { ComponentProps, KeyboardEvent, MouseEvent, PointerEvent } from "react";
+import { letter } from "../../../shared/shortcuts.ts";
+import { isChord } from "../../lib/is-chord.ts";
 import type { KeyPress, ViewerController } from "./viewer-controller.ts";
 
 const MOVE_INTERVAL_MS = 33;
+const PASTE = [letter("v"), { ...letter("v"), shift: true }] as const;
 const BUTTONS = ["left", "middle", "right"] as const;
 
 /** The canvas's handlers while the user has control. It keeps every key but the one that leaves it. */
@@ -58,8 +61,8 @@ export function canvasInput(
   };
 }
 
-const isPasteShortcut = ({ key, ctrlKey, metaKey, altKey }: KeyPress): boolean =>
-  (ctrlKey || metaKey) && !altKey && key.toLowerCase() === "v";
+const isPasteShortcut = (press: KeyPress): boolean =>
+  (press.ctrlKey || press.metaKey) && !press.altKey && PASTE.some((chord) => isChord(press, chord));
 
 function locate({ currentTarget, clientX, clientY }: MouseEvent) {
   const box = currentTarget.getBoundingClientRect();

@@ -36,6 +36,10 @@ test.each([
   ["a Latin key counts by what it types", press("Cmd+b", { code: "KeyN" }), "toggle-sidebar"],
   ["a Cyrillic key counts by its place", press("Cmd+и", { code: "KeyB" }), "toggle-sidebar"],
   ["so does a key with Shift", press("Cmd+Shift+}", { code: "BracketRight" }), "next-tab"],
+  ["so does a French digit", press("Cmd+&", { code: "Digit1" }), "tab-1"],
+  ["a German slash takes Shift", press("Cmd+Shift+/", { code: "Digit7" }), "shortcuts"],
+  ["and so does a French full stop", press("Cmd+Shift+.", { code: "Comma" }), "stop-reply"],
+  ["what a German types at its place means nothing", press("Cmd+-", { code: "Slash" }), undefined],
   ["an input method keeps its keys", press("Cmd+b", { isComposing: true }), undefined],
   ["also where only the key code says so", press("Cmd+b", { keyCode: 229 }), undefined],
 ])("%s", (_, keyPress, command) => {

@@ -1,4 +1,5 @@
-import { SHORTCUTS, type ShortcutChord, type ShortcutCommand } from "../../../shared/shortcuts.ts";
+import { SHORTCUTS, type ShortcutCommand } from "../../../shared/shortcuts.ts";
+import { isChord } from "../../lib/is-chord.ts";
 import { isComposing } from "../../lib/is-composing.ts";
 
 type KeyPress = Pick<
@@ -9,13 +10,5 @@ type KeyPress = Pick<
 export function matchShortcut(press: KeyPress, mac: boolean): ShortcutCommand | undefined {
   if (isComposing(press) || press.altKey) return undefined;
   if (press.metaKey !== mac || press.ctrlKey === mac) return undefined;
-  return SHORTCUTS.find(({ chords }) => chords.some((chord) => matches(press, chord)))?.command;
-}
-
-function matches(press: KeyPress, chord: ShortcutChord): boolean {
-  if (press.shiftKey !== (chord.shift ?? false)) return false;
-  // A Latin key counts by what it types, wherever it sits. Shift changes what is typed, and other
-  // alphabets type none of our letters: there the key's place counts.
-  const byPlace = chord.shift || press.key.length !== 1 || press.key > "~";
-  return byPlace ? press.code === chord.code : press.key.toLowerCase() === chord.key;
+  return SHORTCUTS.find(({ chords }) => chords.some((chord) => isChord(press, chord)))?.command;
 }

@@ -1,11 +1,13 @@
 import { useNavigate, useRouterState } from "@tanstack/react-router";
 import { Bell } from "lucide-react";
 import { useEffect, useEffectEvent } from "react";
+import { letter } from "../../../shared/shortcuts.ts";
 import { onChatChanges } from "../../chat-state/chat-changes.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { createNeedsYouNudge } from "../../hq-state/needs-you-nudge.ts";
 import { useNeedsYouStore, visibleNeedsYou } from "../../hq-state/needs-you-store.ts";
 import { api } from "../../lib/bridge.ts";
+import { isChord } from "../../lib/is-chord.ts";
 import { plural } from "../../lib/plural.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { whileSeen } from "../../lib/while-seen.ts";
@@ -13,6 +15,7 @@ import { cx } from "../../ui/cx.ts";
 import { navRowClass } from "../../ui/nav-row.ts";
 import { Tooltip } from "../../ui/tooltip.tsx";
 
+const GO_THERE = letter("j");
 const NEEDS_YOU_POLL_MS = 30_000;
 const READ_AGAIN_MS = 5000;
 
@@ -34,8 +37,8 @@ export function NeedsYouRow({ collapsed }: { collapsed: boolean }) {
   };
 
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
-    const { key, metaKey, ctrlKey, shiftKey, altKey } = event;
-    if (key.toLowerCase() !== "j" || !(metaKey || ctrlKey) || shiftKey || altKey) return;
+    const { metaKey, ctrlKey, altKey } = event;
+    if (!isChord(event, GO_THERE) || !(metaKey || ctrlKey) || altKey) return;
     if (!isShown) return;
     event.preventDefault();
     useNeedsYouStore.getState().requestFocusNext();

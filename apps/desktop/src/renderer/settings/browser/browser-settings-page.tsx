@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import type { BrowserStatus } from "../../../shared/hq.ts";
 import { browserSourceLabel } from "../../agent-parts/browser/browser-words.ts";
 import { useBrowserStore } from "../../hq-state/browser-store.ts";
+import { keepFocus } from "../../lib/keep-focus.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
@@ -27,13 +28,15 @@ export function BrowserSettingsPage() {
     <Page level={2} title="Browser" description="The browser your agents use to browse the web.">
       {statusError !== null && <ReadFailure onRetry={loadStatus}>{statusError}</ReadFailure>}
       {!status && statusError === null && <Reading>Loading…</Reading>}
-      {status && <StatusCard status={status} onCheck={() => loadStatus({ refresh: true })} />}
-      {status &&
-        (status.source === null || status.source === "managed" ? (
-          <ManagedBrowserPanel status={status} />
-        ) : (
-          <Notice>{supersededCopy(status)}</Notice>
-        ))}
+      <div ref={keepFocus} className="contents">
+        {status && <StatusCard status={status} onCheck={() => loadStatus({ refresh: true })} />}
+        {status &&
+          (status.source === null || status.source === "managed" ? (
+            <ManagedBrowserPanel status={status} />
+          ) : (
+            <Notice>{supersededCopy(status)}</Notice>
+          ))}
+      </div>
     </Page>
   );
 }

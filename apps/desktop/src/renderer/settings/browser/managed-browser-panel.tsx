@@ -27,7 +27,9 @@ export function ManagedBrowserPanel({ status }: { status: BrowserStatus }) {
   return (
     <Card className="flex flex-col items-start gap-3">
       <div className="flex flex-col gap-0.5">
-        <p className="wrap-anywhere">{offer.text}</p>
+        <p role="status" className="wrap-anywhere">
+          {offer.text}
+        </p>
         <p className="text-ink-muted">{offer.detail}</p>
       </div>
       <Button look={status.source ? "secondary" : "primary"} disabled={busy} onClick={install}>

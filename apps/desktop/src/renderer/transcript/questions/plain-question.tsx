@@ -1,9 +1,10 @@
 import { MessageCircleQuestionMark } from "lucide-react";
-import { type FormEvent, useEffect } from "react";
+import { type FormEvent, useEffect, useId } from "react";
 import type { AnswerAttempt } from "../../chat-state/chat-store/state.ts";
 import { type ConversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
 import { Button } from "../../ui/button.tsx";
+import { cx } from "../../ui/cx.ts";
 import { inputClass } from "../../ui/field.tsx";
 import { Notice } from "../../ui/notice.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
@@ -28,6 +29,7 @@ export function QuestionBlock({
   onAnswer,
 }: PlainQuestionProps) {
   const { value: text, write, letGo } = useDraft(draftOwner(conversation), `question ${id}`, "");
+  const questionId = useId();
   const rejected = attempt?.state === "rejected" ? attempt.answer : null;
   useEffect(() => {
     if (attempt?.state === "ended") letGo();
@@ -53,8 +55,8 @@ export function QuestionBlock({
   };
 
   return (
-    <div dir="auto" className={CARD}>
-      <p className="flex gap-2 whitespace-pre-wrap font-medium text-body">
+    <fieldset aria-labelledby={questionId} dir="auto" className={cx(CARD, "min-w-0")}>
+      <p id={questionId} className="flex gap-2 whitespace-pre-wrap font-medium text-body">
         <MessageCircleQuestionMark
           className="mt-1 size-4 shrink-0 text-accent"
           aria-hidden="true"
@@ -111,7 +113,7 @@ export function QuestionBlock({
           </Button>
         </form>
       )}
-    </div>
+    </fieldset>
   );
 }
 

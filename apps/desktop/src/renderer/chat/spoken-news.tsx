@@ -1,0 +1,41 @@
+import { useState } from "react";
+import type { ConversationProjection, LiveSegment } from "../chat-state/projection/model.ts";
+import { ASK_USER_QUESTION_TOOL } from "../chat-state/question-card.ts";
+
+interface SpokenNewsProps {
+  projection: ConversationProjection;
+  agentName: string | undefined;
+}
+
+/**
+ * Tells whoever can't see the chat that its agent has answered, or waits for them. The reply itself
+ * isn't read out as it grows: a screen reader would begin anew with every word.
+ */
+export function SpokenNews({ projection, agentName = "The agent" }: SpokenNewsProps) {
+  const reply = newestReply(projection);
+  const turn = reply?.segmentTurnId;
+  const news = reply && newsOf(reply);
+  const [before] = useState({ turn, news });
+  const isNew = turn !== before.turn || news !== before.news;
+  return (
+    <p role="status" className="sr-only">
+      {isNew && news && `${agentName} ${news}`}
+    </p>
+  );
+}
+
+function newestReply({ timeline, liveSegments }: ConversationProjection): LiveSegment | undefined {
+  const entry = timeline.findLast(({ kind }) => kind === "assistant_segment");
+  return entry?.kind === "assistant_segment"
+    ? liveSegments.get(entry.assistantMessageId)
+    : undefined;
+}
+
+/** Failures speak for themselves. */
+function newsOf({ status, events }: LiveSegment): string | null {
+  const last = events.at(-1);
+  if (status === "streaming") return last?.type === "question" ? `asks: ${last.question}` : null;
+  if (status !== "completed") return null;
+  const lastCall = events.findLast(({ type }) => type === "tool_use_start");
+  return lastCall?.name === ASK_USER_QUESTION_TOOL ? "has a question." : "has answered.";
+}

@@ -1,0 +1,20 @@
+import type { ShortcutChord } from "../../shared/shortcuts.ts";
+
+type KeyPress = Pick<KeyboardEvent, "key" | "code" | "shiftKey">;
+
+/**
+ * Whether someone presses these keys, apart from Ctrl or Command. A key counts by what it types,
+ * wherever it sits, and by its place where the keyboard types something else there.
+ */
+export function isChord({ key, code, shiftKey }: KeyPress, chord: ShortcutChord): boolean {
+  const { shift = false } = chord;
+  const isLatin = key.length === 1 && key <= "~";
+  if (/[a-z]/.test(chord.key)) {
+    return shiftKey === shift && (isLatin ? key.toLowerCase() === chord.key : code === chord.code);
+  }
+  // Many keyboards type a slash or a full stop only with Shift.
+  if (!shift && key === chord.key) return true;
+  // A French keyboard types no digits without Shift, but signs that mean nothing here.
+  const countsByPlace = shift || !isLatin || /\d/.test(chord.key);
+  return shiftKey === shift && countsByPlace && code === chord.code;
+}
