@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createCloseAsk } from "./close-ask.ts";
-import { createQuitFlow, type QuitFlowDeps } from "./quit-flow.ts";
+import { createQuitFlow, HQ_STAYS_ON, type QuitFlowDeps } from "./quit-flow.ts";
 import { stopHqForQuit } from "./stop-hq.ts";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -20,6 +20,7 @@ function flowWith(given: Partial<Record<keyof QuitFlowDeps, unknown>> = {}) {
     isDeploying: () => false,
     hasTray: () => true,
     hqRuns: () => true,
+    onlyHqElsewhere: async () => false,
     windowFocused: () => true,
     windowExists: () => true,
     showWindow: vi.fn(),
@@ -83,6 +84,14 @@ test("a quit that leaves a server half installed is asked about", async () => {
   await other.quitHqFromTray();
   const question = { detail: expect.stringContaining("half installed") };
   expect(fromTray.confirm).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(question));
+});
+
+test("a quit that stops no HQ doesn't say that it does", async () => {
+  const confirm = vi.fn(async () => false);
+  await flowWith({ confirm, onlyHqElsewhere: async () => true }).flow.quitHqFromTray();
+  expect(confirm).toHaveBeenCalledWith(
+    expect.objectContaining({ buttons: ["Cancel", "Quit"], detail: HQ_STAYS_ON }),
+  );
 });
 
 test("an announced quit that never comes brings the questions back", async () => {

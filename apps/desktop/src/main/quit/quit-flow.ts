@@ -11,6 +11,15 @@ const QUIT_HQ_DIALOG = {
   detail: "Your phone and web app lose this HQ until you open orvanta again. Running tasks stop.",
 } as const satisfies MessageBoxOptions;
 
+/** Where the HQ in use is on another computer, and none runs on this one. */
+export const HQ_STAYS_ON = "Your HQ runs on another computer. It keeps running.";
+
+const QUIT_ALONE_DIALOG = {
+  ...QUIT_HQ_DIALOG,
+  buttons: ["Cancel", "Quit"],
+  detail: HQ_STAYS_ON,
+} satisfies MessageBoxOptions;
+
 const DEPLOYMENT_ENDS =
   "The HQ that orvanta is installing on your server stays half installed until you deploy it again.";
 
@@ -43,6 +52,8 @@ export interface QuitFlowDeps {
   readonly isDeploying: () => boolean;
   readonly hasTray: () => boolean;
   readonly hqRuns: () => boolean;
+  /** The HQ in use is on another computer, and none runs on this one. */
+  readonly onlyHqElsewhere: () => Promise<boolean>;
   readonly windowFocused: () => boolean;
   readonly windowExists: () => boolean;
   readonly showWindow: () => void | Promise<void>;
@@ -68,7 +79,7 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
   };
 
   const confirmEndOfDeployment = async () => {
-    const box = { ...QUIT_HQ_DIALOG, buttons: ["Cancel", "Quit"], detail: DEPLOYMENT_ENDS };
+    const box = { ...QUIT_ALONE_DIALOG, detail: DEPLOYMENT_ENDS };
     if (!(await deps.confirm(box))) return;
     quitting = true;
     deps.quit();
@@ -122,9 +133,9 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     },
     quitWithHq,
     async quitHqFromTray(onConfirmed) {
-      const { detail } = QUIT_HQ_DIALOG;
-      const ends = deps.isDeploying() ? `${detail} ${DEPLOYMENT_ENDS}` : detail;
-      if (!(await deps.confirm({ ...QUIT_HQ_DIALOG, detail: ends }))) return;
+      const box = (await deps.onlyHqElsewhere()) ? QUIT_ALONE_DIALOG : QUIT_HQ_DIALOG;
+      const detail = deps.isDeploying() ? `${box.detail} ${DEPLOYMENT_ENDS}` : box.detail;
+      if (!(await deps.confirm({ ...box, detail }))) return;
       await onConfirmed?.().catch((error: unknown) => {
         console.error("[quit] could not save the close sheet choice:", error);
       });
