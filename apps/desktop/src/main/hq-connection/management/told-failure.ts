@@ -40,7 +40,7 @@ export function failureSentence(error: unknown): string {
 }
 
 /** Its failures name the secret that was asked for, or speak of the system's parts. */
-function keychainSentence(message: string): string | null {
+export function keychainSentence(message: string): string | null {
   if (message.includes("keychain did not answer")) {
     return "Your Mac did not answer the keychain request.";
   }
