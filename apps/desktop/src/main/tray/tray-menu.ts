@@ -3,7 +3,7 @@ import type { GatewayStatus } from "../../shared/hq.ts";
 
 export interface TrayState {
   readonly label: string;
-  readonly status: "running" | "starting" | "stopped";
+  readonly status: "running" | "starting" | "stopped" | "away";
   readonly agents: number;
   readonly phones: number;
   /** Installs the update that was downloaded, if one was. */
@@ -16,7 +16,12 @@ export interface TrayActions {
   quitWithHq(): void;
 }
 
-export const trayStatus = (poller: GatewayStatus, startBlocked: boolean): TrayState["status"] => {
+/** An HQ on another computer may well run while nobody here reaches it. */
+export const trayStatus = (
+  poller: GatewayStatus,
+  { startBlocked, isElsewhere }: { startBlocked: boolean; isElsewhere: boolean },
+): TrayState["status"] => {
+  if (isElsewhere && poller === "unhealthy") return "away";
   if (startBlocked || poller === "unhealthy") return "stopped";
   return poller === "healthy" ? "running" : "starting";
 };
@@ -52,6 +57,8 @@ function stateLine({ status, agents, phones }: TrayState): string {
       return "Starting · Open orvanta Desktop to see progress";
     case "stopped":
       return "Not running · Open orvanta Desktop to restart it";
+    case "away":
+      return "Not reachable · It runs on another computer";
   }
 }
 
