@@ -51,7 +51,9 @@ test("where this computer's HQ didn't start another one can be chosen, and its r
     }),
   });
   const onRecovered = vi.fn();
-  await act(async () => render(<GatewayFailedScreen error="Stopped." onRecovered={onRecovered} />));
+  const error = "The HQ can't read its data. Restore its folder from a backup, then try again.";
+  await act(async () => render(<GatewayFailedScreen error={error} onRecovered={onRecovered} />));
+  expect(screen.queryByText(/Nothing is lost/)).toBeNull();
   const press = (name: string) =>
     act(async () => fireEvent.click(screen.getByRole("button", { name })));
 
