@@ -28,6 +28,8 @@ const useLateLoad = create<{ readonly loadNow?: (() => Promise<void>) | undefine
  */
 export const finishLateLoad = (): Promise<void> | undefined => useLateLoad.getState().loadNow?.();
 
+export const ACCOUNT_AWAY = "orvanta cannot reach your account now. It tries again by itself.";
+
 /** Whether nobody can tell yet who is signed in: until then everything works as signed out. */
 export const useIsAccountAway = (): boolean => useLateLoad(({ loadNow }) => loadNow !== undefined);
 

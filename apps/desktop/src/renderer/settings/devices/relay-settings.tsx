@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import type { ControlPlaneStatus } from "../../../shared/account.ts";
+import { ACCOUNT_AWAY, useIsAccountAway } from "../../account/account-recovery.ts";
 import { TitledCard } from "../../ui/card.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { SetUpRemoteAccess } from "./set-up-remote-access.tsx";
@@ -16,6 +17,7 @@ interface RelaySettingsProps {
 
 /** Whether this HQ can be reached from elsewhere. */
 export function RelaySettings({ status, failure, onRetry, hqName, children }: RelaySettingsProps) {
+  const isAway = useIsAccountAway();
   return (
     <TitledCard
       level={3}
@@ -26,7 +28,7 @@ export function RelaySettings({ status, failure, onRetry, hqName, children }: Re
       {!status && failure === null && <Reading>Checking this HQ…</Reading>}
       {status?.enrolled === false && <SetUpRemoteAccess />}
       {status?.enrolled && !status.signedIn && (
-        <p>Your phones stay paired. Sign in to change remote access.</p>
+        <p>Your phones stay paired. {isAway ? ACCOUNT_AWAY : "Sign in to change remote access."}</p>
       )}
       {status?.enrolled && status.signedIn && (
         <>

@@ -1,6 +1,6 @@
 import { Link } from "@tanstack/react-router";
 import { useRef } from "react";
-import { useIsAccountAway } from "../../account/account-recovery.ts";
+import { ACCOUNT_AWAY, useIsAccountAway } from "../../account/account-recovery.ts";
 import { useAccountAuth, useAccountEmail } from "../../account/use-account-auth.ts";
 import { signOut } from "../../account/user-sign-out.ts";
 import { api } from "../../lib/bridge.ts";
@@ -50,9 +50,7 @@ export function AccountCard() {
             </Button>
           </>
         )}
-        {!showsUser && isAway && (
-          <p>orvanta cannot reach your account now. It tries again by itself.</p>
-        )}
+        {!showsUser && isAway && <p>{ACCOUNT_AWAY}</p>}
         {!showsUser && !isAway && (
           <>
             {auth.isLoaded ? <p>Not signed in</p> : <Reading>Checking your account…</Reading>}
