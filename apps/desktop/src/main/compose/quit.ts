@@ -46,7 +46,7 @@ export function createQuitServices(deps: {
   };
 
   const isHqHere = () => existsSync(join(home.folder.dir, "ports.json"));
-  const onlyHqElsewhere = async () => !isHqHere() && !(await localHq.isActive().catch(() => true));
+  const isHqElsewhere = async () => !(await localHq.isActive().catch(() => true));
 
   const closeAsk = createCloseAsk(() => {
     push(bridge.onCloseRequested);
@@ -64,7 +64,8 @@ export function createQuitServices(deps: {
     hasTray: tray.exists,
     hqRuns: () =>
       localHq.gate.blocked === null && tray.pollerStatus() !== "unhealthy" && isHqHere(),
-    onlyHqElsewhere,
+    isHqHere,
+    isHqElsewhere,
     windowFocused: () => mainWindow.live()?.isFocused() ?? false,
     windowExists: () => mainWindow.live() !== undefined,
     showWindow: mainWindow.reveal,
@@ -85,5 +86,5 @@ export function createQuitServices(deps: {
   powerMonitor.on("shutdown", allowSystemEnd);
   autoUpdater.on("before-quit-for-update", allowSystemEnd);
 
-  return { flow, closeAsk, allowSystemEnd, onlyHqElsewhere };
+  return { flow, closeAsk, allowSystemEnd, isHqElsewhere };
 }

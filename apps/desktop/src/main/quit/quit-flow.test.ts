@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createCloseAsk } from "./close-ask.ts";
-import { createQuitFlow, HQ_STAYS_ON, type QuitFlowDeps } from "./quit-flow.ts";
+import { createQuitFlow, type QuitFlowDeps } from "./quit-flow.ts";
 import { stopHqForQuit } from "./stop-hq.ts";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -20,7 +20,8 @@ function flowWith(given: Partial<Record<keyof QuitFlowDeps, unknown>> = {}) {
     isDeploying: () => false,
     hasTray: () => true,
     hqRuns: () => true,
-    onlyHqElsewhere: async () => false,
+    isHqHere: () => true,
+    isHqElsewhere: async () => false,
     windowFocused: () => true,
     windowExists: () => true,
     showWindow: vi.fn(),
@@ -86,11 +87,23 @@ test("a quit that leaves a server half installed is asked about", async () => {
   expect(fromTray.confirm).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(question));
 });
 
-test("a quit that stops no HQ doesn't say that it does", async () => {
+test.each([
+  ["only", false, "Quit", /running\.$/],
+  ["also", true, "Quit and stop HQ", /The HQ on this computer stops/],
+])("a quit where an HQ elsewhere is %s there says which one goes on", async (...row) => {
+  const [, isHqHere, button, detail] = row;
   const confirm = vi.fn(async () => false);
-  await flowWith({ confirm, onlyHqElsewhere: async () => true }).flow.quitHqFromTray();
+  const { flow } = flowWith({
+    confirm,
+    isHqHere: () => isHqHere,
+    isHqElsewhere: async () => true,
+  });
+  await flow.quitHqFromTray();
   expect(confirm).toHaveBeenCalledWith(
-    expect.objectContaining({ buttons: ["Cancel", "Quit"], detail: HQ_STAYS_ON }),
+    expect.objectContaining({
+      buttons: ["Cancel", button],
+      detail: expect.stringMatching(detail),
+    }),
   );
 });
 

@@ -11,13 +11,19 @@ const QUIT_HQ_DIALOG = {
   detail: "Your phone and web app lose this HQ until you open orvanta again. Running tasks stop.",
 } as const satisfies MessageBoxOptions;
 
-/** Where the HQ in use is on another computer, and none runs on this one. */
+/** Of an HQ in use that is on another computer. */
 export const HQ_STAYS_ON = "Your HQ runs on another computer. It keeps running.";
 
 const QUIT_ALONE_DIALOG = {
   ...QUIT_HQ_DIALOG,
   buttons: ["Cancel", "Quit"],
   detail: HQ_STAYS_ON,
+} satisfies MessageBoxOptions;
+
+/** The one of this computer may run on beside it, and doesn't start again with the application. */
+const QUIT_OTHER_HQ_DIALOG = {
+  ...QUIT_HQ_DIALOG,
+  detail: `${HQ_STAYS_ON} The HQ on this computer stops with its running tasks: your phone and web app lose it until you use it here again.`,
 } satisfies MessageBoxOptions;
 
 const DEPLOYMENT_ENDS =
@@ -52,8 +58,10 @@ export interface QuitFlowDeps {
   readonly isDeploying: () => boolean;
   readonly hasTray: () => boolean;
   readonly hqRuns: () => boolean;
-  /** The HQ in use is on another computer, and none runs on this one. */
-  readonly onlyHqElsewhere: () => Promise<boolean>;
+  /** Whether one has been started on this computer, used or not. */
+  readonly isHqHere: () => boolean;
+  /** Whether the HQ in use is on another computer. */
+  readonly isHqElsewhere: () => Promise<boolean>;
   readonly windowFocused: () => boolean;
   readonly windowExists: () => boolean;
   readonly showWindow: () => void | Promise<void>;
@@ -76,6 +84,11 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     if ((await sheetSeen()) || !deps.windowExists()) return deps.hideToTray();
     if (!deps.windowFocused()) await deps.showWindow();
     await askPage();
+  };
+
+  const quitQuestion = async () => {
+    if (!(await deps.isHqElsewhere())) return QUIT_HQ_DIALOG;
+    return deps.isHqHere() ? QUIT_OTHER_HQ_DIALOG : QUIT_ALONE_DIALOG;
   };
 
   const confirmEndOfDeployment = async () => {
@@ -133,7 +146,7 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     },
     quitWithHq,
     async quitHqFromTray(onConfirmed) {
-      const box = (await deps.onlyHqElsewhere()) ? QUIT_ALONE_DIALOG : QUIT_HQ_DIALOG;
+      const box = await quitQuestion();
       const detail = deps.isDeploying() ? `${box.detail} ${DEPLOYMENT_ENDS}` : box.detail;
       if (!(await deps.confirm({ ...box, detail }))) return;
       await onConfirmed?.().catch((error: unknown) => {

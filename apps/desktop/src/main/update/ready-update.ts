@@ -50,8 +50,8 @@ export interface ReadyUpdateDeps extends Activity {
   readonly ask: (box: MessageBoxOptions) => Promise<number>;
   /** Lets the next quit pass without questions; the answer takes that back. */
   readonly allowQuit: () => () => void;
-  /** The HQ in use is on another computer, and none runs on this one. */
-  readonly onlyHqElsewhere: () => Promise<boolean>;
+  /** Whether the HQ in use is on another computer. */
+  readonly isHqElsewhere: () => Promise<boolean>;
   readonly onReady: (version: string) => void;
 }
 
@@ -87,7 +87,7 @@ export function createReadyUpdate(deps: ReadyUpdateDeps): ReadyUpdate {
         await deps.ask(DEPLOYING_DIALOG);
         return false;
       }
-      const isElsewhere = await deps.onlyHqElsewhere();
+      const isElsewhere = await deps.isHqElsewhere();
       const question = { ...RESTART_UPDATE_DIALOG, ...(isElsewhere && { detail: HQ_STAYS_ON }) };
       if ((await deps.ask(question)) !== 1) return false;
       if (restartForUpdate({ silent: false })) return true;
