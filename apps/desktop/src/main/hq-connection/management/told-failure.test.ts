@@ -35,6 +35,10 @@ it.each([
     new Error('The keychain did not answer for "gateway-chat-token" within 15 s'),
     "Error: Your Mac did not answer the keychain request.",
   ],
+  [
+    new Error("Platform failure: User canceled the operation."),
+    "Error: This computer did not let orvanta use its keychain. Try again, and allow it.",
+  ],
   [new Error("Choose a folder."), "Error: Choose a folder."],
   [new Error(""), `Error: ${OFFLINE}`],
   ["thrown text", `Error: ${OFFLINE}`],

@@ -56,6 +56,10 @@ export function keychainSentence(message: string): string | null {
   if (message.includes("Couldn't access platform storage")) {
     return "The keychain is locked. Unlock it, then try again.";
   }
+  // On a Mac, what is left is mostly a "Deny" in the system's window.
+  if (message.includes("Platform failure: ")) {
+    return "This computer did not let orvanta use its keychain. Try again, and allow it.";
+  }
   return null;
 }
 
