@@ -5,7 +5,8 @@ export interface TrayState {
   readonly label: string;
   readonly status: "running" | "starting" | "stopped" | "away";
   readonly agents: number;
-  readonly phones: number;
+  /** Unknown of an HQ on another computer. */
+  readonly phones: number | null;
   /** Installs the update that was downloaded, if one was. */
   readonly restartToUpdate: (() => void) | undefined;
 }
@@ -52,7 +53,7 @@ export function buildTrayMenuTemplate(
 function stateLine({ status, agents, phones }: TrayState): string {
   switch (status) {
     case "running":
-      return `Running · ${plural(agents, "agent")} · ${plural(phones, "phone")}`;
+      return `Running · ${plural(agents, "agent")}${phones === null ? "" : ` · ${plural(phones, "phone")}`}`;
     case "starting":
       return "Starting · Open orvanta Desktop to see progress";
     case "stopped":

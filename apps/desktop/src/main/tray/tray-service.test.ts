@@ -53,6 +53,9 @@ test("the menu names the HQ, its state and who is there", async () => {
   expect(menu()[1]).toBe("Not running · Open orvanta Desktop to restart it");
 
   const remote = trayWith({ elsewhere: true });
+  remote.tray.setPollerStatus("healthy");
+  await settle();
+  expect(remote.menu()[1]).toBe("Running · 1 agent");
   remote.tray.setPollerStatus("unhealthy");
   await settle();
   expect(remote.menu()[1]).toBe("Not reachable · It runs on another computer");

@@ -58,7 +58,7 @@ export function createTrayService(deps: TrayServiceDeps): TrayService {
     label,
     status: trayStatus(poller, { startBlocked: deps.startBlocked(), isElsewhere }),
     agents,
-    phones,
+    phones: isElsewhere ? null : phones,
     restartToUpdate,
   });
   const refresh = () => tray?.refresh();
