@@ -92,7 +92,7 @@ export function ProviderConnectPanel({
           {signIn && takesKey && <OrDivider />}
           {takesKey && <KeyCard {...props} typed={typedKey} onType={setTypedKey} />}
           {onCancel && (
-            <Button className="self-end" onClick={onCancel}>
+            <Button className="self-end" disabled={connect.busy === "key"} onClick={onCancel}>
               Cancel
             </Button>
           )}
