@@ -58,7 +58,12 @@ export function ProviderConnectPanel({
       )}
       <FinishInBrowser titleAs={Title} text={text}>
         {controls}
-        <Button look="quiet" size="large" onClick={connect.backToChoice}>
+        <Button
+          look="quiet"
+          size="large"
+          disabled={connect.busy !== null}
+          onClick={connect.backToChoice}
+        >
           Cancel
         </Button>
       </FinishInBrowser>
