@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useState } from "react";
 import type { BrowserStatus } from "../../../shared/hq.ts";
 import { useBrowserStore } from "../../hq-state/browser-store.ts";
-import { useIsRemoteHq } from "../../hq-state/use-hq-capability.ts";
+import { useHqComputer } from "../../hq-state/use-hq-capability.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { Button } from "../../ui/button.tsx";
@@ -33,7 +33,7 @@ function Body({ status, onDismiss }: { status: BrowserStatus; onDismiss: () => v
   const [isWanted, setWanted] = useState(false);
   const installing = useWrite("The browser could not be installed");
   const checking = useWrite("The browser could not be checked");
-  const place = useIsRemoteHq() ? "your HQ's computer" : "this computer";
+  const place = useHqComputer("this computer");
 
   const download = () => {
     setWanted(true);
