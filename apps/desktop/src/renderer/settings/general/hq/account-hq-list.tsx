@@ -28,8 +28,15 @@ export function AccountHqList() {
 
   const remove = async (gatewayId: string) => {
     setNote(null);
+    const isRemoved = await api()
+      .hqRemoveFromAccount(gatewayId)
+      .catch((failure) => {
+        // The list may be why: an HQ that is gone from the account can't be removed again.
+        reload();
+        throw failure;
+      });
     // False where the user said no to the main process's question.
-    if (!(await api().hqRemoveFromAccount(gatewayId))) return;
+    if (!isRemoved) return;
     setNote("HQ removed from your account.");
     await reload();
   };
