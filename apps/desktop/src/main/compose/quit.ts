@@ -45,6 +45,9 @@ export function createQuitServices(deps: {
     return cleaning;
   };
 
+  const isHqHere = () => existsSync(join(home.folder.dir, "ports.json"));
+  const isHqElsewhere = async () => !(await localHq.isActive().catch(() => true));
+
   const closeAsk = createCloseAsk(() => {
     push(bridge.onCloseRequested);
     return mainWindow.live() !== undefined;
@@ -60,9 +63,9 @@ export function createQuitServices(deps: {
     isDeploying: deps.isDeploying,
     hasTray: tray.exists,
     hqRuns: () =>
-      localHq.gate.blocked === null &&
-      tray.pollerStatus() !== "unhealthy" &&
-      existsSync(join(home.folder.dir, "ports.json")),
+      localHq.gate.blocked === null && tray.pollerStatus() !== "unhealthy" && isHqHere(),
+    isHqHere,
+    isHqElsewhere,
     windowFocused: () => mainWindow.live()?.isFocused() ?? false,
     windowExists: () => mainWindow.live() !== undefined,
     showWindow: mainWindow.reveal,
@@ -83,5 +86,5 @@ export function createQuitServices(deps: {
   powerMonitor.on("shutdown", allowSystemEnd);
   autoUpdater.on("before-quit-for-update", allowSystemEnd);
 
-  return { flow, closeAsk, allowSystemEnd };
+  return { flow, closeAsk, allowSystemEnd, isHqElsewhere };
 }

@@ -29,6 +29,7 @@ export function offerUpdates(deps: {
     turnsRunning: () => localTurnsRunning(deps.localHq.hq.running),
     ask: deps.mainWindow.ask,
     allowQuit: deps.quit.allowSystemEnd,
+    isHqElsewhere: deps.quit.isHqElsewhere,
     onReady(version) {
       deps.tray.offerUpdate(() =>
         inBackground(update.confirmRestartForUpdate(), "[tray] restart to update failed:"),

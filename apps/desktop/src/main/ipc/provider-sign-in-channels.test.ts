@@ -197,8 +197,20 @@ test("Codex waits a moment for its port", async () => {
 test("a sign-in that can't succeed says so at once", async () => {
   browse = async () => {};
   const other = createServer().listen(codexPort, "127.0.0.1");
-  expect(await page.ask("codex:startOAuth", "default")).toMatchObject({ success: false });
+  const startCodex = () => page.ask("codex:startOAuth", "default");
+  expect(await startCodex()).toMatchObject({
+    error: expect.stringMatching(/^Another program uses port 1455/),
+  });
   await new Promise((resolve) => other.close(resolve));
+
+  browse = async (address) => {
+    const callback = await returnAddress(address);
+    callback.searchParams.set("code", "unknown");
+    await fetch(callback);
+  };
+  expect(await startCodex()).toMatchObject({
+    error: expect.stringMatching(/^ChatGPT did not finish/),
+  });
 
   browse = () => {
     throw new Error("There is no browser");

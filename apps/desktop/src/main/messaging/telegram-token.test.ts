@@ -20,6 +20,8 @@ test.each<[Answer, string]>([
   [{ body: { ok: false } }, "Invalid token"],
   [{ body: { ok: false, description: "No bot at /bot12:secret" } }, "No bot at /bot<token>"],
   [{ body: { ok: true } }, "Unexpected response from Telegram API"],
+  [{ body: "<html>Sign in to this network</html>" }, "Unexpected response from Telegram API"],
+  [{ isLost: true }, "Telegram did not answer. Check your connection, then try again."],
 ])("the answer %j fails with %j", async (answer, message) => {
   const api = await botApi(answer);
   await expect(verifyTelegramToken(api.url, "12:secret")).rejects.toMatchObject({ message });

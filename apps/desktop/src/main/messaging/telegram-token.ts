@@ -1,7 +1,11 @@
 import type { TelegramBot } from "../../shared/integrations.ts";
+import { parseJson } from "../../shared/json.ts";
 import { isRecord } from "../../shared/records.ts";
 import { errorMessage } from "../lib/error-message.ts";
+import { isTransportFailure } from "../lib/transport-failure.ts";
 import { withoutSecrets } from "../lib/without-secrets.ts";
+
+const ANSWER_WAIT_MS = 30_000;
 
 export const readTelegramApi = (env: NodeJS.ProcessEnv): string =>
   env.ORVANTA_TELEGRAM_API_URL || "https://api.telegram.org";
@@ -12,17 +16,21 @@ export async function verifyTelegramToken(api: string, token: string): Promise<T
   try {
     return await getMe(`${api}/bot${segment}/getMe`);
   } catch (error) {
+    if (isTransportFailure(error)) {
+      throw new Error("Telegram did not answer. Check your connection, then try again.");
+    }
     // Failures are shown and logged, and they may quote the address: no cause is passed on.
     throw new Error(withoutSecrets(errorMessage(error), [segment, token], "<token>"));
   }
 }
 
 async function getMe(address: string): Promise<TelegramBot> {
-  const response = await fetch(address);
+  const response = await fetch(address, { signal: AbortSignal.timeout(ANSWER_WAIT_MS) });
   if (!response.ok) {
     throw new Error(`Telegram API error: ${response.status} ${response.statusText}`);
   }
-  const body: unknown = await response.json();
+  // A network's sign-in page answers for everybody.
+  const body = parseJson(await response.text());
   const { ok, description, result } = isRecord(body) ? body : {};
   if (ok === false) {
     throw new Error(typeof description === "string" && description ? description : "Invalid token");

@@ -20,6 +20,8 @@ function flowWith(given: Partial<Record<keyof QuitFlowDeps, unknown>> = {}) {
     isDeploying: () => false,
     hasTray: () => true,
     hqRuns: () => true,
+    isHqHere: () => true,
+    isHqElsewhere: async () => false,
     windowFocused: () => true,
     windowExists: () => true,
     showWindow: vi.fn(),
@@ -83,6 +85,26 @@ test("a quit that leaves a server half installed is asked about", async () => {
   await other.quitHqFromTray();
   const question = { detail: expect.stringContaining("half installed") };
   expect(fromTray.confirm).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(question));
+});
+
+test.each([
+  ["only", false, "Quit", /running\.$/],
+  ["also", true, "Quit and stop HQ", /The HQ on this computer stops/],
+])("a quit where an HQ elsewhere is %s there says which one goes on", async (...row) => {
+  const [, isHqHere, button, detail] = row;
+  const confirm = vi.fn(async () => false);
+  const { flow } = flowWith({
+    confirm,
+    isHqHere: () => isHqHere,
+    isHqElsewhere: async () => true,
+  });
+  await flow.quitHqFromTray();
+  expect(confirm).toHaveBeenCalledWith(
+    expect.objectContaining({
+      buttons: ["Cancel", button],
+      detail: expect.stringMatching(detail),
+    }),
+  );
 });
 
 test("an announced quit that never comes brings the questions back", async () => {

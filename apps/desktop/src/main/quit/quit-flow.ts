@@ -11,6 +11,21 @@ const QUIT_HQ_DIALOG = {
   detail: "Your phone and web app lose this HQ until you open orvanta again. Running tasks stop.",
 } as const satisfies MessageBoxOptions;
 
+/** Of an HQ in use that is on another computer. */
+export const HQ_STAYS_ON = "Your HQ runs on another computer. It keeps running.";
+
+const QUIT_ALONE_DIALOG = {
+  ...QUIT_HQ_DIALOG,
+  buttons: ["Cancel", "Quit"],
+  detail: HQ_STAYS_ON,
+} satisfies MessageBoxOptions;
+
+/** The one of this computer may run on beside it, and doesn't start again with the application. */
+const QUIT_OTHER_HQ_DIALOG = {
+  ...QUIT_HQ_DIALOG,
+  detail: `${HQ_STAYS_ON} The HQ on this computer stops with its running tasks: your phone and web app lose it until you use it here again.`,
+} satisfies MessageBoxOptions;
+
 const DEPLOYMENT_ENDS =
   "The HQ that orvanta is installing on your server stays half installed until you deploy it again.";
 
@@ -43,6 +58,10 @@ export interface QuitFlowDeps {
   readonly isDeploying: () => boolean;
   readonly hasTray: () => boolean;
   readonly hqRuns: () => boolean;
+  /** Whether one has been started on this computer, used or not. */
+  readonly isHqHere: () => boolean;
+  /** Whether the HQ in use is on another computer. */
+  readonly isHqElsewhere: () => Promise<boolean>;
   readonly windowFocused: () => boolean;
   readonly windowExists: () => boolean;
   readonly showWindow: () => void | Promise<void>;
@@ -67,8 +86,13 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     await askPage();
   };
 
+  const quitQuestion = async () => {
+    if (!(await deps.isHqElsewhere())) return QUIT_HQ_DIALOG;
+    return deps.isHqHere() ? QUIT_OTHER_HQ_DIALOG : QUIT_ALONE_DIALOG;
+  };
+
   const confirmEndOfDeployment = async () => {
-    const box = { ...QUIT_HQ_DIALOG, buttons: ["Cancel", "Quit"], detail: DEPLOYMENT_ENDS };
+    const box = { ...QUIT_ALONE_DIALOG, detail: DEPLOYMENT_ENDS };
     if (!(await deps.confirm(box))) return;
     quitting = true;
     deps.quit();
@@ -122,9 +146,9 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     },
     quitWithHq,
     async quitHqFromTray(onConfirmed) {
-      const { detail } = QUIT_HQ_DIALOG;
-      const ends = deps.isDeploying() ? `${detail} ${DEPLOYMENT_ENDS}` : detail;
-      if (!(await deps.confirm({ ...QUIT_HQ_DIALOG, detail: ends }))) return;
+      const box = await quitQuestion();
+      const detail = deps.isDeploying() ? `${box.detail} ${DEPLOYMENT_ENDS}` : box.detail;
+      if (!(await deps.confirm({ ...box, detail }))) return;
       await onConfirmed?.().catch((error: unknown) => {
         console.error("[quit] could not save the close sheet choice:", error);
       });

@@ -3,9 +3,10 @@ import type { GatewayStatus } from "../../shared/hq.ts";
 
 export interface TrayState {
   readonly label: string;
-  readonly status: "running" | "starting" | "stopped";
+  readonly status: "running" | "starting" | "stopped" | "away";
   readonly agents: number;
-  readonly phones: number;
+  /** Unknown of an HQ on another computer. */
+  readonly phones: number | null;
   /** Installs the update that was downloaded, if one was. */
   readonly restartToUpdate: (() => void) | undefined;
 }
@@ -16,7 +17,12 @@ export interface TrayActions {
   quitWithHq(): void;
 }
 
-export const trayStatus = (poller: GatewayStatus, startBlocked: boolean): TrayState["status"] => {
+/** An HQ on another computer may well run while nobody here reaches it. */
+export const trayStatus = (
+  poller: GatewayStatus,
+  { startBlocked, isElsewhere }: { startBlocked: boolean; isElsewhere: boolean },
+): TrayState["status"] => {
+  if (isElsewhere && poller === "unhealthy") return "away";
   if (startBlocked || poller === "unhealthy") return "stopped";
   return poller === "healthy" ? "running" : "starting";
 };
@@ -47,11 +53,13 @@ export function buildTrayMenuTemplate(
 function stateLine({ status, agents, phones }: TrayState): string {
   switch (status) {
     case "running":
-      return `Running · ${plural(agents, "agent")} · ${plural(phones, "phone")}`;
+      return `Running · ${plural(agents, "agent")}${phones === null ? "" : ` · ${plural(phones, "phone")}`}`;
     case "starting":
       return "Starting · Open orvanta Desktop to see progress";
     case "stopped":
       return "Not running · Open orvanta Desktop to restart it";
+    case "away":
+      return "Not reachable · It runs on another computer";
   }
 }
 

@@ -6,7 +6,7 @@ import { createTrayService } from "./tray-service.ts";
 beforeEach(() => void vi.useFakeTimers({ now: 0 }));
 afterEach(() => void vi.useRealTimers());
 
-function trayWith(given: { blocked?: boolean } = {}) {
+function trayWith(given: { blocked?: boolean; elsewhere?: boolean } = {}) {
   const icon: HqTray = { refresh: vi.fn(), pulse: vi.fn(async () => undefined), destroy: vi.fn() };
   let read = (): TrayState => {
     throw new Error("The tray wasn't made");
@@ -21,6 +21,7 @@ function trayWith(given: { blocked?: boolean } = {}) {
       return icon;
     },
     hqName: async () => "Studio",
+    isHqElsewhere: async () => given.elsewhere ?? false,
     countAgents: counts.agents,
     countPhones: counts.phones,
     startBlocked: () => given.blocked ?? false,
@@ -50,6 +51,14 @@ test("the menu names the HQ, its state and who is there", async () => {
   ]);
   tray.setPollerStatus("unhealthy");
   expect(menu()[1]).toBe("Not running · Open orvanta Desktop to restart it");
+
+  const remote = trayWith({ elsewhere: true });
+  remote.tray.setPollerStatus("healthy");
+  await settle();
+  expect(remote.menu()[1]).toBe("Running · 1 agent");
+  remote.tray.setPollerStatus("unhealthy");
+  await settle();
+  expect(remote.menu()[1]).toBe("Not reachable · It runs on another computer");
 
   const blocked = trayWith({ blocked: true });
   blocked.tray.setPollerStatus("healthy");

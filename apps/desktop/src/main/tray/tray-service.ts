@@ -30,6 +30,8 @@ export interface TrayServiceDeps {
   readonly createTray: (state: () => TrayState, onMenuOpen: () => void) => HqTray;
   /** The HQ's display name, or nothing. */
   readonly hqName: () => Promise<string | undefined>;
+  /** Whether that HQ is on another computer. */
+  readonly isHqElsewhere: () => Promise<boolean>;
   /** Nothing when there is no HQ to ask. */
   readonly countAgents: () => Promise<number | undefined>;
   readonly countPhones: () => Promise<number>;
@@ -45,6 +47,7 @@ export function createTrayService(deps: TrayServiceDeps): TrayService {
   let stopCounting = () => {};
   let poller: GatewayStatus = "starting";
   let label = THIS_COMPUTER;
+  let isElsewhere = false;
   let agents = 0;
   let phones = 0;
   let restartToUpdate: (() => void) | undefined;
@@ -53,15 +56,16 @@ export function createTrayService(deps: TrayServiceDeps): TrayService {
 
   const state = (): TrayState => ({
     label,
-    status: trayStatus(poller, deps.startBlocked()),
+    status: trayStatus(poller, { startBlocked: deps.startBlocked(), isElsewhere }),
     agents,
-    phones,
+    phones: isElsewhere ? null : phones,
     restartToUpdate,
   });
   const refresh = () => tray?.refresh();
 
   const refreshLabel = async () => {
     label = (await deps.hqName().catch(() => undefined)) || THIS_COMPUTER;
+    isElsewhere = await deps.isHqElsewhere().catch(() => false);
     refresh();
     return label;
   };

@@ -1,6 +1,7 @@
 import type { MessageBoxOptions } from "electron";
 import { singleFlight } from "../../shared/single-flight.ts";
 import { errorMessage } from "../lib/error-message.ts";
+import { HQ_STAYS_ON } from "../quit/quit-flow.ts";
 import { type Activity, installUpdateWhenIdle } from "./idle-install.ts";
 
 const RESTART_UPDATE_DIALOG = {
@@ -49,6 +50,8 @@ export interface ReadyUpdateDeps extends Activity {
   readonly ask: (box: MessageBoxOptions) => Promise<number>;
   /** Lets the next quit pass without questions; the answer takes that back. */
   readonly allowQuit: () => () => void;
+  /** Whether the HQ in use is on another computer. */
+  readonly isHqElsewhere: () => Promise<boolean>;
   readonly onReady: (version: string) => void;
 }
 
@@ -84,7 +87,9 @@ export function createReadyUpdate(deps: ReadyUpdateDeps): ReadyUpdate {
         await deps.ask(DEPLOYING_DIALOG);
         return false;
       }
-      if ((await deps.ask(RESTART_UPDATE_DIALOG)) !== 1) return false;
+      const isElsewhere = await deps.isHqElsewhere();
+      const question = { ...RESTART_UPDATE_DIALOG, ...(isElsewhere && { detail: HQ_STAYS_ON }) };
+      if ((await deps.ask(question)) !== 1) return false;
       if (restartForUpdate({ silent: false })) return true;
       await deps.ask(INSTALL_FAILED_DIALOG);
       return false;

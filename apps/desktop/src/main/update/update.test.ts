@@ -23,6 +23,7 @@ describe("a downloaded update", () => {
       isDeploying: vi.fn(() => false),
       ask: vi.fn(async () => 1),
       allowQuit: () => () => {},
+      isHqElsewhere: async () => false,
       onReady: () => {},
     };
     const install = vi.fn();

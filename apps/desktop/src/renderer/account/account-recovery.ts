@@ -1,4 +1,5 @@
 import { useLayoutEffect } from "react";
+import { create } from "zustand";
 import { singleFlight } from "../../shared/single-flight.ts";
 import { api } from "../lib/bridge.ts";
 
@@ -19,13 +20,18 @@ interface LoadingSdk {
 }
 
 /** Exists while the SDK runs without what it should have loaded at the start. */
-let loadNow: (() => Promise<void>) | undefined;
+const useLateLoad = create<{ readonly loadNow?: (() => Promise<void>) | undefined }>(() => ({}));
 
 /**
  * Makes up for that load at once, or answers nothing when none is missing. A sign-in has to wait for
  * it: the service hands a new client to every call that names none, and the SDK keeps the last one.
  */
-export const finishLateLoad = (): Promise<void> | undefined => loadNow?.();
+export const finishLateLoad = (): Promise<void> | undefined => useLateLoad.getState().loadNow?.();
+
+export const ACCOUNT_AWAY = "orvanta cannot reach your account now. It tries again by itself.";
+
+/** Whether nobody can tell yet who is signed in: until then everything works as signed out. */
+export const useIsAccountAway = (): boolean => useLateLoad(({ loadNow }) => loadNow !== undefined);
 
 /**
  * Lets the page start without the account service, as signed out, and brings the session back as
@@ -36,13 +42,14 @@ export function AccountRecovery() {
     const sdk: LoadingSdk = Reflect.get(window, "Clerk");
     let stop = () => {};
     sdk.__internal_getCachedResources = async () => {
-      loadNow = singleFlight(async () => {
+      const loadNow = singleFlight(async () => {
         await loadAgain(sdk);
         stop();
       });
+      useLateLoad.setState({ loadNow });
       const stopTrying = keepTrying(loadNow);
       stop = () => {
-        loadNow = undefined;
+        useLateLoad.setState({ loadNow: undefined });
         stopTrying();
       };
       return { client: null, environment: null };

@@ -2,8 +2,12 @@ import { HQ_CREATION_FAILURE as FAILURE } from "../../shared/hq-creation-failure
 import { PRODUCT_ADDRESSES } from "../../shared/product-addresses.ts";
 import { api } from "../lib/bridge.ts";
 
+const IF_AGAIN = "If it fails again, send us the log.";
+
 /** What to do next, by how the failure begins. */
-const APPROVAL_HINTS: readonly (readonly [beginning: string, hint: string])[] = [
+const HINTS: readonly (readonly [beginning: string, hint: string])[] = [
+  ["The HQ can't read its data.", IF_AGAIN],
+  ["The HQ's folder is gone.", IF_AGAIN],
   [FAILURE.otherAccount, "If you signed in with the wrong account, sign in with the other one."],
   [FAILURE.trustedDeviceRequired, "When your phone approves this Mac, click Try again."],
   [
@@ -17,8 +21,9 @@ const APPROVAL_HINTS: readonly (readonly [beginning: string, hint: string])[] = 
   [FAILURE.clockWrong, "When this is fixed, click Try again. Nothing is lost."],
 ];
 
-export const hintFor = (error: string): string | undefined =>
-  APPROVAL_HINTS.find(([beginning]) => error.startsWith(beginning))?.[1];
+export const hintFor = (error: string): string =>
+  HINTS.find(([beginning]) => error.startsWith(beginning))?.[1] ??
+  `Try again. ${IF_AGAIN} Nothing is lost.`;
 
 export interface RecoveryAction {
   readonly label: string;

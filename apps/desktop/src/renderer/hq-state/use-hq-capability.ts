@@ -24,6 +24,10 @@ export const useIsLocalHq = (): boolean => useTrait("local");
 /** False until that is known, too. */
 export const useIsRemoteHq = (): boolean => useTrait("relay");
 
+/** Names the computer on which the HQ keeps its files and runs its programs; `here` is this one. */
+export const useHqComputer = (here: string): string =>
+  useIsRemoteHq() ? "your HQ's computer" : here;
+
 const hasTrait = ({ mode, capabilities }: GatewayConnectionProfile, trait: Trait): boolean =>
   trait === "local" || trait === "relay"
     ? mode === trait

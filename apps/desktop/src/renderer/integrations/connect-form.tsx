@@ -49,7 +49,7 @@ export function ConnectForm({ service, place, usedLabels, onDone }: ConnectFormP
         if (event.key !== "Escape" || isComposing(event.nativeEvent)) return;
         // In a chat the same key would stop the reply.
         event.stopPropagation();
-        onDone(false);
+        if (!isSending) onDone(false);
       }}
     >
       <TextField
@@ -82,7 +82,7 @@ export function ConnectForm({ service, place, usedLabels, onDone }: ConnectFormP
         <Button type="submit" look="primary" busy={isSending} disabled={!maySend}>
           Continue in browser
         </Button>
-        <Button look="quiet" onClick={() => onDone(false)}>
+        <Button look="quiet" disabled={isSending} onClick={() => onDone(false)}>
           Cancel
         </Button>
       </div>

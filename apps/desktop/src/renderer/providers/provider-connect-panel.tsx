@@ -58,7 +58,12 @@ export function ProviderConnectPanel({
       )}
       <FinishInBrowser titleAs={Title} text={text}>
         {controls}
-        <Button look="quiet" size="large" onClick={connect.backToChoice}>
+        <Button
+          look="quiet"
+          size="large"
+          disabled={connect.busy !== null}
+          onClick={connect.backToChoice}
+        >
           Cancel
         </Button>
       </FinishInBrowser>
@@ -92,7 +97,7 @@ export function ProviderConnectPanel({
           {signIn && takesKey && <OrDivider />}
           {takesKey && <KeyCard {...props} typed={typedKey} onType={setTypedKey} />}
           {onCancel && (
-            <Button className="self-end" onClick={onCancel}>
+            <Button className="self-end" disabled={connect.busy === "key"} onClick={onCancel}>
               Cancel
             </Button>
           )}

@@ -9,11 +9,13 @@ afterEach(cleanup);
 
 test("a saved HQ elsewhere is tried again, or this computer takes its place", async () => {
   let health: GatewayConnectionStatus["health"] = "unhealthy";
+  let issue: GatewayConnectionStatus["issue"];
   installFakeBridge({
     gatewayConnectionGet: async () => ({
       profile: { mode: "relay" },
       hasRemoteSecrets: true,
       health,
+      ...(issue && { issue }),
     }),
     gatewayConnectionUseLocal: async () => {
       throw new Error("The HQ stopped before it was ready.");
@@ -26,6 +28,9 @@ test("a saved HQ elsewhere is tried again, or this computer takes its place", as
 
   await press("Retry");
   expect(screen.getByRole("alert").textContent).toBe("HQ is still unreachable");
+  issue = { kind: "repair_required", message: "Reconnect this HQ.", retryable: false };
+  await press("Retry");
+  expect(screen.getByRole("alert").textContent).toBe("Reconnect this HQ.");
   await press("Use this computer");
   expect(screen.getByRole("alert").textContent).toBe("The HQ stopped before it was ready.");
   expect(onRecovered).not.toHaveBeenCalled();
@@ -46,7 +51,9 @@ test("where this computer's HQ didn't start another one can be chosen, and its r
     }),
   });
   const onRecovered = vi.fn();
-  await act(async () => render(<GatewayFailedScreen error="Stopped." onRecovered={onRecovered} />));
+  const error = "The HQ can't read its data. Restore its folder from a backup, then try again.";
+  await act(async () => render(<GatewayFailedScreen error={error} onRecovered={onRecovered} />));
+  expect(screen.queryByText(/Nothing is lost/)).toBeNull();
   const press = (name: string) =>
     act(async () => fireEvent.click(screen.getByRole("button", { name })));
 

@@ -22,6 +22,7 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
   const [error, setError] = useState<string | null>(null);
   const [editing, setEditing] = useState<"no" | "yes" | "cancelled">("no");
   const isRemote = connection !== null && connection.profile.mode !== "local";
+  const refusal = connection && refusalOf(connection);
 
   useEffect(() => {
     api()
@@ -57,7 +58,8 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
   const reachRemoteHq = async () => {
     const status = await api().gatewayConnectionGet();
     setConnection(status);
-    if (status.health !== "healthy") throw new Error("HQ is still unreachable");
+    if (status.health !== "healthy")
+      throw new Error(refusalOf(status) ?? "HQ is still unreachable");
   };
   const retry = () => recover("retry", isRemote ? reachRemoteHq : () => api().setupEnsureGateway());
 
@@ -83,9 +85,9 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
           <p className="text-ink-muted">
             A saved HQ is not reachable. Choose another HQ connection to continue.
           </p>
-          {error && (
+          {(error ?? refusal) && (
             <p role="alert" className="text-bad">
-              {error}
+              {error ?? refusal}
             </p>
           )}
           <div className="mt-3 flex w-full flex-col gap-2">
@@ -132,3 +134,7 @@ export function GatewayFailedScreen({ error: startError, onRecovered }: GatewayF
     </main>
   );
 }
+
+/** What an HQ that was reached, or could be, wants first: no further try helps. */
+const refusalOf = ({ issue }: GatewayConnectionStatus): string | undefined =>
+  issue?.retryable ? undefined : issue?.message;

@@ -1,4 +1,5 @@
 import { TriangleAlert } from "lucide-react";
+import { hintFor } from "../connection/creation-failure.ts";
 import { QuitButton } from "../connection/waiting.tsx";
 import { api } from "../lib/bridge.ts";
 import { useWrite } from "../lib/use-write.ts";
@@ -11,7 +12,6 @@ interface HqStartFailureProps {
   readonly onRetry: () => void;
   readonly retrying?: boolean;
   readonly title?: string;
-  readonly hint?: string;
   /** What else may help. */
   readonly extraActions?: readonly ExtraAction[];
   /** The way to another HQ. */
@@ -31,7 +31,6 @@ export function HqStartFailure({
   onRetry,
   retrying = false,
   title = "Your HQ did not start",
-  hint = "Try again. If it fails again, send us the log. Nothing is lost.",
   extraActions = [],
   onEditConnection,
   showQuit = true,
@@ -45,7 +44,7 @@ export function HqStartFailure({
         <p role="alert" className="break-words">
           Reason: {reason}
         </p>
-        <p className="text-ink-muted">{hint}</p>
+        <p className="text-ink-muted">{hintFor(reason)}</p>
       </div>
       <div className="flex flex-wrap justify-center gap-2">
         <Button look="primary" size="large" busy={retrying} onClick={onRetry}>

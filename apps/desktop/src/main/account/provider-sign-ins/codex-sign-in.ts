@@ -11,6 +11,9 @@ const PORT = 1455;
 const REDIRECT = `http://localhost:${PORT}/auth/callback`;
 const CODE_WAIT_MS = 120_000;
 
+const PORT_TAKEN = `Another program uses port ${PORT} on this Mac, which this sign-in needs. Close that program, then try again.`;
+const NOT_FINISHED = "ChatGPT did not finish the sign-in. Try again.";
+
 export interface CodexSignInDeps {
   readonly service: CodexService;
   readonly openBrowser: (address: string) => Promise<void>;
@@ -18,7 +21,7 @@ export interface CodexSignInDeps {
   readonly waitMs?: number;
 }
 
-/** Gives nothing when the user didn't finish the sign-in, for whatever reason. */
+/** Gives nothing when the user cancelled the sign-in or didn't finish it in time. */
 export async function startCodexOAuth(
   { service, openBrowser, port = PORT, waitMs = CODE_WAIT_MS }: CodexSignInDeps,
   cancelled: AbortSignal,
@@ -33,14 +36,18 @@ export async function startCodexOAuth(
     cancelled.aborted
       ? { status: 410, body: "Sign-in was cancelled" }
       : answerCallback(address, state, code.resolve),
-  ).catch(() => null);
+  ).catch((cause) => {
+    throw new Error(PORT_TAKEN, { cause });
+  });
   let stopWaiting = () => {};
   try {
     if (cancelled.aborted) return null;
-    openBrowser(buildAuthorizeUrl(service, challenge, state)).then(() => {
-      if (server) stopWaiting = quietTimeout(giveUp, waitMs);
-      else giveUp();
-    }, giveUp);
+    openBrowser(buildAuthorizeUrl(service, challenge, state)).then(
+      () => {
+        stopWaiting = quietTimeout(giveUp, waitMs);
+      },
+      (cause) => code.reject(new Error("Sign-in did not start. Try again.", { cause })),
+    );
     const found = await code.promise;
     return found ? await exchangeCode(service, found, verifier, cancelled) : null;
   } catch (error) {
@@ -48,7 +55,7 @@ export async function startCodexOAuth(
     throw error;
   } finally {
     stopWaiting();
-    await server?.close();
+    await server.close();
   }
 }
 
@@ -90,7 +97,7 @@ async function exchangeCode(
   code: string,
   verifier: string,
   signal: AbortSignal,
-): Promise<ProviderOAuthTokens | null> {
+): Promise<ProviderOAuthTokens> {
   const answer = await fetch(`${service.authorizationServer}/oauth/token`, {
     method: "POST",
     body: new URLSearchParams({
@@ -107,7 +114,7 @@ async function exchangeCode(
   if (!answer.ok) {
     const text = withoutSecrets(await answer.text().catch(() => ""), [code, verifier]);
     console.error("[codex-auth] Token exchange failed:", answer.status, text);
-    return null;
+    throw new Error(NOT_FINISHED);
   }
   // The failure to read it would quote it, with its tokens.
   const tokens: unknown = await answer.json().catch(() => null);
@@ -118,7 +125,7 @@ async function exchangeCode(
     typeof tokens.expires_in !== "number"
   ) {
     console.error("[codex-auth] Token response missing fields");
-    return null;
+    throw new Error(NOT_FINISHED);
   }
   return {
     accessToken: tokens.access_token,

@@ -127,7 +127,7 @@ describe("a remote HQ", () => {
     expect(await locked.connectionStatus()).toMatchObject({
       hasRemoteSecrets: false,
       health: "unhealthy",
-      issue: { kind: "update_required" },
+      issue: { kind: "repair_required" },
     });
   });
 });

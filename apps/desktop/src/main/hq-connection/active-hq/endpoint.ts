@@ -54,14 +54,19 @@ export const localEndpointFromState = (
     hqCapabilities,
   );
 
+/** What is stored here of a remote HQ isn't enough to ask it anything. */
+export class RemoteHqIncompleteError extends Error {}
+
 export function remoteEndpoint(
   profile: GatewayConnectionProfile,
   secrets: RemoteGatewaySecrets | undefined,
 ): GatewayEndpoint {
   if (!profile.managementBaseUrl) {
-    throw new Error("Remote HQ profile is missing its management URL");
+    throw new RemoteHqIncompleteError("Remote HQ profile is missing its management URL");
   }
-  if (!secrets) throw new Error("Remote HQ credentials are missing; reconnect the HQ");
+  if (!secrets) {
+    throw new RemoteHqIncompleteError("Remote HQ credentials are missing; reconnect the HQ");
+  }
   const managementBaseUrl = withoutSlashes(profile.managementBaseUrl);
   return endpointWithCapabilities(
     {

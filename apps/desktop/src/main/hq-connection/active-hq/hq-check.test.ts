@@ -1,6 +1,7 @@
 import { describe, expect, it } from "vitest";
 import type { MobileApiError } from "../../../shared/hq-error.ts";
 import { GatewayHttpError } from "../management/management-errors.ts";
+import { RemoteHqIncompleteError } from "./endpoint.ts";
 import {
   classifyConversationGatewayFailure,
   remoteGatewayCheckFailureMessage,
@@ -47,6 +48,7 @@ describe("verifyHq", () => {
   });
 });
 
+const withoutKeys = new RemoteHqIncompleteError("Remote HQ credentials are missing");
 const timeout = new DOMException("The operation timed out", "TimeoutError");
 
 it.each<[string, unknown, object]>([
@@ -72,6 +74,12 @@ it.each<[string, unknown, object]>([
   ["an HQ without the route", refused(404), { kind: "update_required", message: UPDATE_HQ }],
   ["a broken HQ", refused(500), { kind: "gateway_offline", retryable: true }],
   ["an HQ that says so", refused(400, { code: "gateway_offline" }), { kind: "gateway_offline" }],
+  ["a remote HQ without its keys", withoutKeys, { kind: "repair_required", retryable: false }],
+  [
+    "a silent keychain",
+    new Error('The keychain did not answer for "token" within 15 s'),
+    { kind: "gateway_offline", message: "Your Mac did not answer the keychain request." },
+  ],
   ["a refused connection", new TypeError("fetch failed"), { kind: "gateway_offline" }],
   ["a frozen HQ", timeout, { kind: "gateway_offline" }],
   [

@@ -7,10 +7,11 @@ import { errorMessage } from "../../lib/error-message.ts";
 import { isTransportFailure } from "../../lib/transport-failure.ts";
 import type { GatewayManagementClient } from "../management/gateway-management-client.ts";
 import { type GatewayHttpError, isGatewayHttpError } from "../management/management-errors.ts";
+import { HQ_AUTHORIZATION_FAILED, keychainSentence } from "../management/told-failure.ts";
+import { RemoteHqIncompleteError } from "./endpoint.ts";
 
 export const HQ_UPDATE_REQUIRED_MESSAGE =
   "This HQ does not support this version of orvanta. Update the HQ, then try again.";
-const HQ_AUTHORIZATION_FAILED_MESSAGE = "HQ authorization failed. Reconnect this HQ to continue.";
 const REMOTE_GATEWAY_TEST_FAILURE =
   "Could not reach that HQ. Check the URL and tokens, then try again.";
 
@@ -49,6 +50,9 @@ export function classifyConversationGatewayFailure(error: unknown): HqFailure {
     return { kind: "update_required", message: error.message, retryable: false };
   }
   if (isGatewayHttpError(error)) return classifyAnswer(error);
+  if (error instanceof RemoteHqIncompleteError) return UNAUTHORIZED;
+  const ofKeychain = keychainSentence(errorMessage(error));
+  if (ofKeychain) return { ...OFFLINE, message: ofKeychain };
   return isTransportFailure(error) ? OFFLINE : updateApplication(errorMessage(error));
 }
 
@@ -56,7 +60,7 @@ function classifyAnswer(error: GatewayHttpError): HqFailure {
   const { status, apiError } = error;
   const code = apiError?.code;
   if (status === 401 || code === "unauthorized") {
-    return { kind: "repair_required", message: HQ_AUTHORIZATION_FAILED_MESSAGE, retryable: false };
+    return UNAUTHORIZED;
   }
   if (status === 429 || code === "rate_limited") {
     const wait = retryAfterMs(apiError?.details);
@@ -83,6 +87,12 @@ function classifyAnswer(error: GatewayHttpError): HqFailure {
 
 const needsNewerClient = ({ status, apiError }: GatewayHttpError) =>
   status === 426 || apiError?.code === "capability_required";
+
+const UNAUTHORIZED: HqFailure = {
+  kind: "repair_required",
+  message: HQ_AUTHORIZATION_FAILED,
+  retryable: false,
+};
 
 const OFFLINE: HqFailure = {
   kind: "gateway_offline",

@@ -17,6 +17,10 @@ it.each([
   [answered(409, "Agent already exists"), "Error: Agent already exists"],
   [answered(409, '{"error":"  "}'), "Error: HQ refused the request (409)."],
   [answered(404, "<html>"), "Error: HQ refused the request (404)."],
+  [
+    answered(401, '{"error":"The management token is wrong."}'),
+    "Error: HQ authorization failed. Reconnect this HQ to continue.",
+  ],
   [answered(503, '{"error":"The disk is full."}'), "Error: The disk is full."],
   [answered(502, "Bad gateway"), "HqAnswerLostError: HQ could not do this now. Try again."],
   [ofAccount(401), "Error: Sign in to orvanta again, then try again."],
@@ -30,6 +34,10 @@ it.each([
   [
     new Error('The keychain did not answer for "gateway-chat-token" within 15 s'),
     "Error: Your Mac did not answer the keychain request.",
+  ],
+  [
+    new Error("Platform failure: User canceled the operation."),
+    "Error: This computer did not let orvanta use its keychain. Try again, and allow it.",
   ],
   [new Error("Choose a folder."), "Error: Choose a folder."],
   [new Error(""), `Error: ${OFFLINE}`],

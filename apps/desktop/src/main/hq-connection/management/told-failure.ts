@@ -27,9 +27,15 @@ export function toldFailure(error: unknown): Error {
   return told;
 }
 
+export const HQ_AUTHORIZATION_FAILED = "HQ authorization failed. Reconnect this HQ to continue.";
+
 /** The one sentence that a page shows for a failed call. The HQ's own words stay as they are. */
 export function failureSentence(error: unknown): string {
-  if (isHttpRefusal(error)) return wordsOfHq(error) || refusalSentence(error.status);
+  if (isHttpRefusal(error)) {
+    // Its words are about a key that the user has never seen.
+    if (error.status === 401) return HQ_AUTHORIZATION_FAILED;
+    return wordsOfHq(error) || refusalSentence(error.status);
+  }
   if (error instanceof ControlPlaneError) return accountSentence(error.status);
   if (isFetchFailure(error)) return HQ_UNREACHABLE;
   if (!(error instanceof Error) || !error.message) return HQ_UNREACHABLE;
@@ -40,7 +46,7 @@ export function failureSentence(error: unknown): string {
 }
 
 /** Its failures name the secret that was asked for, or speak of the system's parts. */
-function keychainSentence(message: string): string | null {
+export function keychainSentence(message: string): string | null {
   if (message.includes("keychain did not answer")) {
     return "Your Mac did not answer the keychain request.";
   }
@@ -49,6 +55,10 @@ function keychainSentence(message: string): string | null {
   }
   if (message.includes("Couldn't access platform storage")) {
     return "The keychain is locked. Unlock it, then try again.";
+  }
+  // On a Mac, what is left is mostly a "Deny" in the system's window.
+  if (message.includes("Platform failure: ")) {
+    return "This computer did not let orvanta use its keychain. Try again, and allow it.";
   }
   return null;
 }

@@ -1,6 +1,7 @@
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { MessageBoxOptions } from "electron";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import { type Cloud, startCloud } from "../../../../../../tools/cloud/src/cloud.ts";
 import { createAccountClient } from "../../../../../../tools/cloud/src/testing/account-client.ts";
@@ -55,7 +56,7 @@ describe("with the account", () => {
     const { folder, keychain } = installation;
     const account = createAccountClient(() => cloud.accountUrl);
     const { bearer } = await account.signUp(EMAIL);
-    const getAccountToken = async () => bearer;
+    const getAccountToken = vi.fn(async (): Promise<string | null> => bearer);
     const controlPlane = createControlPlaneClient(cloud.controlPlaneUrl, getAccountToken);
     const supervisor = installation.launch({ controlPlaneUrl: cloud.controlPlaneUrl });
     const gate = createStartGate(createSecretStoreLock());
@@ -83,7 +84,8 @@ describe("with the account", () => {
     const chooseNewFolder = vi.fn(async (_hqId: string) => {});
     const assertChoiceCanBeStored = vi.fn(async () => {});
     const relaunch = vi.fn();
-    const reset = (button: number) =>
+    const ask = vi.fn(async (_question: MessageBoxOptions) => 1);
+    const reset = () =>
       resetHq({
         folder,
         gate,
@@ -91,7 +93,7 @@ describe("with the account", () => {
         keychain,
         getAccountToken,
         controlPlane,
-        ask: async () => button,
+        ask,
         switchToNewHq: (giveUpOldHq) =>
           switchToNewHq(
             { currentDir: folder.dir, assertChoiceCanBeStored, chooseNewFolder, relaunch },
@@ -105,8 +107,10 @@ describe("with the account", () => {
       assertChoiceCanBeStored,
       chooseNewFolder,
       relaunch,
+      ask,
       reset,
       gate,
+      getAccountToken,
     };
   }
 
@@ -186,15 +190,16 @@ describe("with the account", () => {
   });
 
   test("a reset leaves the old folder whole and begins anew with an empty one", async () => {
-    const { create, reset, chooseNewFolder, relaunch, supervisor, gate } = await launch();
+    const { create, ask, reset, chooseNewFolder, relaunch, supervisor, gate } = await launch();
     await create();
     const { hqId, dir } = installation.folder;
     const { pid } = await installation.running();
-    expect(await reset(0)).toBe(false);
+    ask.mockResolvedValueOnce(0);
+    expect(await reset()).toBe(false);
     expect(defaultProcessKiller.isAlive(pid)).toBe(true);
     expect(await gateways()).toMatchObject([{ status: "active" }]);
 
-    expect(await reset(1)).toBe(true);
+    expect(await reset()).toBe(true);
     expect(relaunch).toHaveBeenCalledOnce();
     expect(defaultProcessKiller.isAlive(pid)).toBe(false);
     expect(() => gate.assertHqMayStart()).toThrow("orvanta is resetting this HQ.");
@@ -207,16 +212,34 @@ describe("with the account", () => {
     expect(existsSync(join(hqDir(newHqId), "hq.db"))).toBe(false);
   });
 
+  test("the old HQ stays on the account only when the user was told so", async () => {
+    const { create, ask, reset, relaunch, getAccountToken } = await launch();
+    await create();
+    ask.mockImplementationOnce(async () => {
+      getAccountToken.mockResolvedValue(null);
+      return 1;
+    });
+    await expect(reset()).rejects.toThrow("orvanta could not reset this HQ. Try again.");
+    expect(relaunch).not.toHaveBeenCalled();
+
+    expect(await reset()).toBe(true);
+    expect(ask.mock.calls.map(([{ detail }]) => /old HQ stays on it/.test(`${detail}`))).toEqual([
+      false,
+      true,
+    ]);
+    expect(await gateways()).toMatchObject([{ status: "active" }]);
+  });
+
   test("a disk without room or an account out of reach keeps the HQ as it is", async () => {
     const { create, reset, relaunch, gate, assertChoiceCanBeStored } = await launch();
     await create();
     const folders = readdirSync(join(installation.folder.dir, ".."));
     assertChoiceCanBeStored.mockRejectedValueOnce(new Error("disk full"));
-    await expect(reset(1)).rejects.toThrow("orvanta could not reset this HQ. Try again.");
+    await expect(reset()).rejects.toThrow("orvanta could not reset this HQ. Try again.");
     expect(await gateways()).toMatchObject([{ status: "active" }]);
 
     await cloud.close();
-    await expect(reset(1)).rejects.toThrow("orvanta could not reset this HQ. Try again.");
+    await expect(reset()).rejects.toThrow("orvanta could not reset this HQ. Try again.");
     expect(readdirSync(join(installation.folder.dir, ".."))).toEqual(folders);
     expect(defaultProcessKiller.isAlive((await installation.running()).pid)).toBe(true);
     expect(relaunch).not.toHaveBeenCalled();

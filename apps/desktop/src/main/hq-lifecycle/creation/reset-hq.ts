@@ -18,6 +18,9 @@ const RESET_HQ_DIALOG: MessageBoxOptions = {
   cancelId: 0,
 };
 
+const WITHOUT_ACCOUNT_DETAIL =
+  "orvanta cannot reach your account now, so the old HQ stays on it. To remove it too, sign in first.\n\norvanta stops the old HQ, forgets its registration on this Mac and makes a new HQ folder. Your agents and conversations on this Mac are kept in the old folder.";
+
 const RESET_HQ_NOT_STOPPED_MESSAGE =
   "The HQ did not stop. Quit it from the menu bar, then try again.";
 
@@ -39,11 +42,15 @@ export interface ResetDeps {
 
 /** Gives up the HQ of this computer for a new, empty one; false when the user thinks better of it. */
 export async function resetHq(deps: ResetDeps): Promise<boolean> {
-  const question = withLastHqGuard(RESET_HQ_DIALOG, await mayLockOut(deps));
+  const staysOnAccount = await isAccountAway(deps);
+  const dialog = staysOnAccount
+    ? { ...RESET_HQ_DIALOG, detail: WITHOUT_ACCOUNT_DETAIL }
+    : RESET_HQ_DIALOG;
+  const question = withLastHqGuard(dialog, staysOnAccount || (await mayLockOut(deps)));
   if ((await deps.ask(question)) !== 1) return false;
   try {
     await deps.switchToNewHq(async () => {
-      await removeFromAccount(deps);
+      if (!staysOnAccount) await removeFromAccount(deps);
       await stopForGood(deps);
     });
     return true;
@@ -57,12 +64,15 @@ export async function resetHq(deps: ResetDeps): Promise<boolean> {
 
 class HqNotStoppedError extends Error {}
 
+/** Whether the HQ is registered with an account that can't be asked to remove it. */
+const isAccountAway = async ({ supervisor, getAccountToken }: ResetDeps): Promise<boolean> =>
+  (await supervisor.getIssuedGateway().catch(() => null)) !== null && !(await getAccountToken());
+
 /** Whether nothing would be left that could approve the account's next HQ. */
 async function mayLockOut(deps: ResetDeps): Promise<boolean> {
   try {
     const issued = await deps.supervisor.getIssuedGateway();
     if (!issued) return false;
-    if (!(await deps.getAccountToken())) return true;
     return await isLastHqWithoutPhone(deps.controlPlane, issued.gatewayId);
   } catch {
     return true;
@@ -71,7 +81,7 @@ async function mayLockOut(deps: ResetDeps): Promise<boolean> {
 
 async function removeFromAccount(deps: ResetDeps): Promise<void> {
   const issued = await deps.supervisor.getIssuedGateway();
-  if (!issued || !(await deps.getAccountToken())) return;
+  if (!issued) return;
   await deps.controlPlane.deleteGateway(issued.gatewayId).catch((error: unknown) => {
     const isGone = error instanceof ControlPlaneError && error.status === 404;
     if (!isGone) throw error;

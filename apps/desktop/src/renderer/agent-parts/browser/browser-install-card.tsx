@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useState } from "react";
 import type { BrowserStatus } from "../../../shared/hq.ts";
 import { useBrowserStore } from "../../hq-state/browser-store.ts";
+import { useHqComputer } from "../../hq-state/use-hq-capability.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { Button } from "../../ui/button.tsx";
@@ -32,6 +33,7 @@ function Body({ status, onDismiss }: { status: BrowserStatus; onDismiss: () => v
   const [isWanted, setWanted] = useState(false);
   const installing = useWrite("The browser could not be installed");
   const checking = useWrite("The browser could not be checked");
+  const place = useHqComputer("this computer");
 
   const download = () => {
     setWanted(true);
@@ -88,7 +90,7 @@ function Body({ status, onDismiss }: { status: BrowserStatus; onDismiss: () => v
   }
   return (
     <Offer
-      text={`orvanta didn't find Google Chrome or Microsoft Edge on this computer. It can download a browser for your agents — about ${sizes.downloadMb} MB, about ${sizes.diskMb} MB on disk.`}
+      text={`orvanta didn't find Google Chrome or Microsoft Edge on ${place}. It can download a browser for your agents — about ${sizes.downloadMb} MB, about ${sizes.diskMb} MB on disk.`}
       failure={failure}
     >
       <Button look="primary" disabled={installing.busy} onClick={download}>

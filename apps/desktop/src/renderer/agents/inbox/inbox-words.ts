@@ -31,11 +31,12 @@ export function usageLine(status: AutonomyStatus): string {
     .join(" ");
 }
 
-/** Doubles what has stopped the agent. */
+/** Doubles what has stopped the agent, until it can go on: one turn may cost more than the limit. */
 export function limitRaise(status: AutonomyStatus): { label: string; patch: AutonomyPatch } {
   const { money, tokens } = limitCause(status);
-  const dailyLimitUsd = Math.max(1, 2 * status.dailyLimitUsd);
-  const dailyLimitTokens = Math.max(1000, 2 * status.dailyLimitTokens);
+  const { usdEstimate, noCostTokens } = status.usage;
+  const dailyLimitUsd = doubledPast(usdEstimate, Math.max(1, 2 * status.dailyLimitUsd));
+  const dailyLimitTokens = doubledPast(noCostTokens, Math.max(1000, 2 * status.dailyLimitTokens));
   const amounts = [
     money && usd(dailyLimitUsd).replace(/\.00$/, ""),
     tokens && `${formatTokens(dailyLimitTokens)} tokens`,
@@ -45,6 +46,9 @@ export function limitRaise(status: AutonomyStatus): { label: string; patch: Auto
     patch: money ? { dailyLimitUsd, ...(tokens && { dailyLimitTokens }) } : { dailyLimitTokens },
   };
 }
+
+const doubledPast = (used: number, limit: number): number =>
+  limit * 2 ** Math.max(0, Math.floor(Math.log2(used / limit)) + 1);
 
 const usd = (amount: number): string => `USD ${amount.toFixed(2)}`;
 

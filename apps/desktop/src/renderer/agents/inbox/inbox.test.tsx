@@ -204,6 +204,7 @@ test("the shortcut goes round the cards, and an old request doesn't count at the
 test.each([
   [5, 500_000, 1, 0, "Raise to USD 10", { dailyLimitUsd: 10 }],
   [0, 500_000, 0, 0, "Raise to USD 1", { dailyLimitUsd: 1 }],
+  [1, 500_000, 4, 0, "Raise to USD 8", { dailyLimitUsd: 8 }],
   [5, 300, 0, 300, "Raise to 1k tokens", { dailyLimitTokens: 1000 }],
   [
     1.25,

@@ -44,6 +44,7 @@ export function ConnectorForm({ onAdd, onCancel }: ConnectorFormProps) {
   const [fault, setFault] = useState<string | null>(null);
   const { busy, failure, run } = useWrite("New connector");
   const error = failure ?? fault;
+  const isSending = busy || sent === draft;
   const edit = (change: Partial<ConnectorDraft>) =>
     useNewConnector.setState({ draft: { ...draft, ...change } });
   const field = (name: Exclude<keyof ConnectorDraft, "type" | "variables">) => ({
@@ -123,13 +124,10 @@ export function ConnectorForm({ onAdd, onCancel }: ConnectorFormProps) {
       </div>
       <FailureNotice>{error}</FailureNotice>
       <footer className="flex justify-end gap-2 pt-1">
-        <Button onClick={cancel}>Cancel</Button>
-        <Button
-          type="submit"
-          look="primary"
-          busy={busy || sent === draft}
-          disabled={!isFilledIn(draft)}
-        >
+        <Button disabled={isSending} onClick={cancel}>
+          Cancel
+        </Button>
+        <Button type="submit" look="primary" busy={isSending} disabled={!isFilledIn(draft)}>
           Connect
         </Button>
       </footer>

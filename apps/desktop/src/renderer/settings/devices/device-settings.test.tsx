@@ -82,6 +82,12 @@ test.each([
   expect(screen.queryAllByRole("button").map(({ textContent }) => textContent)).toEqual(buttons);
 });
 
+test("an HQ that was removed from the account offers no code that leads nowhere", async () => {
+  await open({ hqRemovedFromAccount: async () => true });
+  expect(screen.queryAllByRole("button")).toEqual([]);
+  expect(screen.queryByText(/HQ ready/)).toBeNull();
+});
+
 test.each(["pending", "gone"] as const)(
   "an approval outlasts a failed check, and has expired when its last one says %s",
   async (kind) => {

@@ -29,8 +29,13 @@ const readLabel = () =>
     .hqLabel()
     .catch(() => "");
 
+const readRemoved = () => api().hqRemovedFromAccount();
+
 function DeviceCards() {
-  const { value: status, failure, reload } = useRead(readStatus);
+  const { value: registration, failure, reload } = useRead(readStatus);
+  const { value: isRemoved = false } = useRead(readRemoved);
+  // No phone reaches an HQ that was removed from the account; the general settings tell what helps.
+  const status = registration && isRemoved ? { ...registration, enrolled: false } : registration;
   const { value: label } = useRead(readLabel);
   const hqName = label === undefined ? undefined : label.trim() || status?.hqId.slice(0, 8);
 

@@ -18,7 +18,8 @@ export function IphonePairing(props: {
 }) {
   const { status } = props;
   if (status?.enrolled && status.signedIn) return <ByAccount onPhoneAdded={props.onPhoneAdded} />;
-  return <Platform name={NAME} advice={status ? JUST_SIGN_IN : null} />;
+  const advice = status?.enrolled ? JUST_SIGN_IN : `after setup, ${JUST_SIGN_IN}`;
+  return <Platform name={NAME} advice={status ? advice : null} />;
 }
 
 function ByAccount({ onPhoneAdded }: { onPhoneAdded: () => void }) {

@@ -1,5 +1,8 @@
 import type { ReactNode } from "react";
 import type { ControlPlaneStatus } from "../../../shared/account.ts";
+import { ACCOUNT_AWAY, useIsAccountAway } from "../../account/account-recovery.ts";
+import { useGatewayStatus } from "../../hq-state/use-gateway-status.ts";
+import { useIsRemoteHq } from "../../hq-state/use-hq-capability.ts";
 import { TitledCard } from "../../ui/card.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { SetUpRemoteAccess } from "./set-up-remote-access.tsx";
@@ -16,6 +19,9 @@ interface RelaySettingsProps {
 
 /** Whether this HQ can be reached from elsewhere. */
 export function RelaySettings({ status, failure, onRetry, hqName, children }: RelaySettingsProps) {
+  const isAway = useIsAccountAway();
+  const isRemote = useIsRemoteHq();
+  const isStopped = useGatewayStatus().status === "unhealthy" && !isRemote;
   return (
     <TitledCard
       level={3}
@@ -26,11 +32,13 @@ export function RelaySettings({ status, failure, onRetry, hqName, children }: Re
       {!status && failure === null && <Reading>Checking this HQ…</Reading>}
       {status?.enrolled === false && <SetUpRemoteAccess />}
       {status?.enrolled && !status.signedIn && (
-        <p>Your phones stay paired. Sign in to change remote access.</p>
+        <p>Your phones stay paired. {isAway ? ACCOUNT_AWAY : "Sign in to change remote access."}</p>
       )}
       {status?.enrolled && status.signedIn && (
         <>
-          <p className="wrap-anywhere">HQ ready: {hqName ?? "…"}</p>
+          <p className="wrap-anywhere">
+            {isStopped ? "HQ not running" : "HQ ready"}: {hqName ?? "…"}
+          </p>
           {children}
         </>
       )}

@@ -1,5 +1,6 @@
 import { Link } from "@tanstack/react-router";
 import { useRef } from "react";
+import { ACCOUNT_AWAY, useIsAccountAway } from "../../account/account-recovery.ts";
 import { useAccountAuth, useAccountEmail } from "../../account/use-account-auth.ts";
 import { signOut } from "../../account/user-sign-out.ts";
 import { api } from "../../lib/bridge.ts";
@@ -32,6 +33,8 @@ export function AccountCard() {
     }
   };
 
+  const isAway = useIsAccountAway();
+
   // While a sign-out runs, the SDK knows of nobody for a moment.
   const showsUser = auth.isSignedIn || signingOut.busy;
   const lastEmail = useRef(email);
@@ -47,7 +50,8 @@ export function AccountCard() {
             </Button>
           </>
         )}
-        {!showsUser && (
+        {!showsUser && isAway && <p>{ACCOUNT_AWAY}</p>}
+        {!showsUser && !isAway && (
           <>
             {auth.isLoaded ? <p>Not signed in</p> : <Reading>Checking your account…</Reading>}
             <Link to="/account" className={buttonClass("primary")}>

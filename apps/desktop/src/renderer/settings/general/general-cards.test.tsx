@@ -2,11 +2,12 @@
 import { act, cleanup, fireEvent, render, renderHook, screen } from "@testing-library/react";
 import { StrictMode } from "react";
 import { afterEach, expect, test, vi } from "vitest";
-import type { ControlPlaneStatus } from "../../../shared/account.ts";
+import type { AccountHqSummary, ControlPlaneStatus } from "../../../shared/account.ts";
 import type { GatewayConnectionStatus, HqVersionContext } from "../../../shared/hq.ts";
 import { isUserSignOutPending } from "../../account/user-sign-out.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { AccountCard } from "./account-card.tsx";
+import { AccountHqList } from "./hq/account-hq-list.tsx";
 import { GatewayRuntimeSettings } from "./hq/gateway-runtime-settings.tsx";
 import { HqCard } from "./hq/hq-card.tsx";
 import { useHqPulse } from "./hq/use-hq-pulse.ts";
@@ -105,6 +106,19 @@ test("the HQ's details are read only while they can be seen, and never go back i
   unmount();
   vi.advanceTimersByTime(60_000);
   expect(reads).toHaveLength(3);
+});
+
+test("an HQ that has left the account meanwhile leaves the list when it can't be removed", async () => {
+  const attic = { gatewayId: "attic", displayName: "Attic", status: "active" } as AccountHqSummary;
+  installFakeBridge({
+    hqAccountGateways: vi
+      .fn(async (): Promise<AccountHqSummary[]> => [])
+      .mockResolvedValueOnce([attic]),
+    hqRemoveFromAccount: () => Promise.reject(new Error("This HQ is no longer available.")),
+  });
+  render(<AccountHqList />);
+  await click(await screen.findByRole("button", { name: "Remove from account" }));
+  await screen.findByText("No other HQs on your account.");
 });
 
 test("from a remote HQ the way leads back, whatever an older check still says", async () => {

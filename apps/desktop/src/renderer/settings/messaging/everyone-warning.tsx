@@ -28,7 +28,7 @@ export function EveryoneWarning({
         {children}
       </div>
       <div className="flex flex-wrap gap-2">
-        <Button ref={cancel} size="small" onClick={onCancel}>
+        <Button ref={cancel} size="small" disabled={connecting} onClick={onCancel}>
           Cancel
         </Button>
         <Button size="small" disabled={connecting} onClick={onConfirm}>

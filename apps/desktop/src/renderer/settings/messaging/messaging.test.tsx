@@ -20,7 +20,7 @@ import { Rules } from "./detail/rules.tsx";
 import { useAttempts } from "./detail/use-attempts.ts";
 import { firstRule } from "./routing-rules.ts";
 import { NewTelegramWizard } from "./wizards/new-telegram-wizard.tsx";
-import { PasteToken } from "./wizards/telegram-steps.tsx";
+import { PasteToken, RestrictSenders } from "./wizards/telegram-steps.tsx";
 
 afterEach(cleanup);
 
@@ -239,4 +239,19 @@ describe("the Telegram wizard", () => {
     screen.getByText("Choose your assistant");
     expect(create).not.toHaveBeenCalled();
   });
+});
+
+test("no “Cancel” is offered once a bot for everyone is on its way", () => {
+  const step = (connecting: boolean) => (
+    <RestrictSenders
+      {...{ ids: "", failure: null, connecting }}
+      onChange={() => {}}
+      onConnect={() => {}}
+      onBack={() => {}}
+    />
+  );
+  const { rerender } = render(step(false));
+  fireEvent.click(screen.getByRole("button", { name: /^Skip/ }));
+  rerender(step(true));
+  expect(screen.getByRole<HTMLButtonElement>("button", { name: "Cancel" }).disabled).toBe(true);
 });

@@ -2,6 +2,7 @@ import { useId, useState } from "react";
 import type { PluginPatch, PluginRecord } from "../../../shared/integrations.ts";
 import { isBuiltin, needsTrust, pluginControls, pluginTitle } from "../../hq-state/plugin-rules.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
+import { useHqComputer } from "../../hq-state/use-hq-capability.ts";
 import { onFirstClick } from "../../lib/first-click.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Badge } from "../../ui/badge.tsx";
@@ -26,6 +27,7 @@ export function PluginCard({ plugin }: { plugin: PluginRecord }) {
   const [asked, setAsked] = useState<object>({});
   const { busy, failure, run } = useWrite(`${pluginTitle(plugin)} could not be changed`);
   const titleId = useId();
+  const machine = useHqComputer("your machine");
   const controls = pluginControls(plugin);
   const status = STATUSES.get(plugin.status);
   const closeDialog = () => setDialog(null);
@@ -102,7 +104,7 @@ export function PluginCard({ plugin }: { plugin: PluginRecord }) {
           onConfirm={() => usePluginsStore.getState().remove(name)}
           onClose={closeDialog}
         >
-          <p>This will delete the plugin directory from your machine.</p>
+          <p>This will delete the plugin directory from {machine}.</p>
         </ConfirmDialog>
       )}
     </Card>

@@ -2,6 +2,7 @@ import type { PluginRecord } from "../../../shared/integrations.ts";
 import { visibleText } from "../../../shared/visible-text.ts";
 import { codeComponentsOf, pluginTitle } from "../../hq-state/plugin-rules.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
+import { useHqComputer } from "../../hq-state/use-hq-capability.ts";
 import { ConfirmDialog } from "../../ui/confirm-dialog.tsx";
 import { Notice } from "../../ui/notice.tsx";
 
@@ -15,6 +16,7 @@ export function PluginTrustModal({
 }) {
   const { name, displayName, version, enabled } = plugin;
   const components = codeComponentsOf(plugin);
+  const machine = useHqComputer("your machine");
   return (
     <ConfirmDialog
       what={`${pluginTitle(plugin)} could not be trusted`}
@@ -29,7 +31,7 @@ export function PluginTrustModal({
       onClose={onClose}
     >
       <Notice tone="warn">
-        <strong className="block font-semibold">This code will run on your machine.</strong>
+        <strong className="block font-semibold">This code will run on {machine}.</strong>
         Only trust plugins from sources you fully understand and trust.
       </Notice>
       {components.length > 0 ? (

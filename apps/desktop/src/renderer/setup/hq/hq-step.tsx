@@ -1,7 +1,7 @@
 import type { AccountHqSummary } from "../../../shared/account.ts";
 import { useAccountAuth } from "../../account/use-account-auth.ts";
 import { signOut } from "../../account/user-sign-out.ts";
-import { hintFor, mayBeWrongAccount, recoveryFor } from "../../connection/creation-failure.ts";
+import { mayBeWrongAccount, recoveryFor } from "../../connection/creation-failure.ts";
 import { CreationApproval, CreationStages } from "../../connection/creation-progress.tsx";
 import { KeychainExplanation } from "../../connection/keychain-explanation.tsx";
 import { type HqCreate, useHqCreate } from "../../connection/use-hq-create.ts";
@@ -144,7 +144,6 @@ function Failed(props: { create: HqCreate; onEditConnection: () => void }) {
     <HqStartFailure
       reason={error}
       title={isRegistration ? "We could not register your HQ" : undefined}
-      hint={hintFor(error)}
       onRetry={create.start}
       onEditConnection={props.onEditConnection}
       extraActions={extraActions}

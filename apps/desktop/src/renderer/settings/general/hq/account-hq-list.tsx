@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { type AccountHqSummary, SIGN_IN_FOR_HQS_MESSAGE } from "../../../../shared/account.ts";
+import { ACCOUNT_AWAY, useIsAccountAway } from "../../../account/account-recovery.ts";
 import { useAccountAuth } from "../../../account/use-account-auth.ts";
 import { api } from "../../../lib/bridge.ts";
 import { useRead } from "../../../lib/use-read.ts";
@@ -21,13 +22,21 @@ export function AccountHqList() {
   const { value: hqs, failure, reload } = useRead(readOtherHqs);
   const [note, setNote] = useState<string | null>(null);
   const { isSignedIn } = useAccountAuth();
+  const isAway = useIsAccountAway();
   // Said to someone who is signed in it is a failure, and another try may work.
   const isSignedOut = failure === SIGN_IN_FOR_HQS_MESSAGE && !isSignedIn;
 
   const remove = async (gatewayId: string) => {
     setNote(null);
+    const isRemoved = await api()
+      .hqRemoveFromAccount(gatewayId)
+      .catch((failure) => {
+        // The list may be why: an HQ that is gone from the account can't be removed again.
+        reload();
+        throw failure;
+      });
     // False where the user said no to the main process's question.
-    if (!(await api().hqRemoveFromAccount(gatewayId))) return;
+    if (!isRemoved) return;
     setNote("HQ removed from your account.");
     await reload();
   };
@@ -43,7 +52,7 @@ export function AccountHqList() {
           {note}
         </p>
       </div>
-      {isSignedOut && <p className="text-ink-faint">{failure}</p>}
+      {isSignedOut && <p className="text-ink-faint">{isAway ? ACCOUNT_AWAY : failure}</p>}
       {failure !== null && !isSignedOut && (
         <ReadFailure retryLabel="Retry HQ list" onRetry={reload}>
           {failure}

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import type { ControlPlaneStatus } from "../../../../shared/account.ts";
 import type { GatewayStatus, RelayConnection } from "../../../../shared/hq.ts";
+import { useIsRemoteHq } from "../../../hq-state/use-hq-capability.ts";
 import { api } from "../../../lib/bridge.ts";
 import { localDateAndClock } from "../../../lib/times.ts";
 import { useRead } from "../../../lib/use-read.ts";
@@ -31,6 +32,8 @@ const readBuild = () => api().getBuildInfo();
 /** `account` is the HQ's place in the account, once that is known. */
 export function HqDetails({ account }: { account: ControlPlaneStatus | undefined }) {
   const { status, context, isUnread } = useHqPulse();
+  // One on another computer may well run.
+  const isAway = useIsRemoteHq() && status === "unhealthy";
   const dataDir = useRead(readPaths).value?.dataDir;
   const build = useRead(readBuild).value;
   const version = context?.version?.runningVersion;
@@ -42,7 +45,7 @@ export function HqDetails({ account }: { account: ControlPlaneStatus | undefined
     <Facts>
       <Fact term="HQ version">{version ? `HQ v${version}` : unknown}</Fact>
       <Fact term="Status">
-        {STATUS_LABEL[status]}
+        {isAway ? "Not reachable" : STATUS_LABEL[status]}
         {since && ` since ${since}`}
       </Fact>
       <Fact term="Relay">{context?.relay ? RELAY_LABEL[context.relay] : unknown}</Fact>

@@ -55,6 +55,11 @@ test("a refused restart is a failure; one whose check fails afterwards is not", 
     result: { failure: "The local HQ target changed." },
     restarting: false,
   });
+  await state().read();
+  expect(state().result).not.toBe("idle");
+  answer.mockResolvedValueOnce({ ...LOCAL, startedAt: "2026-01-01T00:00:00Z" });
+  await state().read();
+  expect(state().result).toBe("idle");
 
   answer.mockRejectedValue(new Error("No answer"));
   state().ask();

@@ -68,10 +68,13 @@ function afterAnswer(
   const isSameHq = last?.hqId === answer.hqId;
   // An answer without a version has verified nothing either: the warning stays.
   const staysUnverified = isSameHq && !answer.version && last.version?.relation === "unknown";
+  const { startedAt } = answer;
+  const hasBegunAnew = startedAt !== null && startedAt !== last?.startedAt;
+  const isOutdated = typeof result === "object" && hasBegunAnew;
   return {
     context: staysUnverified ? { ...answer, version: last.version } : answer,
     readError: false,
-    result: isSameHq && last.canRestart === answer.canRestart ? result : "idle",
+    result: isSameHq && last.canRestart === answer.canRestart && !isOutdated ? result : "idle",
     confirmation: confirmation && mayRestart(answer, confirmation) ? confirmation : null,
   };
 }

@@ -126,6 +126,7 @@ export function RestrictSenders(props: RestrictSendersProps) {
         autoFocus
         label="Allowed user IDs (comma-separated)"
         placeholder={IDS_PLACEHOLDER}
+        readOnly={connecting}
         value={ids}
         onChange={(event) => {
           onChange(event.target.value);
