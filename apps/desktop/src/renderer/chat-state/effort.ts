@@ -1,6 +1,6 @@
 import { MOBILE_EFFORTS, type MobileEffort } from "../../shared/conversations.ts";
 
-const LABELS: Readonly<Record<string, string | undefined>> = {
+const MOBILE_EFFORT_LABELS: Readonly<Record<string, string | undefined>> = {
   low: "Low",
   medium: "Medium",
   high: "High",
@@ -9,7 +9,7 @@ const LABELS: Readonly<Record<string, string | undefined>> = {
 
 /** A newer HQ may offer further levels, which go by its own word. */
 export const effortLabel = (effort: MobileEffort | null): string =>
-  effort === null ? "Default" : (LABELS[effort] ?? effort);
+  effort === null ? "Default" : (MOBILE_EFFORT_LABELS[effort] ?? effort);
 
 export const DEFAULT_EFFORT_HINT = "The model's usual effort";
 
