@@ -1,7 +1,13 @@
 const DAY_MS = 86_400_000;
 
-/** The system's time zone by its IANA name. */
-export const localTimeZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone;
+/**
+ * The system's time zone by its IANA name. Where the browser finds none, as with "TZ=:/etc/localtime",
+ * its clock shows UTC, and it doesn't know the name that it gives for that.
+ */
+export function localTimeZone(): string {
+  const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
+  return timeZone === "Etc/Unknown" ? "UTC" : timeZone;
+}
 
 /** Cities whose zone still goes by the name that they had once. */
 const CITIES_TODAY: Readonly<Record<string, string>> = {

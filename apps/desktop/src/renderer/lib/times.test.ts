@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
+import { localTimeZone } from "./time-zones.ts";
 import {
   ago,
   localDate,
@@ -21,6 +22,11 @@ test("dates follow this computer's clock, and what isn't one is none", () => {
   const written = (instant: unknown) => forms.map((form) => form(instant));
   expect(written("2026-03-02T03:05Z")).toEqual(["1 Mar", "1 Mar 2026", "1 Mar 2026 22:05"]);
   expect(["", "soon", null, undefined].flatMap(written)).toEqual(Array(12).fill(null));
+});
+
+test("a system whose zone has no name is read as UTC", () => {
+  vi.stubEnv("TZ", "Etc/Unknown");
+  expect(whenInWords("2026-01-05T12:30Z", NOW, localTimeZone())).toBe("12:30");
 });
 
 test.each([
