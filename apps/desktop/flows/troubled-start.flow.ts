@@ -4,9 +4,11 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { keychainProcess } from "../../../tools/system/keyring-session.ts";
-import { newHome, startApp, startedAnew } from "./support/app.ts";
+import { AFTER_SETUP, newHome, startApp, startedAnew } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
+import { mainButton } from "./support/controls.ts";
 import { nameHq, signUp, skipPhone } from "./support/first-run.ts";
+import { playTrial } from "./support/hq-trial.ts";
 
 const NO_NETWORK = "We could not reach orvanta. Check your connection, then try again.";
 const alertOf = (page: Page) => page.getByRole("alert").textContent();
@@ -43,6 +45,17 @@ test("a data folder that can't be used is named; one can leave, or start anew", 
     .catch(() => {});
   const { page } = await startedAnew(retried);
   await page.getByText("Step 1 of 4").waitFor();
+});
+
+test("after an update of the HQ that failed, another try restarts it", async () => {
+  const { home, ...first } = await startApp({ settings: AFTER_SETUP });
+  await mainButton(first.page, /^Robin/).waitFor();
+  playTrial(home.data, { http: [{ route: "GET /health", change: { version: "0.0.9" } }] });
+  await first.end();
+  const { page } = await startApp({ home });
+  expect(await alertOf(page)).toMatch(/Restart HQ to try again\.$/);
+  await page.getByRole("button", { name: "Try again" }).click();
+  await mainButton(page, /^Robin/).waitFor();
 });
 
 test("a frozen keychain leaves the application alive, and gets a sentence", async () => {

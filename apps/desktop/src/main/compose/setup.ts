@@ -7,6 +7,7 @@ import { readHasAiProviderCredential } from "../hq-lifecycle/setup/provider-cred
 import { createSetupCompletion } from "../hq-lifecycle/setup/setup-completion.ts";
 import { readSetupFacts } from "../hq-lifecycle/setup/setup-facts.ts";
 import { resolveSetupStatus } from "../hq-lifecycle/setup/setup-status.ts";
+import { HqUpdateFailedError } from "../hq-lifecycle/supervisor/operation.ts";
 import { describeHqStartError } from "../hq-lifecycle/supervisor/start-error.ts";
 import type { TrayService } from "../tray/tray-service.ts";
 import type { AccountServices } from "./account.ts";
@@ -50,6 +51,13 @@ export function createSetupServices(deps: {
     await deps.tray.refreshLabel();
   });
 
+  /** The screen of a failed start has no other button than "Try again". */
+  const startOrRestart = () =>
+    localHq.hq.start().catch((error: Error) => {
+      if (error.cause instanceof HqUpdateFailedError) return localHq.hq.restart();
+      throw error;
+    });
+
   return {
     completion,
     isRegistered,
@@ -90,7 +98,7 @@ export function createSetupServices(deps: {
     async ensureHq() {
       await retryBlockedMove();
       try {
-        await localHq.hq.start();
+        await startOrRestart();
         await deps.watch.refreshChat();
       } catch (error) {
         throw new Error(describeHqStartError(error), { cause: error });

@@ -6,6 +6,10 @@ const IF_AGAIN = "If it fails again, send us the log.";
 
 /** What to do next, by how the failure begins. */
 const HINTS: readonly (readonly [beginning: string, hint: string])[] = [
+  [
+    "The HQ does not answer yet.",
+    "If it fails again, choose Quit orvanta… in the menu bar, which also stops the HQ. Then open orvanta again.",
+  ],
   ["The HQ can't read its data.", IF_AGAIN],
   ["The HQ's folder is gone.", IF_AGAIN],
   [FAILURE.otherAccount, "If you signed in with the wrong account, sign in with the other one."],

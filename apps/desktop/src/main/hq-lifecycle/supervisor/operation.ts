@@ -3,6 +3,15 @@ export class HqNotReadyError extends Error {
   override readonly name: string = "HqNotReadyError";
 }
 
+/** Only a restart tries the update again. */
+export class HqUpdateFailedError extends HqNotReadyError {
+  override readonly name = "HqUpdateFailedError";
+
+  constructor() {
+    super("The HQ update could not be verified. Restart HQ to try again.");
+  }
+}
+
 export class HqOperationStoppedError extends HqNotReadyError {
   override readonly name = "HqOperationStoppedError";
 

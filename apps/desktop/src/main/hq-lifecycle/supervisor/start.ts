@@ -10,7 +10,7 @@ import { servingHq } from "../process/running-files.ts";
 import { finishChatTokenRotation } from "./chat-token.ts";
 import { askHealth, localClient, lockedHqHealth, proveBearer } from "./hq-client.ts";
 import { type HqContext, managementToken } from "./hq-context.ts";
-import { HqNotReadyError, type Operation } from "./operation.ts";
+import { HqNotReadyError, HqUpdateFailedError, type Operation } from "./operation.ts";
 import { forgetDesktopState, recordRunningHq } from "./records.ts";
 import { replaceOlderHq } from "./replace.ts";
 import {
@@ -86,7 +86,7 @@ async function adoptHq(
     failed.version === bundledVersion;
   if (!hasFailed) return replaceOlderHq(hq, run, ports, client);
   if (failed.keepServing) return client;
-  throw new HqNotReadyError("The HQ update could not be verified. Restart HQ to try again.");
+  throw new HqUpdateFailedError();
 }
 
 /** Its HQ may still run elsewhere, and would lose its key to a new one. */
