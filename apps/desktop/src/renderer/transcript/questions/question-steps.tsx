@@ -28,7 +28,7 @@ export function QuestionSteps({ questions, drafts, current, onSelect }: Question
             aria-current={index === current ? "step" : undefined}
             aria-label={answered ? `${label}, answered` : undefined}
             onClick={() => onSelect(index)}
-            className="flex h-6 items-center gap-1 rounded-full px-2.5 text-ink-muted text-small hover:bg-hover aria-[current]:bg-accent-soft aria-[current]:text-ink"
+            className="flex min-h-6 items-center gap-1 rounded-card px-2.5 text-left text-ink-muted text-small hover:bg-hover aria-[current]:bg-accent-soft aria-[current]:text-ink"
           >
             {answered && <Check className="size-3 text-good" aria-hidden="true" />}
             {label}
