@@ -54,7 +54,8 @@ export function GoalControls({
     };
     const save = () => {
       try {
-        const saved = draft.over(objective, text);
+        // What the HQ refused because of another's change is saved again knowing of that.
+        const saved = mode.saved === text ? text : draft.over(objective, text);
         // Exactly what is saved, so that it is over once the HQ has it.
         draft.write(saved);
         setMode({ kind: "editing", saved });
