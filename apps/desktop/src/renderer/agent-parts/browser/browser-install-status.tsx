@@ -23,7 +23,7 @@ export function BrowserInstallStatus({
     );
     return (
       <Notice tone="bad" role="alert" action={retry}>
-        {error}
+        {error || "The browser could not be installed."}
       </Notice>
     );
   }

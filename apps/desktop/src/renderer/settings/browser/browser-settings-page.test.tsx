@@ -30,6 +30,7 @@ test.each<[Partial<BrowserStatus>, string | RegExp, string[]]>([
     ["Download a browser anyway (about 170 MB)"],
   ],
   [{ install: failed }, "Offline.", ["Try again"]],
+  [{ install: { ...failed, error: null } }, "The browser could not be installed.", ["Try again"]],
   [
     { source: "managed", managedBuildId: "B", install: failed },
     /The last update check failed: Offline\./,
