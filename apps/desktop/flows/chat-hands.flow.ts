@@ -68,6 +68,7 @@ test("one area knows what another has done, and the keyboard reaches what stands
   await tabs(app).getByText("Plans").waitFor();
   await endOfReply(app);
   const wren = await api.agentsCreate({ name: "Wren", model: "", systemPrompt: "", tools: [] });
+  await button(page, "Wren").focus();
   await button(page, "New chat with Wren").press("Enter");
   await tabs(app).getByText("Wren").waitFor();
   await send(app, "Notes");

@@ -1,5 +1,5 @@
 import { SquarePen } from "lucide-react";
-import { memo } from "react";
+import { memo, useState } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import { agentWorkLine } from "../../chat-state/agent-work-line.ts";
@@ -35,6 +35,9 @@ export const AgentItem = memo(function AgentItem({
   const canStart = useCanStartChat(agent);
   const { start } = useOpenChat();
   const row = useFocusWhenAsked(agent.id);
+  // As in the rows of chats: hundreds of buttons that nobody sees would hold up the start.
+  const [visited, setVisited] = useState(false);
+  const visit = () => setVisited(true);
 
   const { active, archived } = splitArchived(chats);
   // Asked with every refresh of the work, so that the line follows the time as well.
@@ -49,6 +52,8 @@ export const AgentItem = memo(function AgentItem({
           type="button"
           aria-expanded={open}
           onClick={() => toggleAgentView(agent.id, "open")}
+          onPointerEnter={visit}
+          onFocus={visit}
           className={cx(
             "flex min-h-9 w-full items-center gap-2 rounded-control py-1.5 pr-2 pl-1.5 text-left hover:bg-hover",
             canStart && "row-active:pr-9",
@@ -71,7 +76,7 @@ export const AgentItem = memo(function AgentItem({
             </span>
           )}
         </button>
-        {canStart && (
+        {visited && canStart && (
           <IconButton
             label={`New chat with ${agent.name}`}
             tooltip="New chat"

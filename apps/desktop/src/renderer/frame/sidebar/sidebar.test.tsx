@@ -200,6 +200,7 @@ test("a list of chats that the HQ refuses is no empty one, and is asked for unti
     gatewayOnline: true,
   });
   await after(2000);
+  act(() => button("Ada").focus());
   expect(button("New chat with Ada")).toBeTruthy();
   expect(button("Plans")).toBeTruthy();
   await after(60_000);

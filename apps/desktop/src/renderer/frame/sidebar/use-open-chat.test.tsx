@@ -17,6 +17,7 @@ test("a new chat is shown though its click came while the chat screen was being 
     chatCreateConversation: () =>
       new Promise((resolve) => setTimeout(resolve, 50, summary({ id: "new", title: "New" }))),
   });
+  act(() => screen.getByRole("button", { name: "Ada" }).focus());
   act(() => {
     history.push("/account");
     screen.getByRole("button", { name: "New chat with Ada" }).click();
