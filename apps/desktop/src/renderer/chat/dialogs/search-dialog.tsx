@@ -154,7 +154,12 @@ export function SearchDialog({
               const isNearEnd = scrollHeight - scrollTop - clientHeight < NEAR_END;
               if (isNearEnd && shown.length < found.length) setReach(shown.length + ROWS_AT_ONCE);
             }}
-            className="min-h-0 overflow-y-auto border-line border-t p-2"
+            className={cx(
+              "min-h-0 border-line border-t p-2",
+              // To find out whether it needs a scroll bar, the browser would lay out every row twice
+              // for each change in one of them, as when the pointer passes over it.
+              shown.length < ROWS_AT_ONCE ? "overflow-y-auto" : "overflow-y-scroll",
+            )}
           >
             {shown.map((entry, index) => (
               <Row

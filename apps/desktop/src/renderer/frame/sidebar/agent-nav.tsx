@@ -55,7 +55,7 @@ export function AgentNav({ collapsed }: { collapsed: boolean }) {
           "shrink scroll-pb-5",
           // To find out whether it needs a scroll bar, the browser would lay out every row twice for
           // each change in one of them, as when the pointer passes over it.
-          agents.length > MANY ? "overflow-y-scroll" : "overflow-y-auto",
+          overflows ? "overflow-y-scroll" : "overflow-y-auto",
           collapsed ? "flex flex-col items-center gap-1 py-1" : "px-2",
           // A shorter list would leave a gap below it.
           agents.length > 2 && "min-h-24",
@@ -82,6 +82,3 @@ export function AgentNav({ collapsed }: { collapsed: boolean }) {
 }
 
 const noChats = [] as const;
-
-/** So many agents fill every screen. */
-const MANY = 60;
