@@ -1,4 +1,4 @@
-import type { ReactNode, Ref } from "react";
+import { type ReactNode, type Ref, useEffect, useRef } from "react";
 import { cx } from "./cx.ts";
 
 const widths = { column: "max-w-3xl", wide: "max-w-5xl", full: "" };
@@ -33,6 +33,11 @@ export function Page({
   children,
 }: PageProps) {
   const Heading = level === 1 ? "h1" : "h2";
+  const heading = useRef<HTMLHeadingElement>(null);
+  // What led here may be gone with its page. The keyboard goes on from the title, and it is read out.
+  useEffect(() => {
+    if (document.activeElement === document.body) heading.current?.focus({ preventScroll: true });
+  }, []);
   return (
     <div
       ref={ref}
@@ -48,7 +53,11 @@ export function Page({
         <header className="mb-1 flex flex-col gap-1">
           <div className="flex min-h-8 flex-wrap items-center gap-x-3 gap-y-2">
             {leading}
-            <Heading className="wrap-anywhere min-w-0 grow font-semibold text-heading">
+            <Heading
+              ref={heading}
+              tabIndex={-1}
+              className="wrap-anywhere min-w-0 grow font-semibold text-heading outline-none"
+            >
               {title}
             </Heading>
             {actions && <div className="flex flex-wrap items-center gap-2">{actions}</div>}

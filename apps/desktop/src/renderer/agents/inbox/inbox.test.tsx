@@ -198,7 +198,7 @@ test("the shortcut goes round the cards, and an old request doesn't count at the
   }
   cleanup();
   await show();
-  expect(document.activeElement).toBe(document.body);
+  expect(document.activeElement).toBe(screen.getByRole("heading", { level: 1 }));
 });
 
 test.each([

@@ -2,6 +2,7 @@ import { type ReactNode, useCallback, useState } from "react";
 import { useAccountAuth } from "../../../account/use-account-auth.ts";
 import { useIsRemoteHq } from "../../../hq-state/use-hq-capability.ts";
 import { api } from "../../../lib/bridge.ts";
+import { keepFocus } from "../../../lib/keep-focus.ts";
 import { useRead } from "../../../lib/use-read.ts";
 import { Button } from "../../../ui/button.tsx";
 import { TitledCard } from "../../../ui/card.tsx";
@@ -63,11 +64,15 @@ export function HqCard({ children }: { children?: ReactNode }) {
       )}
       {status && !status.enrolled && (
         <CardPart>
-          <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-2">
-            <p>This Mac's HQ is not set up for remote access yet.</p>
-            {!settingUp && <Button onClick={() => setSettingUp(true)}>Set up remote access</Button>}
+          <div ref={keepFocus} className="contents">
+            <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-2">
+              <p>This Mac's HQ is not set up for remote access yet.</p>
+              {!settingUp && (
+                <Button onClick={() => setSettingUp(true)}>Set up remote access</Button>
+              )}
+            </div>
+            {settingUp && <HqSetup onDone={finishSetup} />}
           </div>
-          {settingUp && <HqSetup onDone={finishSetup} />}
         </CardPart>
       )}
       <AccountHqList key={userId ?? ""} />
