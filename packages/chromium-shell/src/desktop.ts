@@ -6,6 +6,10 @@ let desktop: Promise<Desktop> | undefined;
 export async function findDesktop(): Promise<Desktop> {
   const { DISPLAY } = process.env;
   if (!DISPLAY) throw new Error("Chromium needs a display; the variable DISPLAY names none");
-  desktop ??= openDesktop(DISPLAY);
+  desktop ??= openDesktop(DISPLAY).then((found) => {
+    // Left behind without a window, it would answer every later start in the place of a new one.
+    found.ended.then(() => process.kill(process.pid, "SIGTERM"));
+    return found;
+  });
   return desktop;
 }

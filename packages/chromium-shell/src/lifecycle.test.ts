@@ -96,6 +96,13 @@ describe("the life of an application", () => {
     await vi.waitFor(() => expect(processes()).toEqual([]), PATIENCE_MS);
   });
 
+  it("ends with its screen", async () => {
+    const screen = await startVirtualDisplay();
+    const { process: child } = await start({ ...screen.env, FIXTURE_WINDOW: "none" });
+    screen.stop();
+    expect(await ended(child)).toBe(0);
+  });
+
   it("takes the picture of a page that is still loading once it is there", async () => {
     const { control } = await start();
     await vi.waitFor(async () => expect(await control.windows()).toHaveLength(1), PATIENCE_MS);

@@ -12,6 +12,8 @@ export interface XConnection {
   send(code: number, detail: number, ...words: (number | Buffer)[]): void;
   ask(code: number, detail: number, ...words: (number | Buffer)[]): Promise<Buffer>;
   onEvent(listener: (event: Buffer) => void): void;
+  /** Once the display has gone. */
+  readonly ended: Promise<unknown>;
 }
 
 const REPLY = 1;
@@ -68,6 +70,7 @@ export async function connectToDisplay(display: string): Promise<XConnection> {
       return new Promise((resolve) => replies.set(sequence, resolve));
     },
     onEvent: (listener) => listeners.push(listener),
+    ended: new Promise((resolve) => socket.once("close", resolve)),
   };
 }
 

@@ -10,6 +10,7 @@ export interface Desktop {
   findWindow(className: string, ended: Promise<void>): Promise<DesktopWindow>;
   /** What the screen shows now: four bytes for each pixel, blue first. */
   picture(): Promise<{ width: number; height: number; bitmap: Buffer }>;
+  readonly ended: Promise<unknown>;
 }
 
 const QUERY_TREE = 15;
@@ -35,6 +36,7 @@ export async function openDesktop(display: string): Promise<Desktop> {
 
   return {
     managed,
+    ended: x.ended,
     async findWindow(className, ended) {
       let isOver = false;
       ended.then(() => {
