@@ -20,6 +20,7 @@ async function openManagedWindow() {
     send: (code, _, ...words) => void (code === SEND_EVENT && asked.push(words[6])),
     ask: async () => Buffer.from(Uint32Array.of(0, 0, ++lastAtom).buffer),
     onEvent: (listener) => void listeners.push(listener),
+    ended: new Promise(() => {}),
   };
   const properties = await openProperties(x);
   properties.readNumbers = async (_, property) => stored.get(property) ?? [];

@@ -1,7 +1,7 @@
 import { isRecord } from "../../shared/records.ts";
 import type { SubagentGroup, SubagentStatus } from "./subagent-groups.ts";
 
-const STATUS_LABEL: Readonly<Record<SubagentStatus, string>> = {
+const SUBAGENT_STATUS_LABEL: Readonly<Record<SubagentStatus, string>> = {
   running: "Running",
   waiting: "Waiting for input",
   done: "Done",
@@ -13,9 +13,9 @@ const STATUS_LABEL: Readonly<Record<SubagentStatus, string>> = {
 
 /** A newer HQ may know further ones, which go by their own word. */
 export const subagentStatusLabel = (status: SubagentStatus): string =>
-  STATUS_LABEL[status] ?? status;
+  SUBAGENT_STATUS_LABEL[status] ?? status;
 
-const STATUS_ORDER = Object.keys(STATUS_LABEL) as SubagentStatus[];
+const STATUS_ORDER = Object.keys(SUBAGENT_STATUS_LABEL) as SubagentStatus[];
 
 /** "3 agents · 2 running · 1 done" */
 export function formatClusterSummary(

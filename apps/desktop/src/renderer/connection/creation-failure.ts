@@ -5,7 +5,7 @@ import { api } from "../lib/bridge.ts";
 const IF_AGAIN = "If it fails again, send us the log.";
 
 /** What to do next, by how the failure begins. */
-const HINTS: readonly (readonly [beginning: string, hint: string])[] = [
+const APPROVAL_HINTS: readonly (readonly [beginning: string, hint: string])[] = [
   [
     "The HQ does not answer yet.",
     "If it fails again, choose Quit orvanta… in the menu bar, which also stops the HQ. Then open orvanta again.",
@@ -26,8 +26,8 @@ const HINTS: readonly (readonly [beginning: string, hint: string])[] = [
 ];
 
 export const hintFor = (error: string): string =>
-  HINTS.find(([beginning]) => error.startsWith(beginning))?.[1] ??
-  `Try again. ${IF_AGAIN} Nothing is lost.`;
+  APPROVAL_HINTS.find(([beginning]) => error.startsWith(beginning))?.[1] ??
+  "Try again. If it fails again, send us the log. Nothing is lost.";
 
 export interface RecoveryAction {
   readonly label: string;

@@ -7,7 +7,7 @@ import { errorMessage } from "../../lib/error-message.ts";
 import { isTransportFailure } from "../../lib/transport-failure.ts";
 import type { GatewayManagementClient } from "../management/gateway-management-client.ts";
 import { type GatewayHttpError, isGatewayHttpError } from "../management/management-errors.ts";
-import { HQ_AUTHORIZATION_FAILED, keychainSentence } from "../management/told-failure.ts";
+import { HQ_AUTHORIZATION_FAILED_MESSAGE, keychainSentence } from "../management/told-failure.ts";
 import { RemoteHqIncompleteError } from "./endpoint.ts";
 
 export const HQ_UPDATE_REQUIRED_MESSAGE =
@@ -90,7 +90,7 @@ const needsNewerClient = ({ status, apiError }: GatewayHttpError) =>
 
 const UNAUTHORIZED: HqFailure = {
   kind: "repair_required",
-  message: HQ_AUTHORIZATION_FAILED,
+  message: HQ_AUTHORIZATION_FAILED_MESSAGE,
   retryable: false,
 };
 

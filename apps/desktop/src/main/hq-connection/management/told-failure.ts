@@ -27,13 +27,14 @@ export function toldFailure(error: unknown): Error {
   return told;
 }
 
-export const HQ_AUTHORIZATION_FAILED = "HQ authorization failed. Reconnect this HQ to continue.";
+export const HQ_AUTHORIZATION_FAILED_MESSAGE =
+  "HQ authorization failed. Reconnect this HQ to continue.";
 
 /** The one sentence that a page shows for a failed call. The HQ's own words stay as they are. */
 export function failureSentence(error: unknown): string {
   if (isHttpRefusal(error)) {
     // Its words are about a key that the user has never seen.
-    if (error.status === 401) return HQ_AUTHORIZATION_FAILED;
+    if (error.status === 401) return HQ_AUTHORIZATION_FAILED_MESSAGE;
     return wordsOfHq(error) || refusalSentence(error.status);
   }
   if (error instanceof ControlPlaneError) return accountSentence(error.status);
