@@ -11,7 +11,6 @@ import type { Bounds, PageTarget } from "./chromium/pages.ts";
 import { openWindows } from "./open-windows.ts";
 import { updateDisplays } from "./screen.ts";
 import { WebContents } from "./web-contents.ts";
-import { cutToContent } from "./window-shape.ts";
 import type { WindowChange } from "./x11/desktop-window.ts";
 
 let lastId = 0;
@@ -204,7 +203,10 @@ export class BrowserWindow extends EventEmitter implements Members {
     if (this.#alwaysOnTop) window.keepAbove(true);
     const { screenInfos } = await page.session.send("Emulation.getScreenInfos");
     updateDisplays(screenInfos);
-    if (options.transparent) await cutToContent(page);
+    if (options.transparent) {
+      const { cutToContent } = await import("./window-shape.ts");
+      await cutToContent(page);
+    }
   }
 
   /** The window can be moved, minimised and closed at the desktop too. */

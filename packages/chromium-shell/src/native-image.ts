@@ -1,6 +1,9 @@
 import { readFileSync } from "node:fs";
+import { createRequire } from "node:module";
 import type { AddRepresentationOptions, NativeImage as ElectronImage, Size } from "electron";
-import { PNG } from "pngjs";
+
+/** The first window doesn't wait for it. */
+const loadPng = (): typeof import("pngjs") => createRequire(import.meta.url)("pngjs");
 
 /** A picture in memory; Electron hands its pixels out as blue, green, red and alpha. */
 export class NativeImage
@@ -57,7 +60,7 @@ export const nativeImage = {
       if (file.toString("latin1", 12, 16) !== "IHDR") return nativeImage.createEmpty();
       const size = { width: file.readUInt32BE(16), height: file.readUInt32BE(20) };
       // Unpacking a large icon is slow, and nobody here looks at a window's.
-      return new NativeImage(size, () => swapRedAndBlue(PNG.sync.read(file).data));
+      return new NativeImage(size, () => swapRedAndBlue(loadPng().PNG.sync.read(file).data));
     } catch {
       return nativeImage.createEmpty();
     }
@@ -70,6 +73,7 @@ function copyOf(bitmap?: Buffer): () => Buffer {
 }
 
 export function encodePng({ width, height }: Size, bitmap: Buffer) {
+  const { PNG } = loadPng();
   const png = new PNG({ width, height });
   png.data = swapRedAndBlue(bitmap);
   return PNG.sync.write(png);

@@ -5,7 +5,6 @@ import { isPermitted } from "../session.ts";
 import { settings } from "../settings.ts";
 import type { Desktop } from "../x11/desktop.ts";
 import { type Connection, connect } from "./connection.ts";
-import { openDevToolsDoor } from "./devtools-door.ts";
 import { browserFlags, prepareProfile } from "./flags.ts";
 import { awaitPages, createPlaceholder, type PageTarget } from "./pages.ts";
 
@@ -100,7 +99,10 @@ export async function startBrowser(
       return page;
     },
     devtools() {
-      door ??= openDevToolsDoor(connection);
+      // Hardly anybody asks for it, and what it loads would hold up each start.
+      door ??= import("./devtools-door.ts").then(({ openDevToolsDoor }) =>
+        openDevToolsDoor(connection),
+      );
       return door;
     },
     close() {
