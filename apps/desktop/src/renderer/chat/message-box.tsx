@@ -8,8 +8,6 @@ import { isChatComing, NO_CONVERSATION } from "./composer/conversation-drafts.ts
 import { type SelectedChat, useSelectedChat } from "./selected-chat.ts";
 
 const WRITE = "Type a message…";
-/** Whoever is in the middle of a sentence when the line drops goes on writing it. */
-const RECONNECT = "Reconnect to send a message";
 
 /** Where the user writes, or why the conversation takes nothing any more. */
 export function MessageBox({ fieldRef }: { fieldRef: RefObject<HTMLTextAreaElement | null> }) {
@@ -37,25 +35,26 @@ export function MessageBox({ fieldRef }: { fieldRef: RefObject<HTMLTextAreaEleme
     return <ArchivedChatBar key={chat.key} conversation={chat.ref} canRestore={chat.canRestore} />;
   }
   const isReplying = Boolean(chat?.activeTurnId);
-  const placeholder = placeholderFor(chat, isOnline);
+  const isAway = !isOnline || chat?.row?.offline === true;
   return (
     <ChatComposer
       key={chat?.key}
       conversationKey={chat?.key ?? NO_CONVERSATION}
       isReplying={isReplying}
-      isEditable={[WRITE, RECONNECT].includes(placeholder)}
+      // Whoever is in the middle of a sentence when the line drops goes on writing it.
+      isEditable={Boolean(chat?.row && (isAway || chat.isEditable))}
       isReachable={Boolean(chat?.isEditable && (chat.isOpen || !isReplying))}
       pauseNotice={chat?.pauseNotice ?? null}
-      placeholder={placeholder}
+      placeholder={placeholderFor(chat, isAway)}
       onStop={() => chat && useChatStore.getState().cancelMessage(chat.ref)}
       fieldRef={fieldRef}
     />
   );
 }
 
-function placeholderFor(chat: SelectedChat | null, isOnline: boolean): string {
+function placeholderFor(chat: SelectedChat | null, isAway: boolean): string {
   if (!chat?.row) return "Select a conversation first";
-  if (chat.row.offline || !isOnline) return RECONNECT;
+  if (isAway) return "Reconnect to send a message";
   if (chat.row.readOnly || chat.status === "archived") return "This conversation is read-only";
   return WRITE;
 }

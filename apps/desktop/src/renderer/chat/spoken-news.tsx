@@ -4,14 +4,14 @@ import { ASK_USER_QUESTION_TOOL } from "../chat-state/question-card.ts";
 
 interface SpokenNewsProps {
   projection: ConversationProjection;
-  agentName: string | undefined;
+  agentName: string;
 }
 
 /**
  * Tells whoever can't see the chat that its agent has answered, or waits for them. The reply itself
  * isn't read out as it grows: a screen reader would begin anew with every word.
  */
-export function SpokenNews({ projection, agentName = "The agent" }: SpokenNewsProps) {
+export function SpokenNews({ projection, agentName }: SpokenNewsProps) {
   const reply = newestReply(projection);
   const turn = reply?.segmentTurnId;
   const news = reply && newsOf(reply);

@@ -1,5 +1,6 @@
 import { Fragment } from "react";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { currentAgentName, useAgentsStore } from "../hq-state/agents-store.ts";
 import type { RecoveryControls } from "../transcript/controls.ts";
 import { Spinner } from "../ui/spinner.tsx";
 import { OpenTranscript } from "./late-parts.ts";
@@ -15,6 +16,7 @@ interface TranscriptProps {
 export function Transcript({ chat, recovery }: TranscriptProps) {
   const projection = useChatStore((state) => state.projections[chat.key]);
   const openError = useChatStore((state) => state.openErrorByConversation[chat.key]);
+  const agentName = useAgentsStore((state) => (chat.row ? currentAgentName(state, chat.row) : ""));
   const notYet = (
     <p
       key={chat.key}
@@ -32,7 +34,7 @@ export function Transcript({ chat, recovery }: TranscriptProps) {
   return (
     <Fragment key={chat.key}>
       <OpenTranscript {...{ chat, projection, recovery }} meanwhile={notYet} />
-      <SpokenNews projection={projection} agentName={chat.row?.agentName} />
+      <SpokenNews projection={projection} agentName={agentName || "The agent"} />
     </Fragment>
   );
 }
