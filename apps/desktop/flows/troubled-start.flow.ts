@@ -53,7 +53,8 @@ test("after an update of the HQ that failed, another try restarts it", async () 
   playTrial(home.data, { http: [{ route: "GET /health", change: { version: "0.0.9" } }] });
   await first.end();
   const { page } = await startApp({ home });
-  expect(await alertOf(page)).toMatch(/Restart HQ to try again\.$/);
+  // The page may ask before the first try has ended, or after it.
+  expect(await alertOf(page)).toMatch(/expected software version\.$|Restart HQ to try again\.$/);
   await page.getByRole("button", { name: "Try again" }).click();
   await mainButton(page, /^Robin/).waitFor();
 });
