@@ -1,5 +1,6 @@
 /** The order of the start, from the first line of the script to the services in the background. */
 import { homedir } from "node:os";
+import { setImmediate } from "node:timers/promises";
 import { app, dialog, session } from "electron";
 import { createDesktopClerkBridge } from "./account/auth-bridge.ts";
 import { startMainCrashReports } from "./analytics/errors/crash-reports.ts";
@@ -92,8 +93,9 @@ async function start(windowOpened: () => void): Promise<void> {
   env.ORVANTA_LOCALE ||= app.getPreferredSystemLanguages()[0] ?? app.getSystemLocale();
   windows.markDock();
 
-  // It opens while the services are loaded and built.
+  // It opens while the services are loaded and built, and is on its way before they take the turn.
   windows.mainWindow.create();
+  await setImmediate();
   try {
     const { registerIpcHandlers } = await import("./compose/root.ts");
     services = await registerIpcHandlers({ ...windows, scriptFolder, secretStoreRequest });
