@@ -1,6 +1,7 @@
 import { useRef, useState } from "react";
 import type { SkillRecord } from "../../../shared/agents.ts";
 import { useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
+import { draftKey, keepDraft } from "../../hq-state/drafts.ts";
 import { useShownAgent } from "../../hq-state/shown-agent.ts";
 import { Button } from "../../ui/button.tsx";
 import { NothingHere } from "../../ui/empty-state.tsx";
@@ -25,8 +26,13 @@ export function SkillsTab({ agentId }: { agentId: string }) {
     create: useRef<HTMLButtonElement>(null),
   };
 
+  const closePicker = () => {
+    // The choice has taken the place of the source that was typed for it.
+    if (picker) keepDraft(draftKey(`agent:${agentId}`, SKILL_DRAFTS.install), undefined);
+    store.closePicker();
+  };
   const toggle = (which: Panel) => {
-    if (which === "install") store.closePicker();
+    if (which === "install") closePicker();
     setPanel(panel === which ? null : which);
   };
   const opener = (which: Panel, label: string) => (
@@ -42,7 +48,7 @@ export function SkillsTab({ agentId }: { agentId: string }) {
     </Button>
   );
   const closing = (which: Panel) => () => {
-    if (which === "install") store.closePicker();
+    if (which === "install") closePicker();
     setPanel(null);
     buttons[which].current?.focus();
   };
