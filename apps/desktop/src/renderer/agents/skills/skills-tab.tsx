@@ -26,9 +26,12 @@ export function SkillsTab({ agentId }: { agentId: string }) {
     create: useRef<HTMLButtonElement>(null),
   };
 
+  /** The choice has taken the place of the source that was typed for it. */
+  const forgetSource = () =>
+    keepDraft(draftKey(`agent:${agentId}`, SKILL_DRAFTS.install), undefined);
   const closePicker = () => {
-    // The choice has taken the place of the source that was typed for it.
-    if (picker) keepDraft(draftKey(`agent:${agentId}`, SKILL_DRAFTS.install), undefined);
+    // One that was left with the tab can't be seen any more: its source is all that is left of it.
+    if (picker && panel === "install") forgetSource();
     store.closePicker();
   };
   const toggle = (which: Panel) => {
@@ -80,7 +83,10 @@ export function SkillsTab({ agentId }: { agentId: string }) {
       {panel === "install" && picker && (
         <SkillPicker
           picker={picker}
-          onInstall={(choices) => store.installChoices(agentId, choices)}
+          onInstall={(choices) => {
+            forgetSource();
+            store.installChoices(agentId, choices);
+          }}
           onClose={closing("install")}
         />
       )}
