@@ -68,6 +68,9 @@ test("skills are edited and installed, and one agent's never pass for another's"
   await page.getByRole("heading", { name: "Skills (8)" }).waitFor();
   const boxes = await panel.getByRole("checkbox").all();
   expect(await Promise.all(boxes.map((box) => box.isEnabled()))).toEqual([false, true, false]);
+  await panel.getByRole("button", { name: "Close" }).click();
+  // Nothing there counts as "Not saved".
+  await mainButton(page, "+ Install").waitFor();
 
   playTrial(home.data, { http: [{ route: "GET /agents/*/skills", status: 503 }] });
   await openAgent(page, "Otto", "Overview");

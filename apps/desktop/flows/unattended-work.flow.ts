@@ -115,6 +115,8 @@ test("a goal waits at the daily limit until the band's way has raised it", async
   playTrial(home.data, { http: [refusal("PATCH /agents/*/autonomy", "Not today.")] });
   await page.keyboard.press("Enter");
   await today.getByRole("alert").getByText("Not today.").waitFor();
+  await page.keyboard.press("Backspace");
+  await expect.poll(() => today.getByRole("alert").count()).toBe(0);
   playTrial(home.data, { speed: 50 });
   await page.keyboard.press("Enter");
   await goals.getByText("Completed · 3 of 3 checks").waitFor();

@@ -3,7 +3,6 @@ import type { SkillRecord } from "../../shared/agents.ts";
 import { answerLost, installFakeBridge } from "../testing/fake-bridge.ts";
 import { useAgentSkillsStore } from "./agent-skills-store.ts";
 import { resetHqStores } from "./hq-store.ts";
-import { multiSkillChoices } from "./skill-choices.ts";
 
 beforeEach(resetHqStores);
 
@@ -20,14 +19,29 @@ const sentence = (list: string) =>
 it.each([
   [
     "a list",
+    { code: "multiple_skills", skills: choices, error: sentence("a, b") },
+    { label: "o/pack", choices },
+  ],
+  [
+    "a list without a name",
     { code: "multiple_skills", skills: choices, error: "No." },
     { label: "typed", choices },
   ],
   ["a sentence", sentence("a (o/pack/a), b (o/pack/b)"), { label: "o/pack", choices }],
   ["one skill", { code: "multiple_skills", skills: [choices[0]], error: sentence("a (x)") }, null],
   ["a broken list", { code: "multiple_skills", skills: [1, 2], error: "No." }, null],
-])("reads the choices of a refusal with %s", (_, body, expected) => {
-  expect(multiSkillChoices(refusal(body), "typed")).toEqual(expected);
+])("reads the refusal of an install with %s", async (_, body, pack) => {
+  installFakeBridge({
+    skillsList: async () => [],
+    skillsGetConfig: async () => ({ paths: [] }),
+    skillsInstall: () => Promise.reject(refusal(body)),
+  });
+  await store().load("a");
+  const said = typeof body === "string" ? body : body.error;
+  await expect(store().install("a", "typed")).rejects.toThrow(said);
+  expect(store()).toMatchObject(
+    pack ? { error: null, picker: pack } : { error: said, picker: null },
+  );
 });
 
 it("nothing that comes late for one agent reaches the next", async () => {

@@ -7,7 +7,8 @@ import { createHqStore } from "./hq-store.ts";
 import { settle } from "./settle.ts";
 import { holdShownAgent, type ShownAgent } from "./shown-agent.ts";
 import {
-  multiSkillChoices,
+  installFailure,
+  SeveralSkillsError,
   type SkillChoice,
   type SkillInstallResult,
   type SkillPickerState,
@@ -60,7 +61,12 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
     // What the page holds may be another agent's, or older than the last install.
     const before = names().catch(() => null);
     const installing = settle(
-      () => api().skillsInstall(agentId, source, name),
+      () =>
+        api()
+          .skillsInstall(agentId, source, name)
+          .catch((failure) => {
+            throw installFailure(failure, source);
+          }),
       async () => {
         const [known, now] = [await before, await names()];
         return known !== null && now.some((skill) => !known.includes(skill));
@@ -125,10 +131,10 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
       try {
         await ask(agentId, () => installed(agentId, source, name));
       } catch (failure) {
-        const several = isShown(agentId) && multiSkillChoices(failure, source);
-        const picker = several && { ...several, agentId, results: new Map(), running: false };
-        if (picker) set({ error: null, picker });
-        else recheck(agentId);
+        if (failure instanceof SeveralSkillsError && isShown(agentId)) {
+          const picker = { ...failure.pack, agentId, results: new Map(), running: false };
+          set({ error: null, picker });
+        } else recheck(agentId);
         throw failure;
       }
       await reload(agentId);

@@ -27,22 +27,33 @@ const MULTI_SKILL_RE =
   /^(?:Could not fetch skill: )?(.+?) has \d+ skills: (.+)\. Install one at a time with its source\.$/s;
 const ENTRY_RE = /([^,()]+) \(([^()]+)\)(?:, |$)/g;
 
-/** Reads the refusal of a source with several skills; null for any other failure. */
-export function multiSkillChoices(
-  failure: unknown,
-  typed: string,
-): Pick<SkillPickerState, "label" | "choices"> | null {
-  const [, label = typed, list = ""] = MULTI_SKILL_RE.exec(ipcErrorMessage(failure)) ?? [];
-  const choices =
-    choicesInBody(ipcErrorMessage(failure)) ??
-    Array.from(list.matchAll(ENTRY_RE), ([, name = "", source = ""]) => ({ name, source }));
-  return choices.length > 1 ? { label, choices } : null;
+/** A source holds several skills, to be installed one by one. Its message is the HQ's sentence. */
+export class SeveralSkillsError extends Error {
+  readonly pack: Pick<SkillPickerState, "label" | "choices">;
+
+  constructor(sentence: string, pack: SeveralSkillsError["pack"]) {
+    super(sentence);
+    this.pack = pack;
+  }
 }
 
-function choicesInBody(message: string): SkillChoice[] | null {
-  const body = parseJson(message);
-  const skills = isRecord(body) && body.code === "multiple_skills" && body.skills;
-  if (!Array.isArray(skills) || skills.length < 2 || !skills.every(isSkillChoice)) return null;
+/** The failure of an install to tell. The HQ's list of several skills arrives in its whole answer. */
+export function installFailure(failure: unknown, typed: string): unknown {
+  const message = ipcErrorMessage(failure);
+  const answer = parseJson(message);
+  const body = isRecord(answer) ? answer : {};
+  const sentence = typeof body.error === "string" ? body.error : message;
+  const [, label = typed, list = ""] = MULTI_SKILL_RE.exec(sentence) ?? [];
+  const choices =
+    choicesIn(body) ??
+    Array.from(list.matchAll(ENTRY_RE), ([, name = "", source = ""]) => ({ name, source }));
+  if (choices.length > 1) return new SeveralSkillsError(sentence, { label, choices });
+  return sentence === message ? failure : new Error(sentence);
+}
+
+function choicesIn({ code, skills }: Readonly<Record<string, unknown>>): SkillChoice[] | null {
+  if (code !== "multiple_skills" || !Array.isArray(skills)) return null;
+  if (skills.length < 2 || !skills.every(isSkillChoice)) return null;
   return skills.map(({ name, source }) => ({ name, source }));
 }
 

@@ -40,7 +40,7 @@ function Body({ status, onDismiss }: { status: BrowserStatus; onDismiss: () => v
     installing.run(useBrowserStore.getState().install);
   };
   const checkAgain = () => {
-    setWanted(false);
+    if (installing.failure) setWanted(false);
     checking.run(() => useBrowserStore.getState().loadStatus({ refresh: true }));
   };
   const installChrome = () => {

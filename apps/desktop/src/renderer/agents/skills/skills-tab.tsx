@@ -1,6 +1,7 @@
 import { useRef, useState } from "react";
 import type { SkillRecord } from "../../../shared/agents.ts";
 import { useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
+import { draftKey, keepDraft } from "../../hq-state/drafts.ts";
 import { useShownAgent } from "../../hq-state/shown-agent.ts";
 import { Button } from "../../ui/button.tsx";
 import { NothingHere } from "../../ui/empty-state.tsx";
@@ -25,8 +26,16 @@ export function SkillsTab({ agentId }: { agentId: string }) {
     create: useRef<HTMLButtonElement>(null),
   };
 
+  /** The choice has taken the place of the source that was typed for it. */
+  const forgetSource = () =>
+    keepDraft(draftKey(`agent:${agentId}`, SKILL_DRAFTS.install), undefined);
+  const closePicker = () => {
+    // One that was left with the tab can't be seen any more: its source is all that is left of it.
+    if (picker && panel === "install") forgetSource();
+    store.closePicker();
+  };
   const toggle = (which: Panel) => {
-    if (which === "install") store.closePicker();
+    if (which === "install") closePicker();
     setPanel(panel === which ? null : which);
   };
   const opener = (which: Panel, label: string) => (
@@ -42,7 +51,7 @@ export function SkillsTab({ agentId }: { agentId: string }) {
     </Button>
   );
   const closing = (which: Panel) => () => {
-    if (which === "install") store.closePicker();
+    if (which === "install") closePicker();
     setPanel(null);
     buttons[which].current?.focus();
   };
@@ -74,7 +83,10 @@ export function SkillsTab({ agentId }: { agentId: string }) {
       {panel === "install" && picker && (
         <SkillPicker
           picker={picker}
-          onInstall={(choices) => store.installChoices(agentId, choices)}
+          onInstall={(choices) => {
+            forgetSource();
+            store.installChoices(agentId, choices);
+          }}
           onClose={closing("install")}
         />
       )}

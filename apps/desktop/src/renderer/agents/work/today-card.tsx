@@ -75,7 +75,9 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
   const [byTokens] = useState(limitUnit(status) === "tokens");
   const [initial] = useState(limitDraft(status, byTokens));
   const [draft, setDraft] = useState(initial);
-  const { failure, run } = useWrite("The daily limit could not be saved");
+  /** Typed anew since: a refusal was about something else. */
+  const [isNew, setNew] = useState(false);
+  const { busy, failure, run } = useWrite("The daily limit could not be saved");
   const isSaving = useWorkStore(({ pending }) => pending[`limit:${agentId}`] !== undefined);
   const layOver = useLayOver();
   const draftError = limitDraftError(draft, byTokens);
@@ -91,6 +93,7 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
     event.preventDefault();
     // Untouched, it isn't to undo what was stored elsewhere since.
     if (draft === initial) return onClose();
+    setNew(false);
     run(async () => {
       const now = await api().autonomyGet(agentId);
       const limit = typedNumber(layOver(initial, draft, now ? limitDraft(now, byTokens) : initial));
@@ -103,7 +106,7 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
     <form noValidate onSubmit={save} className="border-line border-t pt-3">
       <Field
         label={byTokens ? "Daily limit (tokens)" : "Daily limit (USD)"}
-        error={draftError ?? failure}
+        error={draftError ?? (!isNew && failure)}
       >
         {(control) => (
           <div className="flex gap-2">
@@ -113,7 +116,10 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
               inputMode="decimal"
               autoComplete="off"
               value={draft}
-              onChange={({ target }) => setDraft(target.value)}
+              onChange={({ target }) => {
+                setDraft(target.value);
+                setNew(!busy);
+              }}
               className={cx(inputClass, "h-8 max-w-36 text-ui tabular-nums")}
             />
             <Button type="submit" look="primary" busy={isSaving} disabled={draftError !== null}>

@@ -77,8 +77,9 @@ test("an older and a newer HQ keep working", () => {
   });
   const schedule = { kind: "full moon" };
   const routine = { id: "r", title: "t", instructions: "i", schedule, state: "active" };
-  const items = [{ ...routine, destination: "main_chat", notify: "always" }];
-  expect(fromHq({ items }, "routines", routines).items).toMatchObject(items);
+  expect(fromHq({ items: [routine] }, "routines", routines).items).toMatchObject([
+    { ...routine, destination: "main_chat", notify: "with_updates" },
+  ]);
   expect(log).not.toHaveBeenCalled();
 
   expect(fromHq({ ...summary(), title: " " }, "row", conversation).title).toBe("Untitled");

@@ -1,0 +1,34 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, it } from "vitest";
+import type { BrowserInstall, BrowserStatus } from "../../../shared/hq.ts";
+import { useBrowserStore } from "../../hq-state/browser-store.ts";
+import { installFakeBridge } from "../../testing/fake-bridge.ts";
+import { BrowserInstallCard } from "./browser-install-card.tsx";
+
+afterEach(cleanup);
+
+it("a download that has begun stays in sight when the found browser is checked again", async () => {
+  let state = "idle";
+  installFakeBridge({
+    browserStatus: async () =>
+      ({
+        source: null,
+        unverifiedSource: "chrome",
+        unverifiedPath: "/chrome",
+        install: { state, done: 1, total: 2 },
+        sizes: {},
+      }) as BrowserStatus,
+    browserInstall: async () => {
+      state = "downloading";
+      return {} as BrowserInstall;
+    },
+  });
+  await useBrowserStore.getState().loadStatus();
+  render(<BrowserInstallCard onDismiss={() => {}} />);
+  const press = (name: RegExp) =>
+    act(async () => fireEvent.click(screen.getByRole("button", { name })));
+  await press(/^Download a browser anyway/);
+  await press(/^Check again/);
+  expect(screen.getByRole("status").textContent).toBe("Downloading… 50%");
+});
