@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -40,14 +41,17 @@ test("from an empty home to the first answer; the next start asks nothing", asyn
   ]);
   expect(hqRequests(home.data, "POST /conversations")).toHaveLength(1);
 
-  expect(JSON.parse(await readFile(join(home.data, "settings.json"), "utf8"))).toMatchObject({
+  const settings = JSON.parse(await readFile(join(home.data, "settings.json"), "utf8"));
+  expect(settings).toMatchObject({
     accountEmail: "ada@example.test",
     setupCompletedAt: expect.any(String),
   });
   expect(await first.api.hqLabel()).toBe("Attic Mac");
 
   await first.end();
-  const second = await startApp({ home, env: cloud.applicationEnv });
+  // Whose HQ this is depends on its registration, whatever else it was once called.
+  const renamed = { ...settings, hqId: randomUUID() };
+  const second = await startApp({ home, settings: renamed, env: cloud.applicationEnv });
   await second.page.getByRole("navigation", { name: "Main" }).waitFor();
   expect(await second.api.controlPlaneStatus()).toMatchObject({ signedIn: true, enrolled: true });
   // Whom the service sends to sign in again, but who is signed in, is back at once.

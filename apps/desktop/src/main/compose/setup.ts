@@ -33,14 +33,21 @@ export function createSetupServices(deps: {
   const completion = createSetupCompletion(home.settings, home.folder.dir);
 
   /** On macOS a look at the secrets themselves would ask the user for permission. */
+  const wouldAsk = process.platform === "darwin" && mode === "keychain";
   const isRegistered = async () => {
-    const wouldAsk = process.platform === "darwin" && mode === "keychain";
     if (!wouldAsk) return (await account.getIssuedGateway()) !== null;
     const accounts = issuedGatewayProbeAccounts(home.folder.hqId);
     const found = await Promise.all(
       accounts.map((name) => keychainItemProbe(name).catch(() => false)),
     );
     return found.every(Boolean);
+  };
+
+  /** The id by which the account knows the HQ: an older version's HQ now has a folder of another id. */
+  const readAccountHqId = async () => {
+    const mayLook = !wouldAsk || (await completion.isCompleted());
+    const issued = (await recovery.checkedHq()) ?? (mayLook && (await account.getIssuedGateway()));
+    return issued ? issued.gatewayId : account.getUnissuedHqId();
   };
 
   const retryBlockedMove = singleFlight(async () => {
@@ -88,8 +95,10 @@ export function createSetupServices(deps: {
         },
         async findInAccount() {
           if (!(await account.getToken())) return null;
-          const hqId = (await recovery.checkedHq())?.gatewayId ?? (await account.getUnissuedHqId());
-          const gateways = await account.client.listGateways();
+          const [hqId, gateways] = await Promise.all([
+            readAccountHqId(),
+            account.client.listGateways(),
+          ]);
           return gateways.find(({ gatewayId }) => gatewayId === hqId);
         },
         isCompleted: completion.isCompleted,

@@ -16,6 +16,7 @@ function withOldHq() {
   const settings = memorySettings({
     gatewayConnection: hqAt("old").profile,
     setupCompletedAt: "then",
+    hqId: "older",
   });
   let secrets: RemoteGatewaySecrets = hqAt("old").secrets;
   const keychain = {
@@ -86,7 +87,7 @@ test("an HQ that doesn't get ready leaves the old one in use, all the time", asy
   expect(refresh).not.toHaveBeenCalled();
 });
 
-test("a new HQ on this computer is the one in use, and is set up", async () => {
+test("a new HQ on this computer is the one in use, and is set up under an id of its own", async () => {
   const { chooseNewFolder, settings } = withOldHq();
   await chooseNewFolder("0123");
   const gatewayConnection: GatewayConnectionProfile = { mode: "local", updatedAt: "now" };

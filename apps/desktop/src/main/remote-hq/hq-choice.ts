@@ -96,6 +96,8 @@ export function createHqChoice(deps: {
       choices.begin();
       const patch: SettingsPatch = {
         activeHqId,
+        // An older version's name for the HQ that is left: the account would refuse the new one under it.
+        hqId: undefined,
         setupCompletedAt: undefined,
         gatewayConnection: { mode: "local", updatedAt: deps.now() },
       };

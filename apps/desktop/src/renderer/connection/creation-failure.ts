@@ -3,13 +3,15 @@ import { PRODUCT_ADDRESSES } from "../../shared/product-addresses.ts";
 import { api } from "../lib/bridge.ts";
 
 const IF_AGAIN = "If it fails again, send us the log.";
+const STOP_HQ =
+  "If it fails again, choose Quit orvanta… in the menu bar, which also stops the HQ. Then open orvanta again.";
 
 /** What to do next, by how the failure begins. */
 const APPROVAL_HINTS: readonly (readonly [beginning: string, hint: string])[] = [
-  [
-    "The HQ does not answer yet.",
-    "If it fails again, choose Quit orvanta… in the menu bar, which also stops the HQ. Then open orvanta again.",
-  ],
+  ["The HQ does not answer yet.", STOP_HQ],
+  // The HQ of this folder goes on with a key that the keychain has lost.
+  ["Another HQ already runs in this folder", STOP_HQ],
+  ["Another orvanta HQ uses this folder", STOP_HQ],
   ["The HQ can't read its data.", IF_AGAIN],
   ["The HQ's folder is gone.", IF_AGAIN],
   [FAILURE.otherAccount, "If you signed in with the wrong account, sign in with the other one."],

@@ -195,5 +195,6 @@ describe("what an HQ is called", () => {
     const silent = () => Promise.reject(new Error("offline"));
     expect(await readHqLabel({ ...deps, listGateways: silent })).toBe("Local");
     expect(await readHqLabel({ ...deps, getToken: async () => null })).toBe("Local");
+    expect(await readHqLabel({ ...deps, getIssuedGateway: silent })).toBe("Local");
   });
 });
