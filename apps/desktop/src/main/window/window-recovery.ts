@@ -39,7 +39,7 @@ export function installWindowRecovery(
     now?: () => number;
   },
 ): void {
-  const now = deps.now ?? Date.now;
+  const now = deps.now ?? (() => performance.now());
   let reloads: readonly number[] = [];
   let open: { readonly question: Question; readonly cancel: AbortController } | undefined;
 
