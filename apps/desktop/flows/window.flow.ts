@@ -20,8 +20,8 @@ test("the window opens and can be minimised, restored and closed", async () => {
   await expect.poll(window).toMatchObject({ minimized: false });
 });
 
-test("without a status area the closed window is minimised", async () => {
-  const { control, home } = await startApp({ settings: { closeSheetSeen: true } });
+test("without a status area the closed window is minimised, and a key ends the application", async () => {
+  const { page, control, home, exited } = await startApp({ settings: { closeSheetSeen: true } });
   const window = async () => (await control.windows())[0];
   await expect.poll(window).toMatchObject({ visible: true });
   await expect.poll(() => control.tray()).toBeTruthy();
@@ -33,6 +33,10 @@ test("without a status area the closed window is minimised", async () => {
   home.removeStatusArea();
   await control.closeWindow();
   await expect.poll(window).toMatchObject({ visible: true, minimized: true });
+  await control.restoreWindow();
+  // The page is gone before the key is up again.
+  await page.keyboard.press("Control+q").catch(() => {});
+  expect(await exited).toBe(0);
 });
 
 test("closing the window says that the HQ stays, until it is told not to", async () => {

@@ -253,10 +253,10 @@ export class WebContents extends EventEmitter implements Members {
           isSameDocument: false,
         });
         return;
-      case "toggleFullScreen":
-        if (menuRoles().has("togglefullscreen")) {
-          this.#attached.then(toggleFullScreen).catch(() => {});
-        }
+      case "menuKey":
+        if (!menuRoles().has(message.role)) return;
+        if (message.role === "quit") app.quit();
+        else this.#attached.then(toggleFullScreen).catch(() => {});
         return;
       case "send": {
         const reply = (channel: string, ...args: unknown[]) => this.send(channel, ...args);

@@ -7,7 +7,8 @@ export type FromPage =
   | { type: "open"; url: string }
   /** The page follows an address that only another program can open. */
   | { type: "leave"; url: string }
-  | { type: "toggleFullScreen" };
+  /** A key was pressed that belongs to an item of the menu, if the menu has it. */
+  | { type: "menuKey"; role: "quit" | "togglefullscreen" };
 
 /** What the main process tells a page's preload script. */
 export type ToPage =

@@ -145,9 +145,11 @@ export function runPreload(
   }
 
   parts.watchLinks(settings.opening, tell);
-  // The browser has no key for it in an application's window.
-  addEventListener("keydown", ({ key, repeat, defaultPrevented }) => {
-    if (key === "F11" && !repeat && !defaultPrevented) tell({ type: "toggleFullScreen" });
+  // The browser has no keys for them in an application's window.
+  addEventListener("keydown", ({ key, ctrlKey, repeat, defaultPrevented }) => {
+    if (repeat || defaultPrevented) return;
+    if (key === "F11") tell({ type: "menuKey", role: "togglefullscreen" });
+    if (key === "q" && ctrlKey) tell({ type: "menuKey", role: "quit" });
   });
   // The browser asks before it closes the window only when the page wants to be asked.
   addEventListener("beforeunload", (event) => event.preventDefault());

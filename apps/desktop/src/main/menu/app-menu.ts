@@ -31,7 +31,12 @@ export function installAppMenu(
   onShortcut: (command: ShortcutCommand) => void,
 ): void {
   if (platform !== "darwin") {
-    Menu.setApplicationMenu(Menu.buildFromTemplate([{ label: "View", submenu: VIEW_ITEMS }]));
+    const items: MenuItemConstructorOptions[] = [
+      // A desktop without tray icons has no other way out.
+      { label: "File", submenu: [{ role: "quit" }] },
+      { label: "View", submenu: VIEW_ITEMS },
+    ];
+    Menu.setApplicationMenu(Menu.buildFromTemplate(items));
     return;
   }
   Menu.setApplicationMenu(Menu.buildFromTemplate(appMenuTemplate(onCompanionToggle, onShortcut)));

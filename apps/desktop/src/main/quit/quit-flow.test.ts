@@ -43,12 +43,14 @@ test.each([
   ["the HQ is stopped", { hqRuns: () => false }, "hides"],
   ["the user has seen the sheet", { closeSheetSeen: sheetSeen }, "hides"],
   ["the page takes over", {}, "asks"],
+  ["it is minimised", { windowFocused: () => false }, "asks in sight"],
   ["the page is silent", { askPage: vi.fn(async () => false) }, "asks and hides"],
   ["the settings can't be read", { closeSheetSeen: settingsTorn }, "asks"],
 ] as const)("closing the window when %s", async (_case, given, outcome) => {
   const { flow, deps } = flowWith(given);
   flow.requestClose();
   await settle();
+  expect(deps.showWindow).toHaveBeenCalledTimes(outcome.endsWith("in sight") ? 1 : 0);
   expect(deps.askPage).toHaveBeenCalledTimes(outcome.startsWith("asks") ? 1 : 0);
   expect(deps.hideToTray).toHaveBeenCalledTimes(outcome.endsWith("hides") ? 1 : 0);
 });

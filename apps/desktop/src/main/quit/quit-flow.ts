@@ -82,6 +82,7 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
 
   const hideOrAsk = async () => {
     if ((await sheetSeen()) || !deps.windowExists()) return deps.hideToTray();
+    // A taskbar closes minimised windows too, and nobody would see the question there.
     if (!deps.windowFocused()) await deps.showWindow();
     await askPage();
   };
@@ -139,10 +140,7 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     },
     requestClose() {
       if (quitting) return;
-      answerClose(async () => {
-        if (!deps.hqRuns() || (await sheetSeen())) deps.hideToTray();
-        else await askPage();
-      });
+      answerClose(async () => (deps.hqRuns() ? hideOrAsk() : deps.hideToTray()));
     },
     quitWithHq,
     async quitHqFromTray(onConfirmed) {

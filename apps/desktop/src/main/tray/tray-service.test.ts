@@ -80,6 +80,13 @@ test("the control plane is asked for the phones once a minute, and when the HQ c
   tray.setPollerStatus("healthy");
   await settle();
   expect(counts.phones).toHaveBeenCalledTimes(2);
+
+  // The computer's clock is put back.
+  vi.setSystemTime(Date.now() - 3_600_000);
+  await vi.advanceTimersByTimeAsync(60_000);
+  openMenu();
+  await settle();
+  expect(counts.phones).toHaveBeenCalledTimes(3);
 });
 
 test("the first hide while the HQ runs is announced, each hide shows where the icon is", async () => {

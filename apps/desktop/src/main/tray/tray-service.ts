@@ -38,11 +38,9 @@ export interface TrayServiceDeps {
   readonly startBlocked: () => boolean;
   readonly isShuttingDown: () => boolean;
   readonly notify: (title: string, body: string) => void;
-  readonly now?: () => number;
 }
 
 export function createTrayService(deps: TrayServiceDeps): TrayService {
-  const now = deps.now ?? Date.now;
   let tray: HqTray | undefined;
   let stopCounting = () => {};
   let poller: GatewayStatus = "starting";
@@ -74,8 +72,8 @@ export function createTrayService(deps: TrayServiceDeps): TrayService {
   const refreshCounts = async ({ force = false } = {}) => {
     if (deps.isShuttingDown() || poller !== "healthy") return;
     agents = (await deps.countAgents().catch(() => undefined)) ?? agents;
-    if (force || now() - phonesCountedAt >= TRAY_PHONES_MIN_GAP_MS) {
-      phonesCountedAt = now();
+    if (force || performance.now() - phonesCountedAt >= TRAY_PHONES_MIN_GAP_MS) {
+      phonesCountedAt = performance.now();
       phones = await deps.countPhones().catch(() => phones);
     }
     refresh();

@@ -46,13 +46,13 @@ test("a window that is already open loads its page only when its calls will be a
   expect(window.loadURL).toHaveBeenCalledExactlyOnceWith("file:///index.html");
 });
 
-test("the window fits on the smallest display", () => {
-  const displays = [
-    { workAreaSize: { width: 1920, height: 1040 } },
-    { workAreaSize: { width: 960, height: 492 } },
-  ];
-  const { newWindow } = setUp({ screen: { getAllDisplays: () => displays } });
-  expect(newWindow.mock.lastCall).toMatchObject([{ minWidth: 800, minHeight: 492 }]);
+test("the window opens within its display, and can be made to fit on the smallest", () => {
+  const laptop = { bounds: { x: 0, y: 0 }, workAreaSize: { width: 1366, height: 728 } };
+  const projector = { bounds: { x: 1366, y: 0 }, workAreaSize: { width: 960, height: 492 } };
+  const { newWindow } = setUp({ screen: { getAllDisplays: () => [projector, laptop] } });
+  expect(newWindow.mock.lastCall).toMatchObject([
+    { width: 1200, height: 728, minWidth: 800, minHeight: 492 },
+  ]);
 });
 
 test("on macOS a window leaves the full screen before it hides", () => {

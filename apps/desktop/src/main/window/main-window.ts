@@ -3,9 +3,11 @@ import type {
   BrowserWindow,
   BrowserWindowConstructorOptions,
   Dialog,
+  Display,
   MessageBoxOptions,
   NativeImage,
   Screen,
+  Size,
 } from "electron";
 import { ACCOUNT_KEY_ARG } from "../../shared/app.ts";
 import { testLabelArgs, withTestLabel } from "../../shared/test-label.ts";
@@ -145,19 +147,27 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
   };
 }
 
-/** At 200 % a display may be smaller than what the window would like to have at least. */
-const leastSize = (screen: MainWindowDeps["screen"]) => {
-  const areas = screen.getAllDisplays().map(({ workAreaSize }) => workAreaSize);
+const within = ({ width, height }: Size, displays: readonly Display[]): Size => ({
+  width: Math.min(width, ...displays.map(({ workAreaSize }) => workAreaSize.width)),
+  height: Math.min(height, ...displays.map(({ workAreaSize }) => workAreaSize.height)),
+});
+
+/**
+ * At 200 % a display may be smaller than what the window would like to have at least. And Windows lets
+ * it stick out of the display that it opens on, with the message box at its lower end.
+ */
+function sizeOn(displays: readonly Display[]) {
+  const primary = displays.filter(({ bounds }) => bounds.x === 0 && bounds.y === 0);
+  const least = within({ width: 800, height: 600 }, displays);
   return {
-    minWidth: Math.min(800, ...areas.map(({ width }) => width)),
-    minHeight: Math.min(600, ...areas.map(({ height }) => height)),
+    ...within({ width: 1200, height: 800 }, primary),
+    minWidth: least.width,
+    minHeight: least.height,
   };
-};
+}
 
 const mainWindowOptions = (deps: MainWindowDeps): BrowserWindowConstructorOptions => ({
-  width: 1200,
-  height: 800,
-  ...leastSize(deps.screen),
+  ...sizeOn(deps.screen.getAllDisplays()),
   title: withTestLabel(deps.title, deps.testLabel),
   ...(deps.icon.isEmpty() ? {} : { icon: deps.icon }),
   show: false,

@@ -24,7 +24,7 @@ const HANGS: Question = {
   title: "The orvanta window does not respond",
   detail:
     "You can wait, or reload the window. Your HQ and your agents continue to run. " +
-    "A reload deletes text that you did not send.",
+    "A reload may lose the last words that you typed.",
   buttons: ["Wait", RELOAD],
 };
 
@@ -39,7 +39,7 @@ export function installWindowRecovery(
     now?: () => number;
   },
 ): void {
-  const now = deps.now ?? Date.now;
+  const now = deps.now ?? (() => performance.now());
   let reloads: readonly number[] = [];
   let open: { readonly question: Question; readonly cancel: AbortController } | undefined;
 

@@ -11,8 +11,8 @@ export function createLiveReports(track: Track): (report: AnalyticsEvent | undef
     if (!report || count >= MAX_LIVE_REPORTS) return;
     const key = JSON.stringify(report.properties);
     const last = lastQueued.get(key);
-    if (last !== undefined && Date.now() - last < REPEAT_MS) return;
-    lastQueued.set(key, Date.now());
+    if (last !== undefined && performance.now() - last < REPEAT_MS) return;
+    lastQueued.set(key, performance.now());
     count += 1;
     track(report.event, report.properties, report.timestamp);
   };

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { createChatTokenNotice } from "./rotation-notice.ts";
 import { createChatTokenRotationRetry, localTurnsRunning } from "./rotation-retry.ts";
 import { createWebChatToken } from "./web-chat-token.ts";
@@ -71,10 +72,10 @@ test("an HQ that can't be asked counts as busy, one that isn't there doesn't", a
   expect(await answers({ activeCanonicalTurns: 0, activeLegacyTurns: 0 })).toBe(false);
   expect(await answers({ activeCanonicalTurns: 0, activeLegacyTurns: 1 })).toBe(true);
   expect(await localTurnsRunning(async () => null)).toBe(false);
-  const fails = (error: Error) => localTurnsRunning(() => Promise.reject(error));
-  expect(await fails(new Error("timed out"))).toBe(true);
-  const cause = Object.assign(new Error(), { code: "ECONNREFUSED" });
-  expect(await fails(new TypeError("fetch failed", { cause }))).toBe(false);
+  expect(await localTurnsRunning(() => Promise.reject(new Error("timed out")))).toBe(true);
+  // Nothing listens at that port.
+  const gone = new GatewayManagementClient("http://127.0.0.1:2", "key");
+  expect(await localTurnsRunning(async () => gone)).toBe(false);
 });
 
 test("the notice stays until the user closes it", async () => {

@@ -41,10 +41,10 @@ export const defaultPortOwnerProbe: PortOwnerProbe = async (port) => {
   return { type: "owner", startedAt: body.startedAt, ...(pid ? { pid } : {}) };
 };
 
-/** Nothing listens there. */
+/** Nothing listens there. The HQ's clients say so in an error of their own, around that of `fetch`. */
 export function isConnectionRefused(error: unknown): boolean {
   const cause = error instanceof Error ? error.cause : undefined;
-  return isRecord(cause) && cause.code === "ECONNREFUSED";
+  return isRecord(cause) && (cause.code === "ECONNREFUSED" || isConnectionRefused(cause));
 }
 
 async function lsofPortOwner(port: number): Promise<number | null> {
