@@ -5,6 +5,7 @@ import type { ConversationProjection, LiveSegment } from "../chat-state/projecti
 import { isQuietReply } from "../chat-state/quiet-reply.ts";
 import { mergeSubagentEventLists } from "../chat-state/subagent-groups.ts";
 import { currentStep, type ToolStep } from "../chat-state/tool-step.ts";
+import { memoByIdentity } from "../lib/memo.ts";
 import { isSameList } from "../lib/reuse.ts";
 import { agentOriginDetail } from "./messages/origin-detail.ts";
 import { extractTextFromEvents } from "./reply/reply-text.ts";
@@ -37,6 +38,11 @@ export function createRowReader(): typeof timelineRows {
     });
 }
 
+/** Asked of every run of a routine for each new word below them. */
+const isQuiet = memoByIdentity((events: readonly MobileAgentEvent[]) =>
+  isQuietReply(extractTextFromEvents(events)),
+);
+
 /** The rows of a projection's timeline from one of its entries on. */
 export function timelineRows(projection: ConversationProjection, start = 0): TimelineRow[] {
   const { timeline, messages, inputs, liveSegments } = projection;
@@ -52,11 +58,7 @@ export function timelineRows(projection: ConversationProjection, start = 0): Tim
       return false;
     }
     const reply = replies[index + 1];
-    return (
-      reply !== undefined &&
-      reply.status !== "streaming" &&
-      isQuietReply(extractTextFromEvents(reply.events))
-    );
+    return reply !== undefined && reply.status !== "streaming" && isQuiet(reply.events);
   };
 
   const rows = timeline.slice(start).flatMap((entry, offset): TimelineRow[] => {

@@ -63,6 +63,22 @@ test("a list that is done or left undone stays dismissed in its own chat only", 
   expect(tasks()).toBeUndefined();
 });
 
+test("a steer takes no sub-agent from the strip that still works in the same run", async () => {
+  const { hq } = await openChat();
+  const [question, reply] = storedRun("run", 0);
+  const started = { type: "subagent_started", subagentId: "s1", background: true };
+  const messages = [
+    question,
+    { ...reply, content: { type: "assistant", events: [started] } } as const,
+    { ...question, id: "steer", ordinal: 2, deliveryKind: "steer" } as const,
+    { ...reply, id: "next", ordinal: 3, turnId: "next", status: "streaming" } as const,
+  ];
+  hq.c2 = bootstrap({ messages }, { ...dates, status: "running", activeTurnId: "run" });
+  await show(dates);
+  const strip = screen.getByRole("region", { name: "Sub-agents at work" });
+  expect(strip.textContent).toBe("1 agent · 1 running");
+});
+
 let cursor = 0;
 
 /** Both chats have a goal in this state, and the second is on show. */

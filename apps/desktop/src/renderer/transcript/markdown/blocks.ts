@@ -38,6 +38,12 @@ const parser = new MarkdownIt({ linkify: true })
   .use(cellBreaks)
   .use(wwwLinks);
 
+/**
+ * The parser would show every other address that it distrusts as raw text too: a file's, or a whole
+ * drawing in Base64. No link is followed here, and a picture can't act.
+ */
+parser.validateLink = (address) => !/^\s*(?:java|vb)script:/i.test(address);
+
 /** The blocks of a text that stands at `offset` in a longer one. */
 export function parseBlocks(written: string, offset: number, isGrowing: boolean): Parsed {
   const env: Env = {};

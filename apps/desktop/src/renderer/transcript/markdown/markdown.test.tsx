@@ -11,10 +11,14 @@ test("only web links open, in the system's browser, and no link is followed in t
   const { calls } = installFakeBridge({ openExternal: async () => {} });
   render(
     <Markdown>
-      {"[web](https://example.com) [route](#/settings) [file](notes.md) [mail](mailto:a@b.co)"}
+      {
+        "[web](https://example.com) [route](#/settings) [file](notes.md) [disk](file:///notes.md) [mail](mailto:a@b.co)"
+      }
     </Markdown>,
   );
-  for (const link of screen.getAllByRole("link")) {
+  const links = screen.getAllByRole("link");
+  expect(links).toHaveLength(5);
+  for (const link of links) {
     // Answers false when the default was cancelled.
     expect(fireEvent.click(link)).toBe(false);
     expect(fireEvent(link, new MouseEvent("auxclick", { cancelable: true, bubbles: true }))).toBe(
@@ -38,6 +42,12 @@ test("HTML and script addresses in a text stay text", () => {
   const { container } = render(<Markdown>{text}</Markdown>);
   expect(container.textContent).toBe(text);
   expect(container.querySelector("img, a, script")).toBeNull();
+});
+
+test("a drawing that comes with the text is a picture", () => {
+  const drawing = `data:image/svg+xml;base64,${btoa('<svg xmlns="http://www.w3.org/2000/svg"/>')}`;
+  render(<Markdown>{`![Sales](${drawing})`}</Markdown>);
+  expect(screen.getByRole("img", { name: "Sales" }).getAttribute("src")).toBe(drawing);
 });
 
 test("a line break can stand in a table's cell, and nowhere else", () => {

@@ -2,7 +2,7 @@ import { Link } from "@tanstack/react-router";
 import { CornerDownRight } from "lucide-react";
 import { useState } from "react";
 import type { OriginDetail } from "../../../shared/conversations.ts";
-import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { areAgentsKnown, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { localClock } from "../../lib/times.ts";
 import { Markdown } from "../markdown/markdown.tsx";
 import { ThreadLink } from "../threads/thread-link.tsx";
@@ -24,10 +24,8 @@ export function AgentMessageTurn({ detail, text, at }: AgentMessageProps) {
   const origin = agentOriginDetail(detail);
   const body = origin ? agentMessageBody(text, origin.messageId) : text;
   const isLong = body.split("\n").length > COLLAPSE_LINES || body.length > COLLAPSE_CHARS;
-  // Nobody counts as gone while the list of agents isn't known.
   const isRemoved = useAgentsStore(
-    ({ agents, loading, error }) =>
-      !loading && error === null && !agents.some(({ id }) => id === origin?.fromAgentId),
+    (state) => areAgentsKnown(state) && !state.agents.some(({ id }) => id === origin?.fromAgentId),
   );
   const sender = origin
     ? `${origin.fromAgentName}${isRemoved ? " (removed)" : ""}`

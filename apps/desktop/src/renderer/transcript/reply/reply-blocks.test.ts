@@ -80,6 +80,11 @@ test.each<[string, MobileAgentEvent[], string[]]>([
     [start("x"), text("Wait."), result("x"), text("It passed.")],
     ["tool ok", "text Wait.", "text It passed."],
   ],
+  [
+    "an empty line doesn't part two calls",
+    [start("x"), result("x"), text("\n"), text("\n"), start("y"), result("y")],
+    ["tool ok", "tool ok"],
+  ],
   ["blank errors are left out", [{ type: "error", error: " " }], []],
   ["questions become a card, which outlives their result", [ask(4), result("q")], ["questions"]],
   [

@@ -36,6 +36,13 @@ export const replyBlocks = (
   isLive: boolean,
 ): readonly ReplyBlock[] => createBlockReader()(events, isLive);
 
+/** What an agent wrote, in the pieces between which it did something else. */
+export function writtenTexts(events: readonly MobileAgentEvent[]): string[] {
+  const fold = startFold(events, false);
+  events.forEach(fold.add);
+  return fold.texts();
+}
+
 /**
  * Reads a reply while it grows: only what is new in it, unless that tells of a sub-agent, whose block
  * may stand anywhere. Blocks that a longer reply leaves as they are stay the same objects.
@@ -159,9 +166,12 @@ function startFold(events: readonly MobileAgentEvent[], isLive: boolean) {
       }
     },
 
+    texts: (): string[] => blocks.flatMap((block) => (block.kind === "text" ? [block.text] : [])),
+
     /** What stands at the end of a live reply is still going on. */
     shown(end: MobileAgentEvent | undefined): ReplyBlock[] {
-      const shown = hasSends ? groupCrewletSends(blocks) : [...blocks];
+      const seen = blocks.length > 1 ? blocks.filter(isSeen) : [...blocks];
+      const shown = hasSends ? groupCrewletSends(seen) : seen;
       const last = shown.at(-1);
       if (!isLive || !last) return shown;
       const retry = end?.type === "agent_retry" && partOf(end, true);
@@ -171,6 +181,9 @@ function startFold(events: readonly MobileAgentEvent[], isLive: boolean) {
     },
   };
 }
+
+/** Many agents write an empty line before each tool call, which would part the calls. */
+const isSeen = (block: ReplyBlock): boolean => !("text" in block) || /\S/.test(block.text);
 
 const finishedCalls = new WeakMap<MobileAgentEvent, ToolCall>();
 

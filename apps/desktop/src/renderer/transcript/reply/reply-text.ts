@@ -2,14 +2,12 @@ import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { inThousands } from "../../chat-state/subagent-words.ts";
 import { reduceGrowing } from "../../lib/growing-lists.ts";
-import { replyBlocks } from "./reply-blocks.ts";
+import { writtenTexts } from "./reply-blocks.ts";
 
 /** A reply's text for the clipboard: the agent's final word, or else all that it wrote. */
 export function extractTextFromEvents(events: readonly MobileAgentEvent[]): string {
   const response = events.findLast(({ type }) => type === "response");
-  const written = replyBlocks(events, false).flatMap((block) =>
-    block.kind === "text" ? [block.text] : [],
-  );
+  const written = writtenTexts(events);
   const all = written.join("");
   const word = typeof response?.content === "string" ? response.content : all;
   // The last word may be all that was written since some point, run together.

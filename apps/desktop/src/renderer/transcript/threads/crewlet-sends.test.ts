@@ -11,6 +11,11 @@ const TEXT = { type: "text_delta", text: "And" };
 test.each([
   ["one alone", call("a"), ["tool"]],
   ["three in a row", [call("a"), call("b"), call("c")], [3]],
+  [
+    "with empty lines between them",
+    [call("a"), { type: "text_delta", text: "\n\n" }, call("b")],
+    [2],
+  ],
   ["two runs", [call("a"), call("b"), TEXT, call("c"), call("d")], [2, "text", 2]],
   [
     "a sub-agent's between two",
