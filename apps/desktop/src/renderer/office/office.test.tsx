@@ -304,6 +304,11 @@ test("no chat is started with a disabled agent, whose page opens", async () => {
   expect(history.location.pathname).toBe("/agents/a1");
 });
 
+test("an HQ that hasn't told yet how it is isn't called starting", async () => {
+  await openOffice(1, { gatewayGetStatus: () => new Promise(() => {}) });
+  expect(screen.getByRole("main").textContent).not.toContain("HQ starting");
+});
+
 test("without a list of chats nobody is called offline", async () => {
   const list = Promise.withResolvers<never>();
   await openOffice(1, { chatListConversations: () => list.promise });

@@ -113,7 +113,7 @@ function bubbleFor(state: CharacterState): CharacterBubble | null {
   };
 }
 
-/** A bubble without a line tells no more than the badge, and takes none of the places. */
+/** A bubble that tells no more than the badge takes none of the places. */
 function applyBubbleCap(
   characters: readonly CharacterModel[],
   updatedAtById: ReadonlyMap<string, string>,
@@ -122,7 +122,7 @@ function applyBubbleCap(
   const updatedAt = ({ state }: CharacterModel) =>
     updatedAtById.get(state.conversationId ?? "") ?? "";
   const shown = characters
-    .filter(({ bubble }) => bubble?.line)
+    .filter(({ bubble, state }) => bubble?.line || state.live?.toolName)
     .sort((a, b) => byBubblePriority(a, b) || compareText(updatedAt(b), updatedAt(a)))
     .slice(0, cap);
   return characters.map((one) => (shown.includes(one) ? { ...one, bubbleVisible: true } : one));

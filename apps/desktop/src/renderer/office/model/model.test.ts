@@ -152,7 +152,11 @@ test("bubbles go to needs first, then to the latest work, and never overlap or l
   const input = {
     agents: ids.map((id) => agent(id)),
     conversations: ids.map((id) => chat({ id, agentId: id, status: "running", updatedAt: id })),
-    live: Object.fromEntries(ids.map((id) => [id, { phase: "speaking", text: "Hi" } as const])),
+    live: {
+      ...Object.fromEntries(ids.map((id) => [id, { phase: "speaking", text: "Hi" } as const])),
+      // Its call has nothing to name but the tool.
+      a4: { phase: "tool", toolName: "list_agents" } as const,
+    },
     ...needs("question", "a2"),
   };
   const capped = office(input, 2).characters.map(({ bubbleVisible }) => bubbleVisible);

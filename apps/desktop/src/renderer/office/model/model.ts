@@ -15,7 +15,7 @@ export interface OfficeInput {
   readonly conversationsComplete: boolean;
   readonly conversationAuthority: ConversationListResult["authority"];
   readonly gatewayOnline: boolean;
-  readonly gatewayStatus: GatewayStatus;
+  readonly gatewayStatus: GatewayStatus | null;
   /** Without the snoozed ones; what can't be read may hold more. */
   readonly needsYou: { readonly items: readonly NeedsYouItem[]; readonly isRead: boolean };
   /** By agent. */

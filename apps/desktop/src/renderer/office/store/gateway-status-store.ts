@@ -3,8 +3,8 @@ import type { GatewayStatus } from "../../../shared/hq.ts";
 import { api } from "../../lib/bridge.ts";
 
 interface GatewayStatusStore {
-  /** The last one heard; it stays while nobody listens. */
-  readonly status: GatewayStatus;
+  /** Null until it has been heard: what was true at the last visit needn't be any more. */
+  readonly status: GatewayStatus | null;
   start(): void;
   stop(): void;
 }
@@ -12,7 +12,7 @@ interface GatewayStatusStore {
 export const useGatewayStatusStore = create<GatewayStatusStore>()((set) => {
   let unsubscribe: (() => void) | null = null;
   return {
-    status: "starting",
+    status: null,
     start() {
       if (unsubscribe) return;
       const own = api().gatewayOnStatus((status) => set({ status }));
@@ -25,6 +25,7 @@ export const useGatewayStatusStore = create<GatewayStatusStore>()((set) => {
     stop() {
       unsubscribe?.();
       unsubscribe = null;
+      set({ status: null });
     },
   };
 });
