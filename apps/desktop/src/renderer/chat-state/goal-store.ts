@@ -111,13 +111,10 @@ export const createGoalStore = () =>
       },
 
       refreshForConversation(id) {
-        if (!get().snapshots[id]) return;
-        // A read that is under way may have been answered before the change.
-        reads.supersede(id);
-        void get().load(id);
+        if (get().snapshots[id]) void reads.refresh(id);
       },
       refreshAll() {
-        for (const id of [...Object.keys(get().snapshots), ...reads.failed]) void get().load(id);
+        for (const id of [...Object.keys(get().snapshots), ...reads.failed]) void reads.refresh(id);
       },
       toggleExpanded(id) {
         set(({ expanded }) => ({ expanded: { ...expanded, [id]: !expanded[id] } }));

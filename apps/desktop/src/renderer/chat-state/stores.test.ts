@@ -58,6 +58,19 @@ describe("goals", () => {
     });
   });
 
+  it("are read anew after a lost line, whatever becomes of a read from before", async () => {
+    const hanging = Promise.withResolvers<GoalSnapshot>();
+    const answers = [Promise.resolve(snapshot(1)), hanging.promise, Promise.resolve(snapshot(2))];
+    installFakeBridge({ goalGet: () => answers.shift() ?? failure("Too many reads") });
+    const { getState } = createGoalStore();
+    await getState().load("c1");
+    const late = getState().load("c1");
+    getState().refreshAll();
+    hanging.reject(new Error("HQ is not reachable."));
+    await late;
+    expect(getState()).toMatchObject({ snapshots: { c1: { cursor: 2 } }, errors: {} });
+  });
+
   it("show a failed read until one succeeds, and know an HQ without goals", async () => {
     installFakeBridge({ goalGet: () => failure("HQ not running") });
     const { getState } = createGoalStore();

@@ -96,16 +96,14 @@ export const createThreadStore = () =>
       },
 
       refreshAll() {
-        for (const id of [...Object.keys(get().details), ...reads.failed]) void get().load(id);
+        for (const id of [...Object.keys(get().details), ...reads.failed]) void reads.refresh(id);
       },
       refreshForConversation(conversationId) {
         for (const [id, { thread }] of Object.entries(get().details)) {
           if (
             thread.participants.some((participant) => participant.conversationId === conversationId)
           ) {
-            // A read that is under way may have been answered before the change.
-            reads.supersede(id);
-            void get().load(id);
+            void reads.refresh(id);
           }
         }
       },

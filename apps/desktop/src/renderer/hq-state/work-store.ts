@@ -32,7 +32,7 @@ export interface WorkStore {
   /** By "limit:<agent>", "create:<agent>" or the routine's id. */
   readonly pending: Readonly<Record<string, WorkAction | undefined>>;
   load(agentId: string): Promise<void>;
-  /** A read that doesn't join one under way: something has changed since that began. */
+  /** Doesn't join a read that is under way. */
   refresh(agentId: string): Promise<void>;
   /** The changes fail as the bridge does. */
   setLimit(agentId: string, patch: AutonomyPatch): Promise<void>;
@@ -113,11 +113,7 @@ export const createWorkStore = () =>
       pending: {},
 
       load: reads.load,
-
-      refresh(agentId) {
-        reads.supersede(agentId);
-        return get().load(agentId);
-      },
+      refresh: reads.refresh,
 
       setLimit: (agentId, patch) =>
         run(

@@ -3,6 +3,8 @@ import { ipcErrorMessage } from "./ipc-error.ts";
 export interface KeyedReads {
   /** Reads the record unless that is under way already. Never fails: `setError` tells why. */
   load(key: string): Promise<void>;
+  /** A read that doesn't join one under way: something may have changed since that began. */
+  refresh(key: string): Promise<void>;
   /** Reads as the user asks for it, who has seen the error, whatever it was about. */
   retry(key: string): Promise<void>;
   /** Makes the answers of all reads started so far void: something has changed since. */
@@ -51,15 +53,19 @@ export function createKeyedReads<Answer>({
     return done;
   }
 
+  const supersede = (key: string) => void generations.set(key, generationOf(key) + 1);
+
   return {
     failed,
     load,
+    refresh(key) {
+      supersede(key);
+      return load(key);
+    },
     retry(key) {
       setError(key, null);
       return load(key);
     },
-    supersede(key) {
-      generations.set(key, generationOf(key) + 1);
-    },
+    supersede,
   };
 }
