@@ -1,6 +1,5 @@
 import type { AccountHqSummary } from "../../../shared/account.ts";
-import { useAccountAuth } from "../../account/use-account-auth.ts";
-import { signOut } from "../../account/user-sign-out.ts";
+import { useSignOut } from "../../account/user-sign-out.ts";
 import { mayBeWrongAccount, recoveryFor } from "../../connection/creation-failure.ts";
 import { CreationApproval, CreationStages } from "../../connection/creation-progress.tsx";
 import { KeychainExplanation } from "../../connection/keychain-explanation.tsx";
@@ -122,7 +121,7 @@ function Failed(props: { create: HqCreate; onEditConnection: () => void }) {
   const error = create.error ?? "";
   const recovery = recoveryFor(error);
   const recovering = useWrite("Your HQ could not be set up");
-  const auth = useAccountAuth();
+  const signOut = useSignOut();
   const leaving = useWrite("Signing out", "We could not sign you out. Try again.");
   const extraActions = [
     recovery && {
@@ -133,7 +132,7 @@ function Failed(props: { create: HqCreate; onEditConnection: () => void }) {
     },
     mayBeWrongAccount(error) && {
       label: "Sign in with a different account",
-      onClick: () => leaving.run(() => signOut(auth)),
+      onClick: () => leaving.run(signOut),
       busy: leaving.busy,
       error: leaving.failure,
     },
