@@ -56,8 +56,7 @@ export async function signOut(auth: Pick<AccountAuth, "signOut" | "sessionId">):
   markUserSignOut();
   try {
     await api().accountSignedOut();
-    // With a callback the SDK leaves the user on the screen.
-    await auth.signOut(() => {});
+    await auth.signOut();
     writeStored(LEFT_SESSION_KEY, auth.sessionId ?? undefined);
   } catch (failure) {
     clearUserSignOut();
