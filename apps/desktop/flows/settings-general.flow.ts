@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { createAccountClient } from "../../../tools/cloud/src/testing/account-client.ts";
 import { createControlPlaneClient } from "../src/main/account/control-plane-client.ts";
-import { AFTER_SETUP, startApp } from "./support/app.ts";
+import { AFTER_SETUP, startApp, startAppProcess } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
 import { card } from "./support/controls.ts";
 import { signIn } from "./support/first-run.ts";
@@ -15,7 +15,7 @@ test("an HQ joins the account, is renamed and outlives an old one; the user sign
   await cloud.operate("POST", "/signers", { email: "ada@example.test" });
   const overview = async () => (await cloud.operate("GET", "")).json();
 
-  const { page, api, control } = await startApp({
+  const { page, api, control, home } = await startApp({
     settings: AFTER_SETUP,
     env: cloud.applicationEnv,
   });
@@ -62,6 +62,18 @@ test("an HQ joins the account, is renamed and outlives an old one; the user sign
   expect(await api.controlPlaneStatus()).toMatchObject({ signedIn: false, email: null });
   // The sign-out has sent what was still queued.
   expect(await (await cloud.operate("GET", "/usage")).text()).toMatch(/gateway_paired.*signed_out/);
+
+  await page.getByRole("link", { name: "Sign in" }).click();
+  await page.getByRole("button", { name: "Continue with Google" }).click();
+  await expect.poll(control.opened).toHaveLength(1);
+  const [google] = await control.opened();
+  await page.getByRole("button", { name: "Cancel" }).click();
+  const body = new URLSearchParams({ email: "ada@example.test" });
+  const answer = await fetch(google?.target ?? "", { method: "POST", body, redirect: "manual" });
+  const args = [answer.headers.get("location") ?? ""];
+  await (await startAppProcess({ home, env: cloud.applicationEnv, args })).exited;
+  await page.getByText("Google and Apple are available again").first().waitFor({ state: "hidden" });
+  await openSettings(page, "General");
   await signInFromGeneral();
   await others.getByText("No other HQs on your account.").waitFor();
 });

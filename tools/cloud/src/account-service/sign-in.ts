@@ -23,6 +23,8 @@ export function signInRoutes(
 
   return {
     "POST /v1/client/sign_ins": forClient((client, request) => {
+      // As `single_session_mode` says.
+      if (client.sessions.length > 0) throw refuse("session_exists", "You're already signed in.");
       const strategy = textField(request, "strategy");
       if (strategy !== null) {
         client.signIn = browserSignIns.begin(strategy, request);

@@ -20,6 +20,7 @@ let hq: DevelopmentHq;
 /** Below the ports that the system lends, so that no other test's connection is in the way. */
 const codexPort = 20_000 + (process.pid % 10_000);
 let client: GatewayManagementClient;
+let hqStart: Promise<void>;
 let profile: GatewayConnectionProfile;
 
 const markSetupCompleted = vi.fn(async () => {});
@@ -49,11 +50,12 @@ beforeEach(async () => {
   browse = allow;
   profile = { mode: "local" };
   client = (await hq.local().client()) as GatewayManagementClient;
+  hqStart = Promise.resolve();
   page = createPageCalls();
   registerProviderSignInChannels(page.channels, {
     services: readProviderServices(cloud.applicationEnv),
     openBrowser: async (address) => void browse(address),
-    hq: async () => client,
+    hq: () => hqStart.then(() => client),
     hqProfile: async () => profile,
     markSetupCompleted,
     codexPort,
@@ -186,6 +188,20 @@ test.each([
     { success: false, error: cancelled },
   ]);
 });
+
+test.each(["codex", "openrouter"])(
+  "a %s sign-in that is cancelled while the HQ starts opens no browser",
+  async (provider) => {
+    const started = Promise.withResolvers<void>();
+    hqStart = started.promise;
+    browse = vi.fn(allow);
+    const abandoned = page.ask(`${provider}:startOAuth`, "default");
+    await page.ask(`${provider}:cancelOAuth`);
+    started.resolve();
+    expect(await abandoned).toMatchObject({ success: false });
+    expect(browse).not.toHaveBeenCalled();
+  },
+);
 
 test("Codex waits a moment for its port", async () => {
   const last = createServer().listen(codexPort, "127.0.0.1");

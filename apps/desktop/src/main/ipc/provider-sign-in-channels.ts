@@ -75,10 +75,13 @@ export function registerProviderSignInChannels(
 
   channels.handle(bridge.codexStartOAuth, (keyName) =>
     answering("[codex-auth] OAuth error:", async () => {
-      const handOver = await prepareHandOver(deps);
-      const tokens = await codex.run((cancelled) =>
-        startCodexOAuth({ service: services.codex, openBrowser, port: deps.codexPort }, cancelled),
-      );
+      const [handOver, tokens] = await codex.run(async (cancelled) => [
+        await prepareHandOver(deps),
+        await startCodexOAuth(
+          { service: services.codex, openBrowser, port: deps.codexPort },
+          cancelled,
+        ),
+      ]);
       return tokens
         ? keep(handOver, "openai", keyName, tokens)
         : { success: false, error: "OAuth flow was cancelled or timed out" };
@@ -94,10 +97,10 @@ export function registerProviderSignInChannels(
       if (!isKeyName(keyName) && !(await (await deps.hq()).listCredentials()).includes(name)) {
         return { success: false, error: KEY_NAME_ERROR };
       }
-      const handOver = await prepareHandOver(deps);
-      const outcome = await openRouter.run((cancelled) =>
-        startOpenRouterOAuth({ service: services.openRouter, openBrowser }, cancelled),
-      );
+      const [handOver, outcome] = await openRouter.run(async (cancelled) => [
+        await prepareHandOver(deps),
+        await startOpenRouterOAuth({ service: services.openRouter, openBrowser }, cancelled),
+      ]);
       if (outcome.kind === "failed") {
         return { success: false, error: FAILURE_MESSAGE[outcome.reason] };
       }

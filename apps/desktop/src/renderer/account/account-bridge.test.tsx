@@ -15,9 +15,11 @@ const sdk = vi.hoisted(() => ({
   email: undefined as string | undefined,
   getToken: async (): Promise<string | null> => "token",
   signOut: vi.fn(async () => {}),
+  setActive: vi.fn(async () => {}),
 }));
 vi.mock("@clerk/electron/react", () => ({
   useAuth: () => ({ ...sdk.auth, getToken: sdk.getToken, signOut: sdk.signOut }),
+  useClerk: () => ({ setActive: sdk.setActive }),
   useUser: () => ({ user: { primaryEmailAddress: { emailAddress: sdk.email } } }),
 }));
 
@@ -131,4 +133,12 @@ test("a session that was left without a connection is ended when it comes back",
   expect(sdk.signOut).toHaveBeenCalled();
   change({ ...ada, sessionId: "s2" });
   expect(await sentSoFar()).toContainEqual(expect.arrayContaining(["signed in"]));
+});
+
+test("a session that the service doesn't end is left on this computer all the same", async () => {
+  sdk.signOut.mockRejectedValueOnce(new Error("HTTP 500"));
+  await signOut({ ...ada, signOut: async () => {} });
+  openPage(ada);
+  await sentSoFar();
+  expect(sdk.setActive).toHaveBeenCalledExactlyOnceWith({ session: null });
 });

@@ -1,10 +1,13 @@
 import type { useAuth } from "@clerk/electron/react";
 import { createContext, use } from "react";
 
-export type AccountAuth = Pick<
-  ReturnType<typeof useAuth>,
-  "isLoaded" | "isSignedIn" | "userId" | "sessionId" | "orgId" | "getToken" | "signOut"
->;
+export interface AccountAuth
+  extends Pick<
+    ReturnType<typeof useAuth>,
+    "isLoaded" | "isSignedIn" | "userId" | "sessionId" | "orgId" | "getToken"
+  > {
+  readonly signOut: () => Promise<void>;
+}
 
 interface Account {
   readonly auth: AccountAuth;

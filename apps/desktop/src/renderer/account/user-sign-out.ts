@@ -1,6 +1,7 @@
+import { useRef } from "react";
 import { api } from "../lib/bridge.ts";
 import { readStored, writeStored } from "../lib/page-storage.ts";
-import type { AccountAuth } from "./use-account-auth.ts";
+import { type AccountAuth, useAccountAuth, useAccountEmail } from "./use-account-auth.ts";
 
 let isPending = false;
 
@@ -25,13 +26,37 @@ const LEFT_SESSION_KEY = "orvanta.account.left-session";
 export const hasLeft = (sessionId: string | null | undefined): boolean =>
   typeof sessionId === "string" && readStored(LEFT_SESSION_KEY) === sessionId;
 
-/** For such a screen: all of it. */
+/**
+ * For such a screen: all of it. After a failure the session lives on, so the main process, which may
+ * have let go of the account already, gets it again.
+ */
+export function useSignOut(): () => Promise<void> {
+  const auth = useAccountAuth();
+  const email = useAccountEmail();
+  const latest = useRef(auth);
+  latest.current = auth;
+
+  return async () => {
+    const { sessionId } = auth;
+    try {
+      await signOut(auth);
+    } catch (failure) {
+      const { orgId } = latest.current;
+      if (email && sessionId && orgId && latest.current.sessionId === sessionId) {
+        api()
+          .accountSignedIn(email, false, { sessionId, orgId })
+          .catch(() => {});
+      }
+      throw failure;
+    }
+  };
+}
+
 export async function signOut(auth: Pick<AccountAuth, "signOut" | "sessionId">): Promise<void> {
   markUserSignOut();
   try {
     await api().accountSignedOut();
-    // With a callback the SDK leaves the user on the screen.
-    await auth.signOut(() => {});
+    await auth.signOut();
     writeStored(LEFT_SESSION_KEY, auth.sessionId ?? undefined);
   } catch (failure) {
     clearUserSignOut();

@@ -61,8 +61,14 @@ const RECOVERY_ACTIONS = new Map<string, RecoveryAction>([
 export const recoveryFor = (error: string): RecoveryAction | undefined =>
   RECOVERY_ACTIONS.get(error);
 
-/** Whoever mistook the account gets on, or back to the HQ that is here, only with another one. */
-export const mayBeWrongAccount = (error: string): boolean =>
-  [FAILURE.otherAccount, FAILURE.trustedDeviceRequired, FAILURE.needsSupport].some(
-    (reason) => reason === error,
-  );
+const DIFFERENT_ACCOUNT = "Sign in with a different account";
+
+/** Where only a new sign-in leads on, or back to the HQ that is here. */
+const SIGN_IN_LABELS: ReadonlyMap<string, string> = new Map([
+  [FAILURE.signedOut, "Sign in again"],
+  [FAILURE.otherAccount, DIFFERENT_ACCOUNT],
+  [FAILURE.trustedDeviceRequired, DIFFERENT_ACCOUNT],
+  [FAILURE.needsSupport, DIFFERENT_ACCOUNT],
+]);
+
+export const signInLabelFor = (error: string): string | undefined => SIGN_IN_LABELS.get(error);

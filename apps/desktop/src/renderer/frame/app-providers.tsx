@@ -14,17 +14,25 @@ import { splitHref } from "./routes/split-href.ts";
 doWithoutSdkScreens();
 allowLoopbackAccountService(api().accountKey);
 
+const SIGN_IN_PATH = "/account";
+
 /** The account's session lives around everything that the page shows. */
 export function AppProviders({ router, children }: { router: AppRouter; children: ReactNode }) {
+  const open = (link: string, replace?: boolean) => {
+    const target = splitHref(link, replace);
+    // The sign-in leads on by itself, once it knows that the session is wanted and complete.
+    const isSigningIn = router.state.location.pathname === SIGN_IN_PATH;
+    return isSigningIn && target.to === "/" ? undefined : router.navigate(target);
+  };
   return (
     <ClerkProvider
       publishableKey={api().accountKey}
       allowedRedirectProtocols={[`${RENDERER_CHANNEL.scheme}:`]}
-      signInUrl="/account"
-      signUpUrl="/account"
+      signInUrl={SIGN_IN_PATH}
+      signUpUrl={SIGN_IN_PATH}
       afterSignOutUrl="/"
-      routerPush={(link) => router.navigate(splitHref(link))}
-      routerReplace={(link) => router.navigate(splitHref(link, true))}
+      routerPush={(link) => open(link)}
+      routerReplace={(link) => open(link, true)}
       telemetry={false}
       // Otherwise a call that never left the computer counts as done.
       experimental={{ rethrowOfflineNetworkErrors: true }}

@@ -10,7 +10,10 @@ const signedOut = { isLoaded: true, isSignedIn: false, userId: null, orgId: null
 const ada = { isLoaded: true, isSignedIn: true, userId: "ada", orgId: "o1" };
 
 const page = vi.hoisted(() => ({ account: {}, chatFails: false }));
-vi.mock("../account/use-account-auth.ts", () => ({ useAccountAuth: () => page.account }));
+vi.mock("../account/use-account-auth.ts", () => ({
+  useAccountAuth: () => page.account,
+  useAccountEmail: () => undefined,
+}));
 vi.mock("../chat/chat.tsx", () => ({
   Chat() {
     if (page.chatFails) throw new Error("No such bubble\nwith details");

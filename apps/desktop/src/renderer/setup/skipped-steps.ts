@@ -19,6 +19,9 @@ export async function readFacts(options?: { afterHq: boolean }): Promise<SetupFa
 
 export const notePhoneAdded = (): void => writeStored(PHONE_ADDED_KEY, true);
 
+/** It was allowed while this computer had another HQ, which a reset has replaced. */
+export const forgetPhoneAdded = (): void => writeStored(PHONE_ADDED_KEY, undefined);
+
 /** There is nothing to remember once the set-up is through. */
 export function saveSkipped(skipped: SkippedSteps, step: SetupStep | null): void {
   writeStored(SKIPPED_KEY, step === "done" || skipped.size === 0 ? undefined : [...skipped]);

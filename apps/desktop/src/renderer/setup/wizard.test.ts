@@ -63,14 +63,21 @@ test("from the sign-in to the closing page", async () => {
   expect(saved()).toBeNull();
 });
 
-test("a phone that was allowed is asked for once, but the next user is asked again", async () => {
+const makeNextHq = async () => {
+  await enter({ ...EMPTY_FACTS, signedIn: true });
+  raise("hq-ready");
+};
+test.each([
+  ["user", () => wizard.signedOut()],
+  ["HQ", makeNextHq],
+])("a phone that was allowed is asked for once, and again for the next %s", async (_, goOn) => {
   await enter({ ...enrolled, hasCredential: false });
   wizard.hqRuns();
   await shown("phone");
   raise("phone-connected");
   await enter(enrolled);
   expect(state().startTarget).toBe("provider");
-  wizard.signedOut();
+  await goOn();
   await enter(enrolled);
   expect(state().startTarget).toBe("phone");
 });

@@ -10,7 +10,13 @@ import {
   type SkippedSteps,
   skippedAfter,
 } from "./setup-steps.ts";
-import { notePhoneAdded, readFacts, readSkipped, saveSkipped } from "./skipped-steps.ts";
+import {
+  forgetPhoneAdded,
+  notePhoneAdded,
+  readFacts,
+  readSkipped,
+  saveSkipped,
+} from "./skipped-steps.ts";
 
 export interface WizardState {
   /** None while the wizard finds out where to go. */
@@ -118,6 +124,7 @@ export function createWizard(): Wizard {
       const { step, generation, skipped } = get();
       if (!step || shown.step !== step || shown.generation !== generation) return;
       if (event.type === "signed-in") return signedIn();
+      if (event.type === "hq-ready") forgetPhoneAdded();
       if (event.type === "phone-connected") notePhoneAdded();
       set({
         ...(event.type === "hq-ready" && { hqStarted: true }),

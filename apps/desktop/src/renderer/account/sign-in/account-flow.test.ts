@@ -73,6 +73,7 @@ beforeEach(() => {
   };
   clerk = {
     client: {
+      signedInSessions: [],
       signIn: {
         firstFactorVerification: {
           status: null,
@@ -115,6 +116,16 @@ test("a session that was there at the launch is accepted and not reported again"
   await sessionAppears("ada@x.test");
   expect(state()).toMatchObject({ step: "done", fresh: false });
   expect(reported).toEqual([]);
+});
+
+test("a session that was left without the service is ended before the next sign-in", async () => {
+  clerk.client = clerk.client && { ...clerk.client, signedInSessions: [{}] };
+  const create = vi.spyOn(signIn, "create");
+  await flow.actions.startEmail("ada@x.test");
+  expect(clerk.signOut).toHaveBeenCalledBefore(create);
+  flow.actions.startSso("google");
+  await flush();
+  expect(clerk.signOut).toHaveBeenCalledTimes(2);
 });
 
 test("after a start without the service, nothing is asked of it before the SDK has loaded", async () => {
@@ -217,8 +228,8 @@ test("a browser sign-in that comes back after it was left changes nothing", asyn
   expect(state()).toMatchObject({ step: "browser", provider: "google" });
   flow.actions.startSso("google");
   expect(reopenBrowser).toHaveBeenCalledExactlyOnceWith("https://accounts.test/");
-  expect(clerk.client?.signIn.authenticateWithRedirect).toHaveBeenCalledOnce();
   await vi.advanceTimersByTimeAsync(30_000);
+  expect(clerk.client?.signIn.authenticateWithRedirect).toHaveBeenCalledOnce();
   flow.actions.backToEmail();
   expect(state()).toMatchObject({ step: "email", ssoBlockedUntil: Date.now() + 152_000 });
   await flow.actions.startSso("apple");

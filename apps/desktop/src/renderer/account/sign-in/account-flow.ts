@@ -180,6 +180,12 @@ export function createAccountFlow(deps: {
     return isNeeded;
   }
 
+  /** One that the service wasn't told of. It opens no other beside it. */
+  async function endLeftSession() {
+    const { session, client, signOut } = sdk.clerk;
+    if (!session && client?.signedInSessions.length) await withTimeLimit(signOut(noNavigate, {}));
+  }
+
   async function startEmail(address: string) {
     const load = deps.finishLateLoad();
     if (load && !(await needsSignInAfter(load))) return;
@@ -187,6 +193,7 @@ export function createAccountFlow(deps: {
     begin({ kind: "email", email });
     set({ email, provider: null });
     return act(async (attempt) => {
+      await endLeftSession();
       const { signIn, signUp } = sdk;
       const started = await withTimeLimit(
         signIn.create({ identifier: email, signUpIfMissing: true }),
@@ -301,6 +308,7 @@ export function createAccountFlow(deps: {
     // On a busy computer the first click comes before the SDK has loaded.
     if (!sdk.clerk.client) await withTimeLimit(loaded.promise);
     if (!attempts.isCurrent(attempt)) return;
+    await endLeftSession();
     await sdk.clerk.client?.signIn.authenticateWithRedirect({
       strategy: `oauth_${provider}`,
       redirectUrl: deps.redirectUrl,

@@ -60,6 +60,8 @@ export interface AccountClerk {
   readonly organization?: { readonly id: string } | null | undefined;
   readonly client?:
     | {
+        /** Those that the service knows of. */
+        readonly signedInSessions: readonly object[];
         readonly signIn: {
           readonly firstFactorVerification: {
             readonly status: string | null;

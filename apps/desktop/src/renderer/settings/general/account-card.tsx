@@ -2,8 +2,7 @@ import { Link } from "@tanstack/react-router";
 import { useRef } from "react";
 import { ACCOUNT_AWAY, useIsAccountAway } from "../../account/account-recovery.ts";
 import { useAccountAuth, useAccountEmail } from "../../account/use-account-auth.ts";
-import { signOut } from "../../account/user-sign-out.ts";
-import { api } from "../../lib/bridge.ts";
+import { useSignOut } from "../../account/user-sign-out.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button, buttonClass } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
@@ -13,26 +12,8 @@ import { Reading } from "../../ui/read-state.tsx";
 export function AccountCard() {
   const auth = useAccountAuth();
   const email = useAccountEmail();
-  const latest = useRef(auth);
-  latest.current = auth;
+  const signOut = useSignOut();
   const signingOut = useWrite("Signing out", "We could not sign you out. Try again.");
-
-  const leave = async () => {
-    const { sessionId } = auth;
-    try {
-      await signOut(auth);
-    } catch (failure) {
-      const { orgId } = latest.current;
-      // The session lives on, and the main process may have let go of it already.
-      if (email && sessionId && orgId && latest.current.sessionId === sessionId) {
-        api()
-          .accountSignedIn(email, false, { sessionId, orgId })
-          .catch(() => {});
-      }
-      throw failure;
-    }
-  };
-
   const isAway = useIsAccountAway();
 
   // While a sign-out runs, the SDK knows of nobody for a moment.
@@ -45,7 +26,7 @@ export function AccountCard() {
         {showsUser && (
           <>
             <p className="wrap-anywhere min-w-0">Signed in as {lastEmail.current}</p>
-            <Button busy={signingOut.busy} onClick={() => signingOut.run(leave)}>
+            <Button busy={signingOut.busy} onClick={() => signingOut.run(signOut)}>
               Sign out
             </Button>
           </>

@@ -122,4 +122,9 @@ test("the HQ of another account is left alone, and whoever mistook the account c
   expect(bridge.calls).toEqual([]);
   await press("Sign in with a different account");
   expect(bridge.calls).toEqual([["accountSignedOut"]]);
+
+  await press("Try again");
+  await fail(HQ_CREATION_FAILURE.signedOut);
+  await press("Sign in again");
+  expect(called("accountSignedOut")).toHaveLength(2);
 });

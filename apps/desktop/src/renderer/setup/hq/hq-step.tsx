@@ -1,7 +1,6 @@
 import type { AccountHqSummary } from "../../../shared/account.ts";
-import { useAccountAuth } from "../../account/use-account-auth.ts";
-import { signOut } from "../../account/user-sign-out.ts";
-import { mayBeWrongAccount, recoveryFor } from "../../connection/creation-failure.ts";
+import { useSignOut } from "../../account/user-sign-out.ts";
+import { recoveryFor, signInLabelFor } from "../../connection/creation-failure.ts";
 import { CreationApproval, CreationStages } from "../../connection/creation-progress.tsx";
 import { KeychainExplanation } from "../../connection/keychain-explanation.tsx";
 import { type HqCreate, useHqCreate } from "../../connection/use-hq-create.ts";
@@ -121,8 +120,9 @@ function Failed(props: { create: HqCreate; onEditConnection: () => void }) {
   const { create } = props;
   const error = create.error ?? "";
   const recovery = recoveryFor(error);
+  const signInLabel = signInLabelFor(error);
   const recovering = useWrite("Your HQ could not be set up");
-  const auth = useAccountAuth();
+  const signOut = useSignOut();
   const leaving = useWrite("Signing out", "We could not sign you out. Try again.");
   const extraActions = [
     recovery && {
@@ -131,9 +131,9 @@ function Failed(props: { create: HqCreate; onEditConnection: () => void }) {
       busy: recovering.busy,
       error: recovering.failure,
     },
-    mayBeWrongAccount(error) && {
-      label: "Sign in with a different account",
-      onClick: () => leaving.run(() => signOut(auth)),
+    signInLabel && {
+      label: signInLabel,
+      onClick: () => leaving.run(signOut),
       busy: leaving.busy,
       error: leaving.failure,
     },

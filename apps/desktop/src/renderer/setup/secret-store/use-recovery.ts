@@ -1,7 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import type { RecoveryProgress, RecoveryResult, StoreRecovery } from "../../../shared/setup.ts";
-import { useAccountAuth } from "../../account/use-account-auth.ts";
-import { signOut } from "../../account/user-sign-out.ts";
+import { useSignOut } from "../../account/user-sign-out.ts";
 import { api } from "../../lib/bridge.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 
@@ -16,7 +15,7 @@ type Phase =
 
 /** The way from a locked store through a new sign-in and the main process's unlock. */
 export function useRecovery(initial: StoreRecovery | undefined, onRecovered: () => Promise<void>) {
-  const auth = useAccountAuth();
+  const signOut = useSignOut();
   const [phase, setPhase] = useState<Phase>(
     initial ? { name: "working", failure: initial.failure } : { name: "explain" },
   );
@@ -55,7 +54,7 @@ export function useRecovery(initial: StoreRecovery | undefined, onRecovered: () 
     async signInAgain() {
       setSigningOut(true);
       try {
-        await signOut(auth);
+        await signOut();
         setPhase({ name: "sign-in" });
       } catch {
         setPhase({ name: "explain", error: SIGN_OUT_FAILED });
