@@ -331,10 +331,11 @@ export function createChatService(deps: {
         onSubagentProgress: (frame) => push(bridge.onChatSubagentProgress, frame),
         onCommandError(id, error) {
           const attempt = watches.get(id)?.attempt ?? 0;
-          const question = error.apiError.details?.questionId;
-          const refused = line.dispatches
-            .takeRefused(id, error.commandId, attempt)
-            .filter(({ questionId }) => question === undefined || questionId === question);
+          const refusal = {
+            runId: error.commandId,
+            questionId: error.apiError.details?.questionId,
+          };
+          const refused = line.dispatches.takeRefused(id, refusal, attempt);
           for (const context of refused) {
             pushCommandIssue(context, error.apiError, refused.length > 1);
           }
