@@ -218,7 +218,7 @@ describe("a stop", () => {
     await stop();
     expect(reasons).toEqual([
       "gateway_offline, true: Not connected to this conversation. Reconnecting…",
-      "unauthorized, false: Gateway authorization failed. Reconnect this gateway to continue.",
+      "unauthorized, false: HQ authorization failed. Reconnect this HQ to continue.",
     ]);
     await socket.closed;
   });
