@@ -238,6 +238,21 @@ describe("a dropped socket", () => {
     ]);
   });
 
+  it("gives the conversation up when the HQ no longer has what was missed", async () => {
+    const { socket } = await open(0);
+    const waiting = expect(enqueue(transport)).rejects.toThrow("Connection to this conv");
+    await socket.next();
+    socket.close();
+    await elapse(1000);
+    const again = await hq.socket();
+    await again.next();
+    again.send({ type: "hello_ack", contractVersion: 1 });
+    const { id } = await again.next();
+    again.send(refusal(String(id), chat.id));
+    await waiting;
+    expect(heard).toMatchObject([{ id: chat.id, kind: "server", retryable: true }]);
+  });
+
   it("is replaced without end while every new one subscribes", async () => {
     let { socket } = await open(0);
     for (const seq of [1, 2, 3, 4, 5]) {

@@ -258,8 +258,13 @@ export function createConversationSocket(deps: {
     const error = new ConversationChatCommandError(frame);
     if (frame.id === current.subscriptionId) {
       if (frame.conversationId !== target.id) throw protocolError();
-      end(error);
-      deps.onSubscriptionRefused();
+      if (opening) {
+        end(error);
+        deps.onSubscriptionRefused();
+      } else {
+        // Nobody waits for a reconnect, and what it asks for may be gone: the page has to begin anew.
+        giveUp(connectionLost());
+      }
       return;
     }
 
@@ -345,9 +350,7 @@ export function createConversationSocket(deps: {
 
   function scheduleReconnect(closeCode?: number): void {
     if (reconnects === MAX_RECONNECT_ATTEMPTS) {
-      giveUp(
-        new ChatTransportError("server", CONNECTION_LOST_MESSAGE, { retryable: true, closeCode }),
-      );
+      giveUp(connectionLost(closeCode));
       return;
     }
     stopWaiting = quietTimeout(() => {
@@ -425,6 +428,9 @@ export function createConversationSocket(deps: {
     end,
   };
 }
+
+const connectionLost = (closeCode?: number) =>
+  new ChatTransportError("server", CONNECTION_LOST_MESSAGE, { retryable: true, closeCode });
 
 const cancelFrame = (type: CancelFrame["type"], id: string): CancelFrame => ({ type, id });
 
