@@ -4,10 +4,10 @@ import type {
   ConversationBootstrap,
   ConversationSummary,
 } from "../../shared/conversations.ts";
-import { HQ_UPDATE_REQUIRED_MESSAGE } from "../hq-connection/active-hq/hq-check.ts";
 import type { ChatService } from "../hq-connection/chat/chat-service.ts";
 import type { ConversationController } from "../hq-connection/conversations/conversation-controller.ts";
 import { isGatewayHttpError } from "../hq-connection/management/management-errors.ts";
+import { HQ_UPDATE_REQUIRED_MESSAGE } from "../hq-connection/management/told-failure.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
 const LIST_PAGE_SIZE = 50;

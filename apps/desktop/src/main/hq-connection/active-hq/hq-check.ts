@@ -7,11 +7,14 @@ import { errorMessage } from "../../lib/error-message.ts";
 import { isTransportFailure } from "../../lib/transport-failure.ts";
 import type { GatewayManagementClient } from "../management/gateway-management-client.ts";
 import { type GatewayHttpError, isGatewayHttpError } from "../management/management-errors.ts";
-import { HQ_AUTHORIZATION_FAILED_MESSAGE, keychainSentence } from "../management/told-failure.ts";
+import {
+  HQ_AUTHORIZATION_FAILED_MESSAGE,
+  HQ_RATE_LIMIT_MESSAGE,
+  HQ_UPDATE_REQUIRED_MESSAGE,
+  keychainSentence,
+} from "../management/told-failure.ts";
 import { RemoteHqIncompleteError } from "./endpoint.ts";
 
-export const HQ_UPDATE_REQUIRED_MESSAGE =
-  "This HQ does not support this version of orvanta. Update the HQ, then try again.";
 const REMOTE_GATEWAY_TEST_FAILURE =
   "Could not reach that HQ. Check the URL and tokens, then try again.";
 
@@ -66,7 +69,7 @@ function classifyAnswer(error: GatewayHttpError): HqFailure {
     const wait = retryAfterMs(apiError?.details);
     return {
       kind: "rate_limited",
-      message: apiError?.error ?? "HQ rate limit reached. Try again shortly.",
+      message: apiError?.error ?? HQ_RATE_LIMIT_MESSAGE,
       retryable: apiError?.retryable ?? true,
       ...(wait === undefined ? {} : { retryAfterMs: wait }),
     };

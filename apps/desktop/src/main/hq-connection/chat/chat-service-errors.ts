@@ -3,8 +3,8 @@ import {
   ChatTransportError,
   ConversationChatCommandError,
 } from "../../../shared/wire/chat-errors.ts";
-import { HQ_UPDATE_REQUIRED_MESSAGE } from "../active-hq/hq-check.ts";
 import { isGatewayHttpError } from "../management/management-errors.ts";
+import { failureSentence } from "../management/told-failure.ts";
 
 /** The conversation was closed, or the HQ was reached anew, before a command was acknowledged. */
 export class ConversationChatSupersededError extends Error {
@@ -39,16 +39,9 @@ export class NotSubscribedError extends ChatTransportError {
 function whyNotSubscribed(
   failure: ChatTransportError | undefined,
 ): Pick<ChatTransportError, "kind" | "message" | "retryable"> & { code: MobileApiError["code"] } {
-  if (failure?.kind === "repair_required") {
-    const { kind, message } = failure;
-    return { kind, message, code: "unauthorized", retryable: false };
-  }
-  if (failure?.kind === "update_required") {
-    const message = HQ_UPDATE_REQUIRED_MESSAGE;
-    return { kind: failure.kind, message, code: "unavailable", retryable: false };
-  }
   if (failure && !failure.retryable) {
-    return { kind: "server", message: failure.message, code: "unavailable", retryable: false };
+    const code = failure.kind === "repair_required" ? "unauthorized" : "unavailable";
+    return { kind: failure.kind, message: failureSentence(failure), code, retryable: false };
   }
   return {
     kind: "server",

@@ -218,7 +218,7 @@ describe("a stop", () => {
     await stop();
     expect(reasons).toEqual([
       "gateway_offline, true: Not connected to this conversation. Reconnecting…",
-      "unauthorized, false: Gateway authorization failed. Reconnect this gateway to continue.",
+      "unauthorized, false: HQ authorization failed. Reconnect this HQ to continue.",
     ]);
     await socket.closed;
   });
@@ -260,7 +260,7 @@ describe("a stop", () => {
     ]);
   });
 
-  it("is told apart by the run alone when the HQ refuses it", async () => {
+  it("is told apart by the run, or by its question, when the HQ refuses it", async () => {
     const socket = await subscribe();
     chat.cancel(ref, "turn", "one");
     chat.cancel(ref, "turn", "two");
@@ -271,6 +271,19 @@ describe("a stop", () => {
     expect(issues()).toMatchObject([
       { localDispatchToken: "one", ambiguousCorrelation: true, apiError: { error: "Too late." } },
       { localDispatchToken: "two", ambiguousCorrelation: true },
+    ]);
+
+    for (const question of ["q1", "q2"]) {
+      chat.answerQuestion(ref, "turn", question, "yes", question);
+      await socket.next();
+    }
+    for (const questionId of ["q1", "q2"]) {
+      socket.send({ ...refused("turn"), details: { questionId } });
+    }
+    await page.until(() => issues().length === 4);
+    expect(issues().slice(2)).toMatchObject([
+      { questionId: "q1", ambiguousCorrelation: false },
+      { questionId: "q2", ambiguousCorrelation: false },
     ]);
   });
 

@@ -15,6 +15,7 @@ import { chatConnection, type GatewayEndpoint } from "../active-hq/endpoint.ts";
 import type { ConversationController } from "../conversations/conversation-controller.ts";
 import { ConversationRepositoryOfflineError } from "../conversations/conversation-repository.ts";
 import { titleConversation } from "../conversations/conversation-titles.ts";
+import { failureSentence } from "../management/told-failure.ts";
 import {
   type ConversationChatTransport,
   createConversationChatTransport,
@@ -331,15 +332,17 @@ export function createChatService(deps: {
         onSubagentProgress: (frame) => push(bridge.onChatSubagentProgress, frame),
         onCommandError(id, error) {
           const attempt = watches.get(id)?.attempt ?? 0;
-          const question = error.apiError.details?.questionId;
-          const refused = line.dispatches
-            .takeRefused(id, error.commandId, attempt)
-            .filter(({ questionId }) => question === undefined || questionId === question);
+          const refusal = {
+            runId: error.commandId,
+            questionId: error.apiError.details?.questionId,
+          };
+          const refused = line.dispatches.takeRefused(id, refusal, attempt);
           for (const context of refused) {
             pushCommandIssue(context, error.apiError, refused.length > 1);
           }
         },
         onConnectionError(id, error) {
+          console.warn("[chat] gave up the socket of a conversation:", error.message);
           line.dispatches.forget(id);
           line.sockets.set(id, error);
           push(bridge.onChatConnectionError, connectionIssue(id, error));
@@ -436,11 +439,11 @@ export function createChatService(deps: {
 }
 
 function connectionIssue(id: string, error: ChatTransportError): ConnectionIssue {
-  const { kind, message, retryable, retryAfterMs, closeCode } = error;
+  const { kind, retryable, retryAfterMs, closeCode } = error;
   return {
     conversation: { id, origin: "gateway" },
     kind,
-    message,
+    message: failureSentence(error),
     retryable,
     ...(retryAfterMs === undefined ? {} : { retryAfterMs }),
     ...(closeCode === undefined ? {} : { closeCode }),

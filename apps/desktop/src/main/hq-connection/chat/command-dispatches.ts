@@ -12,7 +12,12 @@ export interface CommandDispatches {
   /** A new subscription: what concerns the running turn goes on under it. */
   rebase(conversationId: string, activeTurnId: string | null, attempt: number): void;
   forget(conversationId: string): void;
-  takeRefused(conversationId: string, runId: string, attempt: number): readonly CommandContext[];
+  /** Of a run, or of one of its questions where the refusal names it. */
+  takeRefused(
+    conversationId: string,
+    refusal: { readonly runId: string; readonly questionId: unknown },
+    attempt: number,
+  ): readonly CommandContext[];
 }
 
 interface CommandDispatch {
@@ -36,9 +41,11 @@ export function createCommandDispatches(): CommandDispatches {
       );
     },
     forget: (id) => dispatches.delete(id),
-    takeRefused(id, runId, attempt) {
-      const isRefused = (each: CommandDispatch) =>
-        each.context.commandId === runId && each.attempt === attempt;
+    takeRefused(id, { runId, questionId }, attempt) {
+      const isRefused = ({ context, attempt: ofDispatch }: CommandDispatch) =>
+        context.commandId === runId &&
+        ofDispatch === attempt &&
+        (questionId === undefined || context.questionId === questionId);
       const refused = of(id).filter(isRefused);
       dispatches.set(
         id,

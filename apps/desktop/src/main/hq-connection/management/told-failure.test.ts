@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { closeError, protocolError } from "../../../shared/wire/chat-errors.ts";
 import { ControlPlaneError } from "../../lib/control-plane-error.ts";
 import { HqAnswerLostError } from "../../lib/transport-failure.ts";
 import { GatewayHttpError } from "./management-errors.ts";
@@ -26,6 +27,12 @@ it.each([
   [ofAccount(401), "Error: Sign in to orvanta again, then try again."],
   [ofAccount(403), "Error: Your orvanta account refused the request (403)."],
   [ofAccount(502), "Error: Your orvanta account could not do this now. Try again."],
+  [closeError(4401, ""), "Error: HQ authorization failed. Reconnect this HQ to continue."],
+  [closeError(4429, ""), "Error: HQ rate limit reached. Try again shortly."],
+  [
+    protocolError(),
+    "Error: This HQ does not support this version of orvanta. Update the HQ, then try again.",
+  ],
   [new HqAnswerLostError("HQ did not answer."), "HqAnswerLostError: HQ did not answer."],
   [new TypeError("Fetch Failed"), `HqUnreachableError: ${OFFLINE}`],
   [new TypeError("x is not a function"), `Error: ${UNEXPECTED}`],

@@ -1,6 +1,7 @@
 import { HQ_CREATION_FAILURE } from "../../../shared/hq-creation-failure.ts";
 import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
+import { ChatTransportError } from "../../../shared/wire/chat-errors.ts";
 import { ControlPlaneError } from "../../lib/control-plane-error.ts";
 import {
   HQ_UNREACHABLE,
@@ -29,6 +30,9 @@ export function toldFailure(error: unknown): Error {
 
 export const HQ_AUTHORIZATION_FAILED_MESSAGE =
   "HQ authorization failed. Reconnect this HQ to continue.";
+export const HQ_UPDATE_REQUIRED_MESSAGE =
+  "This HQ does not support this version of orvanta. Update the HQ, then try again.";
+export const HQ_RATE_LIMIT_MESSAGE = "HQ rate limit reached. Try again shortly.";
 
 /** The one sentence that a page shows for a failed call. The HQ's own words stay as they are. */
 export function failureSentence(error: unknown): string {
@@ -38,12 +42,27 @@ export function failureSentence(error: unknown): string {
     return wordsOfHq(error) || refusalSentence(error.status);
   }
   if (error instanceof ControlPlaneError) return accountSentence(error.status);
+  if (error instanceof ChatTransportError) return chatTransportFailureMessage(error);
   if (isFetchFailure(error)) return HQ_UNREACHABLE;
   if (!(error instanceof Error) || !error.message) return HQ_UNREACHABLE;
   const ofKeychain = keychainSentence(error.message);
   if (ofKeychain) return ofKeychain;
   if (isSystemFailure(error)) return SYSTEM_SENTENCES[error.code] ?? UNEXPECTED;
   return isMistake(error) ? UNEXPECTED : error.message;
+}
+
+/** The errors themselves speak the language of the chat's contract, for the log. */
+function chatTransportFailureMessage({ kind, message }: ChatTransportError): string {
+  switch (kind) {
+    case "repair_required":
+      return HQ_AUTHORIZATION_FAILED_MESSAGE;
+    case "rate_limited":
+      return HQ_RATE_LIMIT_MESSAGE;
+    case "update_required":
+      return HQ_UPDATE_REQUIRED_MESSAGE;
+    case "server":
+      return message;
+  }
 }
 
 /** Its failures name the secret that was asked for, or speak of the system's parts. */

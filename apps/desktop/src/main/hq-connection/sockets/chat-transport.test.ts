@@ -238,6 +238,21 @@ describe("a dropped socket", () => {
     ]);
   });
 
+  it("gives the conversation up when the HQ no longer has what was missed", async () => {
+    const { socket } = await open(0);
+    const waiting = expect(enqueue(transport)).rejects.toThrow("Connection to this conv");
+    await socket.next();
+    socket.close();
+    await elapse(1000);
+    const again = await hq.socket();
+    await again.next();
+    again.send({ type: "hello_ack", contractVersion: 1 });
+    const { id } = await again.next();
+    again.send(refusal(String(id), chat.id));
+    await waiting;
+    expect(heard).toMatchObject([{ id: chat.id, kind: "server", retryable: true }]);
+  });
+
   it("is replaced without end while every new one subscribes", async () => {
     let { socket } = await open(0);
     for (const seq of [1, 2, 3, 4, 5]) {
@@ -286,20 +301,32 @@ describe("a dropped socket", () => {
       updatedAt: at,
     };
     const keys = { id: followUp.commandId, conversationId: chat.id, queueRevision: 1, input };
-    second.send({ type: "input_accepted", ...keys, seq: 1 }, done(2));
+    second.send({ type: "input_accepted", ...keys, seq: 1 });
     await queued;
     // The first answer is not written twice; the run didn't go on, so it is told as lost.
+    await elapse(2000);
     const lost = [chat.id, "turn", "The connection was lost before your answer arrived."];
-    await heardNext(lost, 1, 2);
+    await heardNext(1, lost);
 
     second.close(1000);
     await elapse(1000);
     const third = await hq.socket();
     await third.subscribe();
-    third.send(word(3));
-    await heardNext(lost, 1, 2, 3);
+    // The second one had arrived: what the run did since then follows the subscription.
+    third.send(word(2));
+    await heardNext(1, lost, 2);
+    await elapse(2000);
+    third.send(done(3));
+    await heardNext(1, lost, 2, 3);
+
+    third.close(1000);
+    await elapse(1000);
+    const fourth = await hq.socket();
+    await fourth.subscribe();
+    fourth.send(word(4));
+    await heardNext(1, lost, 2, 3, 4);
     transport.cancelStep(chat.id, "turn");
-    expect(await third.next()).toEqual({ type: "cancel_step", id: "turn" });
+    expect(await fourth.next()).toEqual({ type: "cancel_step", id: "turn" });
   });
 });
 

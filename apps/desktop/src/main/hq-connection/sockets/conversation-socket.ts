@@ -37,6 +37,8 @@ const CONNECTION_LOST_MESSAGE = "Connection to this conversation lost. Reconnect
 const REPLAY_FRAMES = 256;
 const MAX_RECONNECT_ATTEMPTS = 3;
 const reconnectDelay = (attempt: number) => Math.min(30_000, 1000 * 2 ** attempt);
+/** What was missed comes after the subscription's answer; by then a run that went on has shown it. */
+const CATCH_UP_MS = 2000;
 
 export type ChatTarget = Pick<HqConversationSummary, "id" | "agentId" | "activeTurnId">;
 
@@ -129,7 +131,7 @@ export function createConversationSocket(deps: {
   let touchedRuns = new Set([...cancels, ...answers.map((answer) => answer.id)]);
 
   /** Answers that were written, until their run goes on: nothing else acknowledges them. */
-  let unconfirmed: AnswerFrame[] = [];
+  const unconfirmed = new Set<AnswerFrame>();
 
   let reconnects = 0;
   let stopWaiting: (() => void) | undefined;
@@ -143,7 +145,7 @@ export function createConversationSocket(deps: {
     target = next;
     lastSeq = sinceSeq;
     delivered = [];
-    unconfirmed = [];
+    unconfirmed.clear();
     const isActive = (runId: string) => runId === next.activeTurnId;
     cancels = new Set([...cancels].filter(isActive));
     answers = answers.filter((answer) => isActive(answer.id));
@@ -238,17 +240,31 @@ export function createConversationSocket(deps: {
     reconnects = 0;
     opening?.resolve();
     opening = undefined;
-    // All that was missed has come by now, and the run still stands at its question.
-    for (const lost of unconfirmed.splice(0)) listeners.onCommandError(target.id, lostAnswer(lost));
+    if (unconfirmed.size > 0) tellLostAnswers(current, [...unconfirmed]);
     flushAfterSubscription();
+  }
+
+  /** Those that an earlier socket took and whose run still stands at its question. */
+  function tellLostAnswers(current: Link, written: readonly AnswerFrame[]): void {
+    quietTimeout(() => {
+      if (link !== current) return;
+      for (const answer of written) {
+        if (unconfirmed.delete(answer)) listeners.onCommandError(target.id, lostAnswer(answer));
+      }
+    }, CATCH_UP_MS);
   }
 
   function receiveRejected(current: Link, frame: CommandRejectedFrame): void {
     const error = new ConversationChatCommandError(frame);
     if (frame.id === current.subscriptionId) {
       if (frame.conversationId !== target.id) throw protocolError();
-      end(error);
-      deps.onSubscriptionRefused();
+      if (opening) {
+        end(error);
+        deps.onSubscriptionRefused();
+      } else {
+        // Nobody waits for a reconnect, and what it asks for may be gone: the page has to begin anew.
+        giveUp(connectionLost());
+      }
       return;
     }
 
@@ -276,7 +292,7 @@ export function createConversationSocket(deps: {
     const isNew = frame.seq > lastSeq;
     if (isNew) {
       lastSeq = frame.seq;
-      if (frame.type === "event") unconfirmed = [];
+      if (frame.type === "event") unconfirmed.clear();
       delivered.push(frame);
       if (delivered.length > REPLAY_FRAMES) delivered.shift();
       listeners.onFrame(frame);
@@ -295,7 +311,7 @@ export function createConversationSocket(deps: {
   function forgetRun(runId: string): void {
     cancels.delete(runId);
     touchedRuns.delete(runId);
-    unconfirmed = [];
+    unconfirmed.clear();
     answers = answers.filter((answer) => answer.id !== runId);
   }
 
@@ -322,7 +338,7 @@ export function createConversationSocket(deps: {
     for (const answer of [...answers]) {
       if (!write(answer)) return false;
       answers.shift();
-      unconfirmed.push(answer);
+      unconfirmed.add(answer);
     }
     return true;
   }
@@ -334,9 +350,7 @@ export function createConversationSocket(deps: {
 
   function scheduleReconnect(closeCode?: number): void {
     if (reconnects === MAX_RECONNECT_ATTEMPTS) {
-      giveUp(
-        new ChatTransportError("server", CONNECTION_LOST_MESSAGE, { retryable: true, closeCode }),
-      );
+      giveUp(connectionLost(closeCode));
       return;
     }
     stopWaiting = quietTimeout(() => {
@@ -414,6 +428,9 @@ export function createConversationSocket(deps: {
     end,
   };
 }
+
+const connectionLost = (closeCode?: number) =>
+  new ChatTransportError("server", CONNECTION_LOST_MESSAGE, { retryable: true, closeCode });
 
 const cancelFrame = (type: CancelFrame["type"], id: string): CancelFrame => ({ type, id });
 
