@@ -72,16 +72,20 @@ export function PinnedWork({ chat, pane, messageBox }: PinnedWorkProps) {
   );
 }
 
-/** The sub-agents of the running reply; its words don't draw them again. */
+/** The sub-agents of the run, which a steer doesn't end; its words don't draw them again. */
 function useSwarm({ key, activeTurnId }: SelectedChat): SwarmStripSummary | null {
   const entries = useChatStore((state) => state.subagents);
   const events = useChatStore(
     useShallow(({ projections }) => {
-      const projection = projections[key];
-      const last = projection?.timeline.findLast((entry) => entry.kind === "assistant_segment");
-      const reply = last && projection?.liveSegments.get(last.assistantMessageId);
-      const isRunning = reply?.status === "streaming" && reply.runId === activeTurnId;
-      return isRunning ? subagentEventsIn(reply.events) : [];
+      const { timeline = [], liveSegments } = projections[key] ?? {};
+      const before = timeline.findLastIndex(
+        (entry) => entry.kind === "assistant_segment" && entry.runId !== activeTurnId,
+      );
+      return timeline.slice(before + 1).flatMap((entry) => {
+        const reply =
+          entry.kind === "assistant_segment" && liveSegments?.get(entry.assistantMessageId);
+        return reply ? subagentEventsIn(reply.events) : [];
+      });
     }),
   );
   return summarizeSwarmStrip(events, true, entries);
