@@ -251,6 +251,18 @@ describe("a dropped socket", () => {
     expect(heard).toEqual([1, 2, 3, 4, 5]);
   });
 
+  it("is told of when the HQ doesn't take the next subscription", async () => {
+    const { socket } = await open(0);
+    socket.close();
+    await elapse(1000);
+    const again = await hq.socket();
+    await again.next();
+    again.send({ type: "hello_ack", contractVersion: 1 });
+    const { id } = await again.next();
+    again.send(refusal(String(id), chat.id));
+    await heardNext(expect.objectContaining({ id: chat.id, retryable: true, retryAfterMs: 0 }));
+  });
+
   it("gets stops, then answers, then commands again after the next subscription", async () => {
     const { socket } = await open(0);
     const queued = enqueue(transport);

@@ -247,6 +247,9 @@ export function createConversationSocket(deps: {
     const error = new ConversationChatCommandError(frame);
     if (frame.id === current.subscriptionId) {
       if (frame.conversationId !== target.id) throw protocolError();
+      // Nobody waits for a later one: whoever watches has to hear of it and begin anew, since the HQ
+      // may not have the frames any more that were missed.
+      if (!opening) throw connectionLost({ retryAfterMs: 0 });
       end(error);
       deps.onSubscriptionRefused();
       return;
@@ -334,9 +337,7 @@ export function createConversationSocket(deps: {
 
   function scheduleReconnect(closeCode?: number): void {
     if (reconnects === MAX_RECONNECT_ATTEMPTS) {
-      giveUp(
-        new ChatTransportError("server", CONNECTION_LOST_MESSAGE, { retryable: true, closeCode }),
-      );
+      giveUp(connectionLost({ closeCode }));
       return;
     }
     stopWaiting = quietTimeout(() => {
@@ -414,6 +415,9 @@ export function createConversationSocket(deps: {
     end,
   };
 }
+
+const connectionLost = (facts: { closeCode?: number | undefined; retryAfterMs?: number }) =>
+  new ChatTransportError("server", CONNECTION_LOST_MESSAGE, { retryable: true, ...facts });
 
 const cancelFrame = (type: CancelFrame["type"], id: string): CancelFrame => ({ type, id });
 
