@@ -171,6 +171,23 @@ it("tells of a transcript that can't be read until it has been", async () => {
   expect(chat.get().subagentUi.s1).toMatchObject(read);
 });
 
+it("shows the newest transcript when an older read is answered last", async () => {
+  const pages: PromiseWithResolvers<{ items: ConversationMessage[]; nextCursor: null }>[] = [];
+  const chat = await watchingChat({
+    conversationMessages: () => {
+      pages.push(Promise.withResolvers());
+      return pages.at(-1)?.promise ?? Promise.reject();
+    },
+  });
+  const reads = [1, 2].map(() => chat.get().loadSubagentTranscript("s1", true));
+  const [first, second] = [storedRun("r1", 0), storedRun("r2", 2)];
+  pages[1]?.resolve({ items: [...first, ...second], nextCursor: null });
+  await reads[1];
+  pages[0]?.resolve({ items: first, nextCursor: null });
+  await reads[0];
+  expect(rows(chat)).toHaveLength(4);
+});
+
 it("keeps the sub-agents when their chat is selected again", async () => {
   const chat = await watchingChat();
   await chat.get().selectConversation(c1);
