@@ -120,6 +120,25 @@ it("shows a message at once and follows the turn that it starts", async () => {
   expect(rows(chat)).toEqual(["r1-user completed", "r1-reply completed"]);
 });
 
+it("catches up when the conversation was read ahead of its frames, and doubles no message", async () => {
+  const stored: ConversationMessage[] = [];
+  const chat = await watchingChat({
+    subagentResume: async () => ({ ok: true }),
+    conversationMessages: async () => ({ items: stored, nextCursor: null }),
+  });
+  await chat.get().loadSubagentTranscript("s1");
+  await chat.get().resumeSubagent("s1", "Go on");
+  expect(rows(chat)).toEqual(["pending:id-1 completed"]);
+
+  stored.push(...storedRun("r1", 1, "Go on"));
+  chat.hq.conversations = [summary(), summary({ id: "s1", kind: "subagent", revision: 2 })];
+  chat.hq.bootstrap = { ...chat.hq.bootstrap, messages: stored, throughSeq: 3 };
+  const conversation = { id: "s1", origin: "gateway" } as const;
+  await chat.get().invalidateConversation({ type: "changed", conversation });
+  await settle();
+  expect(rows(chat)).toEqual(["r1-user completed", "r1-reply completed"]);
+});
+
 it.each([
   ["refused", async () => ({ ok: false as const, reason: "It has finished" }), "It has finished"],
   [

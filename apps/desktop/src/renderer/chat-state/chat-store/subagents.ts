@@ -282,6 +282,11 @@ export function subagents(context: ChatContext) {
 
       isKnownSubagent: (id) => known.has(id),
 
+      catchUpSubagent(id) {
+        const isShown = holds.has(id) && cardOf(id).transcriptLoaded;
+        if (isShown) void get().loadSubagentTranscript(id, true);
+      },
+
       applySubagentFrames(id, frames: readonly MobileSequencedFrame[]) {
         if (!holds.has(id) || frames.length === 0) return;
         for (const frame of frames) if (frame.type === "accepted") rememberAccepted(id, frame);
