@@ -23,8 +23,11 @@ export function applyChildFrame(
   at: string,
 ): Transcript {
   switch (frame.type) {
-    case "accepted":
-      return appendRow(renamePending(transcript, frame), {
+    case "accepted": {
+      const named = renamePending(transcript, frame);
+      // A read can be faster than the frame.
+      if (named.some(({ id }) => id === frame.assistantMessageId)) return named;
+      return appendRow(named, {
         id: frame.assistantMessageId,
         conversationId: frame.conversationId,
         turnId: frame.runId,
@@ -34,6 +37,7 @@ export function applyChildFrame(
         createdAt: at,
         updatedAt: at,
       });
+    }
     case "event":
       return changeStreaming(transcript, frame.runId, (row) =>
         row.content.type === "assistant"

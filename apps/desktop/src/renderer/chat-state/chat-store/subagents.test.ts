@@ -207,6 +207,17 @@ it("shows the newest transcript when an older read is answered last", async () =
   expect(rows(chat)).toHaveLength(4);
 });
 
+it("shows a reply once whose start was read before its frame came", async () => {
+  const [user, reply] = storedRun("r1", 0);
+  const items = [user, { ...reply, status: "streaming" } as const];
+  const chat = await watchingChat({
+    conversationMessages: async () => ({ items, nextCursor: null }),
+  });
+  await chat.get().loadSubagentTranscript("s1");
+  await chat.get().applyFrame(accepted("r1", 1, inChild));
+  expect(rows(chat)).toEqual(["r1-user completed", "r1-reply streaming"]);
+});
+
 it("keeps the sub-agents when their chat is selected again", async () => {
   const chat = await watchingChat();
   await chat.get().selectConversation(c1);
