@@ -4,7 +4,13 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../shared/bridge-api.ts";
 import type { ConnectorRecord } from "../../shared/integrations.ts";
 import type { ShortcutCommand } from "../../shared/shortcuts.ts";
-import { bootstrap, storedRun, summary } from "../chat-state/testing/fixtures.ts";
+import {
+  bootstrap,
+  delivered,
+  pendingInput,
+  storedRun,
+  summary,
+} from "../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
 import { useShortcutStore } from "../lib/shortcut-store.ts";
@@ -283,4 +289,35 @@ test("answers that the HQ didn't confirm stand there still, and go out as the sa
   await submit();
   const [first, second] = chatSend.mock.calls;
   expect(second).toEqual(first);
+});
+
+test("a question that a queued message has replied to takes no answer any more", async () => {
+  const { hq } = await openChat();
+  const options = [{ label: "A table" }, { label: "A text" }];
+  const input = { questions: [{ question: "Which?", options }] };
+  const call = { type: "tool_use_start", id: "q1", name: "ask_user_question", input };
+  const [user, reply] = storedRun("r1", 0);
+  const asked = [user, { ...reply, content: { type: "assistant" as const, events: [call] } }];
+  const queued = pendingInput("A table");
+  hq.c2 = bootstrap({ messages: asked, pendingInputs: [queued] }, dates);
+  await show(dates);
+  expect(screen.getByRole("button", { name: "Submit" })).toBeTruthy();
+
+  const sent = { ...delivered(1, queued, "r2"), conversationId: "c2" };
+  await act(() => useChatStore.getState().applyFrame(sent));
+  const { runId, segmentTurnId: turnId, userMessageId, assistantMessageId } = sent;
+  const [next, answer] = storedRun(runId, 2);
+  const messages = [
+    ...asked,
+    { ...next, id: userMessageId, turnId, deliveryKind: "follow_up" as const },
+    { ...answer, id: assistantMessageId, turnId },
+  ];
+  const pendingInputs = [{ ...sent.input, runId, userMessageId, assistantMessageId }];
+  hq.c2 = bootstrap({ messages, pendingInputs, throughSeq: 1 }, { ...dates, revision: 2 });
+  const conversation = { id: "c2", origin: "gateway" } as const;
+  await act(() =>
+    useChatStore.getState().invalidateConversation({ type: "changed", conversation }),
+  );
+  expect(screen.queryByRole("button", { name: "Submit" })).toBeNull();
+  expect(screen.getByText("Replied in chat")).toBeTruthy();
 });

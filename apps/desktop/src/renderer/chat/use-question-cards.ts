@@ -49,12 +49,13 @@ export function useQuestionCards(
   );
 }
 
-/** Only a message of the user changes a card, and each one changes the timeline: words don't. */
+/** Only a message of the user changes a card: words don't. A queued one has its place before it is read. */
 function createStatesReader() {
-  let last: Pick<ConversationProjection, "timeline"> | undefined;
+  let last: Pick<ConversationProjection, "timeline" | "messages"> | undefined;
   let states = questionCardStates([]);
   return (projection: ConversationProjection) => {
-    if (projection.timeline !== last?.timeline)
+    const { timeline, messages } = projection;
+    if (timeline !== last?.timeline || messages.size !== last.messages.size)
       states = questionCardStates(messagesInOrder(projection));
     last = projection;
     return states;

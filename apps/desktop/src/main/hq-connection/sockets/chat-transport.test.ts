@@ -250,7 +250,7 @@ describe("a dropped socket", () => {
     const { id } = await again.next();
     again.send(refusal(String(id), chat.id));
     await waiting;
-    expect(heard).toMatchObject([{ id: chat.id, kind: "server", retryable: true }]);
+    expect(heard).toMatchObject([{ id: chat.id, retryable: true, retryAfterMs: 0 }]);
   });
 
   it("is replaced without end while every new one subscribes", async () => {

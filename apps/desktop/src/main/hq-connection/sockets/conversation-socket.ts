@@ -258,13 +258,11 @@ export function createConversationSocket(deps: {
     const error = new ConversationChatCommandError(frame);
     if (frame.id === current.subscriptionId) {
       if (frame.conversationId !== target.id) throw protocolError();
-      if (opening) {
-        end(error);
-        deps.onSubscriptionRefused();
-      } else {
-        // Nobody waits for a reconnect, and what it asks for may be gone: the page has to begin anew.
-        giveUp(connectionLost());
-      }
+      // Nobody waits for a later one: whoever watches has to hear of it and begin anew, since the HQ
+      // may not have the frames any more that were missed.
+      if (!opening) throw connectionLost({ retryAfterMs: 0 });
+      end(error);
+      deps.onSubscriptionRefused();
       return;
     }
 
@@ -350,7 +348,7 @@ export function createConversationSocket(deps: {
 
   function scheduleReconnect(closeCode?: number): void {
     if (reconnects === MAX_RECONNECT_ATTEMPTS) {
-      giveUp(connectionLost(closeCode));
+      giveUp(connectionLost({ closeCode }));
       return;
     }
     stopWaiting = quietTimeout(() => {
@@ -429,8 +427,8 @@ export function createConversationSocket(deps: {
   };
 }
 
-const connectionLost = (closeCode?: number) =>
-  new ChatTransportError("server", CONNECTION_LOST_MESSAGE, { retryable: true, closeCode });
+const connectionLost = (facts: { closeCode?: number | undefined; retryAfterMs?: number }) =>
+  new ChatTransportError("server", CONNECTION_LOST_MESSAGE, { retryable: true, ...facts });
 
 const cancelFrame = (type: CancelFrame["type"], id: string): CancelFrame => ({ type, id });
 

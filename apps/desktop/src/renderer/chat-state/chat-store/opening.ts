@@ -81,6 +81,7 @@ export function opening(context: ChatContext) {
     newerFrames: readonly MobileSequencedFrame[] = [],
   ): void {
     const key = conversationKey(ref);
+    const isAhead = key in get().projections && bootstrap.throughSeq > lastSeqOf(key);
     set((state) => {
       const intents = state.ordinarySendIntentsByConversation[key];
       const isOnItsWay = (turnId: string) => isUnacceptedSend(intents?.[turnId]);
@@ -103,6 +104,7 @@ export function opening(context: ChatContext) {
         }),
       };
     });
+    if (isAhead) inner.catchUpSubagent(ref.id);
   }
 
   async function reread(

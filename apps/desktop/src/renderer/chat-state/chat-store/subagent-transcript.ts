@@ -23,8 +23,11 @@ export function applyChildFrame(
   at: string,
 ): Transcript {
   switch (frame.type) {
-    case "accepted":
-      return appendRow(renamePending(transcript, frame), {
+    case "accepted": {
+      const named = renamePending(transcript, frame);
+      // A read can be faster than the frame.
+      if (named.some(({ id }) => id === frame.assistantMessageId)) return named;
+      return appendRow(named, {
         id: frame.assistantMessageId,
         conversationId: frame.conversationId,
         turnId: frame.runId,
@@ -34,6 +37,7 @@ export function applyChildFrame(
         createdAt: at,
         updatedAt: at,
       });
+    }
     case "event":
       return changeStreaming(transcript, frame.runId, (row) =>
         row.content.type === "assistant"
@@ -93,9 +97,17 @@ export function mergeTranscript(
   const isStreaming = ({ id, status }: SubagentMessage) =>
     status === "streaming" && (statuses.get(id) ?? "streaming") === "streaming";
 
+  /** Only a live frame tells which message a pending one became. After a gap its text does. */
+  const known = new Set(current.map(({ id }) => id));
+  const arrived = new Set(stored.filter(({ id }) => !known.has(id)).map(userTextOf));
+  const hasArrived = (row: SubagentMessage) =>
+    row.id.startsWith(pendingRowId("")) && arrived.delete(userTextOf(row));
+
   const local = current.filter(
     (row) =>
-      isLocal(row.id) && (isStreaming(row) || !(statuses.has(row.id) || turns.has(row.turnId))),
+      isLocal(row.id) &&
+      !hasArrived(row) &&
+      (isStreaming(row) || !(statuses.has(row.id) || turns.has(row.turnId))),
   );
   const localIds = new Set(local.map(({ id }) => id));
   const transcript = [...stored.filter(({ id }) => !localIds.has(id)), ...local].toSorted(
@@ -103,3 +115,6 @@ export function mergeTranscript(
   );
   return { transcript, local };
 }
+
+const userTextOf = ({ content }: SubagentMessage): string | null =>
+  content.type === "user" ? content.text : null;

@@ -120,6 +120,25 @@ it("shows a message at once and follows the turn that it starts", async () => {
   expect(rows(chat)).toEqual(["r1-user completed", "r1-reply completed"]);
 });
 
+it("catches up when the conversation was read ahead of its frames, and doubles no message", async () => {
+  const stored: ConversationMessage[] = [];
+  const chat = await watchingChat({
+    subagentResume: async () => ({ ok: true }),
+    conversationMessages: async () => ({ items: stored, nextCursor: null }),
+  });
+  await chat.get().loadSubagentTranscript("s1");
+  await chat.get().resumeSubagent("s1", "Go on");
+  expect(rows(chat)).toEqual(["pending:id-1 completed"]);
+
+  stored.push(...storedRun("r1", 1, "Go on"));
+  chat.hq.conversations = [summary(), summary({ id: "s1", kind: "subagent", revision: 2 })];
+  chat.hq.bootstrap = { ...chat.hq.bootstrap, messages: stored, throughSeq: 3 };
+  const conversation = { id: "s1", origin: "gateway" } as const;
+  await chat.get().invalidateConversation({ type: "changed", conversation });
+  await settle();
+  expect(rows(chat)).toEqual(["r1-user completed", "r1-reply completed"]);
+});
+
 it.each([
   ["refused", async () => ({ ok: false as const, reason: "It has finished" }), "It has finished"],
   [
@@ -169,6 +188,34 @@ it("tells of a transcript that can't be read until it has been", async () => {
   await chat.get().loadSubagentTranscript("s1");
   const read = { transcriptFailure: null, transcriptLoaded: true };
   expect(chat.get().subagentUi.s1).toMatchObject(read);
+});
+
+it("shows the newest transcript when an older read is answered last", async () => {
+  const pages: PromiseWithResolvers<{ items: ConversationMessage[]; nextCursor: null }>[] = [];
+  const chat = await watchingChat({
+    conversationMessages: () => {
+      pages.push(Promise.withResolvers());
+      return pages.at(-1)?.promise ?? Promise.reject();
+    },
+  });
+  const reads = [1, 2].map(() => chat.get().loadSubagentTranscript("s1", true));
+  const [first, second] = [storedRun("r1", 0), storedRun("r2", 2)];
+  pages[1]?.resolve({ items: [...first, ...second], nextCursor: null });
+  await reads[1];
+  pages[0]?.resolve({ items: first, nextCursor: null });
+  await reads[0];
+  expect(rows(chat)).toHaveLength(4);
+});
+
+it("shows a reply once whose start was read before its frame came", async () => {
+  const [user, reply] = storedRun("r1", 0);
+  const items = [user, { ...reply, status: "streaming" } as const];
+  const chat = await watchingChat({
+    conversationMessages: async () => ({ items, nextCursor: null }),
+  });
+  await chat.get().loadSubagentTranscript("s1");
+  await chat.get().applyFrame(accepted("r1", 1, inChild));
+  expect(rows(chat)).toEqual(["r1-user completed", "r1-reply streaming"]);
 });
 
 it("keeps the sub-agents when their chat is selected again", async () => {

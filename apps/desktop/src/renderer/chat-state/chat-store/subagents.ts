@@ -1,5 +1,5 @@
 import type { AcceptedFrame, MobileSequencedFrame } from "../../../shared/chat-frames.ts";
-import { createLatest } from "../../../shared/latest.ts";
+import { createLatest, type Latest } from "../../../shared/latest.ts";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
 import { settle, settleBySending } from "../../hq-state/settle.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
@@ -56,6 +56,8 @@ export function subagents(context: ChatContext) {
   /** The rows that the page added to a transcript itself and the HQ hasn't listed yet. */
   const localRows = new Map<string, Set<string>>();
   const latest = createLatest();
+  /** A transcript is read again with each turn that ends, also while it is being read. */
+  const transcriptReads = new Map<string, Latest>();
   /** Grows when everything here is reset. */
   let generation = 0;
 
@@ -75,6 +77,12 @@ export function subagents(context: ChatContext) {
     const rows = localRows.get(id) ?? new Set();
     localRows.set(id, rows);
     return rows;
+  };
+
+  const transcriptReadsOf = (id: string): Latest => {
+    const reads = transcriptReads.get(id) ?? createLatest();
+    transcriptReads.set(id, reads);
+    return reads;
   };
 
   /** Resolves with true once the sub-agent's conversation is live for this hold. */
@@ -153,10 +161,11 @@ export function subagents(context: ChatContext) {
     async loadSubagentTranscript(id, force = false) {
       if (cardOf(id).transcriptLoaded && !force) return;
       const started = generation;
+      const reading = transcriptReadsOf(id).begin();
       change(id, { transcriptFailure: null });
       try {
         const page = await subagentApi().conversationMessages(id);
-        if (generation !== started) return;
+        if (generation !== started || !reading.isNews()) return;
         inner.flushFrames();
         const rows = localRowsOf(id);
         const key = conversationKey(hqConversation(id));
@@ -167,7 +176,9 @@ export function subagents(context: ChatContext) {
         localRows.set(id, new Set(merged.local.map((row) => row.id)));
         change(id, { transcript: merged.transcript, transcriptLoaded: true });
       } catch (error) {
-        if (generation === started) change(id, { transcriptFailure: ipcErrorMessage(error) });
+        if (generation === started && reading.isLast()) {
+          change(id, { transcriptFailure: ipcErrorMessage(error) });
+        }
       }
     },
 
@@ -263,12 +274,18 @@ export function subagents(context: ChatContext) {
         holds.clear();
         known.clear();
         localRows.clear();
+        transcriptReads.clear();
         held.forEach(close);
         const { subagents, subagentsRead, subagentUi } = initialChatState;
         set({ subagents, subagentsRead, subagentUi });
       },
 
       isKnownSubagent: (id) => known.has(id),
+
+      catchUpSubagent(id) {
+        const isShown = holds.has(id) && cardOf(id).transcriptLoaded;
+        if (isShown) void get().loadSubagentTranscript(id, true);
+      },
 
       applySubagentFrames(id, frames: readonly MobileSequencedFrame[]) {
         if (!holds.has(id) || frames.length === 0) return;

@@ -6,7 +6,13 @@ import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
 import type { GoalRecord } from "../../../shared/work.ts";
 import { useGoalStore } from "../../chat-state/goal-store.ts";
-import { bootstrap, storedRun } from "../../chat-state/testing/fixtures.ts";
+import {
+  bootstrap,
+  delivered,
+  pendingInput,
+  storedRun,
+} from "../../chat-state/testing/fixtures.ts";
+import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { dates, openChat, plans, show } from "../../testing/open-chat.tsx";
 import { after } from "../../testing/open-window.tsx";
 
@@ -63,18 +69,14 @@ test("a list that is done or left undone stays dismissed in its own chat only", 
   expect(tasks()).toBeUndefined();
 });
 
-test("a steer takes no sub-agent from the strip that still works in the same run", async () => {
+test("a running reply's sub-agents stay on show when a steer divides it", async () => {
   const { hq } = await openChat();
-  const [question, reply] = storedRun("run", 0);
-  const started = { type: "subagent_started", subagentId: "s1", background: true };
-  const messages = [
-    question,
-    { ...reply, content: { type: "assistant", events: [started] } } as const,
-    { ...question, id: "steer", ordinal: 2, deliveryKind: "steer" } as const,
-    { ...reply, id: "next", ordinal: 3, turnId: "next", status: "streaming" } as const,
-  ];
-  hq.c2 = bootstrap({ messages }, { ...dates, status: "running", activeTurnId: "run" });
   await show(dates);
+  const started = { type: "subagent_started", subagentId: "s1", background: true };
+  hq.c1 = withReply({ ...plans, status: "running", activeTurnId: "run" }, [started]);
+  await show(plans);
+  const steer = pendingInput("steer", { kind: "steer" });
+  await act(() => useChatStore.getState().applyFrame(delivered(1, steer, "run")));
   const strip = screen.getByRole("region", { name: "Sub-agents at work" });
   expect(strip.textContent).toBe("1 agent · 1 running");
 });

@@ -72,17 +72,20 @@ export function PinnedWork({ chat, pane, messageBox }: PinnedWorkProps) {
   );
 }
 
-/** The sub-agents of the run, also from before a steer began a new reply; its words don't draw them again. */
+/** The sub-agents of the run, which a steer doesn't end; its words don't draw them again. */
 function useSwarm({ key, activeTurnId }: SelectedChat): SwarmStripSummary | null {
   const entries = useChatStore((state) => state.subagents);
   const events = useChatStore(
     useShallow(({ projections }) => {
       const { timeline = [], liveSegments } = projections[key] ?? {};
-      return timeline.flatMap((entry) =>
-        entry.kind === "assistant_segment" && entry.runId === activeTurnId
-          ? subagentEventsIn(liveSegments?.get(entry.assistantMessageId)?.events ?? [])
-          : [],
+      const before = timeline.findLastIndex(
+        (entry) => entry.kind === "assistant_segment" && entry.runId !== activeTurnId,
       );
+      return timeline.slice(before + 1).flatMap((entry) => {
+        const reply =
+          entry.kind === "assistant_segment" && liveSegments?.get(entry.assistantMessageId);
+        return reply ? subagentEventsIn(reply.events) : [];
+      });
     }),
   );
   return summarizeSwarmStrip(events, true, entries);
