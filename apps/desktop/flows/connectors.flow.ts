@@ -25,9 +25,13 @@ test("a connector is added with a sign-in, and authorized again from the chat", 
   await button(page, "Re-authorize").click();
   await dialog.getByRole("heading", { name: "Authorize library" }).waitFor();
   await button(dialog, "Close").click();
-  await button(card(page, "library"), "Continue authorization").click();
-  await button(dialog, "Cancel authorization").click();
-  await button(card(page, "library"), "Re-authorize").waitFor();
+  await button(card(page, "library"), "Continue authorization").press("Enter");
+  await button(dialog, "Cancel authorization").press("Enter");
+  await focusReaches(button(card(page, "library"), "Re-authorize"));
+  await page.keyboard.press("Enter");
+  await dialog.waitFor();
+  await page.keyboard.press("Escape");
+  await focusReaches(button(card(page, "library"), "Continue authorization"));
 
   await button(page, "Add Connector").click();
   await dialog.getByLabel("Name", { exact: true }).fill("library");

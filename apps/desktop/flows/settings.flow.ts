@@ -91,14 +91,15 @@ test("what agents begin with and what the HQ does for them is set, also after a 
     });
 
   const search = card(page, "Web search");
-  refuseOnce("PUT /credentials/*");
-  await search.getByLabel("Brave Search API key").fill("search-key");
+  const key = search.getByLabel("Brave Search API key");
+  await key.fill("invalid-key");
   await page.keyboard.press("Enter");
-  await search.getByText("Could not save. Try again.").waitFor();
+  await search.getByText("The provider did not accept the key.").waitFor();
+  await key.fill("search-key");
   await page.keyboard.press("Enter");
   await search.getByText("••••••••••••••••").waitFor();
   await search.getByRole("button", { name: "Remove" }).click();
-  expect(await search.getByLabel("Brave Search API key").inputValue()).toBe("");
+  expect(await key.inputValue()).toBe("");
   expect(await api.credentialsList()).not.toContain("brave-api-key:default");
 
   await openSettings(page, "AI Providers");

@@ -8,10 +8,13 @@ const store = useBrowserStore.getState;
 const IDLE: BrowserInstall = { state: "idle", done: 0, total: 0 };
 
 /** Each read takes the next state, and the last for ever; null fails. */
-function startHq(states: readonly (BrowserInstall["state"] | null)[]) {
+function startHq(
+  states: readonly (BrowserInstall["state"] | null)[],
+  browserInstall = async () => IDLE,
+) {
   let reads = 0;
   installFakeBridge({
-    browserInstall: async () => IDLE,
+    browserInstall,
     async browserStatus() {
       const state = states[Math.min(reads++, states.length - 1)];
       if (!state) throw new Error("No");
@@ -49,6 +52,14 @@ it.each([
   await asked;
   await vi.advanceTimersByTimeAsync(5000);
   expect(reads()).toBe(0);
+});
+
+it("an install whose answer was lost is followed like any other", async () => {
+  const lost = vi.fn(async () => IDLE).mockRejectedValueOnce(answerLost());
+  const reads = startHq(["downloading", "done"], lost);
+  void store().install();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([reads(), store().statusError]).toEqual([3, null]);
 });
 
 it("a profile whose deletion is refused comes back, with the HQ's reason", async () => {

@@ -4,7 +4,7 @@ import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { untilKnown } from "../lib/outcome-unknown.ts";
 import { reuse } from "../lib/reuse.ts";
 import { createHqStore, onHqSwitch } from "./hq-store.ts";
-import { settle } from "./settle.ts";
+import { settle, settleBySending } from "./settle.ts";
 
 interface BrowserStore {
   /** The last one that could be read. */
@@ -101,10 +101,17 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
     },
     async install() {
       const before = pollGeneration;
+      const say = (statusError: string) => {
+        if (before === pollGeneration) set({ statusError });
+      };
       try {
-        await api().browserInstall();
+        // The HQ begins none while one is under way.
+        await untilKnown(
+          settleBySending(() => api().browserInstall()),
+          say,
+        );
       } catch (error) {
-        if (before === pollGeneration) set({ statusError: ipcErrorMessage(error) });
+        say(ipcErrorMessage(error));
         throw error;
       }
       if (before === pollGeneration && !pollTimer) startPoll();

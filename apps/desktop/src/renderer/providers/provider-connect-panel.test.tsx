@@ -84,6 +84,21 @@ test("one more key takes no other's place", async () => {
   expect(called("credentialsSet")).toEqual([]);
 });
 
+test("a key is saved also for whoever leaves while its name is looked up", async () => {
+  open("google", "work", true);
+  const names = Promise.withResolvers<string[]>();
+  const { calls } = installFakeBridge({
+    credentialsList: () => names.promise,
+    credentialsSet: async () => {},
+  });
+  fireEvent.change(screen.getByLabelText("API key"), { target: { value: "secret" } });
+  await press("Save the key");
+  expect(screen.getByRole("button", { name: "Save the key" })).toHaveProperty("disabled", true);
+  cleanup();
+  await act(async () => names.resolve([]));
+  expect(calls.at(-1)).toEqual(["credentialsSet", "google-api-key:work", "secret"]);
+});
+
 test("a refused Claude code can be put right", async () => {
   open("anthropic");
   await press("Sign in with Claude");

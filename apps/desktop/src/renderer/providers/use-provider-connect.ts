@@ -69,21 +69,17 @@ export function useProviderConnect(
   const secretKey = providerSecretKey(provider.id, keyName);
   const isStored = async () => (await api().credentialsList()).includes(secretKey);
 
-  async function mayUseName(): Promise<boolean> {
+  /** Why the key can't be kept under its name. */
+  async function nameFault(): Promise<string | null> {
     const isPlain = KEY_NAME_PATTERN.test(keyName);
-    if (isPlain && !isNew) return true;
-    const isCurrent = beginFlow();
+    // Other clients allow more in a name, and a key of theirs must be replaceable here too.
+    if (!isPlain && (isNew || !(await isStored().catch(() => false)))) return KEY_NAME_ERROR;
+    if (!isNew) return null;
     try {
-      // Other clients allow more in a name, and a key of theirs must be replaceable here too.
-      const mayReplace = !isNew && (await isStored().catch(() => false));
-      if (!isPlain && !mayReplace) throw new Error(KEY_NAME_ERROR);
-      if (isNew && (await isStored())) {
-        throw new Error(`${provider.label} has a key named ${keyName}. Choose another name.`);
-      }
-      return isCurrent();
+      const isTaken = await isStored();
+      return isTaken ? `${provider.label} has a key named ${keyName}. Choose another name.` : null;
     } catch (thrown) {
-      if (isCurrent()) fail("name", plainError(thrown, "The keys could not be read. Try again."));
-      return false;
+      return plainError(thrown, "The keys could not be read. Try again.");
     }
   }
 
@@ -94,25 +90,34 @@ export function useProviderConnect(
     });
 
   async function saveKey(key: string) {
-    if (!(await mayUseName())) return;
+    const refuse = (of: Way | "name", text: string) => {
+      fail(of, text);
+      sayIfLeft(`${provider.label} key ${keyName}: ${text}`);
+    };
     setBusy("key");
     setFailure(null);
     try {
+      const fault = await nameFault();
+      if (fault) return refuse("name", fault);
       const saving = settleBySending(() => api().credentialsSet(secretKey, key));
       await untilKnown(saving, (reason) => fail("key", reason));
       if (!isShown()) tellLateChange();
       await onConnected?.();
     } catch (thrown) {
-      const text = plainError(thrown, "The key was not saved. Try again.");
-      fail("key", text);
-      sayIfLeft(`${provider.label} key ${keyName}: ${text}`);
+      refuse("key", plainError(thrown, "The key was not saved. Try again."));
+    } finally {
+      setBusy(null);
     }
-    setBusy(null);
   }
 
   async function startSignIn() {
-    if (!(await mayUseName())) return;
+    const isCurrent = beginFlow();
+    setBusy("sign-in");
     setFailure(null);
+    const fault = await nameFault();
+    if (!isCurrent()) return;
+    setBusy(null);
+    if (fault) return fail("name", fault);
     const browser = oauthConfig(provider.id)?.browser;
     if (browser) await signInInBrowser(browser);
     else await prepareClaude();

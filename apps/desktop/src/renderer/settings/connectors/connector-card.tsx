@@ -1,6 +1,6 @@
 import { Link } from "@tanstack/react-router";
 import { RefreshCw, Trash2 } from "lucide-react";
-import { useId } from "react";
+import { useId, useRef } from "react";
 import type { ConnectorRecord, ConnectorTransport } from "../../../shared/integrations.ts";
 import { visibleText } from "../../../shared/visible-text.ts";
 import { agentListStatus, useAgentsStore } from "../../hq-state/agents-store.ts";
@@ -85,30 +85,32 @@ function UnusedNote({ name }: { name: string }) {
 
 function Controls({ connector, flows }: Omit<ConnectorCardProps, "heading">) {
   const { name, status, authUrl, plugin } = connector;
+  const isWaiting = status === "awaiting_authorization";
+  const signIn = useRef<HTMLButtonElement>(null);
   const { busy: isRemoving, run } = useWrite(`${name} could not be removed`);
   const disabled = flows.busyAction !== null || flows.dialog !== null || isRemoving;
 
   // The page's alert says why it failed.
   const remove = () => run(() => useConnectorsStore.getState().removeConnector(name));
+  function cancel() {
+    // Its own button goes with what it cancels.
+    signIn.current?.focus();
+    void flows.cancel(name);
+  }
 
   return (
     <div className="flex items-center gap-1">
-      {status === "awaiting_authorization" ? (
-        <>
-          <Button size="small" disabled={disabled} onClick={() => flows.resume(connector)}>
-            {authUrl ? "Continue authorization" : "Check status"}
-          </Button>
-          <Button size="small" look="quiet" disabled={disabled} onClick={() => flows.cancel(name)}>
-            Cancel authorization
-          </Button>
-        </>
-      ) : status === "needs_reauth" ? (
+      {isWaiting || status === "needs_reauth" ? (
+        // One button for both, so that the keyboard is still there after the dialog.
         <Button
+          ref={signIn}
           size="small"
           disabled={disabled}
-          onClick={() => flows.connect(name, "reauthorizeConnector")}
+          onClick={() =>
+            isWaiting ? flows.resume(connector) : flows.connect(name, "reauthorizeConnector")
+          }
         >
-          Re-authorize
+          {isWaiting ? (authUrl ? "Continue authorization" : "Check status") : "Re-authorize"}
         </Button>
       ) : (
         <IconButton
@@ -118,6 +120,11 @@ function Controls({ connector, flows }: Omit<ConnectorCardProps, "heading">) {
         >
           <RefreshCw />
         </IconButton>
+      )}
+      {isWaiting && (
+        <Button size="small" look="quiet" disabled={disabled} onClick={cancel}>
+          Cancel authorization
+        </Button>
       )}
       {!plugin && (
         <IconButton label="Remove" disabled={disabled} onClick={onFirstClick(remove)}>

@@ -3,7 +3,7 @@ import { providerSecretKey } from "../../../shared/provider-credentials.ts";
 import { settle, settleBySending } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
 import { useRead } from "../../lib/use-read.ts";
-import { SAVE_FAILED, useWrite } from "../../lib/use-write.ts";
+import { useWrite } from "../../lib/use-write.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
@@ -27,7 +27,7 @@ const mask = (key: string): string =>
 export function WebSearchSettings() {
   const { value: masked, failure, reload, put } = useRead(readMaskedKey);
   const [typed, setTyped] = useState("");
-  const writing = useWrite("The key for web search could not be saved", SAVE_FAILED);
+  const writing = useWrite("The key for web search could not be changed");
   const key = typed.trim();
 
   const write = (change: () => Promise<unknown>, shown: string | null) =>

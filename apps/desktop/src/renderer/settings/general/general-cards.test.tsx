@@ -2,7 +2,11 @@
 import { act, cleanup, fireEvent, render, renderHook, screen } from "@testing-library/react";
 import { StrictMode } from "react";
 import { afterEach, expect, test, vi } from "vitest";
-import type { AccountHqSummary, ControlPlaneStatus } from "../../../shared/account.ts";
+import type {
+  AccountHqSummary,
+  AnalyticsPreference,
+  ControlPlaneStatus,
+} from "../../../shared/account.ts";
 import type { GatewayConnectionStatus, HqVersionContext } from "../../../shared/hq.ts";
 import { isUserSignOutPending } from "../../account/user-sign-out.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
@@ -213,8 +217,11 @@ test("usage data can't be switched before it was read, and goes back after a ref
   screen.getByText("Could not load this setting.");
   expect(box().disabled).toBe(true);
 
-  analyticsGetPreference.mockResolvedValue({ enabled: true, available: true });
+  const read = Promise.withResolvers<AnalyticsPreference>();
+  analyticsGetPreference.mockReturnValue(read.promise);
   await click(screen.getByRole("button", { name: "Try again" }));
+  expect(box().disabled).toBe(true);
+  await act(async () => read.resolve({ enabled: true, available: true }));
   await click(box());
   expect(box()).toMatchObject({ checked: false, disabled: true });
   await act(async () => saved.reject(new Error("No network")));

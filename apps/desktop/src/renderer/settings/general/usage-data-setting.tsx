@@ -1,3 +1,4 @@
+import { useRef } from "react";
 import type { AnalyticsPreference } from "../../../shared/account.ts";
 import { api } from "../../lib/bridge.ts";
 import { useRead } from "../../lib/use-read.ts";
@@ -18,7 +19,11 @@ async function readPreference(): Promise<AnalyticsPreference | null> {
 export function UsageDataSetting() {
   const { value: preference, failure, reload, put } = useRead(readPreference);
   const saving = useWrite("“Usage data” could not be saved", SAVE_FAILED);
-  if (failure === null && !preference?.available) return null;
+  const isShown = useRef(false);
+  // Once shown it stays while it is read again.
+  if (preference !== undefined) isShown.current = preference?.available === true;
+  isShown.current ||= failure !== null;
+  if (!isShown.current) return null;
 
   const save = (next: boolean) =>
     saving.run(async () =>

@@ -33,7 +33,9 @@ export function KeyRow({ provider, entry, isAsking, isRemoving, ...on }: KeyRowP
     <li className="flex flex-wrap items-center gap-x-2 gap-y-1 py-2 pr-2 pl-4">
       <div className="flex min-w-0 grow basis-42 flex-col">
         <div className="flex items-center gap-2">
-          <span className="truncate font-medium">{name}</span>
+          <span title={name} className="truncate font-medium">
+            {name}
+          </span>
           {signIn && <Badge tone="accent">{signIn.badgeLabel}</Badge>}
           <span aria-hidden className="text-ink-faint">
             ••••••••
