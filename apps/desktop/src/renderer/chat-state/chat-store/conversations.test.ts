@@ -361,14 +361,17 @@ describe("a conversation that is gone", () => {
     expect(chat.get().projections["gateway:c2"]).toBeUndefined();
   });
 
-  it("isn't found by a link", async () => {
-    const chat = chatHarness({ chatGetConversation: () => Promise.reject(apiError("not_found")) });
+  it.each([
+    ["not_found", "Conversation not found"],
+    ["unavailable", "Could not open the chat. HQ: unavailable"],
+  ])("isn't opened by a link, which says why: %s", async (code, selectionFailure) => {
+    const chat = chatHarness({ chatGetConversation: () => Promise.reject(apiError(code)) });
     await chat.get().loadConversations();
-    await chat.get().selectConversation(c2);
-    expect(chat.get()).toMatchObject({
-      selectedConversationRef: null,
-      selectionFailure: "Conversation not found",
-    });
+    await chat
+      .get()
+      .selectConversation(c2)
+      .catch(() => {});
+    expect(chat.get()).toMatchObject({ selectedConversationRef: null, selectionFailure });
   });
 });
 
