@@ -16,7 +16,7 @@ import type { ChatContext, InnerOperations } from "./context.ts";
 import { withEntries } from "./conversation-records.ts";
 import { isOffline } from "./offline.ts";
 import { withCommandsEnded, withLostAnswersRejected } from "./pending-commands.ts";
-import type { ChatActions } from "./state.ts";
+import type { ChatActions, SendIntent } from "./state.ts";
 import { isIdle, isUnacceptedSend, summaryOf, withRunsSettled } from "./summaries.ts";
 
 interface Refresh {
@@ -99,6 +99,7 @@ export function opening(context: ChatContext) {
             ? reuseUnchanged(previous, keepOptimisticMessages(previous, read, isOnItsWay))
             : read,
           projectionEpochByConversation: epochOf(key) + 1,
+          ordinarySendIntentsByConversation: withoutArrived(intents, read),
           ...withCommandsEnded(state, key, (runId) => runId !== activeTurnId),
         }),
       };
@@ -296,6 +297,16 @@ export function opening(context: ChatContext) {
       },
     } satisfies Partial<InnerOperations>,
   };
+}
+
+/** What the conversation shows is no longer on its way: the same words are a new message from then on. */
+function withoutArrived(
+  intents: Readonly<Record<string, SendIntent>> | undefined,
+  { identityBridges }: ConversationProjection,
+): typeof intents {
+  const sent = Object.entries(intents ?? {});
+  const left = sent.filter(([turnId]) => !identityBridges.userMessageIdByRunId.has(turnId));
+  return left.length < sent.length ? Object.fromEntries(left) : intents;
 }
 
 /** The fresh read with the older messages that the page has loaded already. */
