@@ -287,6 +287,11 @@ describe("older messages", () => {
     expect(ids(chat)).toHaveLength(4);
     expect(chat.get().projections[KEY]?.nextCursor).toBeNull();
 
+    chat.get().handleConnectionIssue(lost());
+    await chat.advance(1000);
+    expect(KEY in chat.get().subscribedConversations).toBe(true);
+    expect(ids(chat)).toHaveLength(4);
+
     chat.hq.bootstrap = bootstrap({ messages: storedRun("r9", 90), nextCursor: "gap" });
     await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
     expect(ids(chat)).toHaveLength(6);

@@ -45,14 +45,19 @@ export function opening(context: ChatContext) {
   const isSubscribed = (key: ConversationKey) => key in get().subscribedConversations;
   const lastSeqOf = (key: ConversationKey) => get().projections[key]?.lastAppliedSeq ?? 0;
 
-  async function establish(ref: ConversationRef, generation: number): Promise<void> {
+  async function establish(
+    ref: ConversationRef,
+    generation: number,
+    isReopening: boolean,
+  ): Promise<void> {
     const key = conversationKey(ref);
     const isCurrent = () => generationOf(key) === generation && isHeld(key);
     const issueBefore = get().connectionIssue;
     try {
       const bootstrap = await chat.chatGetInitialState(ref);
       if (!isCurrent()) return;
-      installBootstrap(ref, bootstrap);
+      // Whoever reads far back keeps his place when the link was lost.
+      installBootstrap(ref, bootstrap, isReopening);
       change(key, (state) => withLostAnswersRejected(state, key));
       // An archived one has nothing more to tell.
       if (bootstrap.conversation.status !== "archived") {
@@ -77,7 +82,7 @@ export function opening(context: ChatContext) {
   function installBootstrap(
     ref: ConversationRef,
     bootstrap: ConversationBootstrap,
-    preserveOlder = false,
+    preserveOlder: boolean,
     newerFrames: readonly MobileSequencedFrame[] = [],
   ): void {
     const key = conversationKey(ref);
@@ -156,7 +161,7 @@ export function opening(context: ChatContext) {
 
       const generation = generationOf(key) + 1;
       generations.set(key, generation);
-      const done = establish(ref, generation).finally(() => {
+      const done = establish(ref, generation, owners.length > 0).finally(() => {
         if (get().openingPromiseByConversation[key] === done) {
           change(key, { openingPromiseByConversation: undefined });
         }
