@@ -287,15 +287,22 @@ describe("older messages", () => {
     expect(ids(chat)).toHaveLength(4);
     expect(chat.get().projections[KEY]?.nextCursor).toBeNull();
 
-    chat.get().handleConnectionIssue(lost());
-    await chat.advance(1000);
-    expect(KEY in chat.get().subscribedConversations).toBe(true);
+    const loseLink = async () => {
+      chat.get().handleConnectionIssue(lost());
+      await chat.advance(1000);
+      expect(KEY in chat.get().subscribedConversations).toBe(true);
+    };
+    await loseLink();
     expect(ids(chat)).toHaveLength(4);
 
     chat.hq.bootstrap = bootstrap({ messages: storedRun("r9", 90), nextCursor: "gap" });
     await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
     expect(ids(chat)).toHaveLength(6);
     expect(chat.get().projections[KEY]?.nextCursor).toBe("gap");
+
+    chat.hq.bootstrap = bootstrap({ messages: storedRun("r99", 990), nextCursor: "gap" });
+    await loseLink();
+    expect(ids(chat)).toHaveLength(2);
   });
 
   it.each([

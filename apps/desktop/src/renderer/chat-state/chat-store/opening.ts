@@ -56,8 +56,8 @@ export function opening(context: ChatContext) {
     try {
       const bootstrap = await chat.chatGetInitialState(ref);
       if (!isCurrent()) return;
-      // Whoever reads far back keeps his place when the link was lost.
-      installBootstrap(ref, bootstrap, isReopening);
+      // Whoever reads far back keeps his place when the link was lost, unless messages are missing between.
+      installBootstrap(ref, bootstrap, isReopening && overlaps(get().projections[key], bootstrap));
       change(key, (state) => withLostAnswersRejected(state, key));
       // An archived one has nothing more to tell.
       if (bootstrap.conversation.status !== "archived") {
@@ -322,13 +322,15 @@ function withOlderMessages(
   const fresh = projectionFromBootstrap(bootstrap);
   const items = bootstrap.nextCursor === null ? [] : olderThan(previous, bootstrap);
   if (items.length === 0) return fresh;
-  const isConnected = bootstrap.messages.some(
-    ({ id, ordinal }) => previous.messages.get(id)?.ordinal === ordinal,
-  );
   // After a long absence the gap between both windows is read first.
-  const nextCursor = isConnected ? previous.nextCursor : bootstrap.nextCursor;
+  const nextCursor = overlaps(previous, bootstrap) ? previous.nextCursor : bootstrap.nextCursor;
   return prependMessagePage(fresh, { items, nextCursor });
 }
+
+const overlaps = (
+  previous: ConversationProjection | undefined,
+  { messages }: ConversationBootstrap,
+): boolean => messages.some(({ id, ordinal }) => previous?.messages.get(id)?.ordinal === ordinal);
 
 function olderThan(
   { messages }: ConversationProjection,
