@@ -140,6 +140,27 @@ describe("a gap in the stream", () => {
   });
 });
 
+it("subscribes again after a reconnect though news of the chat are being read just then", async () => {
+  const chat = chatHarness();
+  await chat.openChat();
+  const subscribed = chat.callsOf("chatSubscribeConversation").length;
+  const reads = [1, 2].map(() => Promise.withResolvers<ConversationBootstrap>());
+  let read = 0;
+  chat.bridge.chatGetInitialState = () => reads[read++]?.promise ?? Promise.reject();
+  const news = ["c1", "*"].map(async (id) => {
+    const conversation = { id, origin: "gateway" } as const;
+    await chat.get().invalidateConversation({ type: "changed", conversation });
+  });
+  await settle();
+  expect(read).toBe(2);
+  for (const { resolve } of reads) {
+    resolve(bootstrap());
+    await settle();
+  }
+  await Promise.all(news);
+  expect(chat.callsOf("chatSubscribeConversation")).toHaveLength(subscribed + 1);
+});
+
 it("applies words ten times a second, not at every frame, while no chat is on show", async () => {
   const chat = chatHarness();
   await chat.get().loadConversations();

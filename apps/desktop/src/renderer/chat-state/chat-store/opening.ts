@@ -115,11 +115,12 @@ export function opening(context: ChatContext) {
     ref: ConversationRef,
     resubscribe: boolean,
     refresh: Refresh,
-    isCurrent: () => boolean,
+    isOpen: () => boolean,
   ): Promise<void> {
     const key = conversationKey(ref);
+    const isOvertaken = () => epochOf(key) !== refresh.epoch;
     if (!isSubscribed(key)) await get().openingPromiseByConversation[key];
-    if (!isCurrent() || !isSubscribed(key)) return;
+    if (!isOpen() || isOvertaken() || !isSubscribed(key)) return;
     inner.flushFrames();
     const seqBefore = lastSeqOf(key);
     const reading = { key, frames: [] as MobileSequencedFrame[] };
@@ -127,24 +128,23 @@ export function opening(context: ChatContext) {
     try {
       const bootstrap = await chat.chatGetInitialState(ref);
       inner.flushFrames();
-      if (!isCurrent() || !isSubscribed(key)) return;
+      if (!isOpen() || !isSubscribed(key)) return;
 
       const { throughSeq } = bootstrap;
-      if (throughSeq >= seqBefore) {
+      if (!isOvertaken() && throughSeq >= seqBefore) {
         // A reply goes on while its conversation is read. What came since is applied on top, but for
         // a new run: its message can only be read.
         const missing = reading.frames.filter(({ seq }) => seq > throughSeq);
         if (missing.some(({ type }) => type === "accepted")) {
-          return reread(ref, resubscribe, refresh, isCurrent);
+          return reread(ref, resubscribe, refresh, isOpen);
         }
         installBootstrap(ref, bootstrap, true, missing);
-        if (resubscribe) change(key, (state) => withLostAnswersRejected(state, key));
-      } else if (!resubscribe) {
-        return;
       }
     } finally {
       readings.delete(reading);
     }
+    // Also when another reading was quicker: that one needn't have renewed the link.
+    if (resubscribe) change(key, (state) => withLostAnswersRejected(state, key));
     if (resubscribe || refresh.hasGap) await chat.chatSubscribeConversation(ref, lastSeqOf(key));
   }
 
@@ -269,13 +269,10 @@ export function opening(context: ChatContext) {
         const key = conversationKey(ref);
         const generation = generationOf(key);
         const epoch = epochOf(key);
-        const isCurrent = () =>
-          generationOf(key) === generation &&
-          epochOf(key) === epoch &&
-          key in get().projections &&
-          isHeld(key);
+        const isOpen = () =>
+          generationOf(key) === generation && key in get().projections && isHeld(key);
         const isLinked = isSubscribed(key) || key in get().openingPromiseByConversation;
-        if (!isCurrent() || !isLinked) return Promise.resolve();
+        if (!isOpen() || !isLinked) return Promise.resolve();
         const running = refreshes.get(key);
         if (!resubscribe && running?.generation === generation && running.epoch === epoch) {
           running.hasGap ||= hasGap;
@@ -283,7 +280,7 @@ export function opening(context: ChatContext) {
         }
         const refresh: Refresh = { generation, epoch, hasGap, done: Promise.resolve() };
         refreshes.set(key, refresh);
-        refresh.done = reread(ref, resubscribe, refresh, isCurrent).finally(() => {
+        refresh.done = reread(ref, resubscribe, refresh, isOpen).finally(() => {
           if (refreshes.get(key) === refresh) refreshes.delete(key);
         });
         return refresh.done;
