@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import type { ConversationSummary } from "../../../shared/conversations.ts";
+import type { ConversationBootstrap, ConversationSummary } from "../../../shared/conversations.ts";
 import { accepted, bootstrap, c1, done, storedRun, summary } from "../testing/fixtures.ts";
 import { mergeConversations, mirrorProjectionSummary, reconcileFirstPage } from "./summaries.ts";
 import { apiError, chatHarness, settle } from "./testing/harness.ts";
@@ -330,6 +330,26 @@ describe("changes of a conversation", () => {
       else await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
       expect(Object.keys(chat.get().subscribedConversations)).toEqual(["gateway:c1"]);
     }
+  });
+
+  it("subscribes to a chat that was restored while it was still being opened", async () => {
+    const archived = row("c1", { status: "archived" });
+    const read = Promise.withResolvers<ConversationBootstrap>();
+    const chat = chatHarness({
+      chatRestoreConversation: async () => ({ ok: true, conversation: row("c1", { revision: 2 }) }),
+    });
+    chat.hq.conversations = [archived];
+    const { chatGetInitialState } = chat.bridge;
+    chat.bridge.chatGetInitialState = () => read.promise;
+    const opened = chat.openChat();
+    await settle();
+    const restored = chat.get().restoreConversation(c1, "bar");
+    await settle();
+    chat.bridge.chatGetInitialState = chatGetInitialState;
+    chat.hq.conversations = [row("c1", { revision: 2 })];
+    read.resolve(bootstrap({}, archived));
+    await Promise.all([opened, restored]);
+    expect(Object.keys(chat.get().subscribedConversations)).toEqual(["gateway:c1"]);
   });
 });
 

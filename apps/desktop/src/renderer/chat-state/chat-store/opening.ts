@@ -292,6 +292,8 @@ export function opening(context: ChatContext) {
 
       async reopenForOwners(ref) {
         const key = conversationKey(ref);
+        // An opening under way may have read it as it was.
+        await get().openingPromiseByConversation[key]?.catch(() => {});
         const [owner] = ownersOf(key);
         if (owner && !isSubscribed(key)) {
           await actions.openConversation(ref, owner).catch(() => {});
