@@ -416,6 +416,21 @@ describe("news from the HQ", () => {
     expect(reads()).toBe(before + 2);
   });
 
+  it("asks again for a change that the HQ refused to tell", async () => {
+    const chat = chatHarness();
+    chat.hq.conversations = [row("c1"), row("c2", { status: "running", activeTurnId: "r1" })];
+    await chat.openChat();
+    const { chatGetConversation } = chat.bridge;
+    chat.bridge.chatGetConversation = () => Promise.reject(new Error("500"));
+    chat.hq.conversations = [row("c1"), row("c2", { revision: 2 })];
+    const changed = chat.get().invalidateConversation({ type: "changed", conversation: c2 });
+    await expect(changed).rejects.toThrow("500");
+    chat.bridge.chatGetConversation = chatGetConversation;
+    await chat.advance(1000);
+    expect(chat.get().conversations.map(({ status }) => status)).toEqual(["idle", "idle"]);
+    expect(chat.nextWait()).toBeNull();
+  });
+
   it("doesn't undo what the user selects while a change is being read", async () => {
     const read = Promise.withResolvers<ConversationSummary>();
     const chat = chatHarness();
