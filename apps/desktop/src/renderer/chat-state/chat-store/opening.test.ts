@@ -326,6 +326,16 @@ describe("older messages", () => {
     expect(ids(chat)).toHaveLength(2);
   });
 
+  it("are kept without a reply that was still under way before a long absence", async () => {
+    const chat = opened();
+    const [user, reply] = storedRun("r1", 3);
+    chat.hq.bootstrap = bootstrap({ messages: [user, { ...reply, status: "streaming" }] });
+    await chat.openChat();
+    chat.hq.bootstrap = bootstrap({ messages: storedRun("r9", 90), nextCursor: "gap" });
+    await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+    expect(ids(chat).sort()).toEqual(["r1-user", "r9-reply", "r9-user"]);
+  });
+
   it.each([
     [
       "superseded",

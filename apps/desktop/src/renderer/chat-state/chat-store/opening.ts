@@ -332,12 +332,13 @@ const overlaps = (
 ): boolean => messages.some(({ id, ordinal }) => previous?.messages.get(id)?.ordinal === ordinal);
 
 function olderThan(
-  { messages }: ConversationProjection,
+  { messages, liveSegments }: ConversationProjection,
   bootstrap: ConversationBootstrap,
 ): ConversationMessage[] {
   // Infinity for an empty window: then nothing of what was there can be placed.
   const first = Math.min(...bootstrap.messages.map(({ ordinal }) => ordinal));
-  return Number.isFinite(first)
-    ? [...messages.values()].filter(({ ordinal }) => ordinal < first)
-    : [];
+  if (!Number.isFinite(first)) return [];
+  // A reply that was still under way has gone on since.
+  const isEnded = (id: string) => liveSegments.get(id)?.status !== "streaming";
+  return [...messages.values()].filter(({ id, ordinal }) => ordinal < first && isEnded(id));
 }
