@@ -1,6 +1,15 @@
 import { describe, expect, it } from "vitest";
 import type { ConversationBootstrap, ConversationSummary } from "../../../shared/conversations.ts";
-import { accepted, bootstrap, c1, done, storedRun, summary } from "../testing/fixtures.ts";
+import {
+  accepted,
+  bootstrap,
+  c1,
+  done,
+  inputFrame,
+  pendingInput,
+  storedRun,
+  summary,
+} from "../testing/fixtures.ts";
 import { mergeConversations, mirrorProjectionSummary, reconcileFirstPage } from "./summaries.ts";
 import { apiError, chatHarness, settle } from "./testing/harness.ts";
 
@@ -284,6 +293,17 @@ describe("changes of a conversation", () => {
     await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
     await chat.get().setConversationEffort(c1, "high");
     expect(chat.get().conversations[0]).toMatchObject({ revision: 8, effort: "high" });
+  });
+
+  it("knows the chat's revision after a change of its queue, which no other news follow", async () => {
+    const chat = chatHarness({ chatDeleteConversation: async () => {} });
+    await chat.openChat();
+    chat.hq.conversations = [row("c1", { revision: 2 })];
+    const removed = pendingInput("next", { state: "removed" });
+    await chat.get().applyFrame(inputFrame("input_removed", 1, removed));
+    await settle();
+    await chat.get().deleteConversation(c1);
+    expect(chat.callsOf("chatDeleteConversation")).toEqual([["chatDeleteConversation", c1, 2]]);
   });
 
   it("selects the agent's latest other chat when the selected one is archived", async () => {
