@@ -101,6 +101,7 @@ describe("while the HQ can't be reached", () => {
     expect(cached.items).toHaveLength(6);
     expect(cached.items.every(({ offline, readOnly }) => offline && readOnly)).toBe(true);
     expect(await controller.find(ref("b"))).toMatchObject({ id: "b", offline: true });
+    await expect(controller.find(ref("never listed"))).rejects.toThrow(OFFLINE);
     await expect(controller.bootstrap(ref("b"))).rejects.toThrow(OFFLINE);
     await expect(controller.create("ada", "r")).rejects.toThrow(OFFLINE);
   });

@@ -189,7 +189,9 @@ export function createConversationRepository(deps: {
         () => refresh(id),
         async () => {
           const cached = await cache.getConversation(id);
-          if (cached?.status !== "deleted") return cached;
+          // What isn't kept here may well be on the HQ.
+          if (!cached) return cache.isDeleted(id) ? null : refuse();
+          if (cached.status !== "deleted") return cached;
           await cache.removeConversation(id);
           return null;
         },

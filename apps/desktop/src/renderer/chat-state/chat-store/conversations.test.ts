@@ -1,6 +1,15 @@
 import { describe, expect, it } from "vitest";
-import type { ConversationSummary } from "../../../shared/conversations.ts";
-import { accepted, bootstrap, c1, done, storedRun, summary } from "../testing/fixtures.ts";
+import type { ConversationBootstrap, ConversationSummary } from "../../../shared/conversations.ts";
+import {
+  accepted,
+  bootstrap,
+  c1,
+  done,
+  inputFrame,
+  pendingInput,
+  storedRun,
+  summary,
+} from "../testing/fixtures.ts";
 import { mergeConversations, mirrorProjectionSummary, reconcileFirstPage } from "./summaries.ts";
 import { apiError, chatHarness, settle } from "./testing/harness.ts";
 
@@ -286,6 +295,17 @@ describe("changes of a conversation", () => {
     expect(chat.get().conversations[0]).toMatchObject({ revision: 8, effort: "high" });
   });
 
+  it("knows the chat's revision after a change of its queue, which no other news follow", async () => {
+    const chat = chatHarness({ chatDeleteConversation: async () => {} });
+    await chat.openChat();
+    chat.hq.conversations = [row("c1", { revision: 2 })];
+    const removed = pendingInput("next", { state: "removed" });
+    await chat.get().applyFrame(inputFrame("input_removed", 1, removed));
+    await settle();
+    await chat.get().deleteConversation(c1);
+    expect(chat.callsOf("chatDeleteConversation")).toEqual([["chatDeleteConversation", c1, 2]]);
+  });
+
   it("selects the agent's latest other chat when the selected one is archived", async () => {
     const chat = chatHarness({
       chatArchiveConversation: async (ref) => ({
@@ -331,6 +351,26 @@ describe("changes of a conversation", () => {
       expect(Object.keys(chat.get().subscribedConversations)).toEqual(["gateway:c1"]);
     }
   });
+
+  it("subscribes to a chat that was restored while it was still being opened", async () => {
+    const archived = row("c1", { status: "archived" });
+    const read = Promise.withResolvers<ConversationBootstrap>();
+    const chat = chatHarness({
+      chatRestoreConversation: async () => ({ ok: true, conversation: row("c1", { revision: 2 }) }),
+    });
+    chat.hq.conversations = [archived];
+    const { chatGetInitialState } = chat.bridge;
+    chat.bridge.chatGetInitialState = () => read.promise;
+    const opened = chat.openChat();
+    await settle();
+    const restored = chat.get().restoreConversation(c1, "bar");
+    await settle();
+    chat.bridge.chatGetInitialState = chatGetInitialState;
+    chat.hq.conversations = [row("c1", { revision: 2 })];
+    read.resolve(bootstrap({}, archived));
+    await Promise.all([opened, restored]);
+    expect(Object.keys(chat.get().subscribedConversations)).toEqual(["gateway:c1"]);
+  });
 });
 
 describe("a conversation that is gone", () => {
@@ -361,14 +401,17 @@ describe("a conversation that is gone", () => {
     expect(chat.get().projections["gateway:c2"]).toBeUndefined();
   });
 
-  it("isn't found by a link", async () => {
-    const chat = chatHarness({ chatGetConversation: () => Promise.reject(apiError("not_found")) });
+  it.each([
+    ["not_found", "Conversation not found"],
+    ["unavailable", "Could not open the chat. HQ: unavailable"],
+  ])("isn't opened by a link, which says why: %s", async (code, selectionFailure) => {
+    const chat = chatHarness({ chatGetConversation: () => Promise.reject(apiError(code)) });
     await chat.get().loadConversations();
-    await chat.get().selectConversation(c2);
-    expect(chat.get()).toMatchObject({
-      selectedConversationRef: null,
-      selectionFailure: "Conversation not found",
-    });
+    await chat
+      .get()
+      .selectConversation(c2)
+      .catch(() => {});
+    expect(chat.get()).toMatchObject({ selectedConversationRef: null, selectionFailure });
   });
 });
 
@@ -391,6 +434,21 @@ describe("news from the HQ", () => {
       .invalidateConversation({ type: "changed", conversation: everything });
     await expect(changed).rejects.toThrow("HQ is starting.");
     expect(reads()).toBe(before + 2);
+  });
+
+  it("asks again for a change that the HQ refused to tell", async () => {
+    const chat = chatHarness();
+    chat.hq.conversations = [row("c1"), row("c2", { status: "running", activeTurnId: "r1" })];
+    await chat.openChat();
+    const { chatGetConversation } = chat.bridge;
+    chat.bridge.chatGetConversation = () => Promise.reject(new Error("500"));
+    chat.hq.conversations = [row("c1"), row("c2", { revision: 2 })];
+    const changed = chat.get().invalidateConversation({ type: "changed", conversation: c2 });
+    await expect(changed).rejects.toThrow("500");
+    chat.bridge.chatGetConversation = chatGetConversation;
+    await chat.advance(1000);
+    expect(chat.get().conversations.map(({ status }) => status)).toEqual(["idle", "idle"]);
+    expect(chat.nextWait()).toBeNull();
   });
 
   it("doesn't undo what the user selects while a change is being read", async () => {

@@ -68,6 +68,10 @@ export function frames(context: ChatContext, turns: TurnTracker) {
           ...commandsAfter(current, key, frames.at(-1)),
         }),
       }));
+      // The next change of the chat needs its new revision, and the end of no run will tell it.
+      if (!state.conversation.activeTurnId && applied.some(changesQueue)) {
+        void inner.refreshSummary(ref);
+      }
     }
     const hasGap = (frames.at(-1)?.seq ?? 0) > state.lastAppliedSeq;
     if (needsBootstrap) await inner.refreshProjection(ref, { hasGap });
@@ -116,6 +120,9 @@ export function frames(context: ChatContext, turns: TurnTracker) {
     inner: { flushFrames },
   };
 }
+
+const changesQueue = ({ type }: MobileSequencedFrame): boolean =>
+  type === "input_accepted" || type === "input_updated" || type === "input_removed";
 
 const tellsOfSubagents = (frame: MobileSequencedFrame): boolean =>
   frame.type === "event"

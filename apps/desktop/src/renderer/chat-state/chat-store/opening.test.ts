@@ -140,6 +140,27 @@ describe("a gap in the stream", () => {
   });
 });
 
+it("subscribes again after a reconnect though news of the chat are being read just then", async () => {
+  const chat = chatHarness();
+  await chat.openChat();
+  const subscribed = chat.callsOf("chatSubscribeConversation").length;
+  const reads = [1, 2].map(() => Promise.withResolvers<ConversationBootstrap>());
+  let read = 0;
+  chat.bridge.chatGetInitialState = () => reads[read++]?.promise ?? Promise.reject();
+  const news = ["c1", "*"].map(async (id) => {
+    const conversation = { id, origin: "gateway" } as const;
+    await chat.get().invalidateConversation({ type: "changed", conversation });
+  });
+  await settle();
+  expect(read).toBe(2);
+  for (const { resolve } of reads) {
+    resolve(bootstrap());
+    await settle();
+  }
+  await Promise.all(news);
+  expect(chat.callsOf("chatSubscribeConversation")).toHaveLength(subscribed + 1);
+});
+
 it("applies words ten times a second, not at every frame, while no chat is on show", async () => {
   const chat = chatHarness();
   await chat.get().loadConversations();
@@ -287,10 +308,32 @@ describe("older messages", () => {
     expect(ids(chat)).toHaveLength(4);
     expect(chat.get().projections[KEY]?.nextCursor).toBeNull();
 
+    const loseLink = async () => {
+      chat.get().handleConnectionIssue(lost());
+      await chat.advance(1000);
+      expect(KEY in chat.get().subscribedConversations).toBe(true);
+    };
+    await loseLink();
+    expect(ids(chat)).toHaveLength(4);
+
     chat.hq.bootstrap = bootstrap({ messages: storedRun("r9", 90), nextCursor: "gap" });
     await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
     expect(ids(chat)).toHaveLength(6);
     expect(chat.get().projections[KEY]?.nextCursor).toBe("gap");
+
+    chat.hq.bootstrap = bootstrap({ messages: storedRun("r99", 990), nextCursor: "gap" });
+    await loseLink();
+    expect(ids(chat)).toHaveLength(2);
+  });
+
+  it("are kept without a reply that was still under way before a long absence", async () => {
+    const chat = opened();
+    const [user, reply] = storedRun("r1", 3);
+    chat.hq.bootstrap = bootstrap({ messages: [user, { ...reply, status: "streaming" }] });
+    await chat.openChat();
+    chat.hq.bootstrap = bootstrap({ messages: storedRun("r9", 90), nextCursor: "gap" });
+    await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+    expect(ids(chat).sort()).toEqual(["r1-user", "r9-reply", "r9-user"]);
   });
 
   it.each([

@@ -16,7 +16,7 @@ import type { ChatContext, InnerOperations } from "./context.ts";
 import { withEntries } from "./conversation-records.ts";
 import { isOffline } from "./offline.ts";
 import { withCommandsEnded, withLostAnswersRejected } from "./pending-commands.ts";
-import type { ChatActions } from "./state.ts";
+import type { ChatActions, SendIntent } from "./state.ts";
 import { isIdle, isUnacceptedSend, summaryOf, withRunsSettled } from "./summaries.ts";
 
 interface Refresh {
@@ -45,14 +45,19 @@ export function opening(context: ChatContext) {
   const isSubscribed = (key: ConversationKey) => key in get().subscribedConversations;
   const lastSeqOf = (key: ConversationKey) => get().projections[key]?.lastAppliedSeq ?? 0;
 
-  async function establish(ref: ConversationRef, generation: number): Promise<void> {
+  async function establish(
+    ref: ConversationRef,
+    generation: number,
+    isReopening: boolean,
+  ): Promise<void> {
     const key = conversationKey(ref);
     const isCurrent = () => generationOf(key) === generation && isHeld(key);
     const issueBefore = get().connectionIssue;
     try {
       const bootstrap = await chat.chatGetInitialState(ref);
       if (!isCurrent()) return;
-      installBootstrap(ref, bootstrap);
+      // Whoever reads far back keeps his place when the link was lost, unless messages are missing between.
+      installBootstrap(ref, bootstrap, isReopening && overlaps(get().projections[key], bootstrap));
       change(key, (state) => withLostAnswersRejected(state, key));
       // An archived one has nothing more to tell.
       if (bootstrap.conversation.status !== "archived") {
@@ -77,7 +82,7 @@ export function opening(context: ChatContext) {
   function installBootstrap(
     ref: ConversationRef,
     bootstrap: ConversationBootstrap,
-    preserveOlder = false,
+    preserveOlder: boolean,
     newerFrames: readonly MobileSequencedFrame[] = [],
   ): void {
     const key = conversationKey(ref);
@@ -100,6 +105,7 @@ export function opening(context: ChatContext) {
             ? reuseUnchanged(previous, keepOptimisticMessages(previous, read, isOnItsWay))
             : read,
           projectionEpochByConversation: epochOf(key) + 1,
+          ordinarySendIntentsByConversation: withoutArrived(intents, read),
           ...withCommandsEnded(state, key, (runId) => runId !== activeTurnId),
         }),
       };
@@ -111,11 +117,12 @@ export function opening(context: ChatContext) {
     ref: ConversationRef,
     resubscribe: boolean,
     refresh: Refresh,
-    isCurrent: () => boolean,
+    isOpen: () => boolean,
   ): Promise<void> {
     const key = conversationKey(ref);
+    const isOvertaken = () => epochOf(key) !== refresh.epoch;
     if (!isSubscribed(key)) await get().openingPromiseByConversation[key];
-    if (!isCurrent() || !isSubscribed(key)) return;
+    if (!isOpen() || isOvertaken() || !isSubscribed(key)) return;
     inner.flushFrames();
     const seqBefore = lastSeqOf(key);
     const reading = { key, frames: [] as MobileSequencedFrame[] };
@@ -123,24 +130,23 @@ export function opening(context: ChatContext) {
     try {
       const bootstrap = await chat.chatGetInitialState(ref);
       inner.flushFrames();
-      if (!isCurrent() || !isSubscribed(key)) return;
+      if (!isOpen() || !isSubscribed(key)) return;
 
       const { throughSeq } = bootstrap;
-      if (throughSeq >= seqBefore) {
+      if (!isOvertaken() && throughSeq >= seqBefore) {
         // A reply goes on while its conversation is read. What came since is applied on top, but for
         // a new run: its message can only be read.
         const missing = reading.frames.filter(({ seq }) => seq > throughSeq);
         if (missing.some(({ type }) => type === "accepted")) {
-          return reread(ref, resubscribe, refresh, isCurrent);
+          return reread(ref, resubscribe, refresh, isOpen);
         }
         installBootstrap(ref, bootstrap, true, missing);
-        if (resubscribe) change(key, (state) => withLostAnswersRejected(state, key));
-      } else if (!resubscribe) {
-        return;
       }
     } finally {
       readings.delete(reading);
     }
+    // Also when another reading was quicker: that one needn't have renewed the link.
+    if (resubscribe) change(key, (state) => withLostAnswersRejected(state, key));
     if (resubscribe || refresh.hasGap) await chat.chatSubscribeConversation(ref, lastSeqOf(key));
   }
 
@@ -157,7 +163,7 @@ export function opening(context: ChatContext) {
 
       const generation = generationOf(key) + 1;
       generations.set(key, generation);
-      const done = establish(ref, generation).finally(() => {
+      const done = establish(ref, generation, owners.length > 0).finally(() => {
         if (get().openingPromiseByConversation[key] === done) {
           change(key, { openingPromiseByConversation: undefined });
         }
@@ -265,13 +271,10 @@ export function opening(context: ChatContext) {
         const key = conversationKey(ref);
         const generation = generationOf(key);
         const epoch = epochOf(key);
-        const isCurrent = () =>
-          generationOf(key) === generation &&
-          epochOf(key) === epoch &&
-          key in get().projections &&
-          isHeld(key);
+        const isOpen = () =>
+          generationOf(key) === generation && key in get().projections && isHeld(key);
         const isLinked = isSubscribed(key) || key in get().openingPromiseByConversation;
-        if (!isCurrent() || !isLinked) return Promise.resolve();
+        if (!isOpen() || !isLinked) return Promise.resolve();
         const running = refreshes.get(key);
         if (!resubscribe && running?.generation === generation && running.epoch === epoch) {
           running.hasGap ||= hasGap;
@@ -279,7 +282,7 @@ export function opening(context: ChatContext) {
         }
         const refresh: Refresh = { generation, epoch, hasGap, done: Promise.resolve() };
         refreshes.set(key, refresh);
-        refresh.done = reread(ref, resubscribe, refresh, isCurrent).finally(() => {
+        refresh.done = reread(ref, resubscribe, refresh, isOpen).finally(() => {
           if (refreshes.get(key) === refresh) refreshes.delete(key);
         });
         return refresh.done;
@@ -291,6 +294,8 @@ export function opening(context: ChatContext) {
 
       async reopenForOwners(ref) {
         const key = conversationKey(ref);
+        // An opening under way may have read it as it was.
+        await get().openingPromiseByConversation[key]?.catch(() => {});
         const [owner] = ownersOf(key);
         if (owner && !isSubscribed(key)) {
           await actions.openConversation(ref, owner).catch(() => {});
@@ -298,6 +303,16 @@ export function opening(context: ChatContext) {
       },
     } satisfies Partial<InnerOperations>,
   };
+}
+
+/** What the conversation shows is no longer on its way: the same words are a new message from then on. */
+function withoutArrived(
+  intents: Readonly<Record<string, SendIntent>> | undefined,
+  { identityBridges }: ConversationProjection,
+): typeof intents {
+  const sent = Object.entries(intents ?? {});
+  const left = sent.filter(([turnId]) => !identityBridges.userMessageIdByRunId.has(turnId));
+  return left.length < sent.length ? Object.fromEntries(left) : intents;
 }
 
 /** The fresh read with the older messages that the page has loaded already. */
@@ -308,21 +323,24 @@ function withOlderMessages(
   const fresh = projectionFromBootstrap(bootstrap);
   const items = bootstrap.nextCursor === null ? [] : olderThan(previous, bootstrap);
   if (items.length === 0) return fresh;
-  const isConnected = bootstrap.messages.some(
-    ({ id, ordinal }) => previous.messages.get(id)?.ordinal === ordinal,
-  );
   // After a long absence the gap between both windows is read first.
-  const nextCursor = isConnected ? previous.nextCursor : bootstrap.nextCursor;
+  const nextCursor = overlaps(previous, bootstrap) ? previous.nextCursor : bootstrap.nextCursor;
   return prependMessagePage(fresh, { items, nextCursor });
 }
 
+const overlaps = (
+  previous: ConversationProjection | undefined,
+  { messages }: ConversationBootstrap,
+): boolean => messages.some(({ id, ordinal }) => previous?.messages.get(id)?.ordinal === ordinal);
+
 function olderThan(
-  { messages }: ConversationProjection,
+  { messages, liveSegments }: ConversationProjection,
   bootstrap: ConversationBootstrap,
 ): ConversationMessage[] {
   // Infinity for an empty window: then nothing of what was there can be placed.
   const first = Math.min(...bootstrap.messages.map(({ ordinal }) => ordinal));
-  return Number.isFinite(first)
-    ? [...messages.values()].filter(({ ordinal }) => ordinal < first)
-    : [];
+  if (!Number.isFinite(first)) return [];
+  // A reply that was still under way has gone on since.
+  const isEnded = (id: string) => liveSegments.get(id)?.status !== "streaming";
+  return [...messages.values()].filter(({ id, ordinal }) => ordinal < first && isEnded(id));
 }

@@ -13,12 +13,17 @@ import {
 } from "../conversation-keys.ts";
 import type { ChatContext } from "./context.ts";
 import { isOffline } from "./offline.ts";
-import { CONVERSATION_RECONNECT_GAVE_UP_MESSAGE } from "./reopening.ts";
+import {
+  CONVERSATION_RECONNECT_GAVE_UP_MESSAGE,
+  MAX_CONVERSATION_REOPEN_ATTEMPTS,
+} from "./reopening.ts";
+import { reopenDelayMs } from "./retry-delay.ts";
 import type { AnswerAttempt, ChatActions } from "./state.ts";
 import { summaryOf } from "./summaries.ts";
 
 /** Refused commands, lost links and changes from elsewhere, as the main process pushes them. */
-export function pushes({ chat, get, set, change, followers, deleting, inner }: ChatContext) {
+export function pushes(context: ChatContext) {
+  const { chat, get, set, change, after, followers, deleting, inner } = context;
   const isEvery = ({ id }: ConversationRef) => id === EVERY_CONVERSATION.id;
 
   async function everythingChanged(areHeldOnesStale: boolean): Promise<void> {
@@ -72,6 +77,20 @@ export function pushes({ chat, get, set, change, followers, deleting, inner }: C
     // Restored on another device: until now it was held without a live link.
     if (wasArchived && summary.status !== "archived") await inner.reopenForOwners(ref);
     else if (!isKnownStart(summary, key)) await inner.refreshProjection(ref);
+  }
+
+  /** A change is told only once: were it not read then, a chat could seem to work for good. */
+  async function readChange(ref: ConversationRef, attempt = 0): Promise<void> {
+    try {
+      await changed(ref);
+    } catch (error) {
+      inner.handleApiError(error);
+      // An HQ that is away is asked for everything once it is back.
+      if (!isOffline(get()) && attempt < MAX_CONVERSATION_REOPEN_ATTEMPTS) {
+        after(reopenDelayMs(attempt), () => void readChange(ref, attempt + 1).catch(() => {}));
+      }
+      throw error;
+    }
   }
 
   return {
@@ -148,12 +167,7 @@ export function pushes({ chat, get, set, change, followers, deleting, inner }: C
         removed(ref);
         return;
       }
-      try {
-        await changed(ref);
-      } catch (error) {
-        inner.handleApiError(error);
-        throw error;
-      }
+      await readChange(ref);
     },
   } satisfies Partial<ChatActions>;
 }

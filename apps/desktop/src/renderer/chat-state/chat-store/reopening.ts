@@ -15,7 +15,7 @@ import type { ChatContext, InnerOperations } from "./context.ts";
 import { reopenDelayMs } from "./retry-delay.ts";
 import type { ChatActions } from "./state.ts";
 
-const MAX_CONVERSATION_REOPEN_ATTEMPTS = 8;
+export const MAX_CONVERSATION_REOPEN_ATTEMPTS = 8;
 
 export const CONVERSATION_RECONNECT_GAVE_UP_MESSAGE = "Could not reconnect to this conversation.";
 const CONVERSATION_RECONNECTING_MESSAGE = "Connection to this conversation lost. Reconnecting…";

@@ -1,4 +1,5 @@
 import type { ConversationRef } from "../../../shared/conversations.ts";
+import { chatFailureSentence } from "../chat-errors.ts";
 import {
   type ConversationKey,
   conversationKey,
@@ -41,12 +42,18 @@ export function selection(context: ChatContext) {
     },
 
     async selectConversation(ref, reservation = get().reserveMainChatSelection()) {
-      const conversation = await get().ensureConversation(ref);
-      if (reservation !== get().mainChatSelectionGeneration) return;
-      if (!conversation) {
-        set({ comingChat: null, selectionFailure: "Conversation not found" });
-        return;
-      }
+      const isCurrent = () => reservation === get().mainChatSelectionGeneration;
+      const fail = (selectionFailure: string) => {
+        if (isCurrent()) set({ comingChat: null, selectionFailure });
+      };
+      const conversation = await get()
+        .ensureConversation(ref)
+        .catch((error) => {
+          fail(`Could not open the chat. ${chatFailureSentence(error)}`);
+          throw error;
+        });
+      if (!conversation) fail("Conversation not found");
+      if (!conversation || !isCurrent()) return;
       const key = conversationKey(ref);
       const previous = get().selectedConversationRef;
       const isSame = keyOrNull(previous) === key;

@@ -132,6 +132,26 @@ it("counts a message as sent when its conversation was closed before its answer"
   expect(chat.get().localTurnIds).toEqual({});
 });
 
+it("sends the same words anew once the first ones have arrived, however long ago", async () => {
+  const { chat, answer } = sendingChat();
+  await chat.openChat();
+  const sent = chat.get().sendMessage(c1, "Skipped your questions.");
+  answer.reject(new Error("Socket closed"));
+  await expect(sent).rejects.toThrow("Socket closed");
+  const reopen = async (run: string) => {
+    await chat.get().closeConversation(c1, "main-chat");
+    chat.hq.bootstrap = bootstrap({ messages: storedRun(run, 1), throughSeq: 3 });
+    await chat.get().openConversation(c1, "main-chat");
+  };
+  await reopen("id-1");
+  await reopen("much later");
+  void chat
+    .get()
+    .sendMessage(c1, "Skipped your questions.")
+    .catch(() => {});
+  expect(chat.callsOf("chatSend").map(([, , turnId]) => turnId)).toEqual(["id-1", "id-2"]);
+});
+
 it("resolves a send that the HQ took although the re-read that it calls for fails", async () => {
   const { chat, answer } = sendingChat();
   await chat.openChat();
