@@ -262,7 +262,7 @@ describe("the HQ's state", () => {
     expect(gatewayOnline).toBe(false);
     expect(items).toMatchObject([{ id: conversation.id, offline: true, readOnly: true }]);
     await expect(connection.chat.subscribe(conversation, 0, PAGE)).rejects.toThrow(
-      "Conversation input queue unavailable",
+      "HQ offline — cached conversations are read-only",
     );
 
     hq = await startDevelopmentHq(join(folder, "hq"));
