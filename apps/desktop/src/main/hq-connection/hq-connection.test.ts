@@ -262,7 +262,7 @@ describe("the HQ's state", () => {
     expect(gatewayOnline).toBe(false);
     expect(items).toMatchObject([{ id: conversation.id, offline: true, readOnly: true }]);
     await expect(connection.chat.subscribe(conversation, 0, PAGE)).rejects.toThrow(
-      "Conversation input queue unavailable",
+      "HQ offline — cached conversations are read-only",
     );
 
     hq = await startDevelopmentHq(join(folder, "hq"));
@@ -280,7 +280,8 @@ describe("the HQ's state", () => {
     expect(await connection.runtime.connect()).toBe(true);
   });
 
-  it("is explained when the HQ can't be used", async () => {
+  it("is explained when the HQ can't be used, and the pages read once that it is so", async () => {
+    await connection.runtime.connect();
     await hq.play({ http: [{ route: "GET /health", change: { contractVersion: 2 } }] });
     expect(await connection.runtime.connect()).toBe(false);
     expect(page.on("chat:connectionError")).toEqual([
@@ -291,6 +292,9 @@ describe("the HQ's state", () => {
         retryable: false,
       },
     ]);
+    expect((await connection.conversations.list()).gatewayOnline).toBe(false);
+    await connection.runtime.connect();
+    expect(page.on("chat:conversationInvalidated")).toEqual([changed, changed]);
   });
 
   it("counts only as the newest attempt found it", async () => {

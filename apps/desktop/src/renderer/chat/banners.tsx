@@ -1,4 +1,5 @@
 import type { RefObject } from "react";
+import { EVERY_CONVERSATION } from "../../shared/conversations.ts";
 import { isOffline } from "../chat-state/chat-store/offline.ts";
 import {
   CONVERSATION_RECONNECT_GAVE_UP_MESSAGE,
@@ -59,7 +60,14 @@ function ConnectionBanners({ messageBox }: BannersProps) {
 
   // A list that was refused has a reason of its own.
   if (!chat && error && !isGone) return <Banner tone="warn">{error}</Banner>;
-  const offlineBanner = <OfflineBanner isOffline={isGone} messageBox={messageBox} />;
+  const isOfHq = issue?.conversation.id === EVERY_CONVERSATION.id;
+  const offlineBanner = (
+    <OfflineBanner
+      isOffline={isGone || isOfHq}
+      reason={isOfHq ? issue.message : undefined}
+      messageBox={messageBox}
+    />
+  );
   if (!chat) return offlineBanner;
 
   const tryAgain = () => {
@@ -67,23 +75,23 @@ function ConnectionBanners({ messageBox }: BannersProps) {
     messageBox.current?.focus();
   };
   const hasGivenUp = issue?.message === CONVERSATION_RECONNECT_GAVE_UP_MESSAGE;
+  const issueBanner = issue && (
+    <Banner
+      tone="warn"
+      action={
+        hasGivenUp && (
+          <Button size="small" onClick={tryAgain}>
+            Try again
+          </Button>
+        )
+      }
+    >
+      {issue.message}
+    </Banner>
+  );
   return (
     <>
-      {chat.row && issue && (
-        <Banner
-          tone="warn"
-          action={
-            hasGivenUp && (
-              <Button size="small" onClick={tryAgain}>
-                Try again
-              </Button>
-            )
-          }
-        >
-          {issue.message}
-        </Banner>
-      )}
-      {chat.row && !issue && offlineBanner}
+      {chat.row && (isOfHq ? offlineBanner : (issueBanner ?? offlineBanner))}
       {chat.isRemote && <Banner>Active on another device</Banner>}
     </>
   );

@@ -75,6 +75,22 @@ test("the keys of the chat screen close tabs, go through them and archive", asyn
   expect(screen.getByText("Start with")).toBeTruthy();
 });
 
+test("an HQ that stopped for good can be started, whatever else kept it from being used", async () => {
+  await openChat({
+    gatewayGetStatus: async () => "unhealthy",
+    gatewayGivenUpFor: async () => "The HQ stopped.",
+  });
+  act(() =>
+    useChatStore.getState().handleConnectionIssue({
+      conversation: { id: "*", origin: "gateway" },
+      kind: "gateway_offline",
+      message: "HQ offline — cached conversations are read-only.",
+      retryable: true,
+    }),
+  );
+  expect(screen.getByRole("button", { name: "Start HQ" })).toBeTruthy();
+});
+
 test("an Undo and a page of older chats that fail say so", async () => {
   const refuse = () => Promise.reject(new Error("The disk is full."));
   await openChat({

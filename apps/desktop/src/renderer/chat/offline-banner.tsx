@@ -9,17 +9,19 @@ import { takeFocus } from "./take-focus.ts";
 interface OfflineBannerProps {
   /** The last attempt to reach the HQ has failed. */
   isOffline: boolean;
+  /** What keeps the HQ from being used, if that is known. */
+  reason?: string | undefined;
   messageBox: RefObject<HTMLElement | null>;
 }
 
 const OFFLINE = "HQ offline — cached conversations are read-only.";
 
 /** Says that the HQ is gone, and offers to start it once nothing else will. */
-export function OfflineBanner({ isOffline, messageBox }: OfflineBannerProps) {
+export function OfflineBanner({ isOffline, reason = OFFLINE, messageBox }: OfflineBannerProps) {
   const { status, givenUpFor } = useGatewayStatus();
   if (!isOffline && status !== "unhealthy") return null;
   if (givenUpFor !== null) return <StartBanner reason={givenUpFor} messageBox={messageBox} />;
-  return <Banner tone="warn">{OFFLINE}</Banner>;
+  return <Banner tone="warn">{reason}</Banner>;
 }
 
 function StartBanner({

@@ -66,6 +66,8 @@ export function createChatRuntime(deps: {
   /** The HQ whose agents and conversations the pages hold. */
   let shown: GatewayConnectionProfile | undefined;
   let onlineWith: string | undefined;
+  /** The pages have taken in that there is no HQ to write to. */
+  let isAwayKnown = false;
   let disposed = false;
 
   const events = createHqEvents({
@@ -74,8 +76,9 @@ export function createChatRuntime(deps: {
     forgetConversation: async (id) => installed?.repository.forget(id),
   });
 
-  /** The pages list conversations again and subscribe to the open ones. */
-  function announceChange(): void {
+  /** The pages list conversations again and, with the HQ online, subscribe to the open ones. */
+  function announceChange(online: boolean): void {
+    isAwayKnown = !online;
     const conversation = EVERY_CONVERSATION;
     push(bridge.onChatConversationInvalidated, { type: "changed", conversation });
   }
@@ -88,6 +91,7 @@ export function createChatRuntime(deps: {
       return;
     }
     shown = profile;
+    isAwayKnown = false;
     liveView = null;
     install(false, null);
     chat.leaveHq();
@@ -193,10 +197,8 @@ export function createChatRuntime(deps: {
       const isCurrent = begin();
       const online = await refresh(isCurrent);
       if (!isCurrent()) return null;
-      if (online) {
-        events.restart();
-        announceChange();
-      }
+      if (online) events.restart();
+      if (online || !isAwayKnown) announceChange(online);
       return online;
     },
 
@@ -205,7 +207,7 @@ export function createChatRuntime(deps: {
     async goOffline() {
       events.stop();
       const isCurrent = begin();
-      if ((await installOffline(isCurrent)) && isCurrent()) announceChange();
+      if ((await installOffline(isCurrent)) && isCurrent()) announceChange(false);
     },
 
     liveViewConnection: () => liveView && chatConnection(liveView),

@@ -127,7 +127,7 @@ export function createChatService(deps: {
   }
 
   function start(ref: ConversationRef): TransportSnapshot {
-    if (!current) throw new Error("Conversation input queue unavailable");
+    if (!current) throw new ConversationRepositoryOfflineError();
     return { line: current, lifecycle: watchOf(ref).lifecycle };
   }
 

@@ -73,7 +73,9 @@ export function createKeychainCalls(options: {
   };
   return {
     read: async (account) =>
-      (await call(account, (entry, signal) => entry.getPassword(signal))) ?? null,
+      entryOf(account).known?.() ??
+      (await call(account, (entry, signal) => entry.getPassword(signal))) ??
+      null,
     write: async (account, value) => {
       await call(account, (entry, signal) => entry.setPassword(value, signal));
     },

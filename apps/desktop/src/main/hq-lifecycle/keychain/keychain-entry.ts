@@ -1,3 +1,4 @@
+import { createLatest } from "../../../shared/latest.ts";
 import { secretServiceEntry } from "./secret-service.ts";
 
 /** One secret of the system's keychain. */
@@ -5,19 +6,48 @@ export interface KeychainEntry {
   getPassword(signal: AbortSignal): Promise<string | null | undefined>;
   setPassword(password: string, signal: AbortSignal): Promise<unknown>;
   deletePassword(signal: AbortSignal): Promise<unknown>;
+  /** What it holds, if that can be told without asking. */
+  known?(): string | undefined;
 }
 
 export type EntryFactory = (service: string, account: string) => KeychainEntry;
 
 /** The operating system's own keychain, reached through a native module that loads on first use. */
 export const nativeEntryFactory: EntryFactory = (service, account) => {
-  if (process.platform === "linux") return secretServiceEntry(service, account);
+  if (process.platform === "linux") return remembered(secretServiceEntry(service, account));
   const entry = import("@napi-rs/keyring").then(
     ({ AsyncEntry }) => new AsyncEntry(service, account),
   );
-  return {
+  return remembered({
     getPassword: async (signal) => (await entry).getPassword(signal),
     setPassword: async (password, signal) => (await entry).setPassword(password, signal),
     deletePassword: async (signal) => (await entry).deletePassword(signal),
-  };
+  });
 };
+
+/**
+ * Many keychains lock themselves after a while or with the screen. The HQ runs on, and nobody should
+ * have to unlock them again for each request to it.
+ */
+function remembered(entry: KeychainEntry): KeychainEntry {
+  const latest = createLatest();
+  let text: string | undefined;
+  async function change(write: Promise<unknown>, next?: string): Promise<void> {
+    latest.outdate();
+    text = undefined;
+    await write;
+    latest.outdate();
+    text = next;
+  }
+  return {
+    known: () => text,
+    async getPassword(signal) {
+      const reading = latest.begin();
+      const found = await entry.getPassword(signal);
+      if (reading.isNews()) text = found ?? undefined;
+      return found;
+    },
+    setPassword: (password, signal) => change(entry.setPassword(password, signal), password),
+    deletePassword: (signal) => change(entry.deletePassword(signal)),
+  };
+}

@@ -57,13 +57,15 @@ describe("in the system's keychain", () => {
     await store.setGatewayToken("a", "bearer");
     const daemon = keychainProcess();
     process.kill(daemon, "SIGSTOP");
-    const reads = Promise.all([store.getGatewayToken("a"), store.getChatToken("never read")]);
+    const reads = Promise.all([open().getGatewayToken("a"), store.getChatToken("never read")]);
     let longestPause = 0;
     for (let step = 0; step < 45; step += 1) {
       const before = performance.now();
       await sleep(100);
       longestPause = Math.max(longestPause, performance.now() - before);
     }
+    // Whoever has had it needn't ask again.
+    expect(await store.getGatewayToken("a")).toBe("bearer");
     process.kill(daemon, "SIGCONT");
     expect(await reads).toEqual(["bearer", null]);
     // One unanswered call lasts two seconds.
@@ -75,14 +77,16 @@ describe("in the system's keychain", () => {
     async () => {
       const store = open();
       await store.setGatewayToken("a", "bearer");
+      await store.getGatewayToken("b");
       const before = clientsSoFar();
-      for (let poll = 0; poll < 10; poll += 1) await store.getGatewayToken("a");
+      for (let poll = 0; poll < 10; poll += 1) await store.getGatewayToken("b");
       expect(clientsSoFar()).toBe(before + 1);
 
       const crashed = keychainProcess();
       process.kill(crashed, "SIGKILL");
       await vi.waitFor(() => expect(keychainProcess()).not.toBe(crashed), 10_000);
-      expect(await store.getGatewayToken("a")).toBe("bearer");
+      expect(await open().getGatewayToken("a")).toBe("bearer");
+      expect(await store.getGatewayToken("b")).toBeNull();
     },
   );
 
@@ -142,7 +146,7 @@ describe("in the system's keychain", () => {
     expect(await store.getGatewayToken(winner)).toBe("old-management");
     expect(await store.getChatToken(winner)).toBe("own");
     expect(await store.getGatewayToken(other)).toBeNull();
-    expect(await store.getGatewayToken("")).toBeNull();
+    expect(await open().getGatewayToken("")).toBeNull();
     expect(statSync(join(dir, "owners")).mode & 0o777).toBe(0o700);
 
     await store.setGatewayToken("", "left again");

@@ -50,6 +50,18 @@ test("a damaged file stays in its place until another one takes it", async () =>
   expect(readFileSync(path, "utf8")).toBe(text);
 });
 
+test("a file that can't be read for a moment changes nothing", async () => {
+  const store = createSettingsStore(dir);
+  const gatewayConnection = { mode: "relay" } as const;
+  await store.set({ gatewayConnection });
+  expect(await store.get()).toEqual({ gatewayConnection });
+  rmSync(path);
+  mkdirSync(path);
+  expect(await store.get()).toEqual({ gatewayConnection });
+  rmSync(path, { recursive: true });
+  expect(await store.get()).toEqual({});
+});
+
 test("what a crash left of the drafts is gone with the next start", async () => {
   const left = `drafts.json.${randomUUID()}.tmp`;
   writeFileSync(join(dir, left), "{}");

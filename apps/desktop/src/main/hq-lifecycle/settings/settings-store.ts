@@ -36,7 +36,10 @@ const desktopSettings = record<DesktopSettings>({
 });
 
 export interface SettingsStore {
-  /** Never fails: what can't be read reads as empty, and an odd value as not set. */
+  /**
+   * Never fails: a file that can't be read now reads as it last did, one that holds no settings as
+   * empty, and an odd value as not set.
+   */
   get(): Promise<DesktopSettings>;
   /** The text of a file that is there but holds no settings, else null. Fails if it can't be read. */
   damagedText(): Promise<string | null>;
@@ -47,6 +50,8 @@ export interface SettingsStore {
 export function createSettingsStore(dataDir: string): SettingsStore {
   const path = join(dataDir, "settings.json");
   const inTurn = createTurns();
+  /** Without it a file that a virus scanner holds for a moment would send everybody to another HQ. */
+  let lastRead: DesktopSettings = {};
 
   const readText = () => unlessMissing(readFile(path, "utf8"));
 
@@ -68,8 +73,11 @@ export function createSettingsStore(dataDir: string): SettingsStore {
   return {
     get: () =>
       read().then(
-        (settings) => readAs("settings.json", settings ?? {}, desktopSettings) ?? {},
-        () => ({}),
+        (settings) => {
+          lastRead = readAs("settings.json", settings ?? {}, desktopSettings) ?? {};
+          return lastRead;
+        },
+        () => lastRead,
       ),
 
     async damagedText() {
