@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../shared/bridge-api.ts";
 import type { ConnectorRecord } from "../../shared/integrations.ts";
 import type { ShortcutCommand } from "../../shared/shortcuts.ts";
-import { bootstrap, storedRun, summary } from "../chat-state/testing/fixtures.ts";
+import { bootstrap, listOf, storedRun, summary } from "../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
 import { useShortcutStore } from "../lib/shortcut-store.ts";
@@ -72,10 +72,7 @@ test("the keys of the chat screen close tabs, go through them and archive", asyn
 test("an Undo and a page of older chats that fail say so", async () => {
   const refuse = () => Promise.reject(new Error("The disk is full."));
   await openChat({
-    chatListConversations: async (cursor) =>
-      cursor
-        ? refuse()
-        : { items: [plans], nextCursor: "2", authority: "gateway", gatewayOnline: true },
+    chatListConversations: async (cursor) => (cursor ? refuse() : listOf([plans], "2")),
     chatArchiveConversation: async () => ({
       ok: true,
       conversation: { ...plans, status: "archived", revision: 2 },
@@ -211,8 +208,7 @@ test("a search that failed can go on, whatever is done to a chat meanwhile", asy
   await openChat({
     chatListConversations: async (cursor) => {
       if (cursor) throw new Error("The disk is full.");
-      const items = [plans, dates];
-      return { items, nextCursor: "older", authority: "gateway", gatewayOnline: true };
+      return listOf([plans, dates], "older");
     },
   });
   fireEvent.click(screen.getByRole("button", { name: "Browse conversations" }));

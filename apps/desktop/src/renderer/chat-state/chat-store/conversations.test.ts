@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import type { ConversationSummary } from "../../../shared/conversations.ts";
-import { accepted, bootstrap, c1, done, storedRun, summary } from "../testing/fixtures.ts";
+import { accepted, bootstrap, c1, done, listOf, storedRun, summary } from "../testing/fixtures.ts";
 import { mergeConversations, mirrorProjectionSummary, reconcileFirstPage } from "./summaries.ts";
 import { apiError, chatHarness, settle } from "./testing/harness.ts";
 
@@ -43,13 +43,7 @@ describe("the list", () => {
     const chat = chatHarness({ chatListConversations: () => pages[reads++ % 2]?.promise as never });
     const older = chat.get().loadConversations();
     const newer = chat.get().loadConversations();
-    const page = {
-      items: [row("new")],
-      nextCursor: "more",
-      authority: "gateway",
-      gatewayOnline: true,
-    };
-    pages[1].resolve(page as never);
+    pages[1].resolve(listOf([row("new")], "more") as never);
     await newer;
     pages[0].reject(new Error("Late"));
     await older;
@@ -61,12 +55,10 @@ describe("the list", () => {
     const [first, old] = [row("c1"), row("c2", { updatedAt: "2025-01-01" })];
     let reads = 0;
     const chat = chatHarness({
-      chatListConversations: async (cursor) => ({
-        items: cursor ? [old, row("c3")] : [{ ...first, updatedAt: `2026-02-0${++reads}` }],
-        nextCursor: cursor ? null : "more",
-        authority: "gateway",
-        gatewayOnline: true,
-      }),
+      chatListConversations: async (cursor) =>
+        cursor
+          ? listOf([old, row("c3")])
+          : listOf([{ ...first, updatedAt: `2026-02-0${++reads}` }], "more"),
       chatGetConversation: async () => ({ ...old, title: "Renamed", revision: 2 }),
     });
     await chat.openChat();
@@ -81,12 +73,8 @@ describe("the list", () => {
     const chat = chatHarness();
     const dated = (id: string, day: number) => row(id, { updatedAt: `2026-01-0${day}` });
     const pages = { first: [dated("e", 5), dated("d", 4)], later: [dated("c", 3)] };
-    chat.bridge.chatListConversations = async (cursor) => ({
-      items: cursor ? pages.later : pages.first,
-      nextCursor: cursor ? "oldest" : "later",
-      authority: "gateway",
-      gatewayOnline: true,
-    });
+    chat.bridge.chatListConversations = async (cursor) =>
+      cursor ? listOf(pages.later, "oldest") : listOf(pages.first, "later");
     const list = () => [ids(chat.get().conversations).join(""), chat.get().nextConversationCursor];
     await chat.get().loadConversations();
     await chat.get().loadMoreConversations();
