@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { packageScript, root, runScript, step } from "./commands.ts";
 
-/** Builds all that runs: the application, the development HQ and the Chromium layer's parts. */
+/** Builds the application and the development HQ. */
 export async function build(env: Readonly<Record<string, string>> = {}): Promise<void> {
   await Promise.all([
     step("Built the application", () =>

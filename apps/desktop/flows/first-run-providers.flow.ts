@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { createSettingsStore } from "../src/main/hq-lifecycle/settings/settings-store.ts";
+import { createSettingsStore } from "../src/main/settings/settings-store.ts";
 import type { RunningApp } from "./support/app.ts";
 import { nameHq, signUp, skipPhone } from "./support/first-run.ts";
 import { shared, startWithCloud } from "./support/shared.ts";

@@ -21,12 +21,10 @@ type Members = Pick<
   | "destroy"
   | "focus"
   | "getBounds"
-  | "getPosition"
   | "getSize"
   | "getTitle"
   | "hide"
   | "id"
-  | "isAlwaysOnTop"
   | "isDestroyed"
   | "isFocused"
   | "isMinimized"
@@ -61,8 +59,6 @@ export class BrowserWindow extends EventEmitter implements Members {
   #alwaysOnTop: boolean;
 
   static getAllWindows = () => [...openWindows];
-  static getFocusedWindow = () => [...openWindows].find((window) => window.isFocused()) ?? null;
-  static fromId = (id: number) => [...openWindows].find((window) => window.id === id) ?? null;
   static fromWebContents = (contents: unknown) =>
     [...openWindows].find((window) => window.webContents === contents) ?? null;
 
@@ -105,10 +101,8 @@ export class BrowserWindow extends EventEmitter implements Members {
   isMinimized = () => this.#minimized;
   isFocused = () => this.#focused;
   isDestroyed = () => this.#destroyed;
-  isAlwaysOnTop = () => this.#alwaysOnTop;
   getTitle = () => this.#title;
   getBounds = () => ({ ...this.#bounds });
-  getPosition = () => [this.#bounds.x, this.#bounds.y];
   getSize = () => [this.#bounds.width, this.#bounds.height];
 
   show() {

@@ -18,7 +18,7 @@ if (!operation || !path) {
 const control = await connectControl(path, 0);
 if (operation === "picture") {
   const [file = "picture.png", window] = args;
-  const picture = await control.picture(window === undefined ? undefined : Number(window));
+  const picture = await (window ? control.picture(Number(window)) : control.picture());
   writeFileSync(file, Buffer.from(picture, "base64"));
 } else {
   const run = control[operation as "windows"] as (...args: unknown[]) => Promise<unknown>;

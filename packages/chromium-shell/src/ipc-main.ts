@@ -12,12 +12,6 @@ const registry = {
     }
     handlers.set(channel, handler);
   },
-  handleOnce(channel, handler) {
-    registry.handle(channel, (event, ...args) => {
-      registry.removeHandler(channel);
-      return handler(event, ...args);
-    });
-  },
   removeHandler(channel) {
     handlers.delete(channel);
   },

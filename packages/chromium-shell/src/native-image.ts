@@ -14,7 +14,6 @@ export class NativeImage
       | "getScaleFactors"
       | "getSize"
       | "isEmpty"
-      | "isTemplateImage"
       | "setTemplateImage"
       | "toBitmap"
       | "toDataURL"
@@ -23,7 +22,6 @@ export class NativeImage
 {
   #size: Size;
   #bitmap: () => Buffer;
-  #template = false;
 
   constructor(size: Size, bitmap: () => Buffer) {
     this.#size = size;
@@ -31,7 +29,6 @@ export class NativeImage
   }
 
   isEmpty = () => this.#size.width === 0 || this.#size.height === 0;
-  isTemplateImage = () => this.#template;
   getSize = () => ({ ...this.#size });
   toBitmap = () => Buffer.from(this.#bitmap());
   toPNG = () => encodePng(this.#size, this.#bitmap());
@@ -44,9 +41,8 @@ export class NativeImage
     this.#bitmap = copyOf(buffer);
   }
 
-  setTemplateImage(template: boolean) {
-    this.#template = template;
-  }
+  /** Only a Mac's menu bar would colour it. */
+  setTemplateImage() {}
 }
 
 export const nativeImage = {

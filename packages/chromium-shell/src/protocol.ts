@@ -11,10 +11,6 @@ export const protocol = {
     if (handlers.has(scheme)) throw new Error(`Protocol ${scheme} is already handled`);
     handlers.set(scheme, handler);
   },
-  unhandle(scheme) {
-    handlers.delete(scheme);
-  },
-  isProtocolHandled: (scheme) => handlers.has(scheme),
 } satisfies Partial<Protocol>;
 
 /** Asks the application's handler of a private scheme. */

@@ -1,7 +1,7 @@
 import { globSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, onTestFinished } from "vitest";
-import { createSettingsStore } from "../../src/main/hq-lifecycle/settings/settings-store.ts";
+import { createSettingsStore } from "../../src/main/settings/settings-store.ts";
 import {
   AFTER_SETUP,
   type AppOptions,

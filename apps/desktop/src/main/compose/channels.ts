@@ -3,7 +3,6 @@ import { readProviderServices } from "../account/provider-sign-ins/provider-serv
 import { setCredentialAndRecordSetup } from "../account/provider-sign-ins/save-credential.ts";
 import type { HqConnection } from "../hq-connection/hq-connection.ts";
 import { localHqLabel, readHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
-import { createDraftStore } from "../hq-lifecycle/settings/draft-store.ts";
 import { registerAccountChannels } from "../ipc/account-channels.ts";
 import { type ChannelRegistry, createChannelRegistry } from "../ipc/channel-registry.ts";
 import { registerCompanionChannels } from "../ipc/companion-channels.ts";
@@ -25,6 +24,7 @@ import { registerUpdateChannels } from "../ipc/update-channels.ts";
 import { registerUsageDataChannels } from "../ipc/usage-data-channels.ts";
 import { registerWhatsAppPairingHandlers } from "../ipc/whatsapp-pairing-channels.ts";
 import type { PushToPage } from "../lib/push-to-page.ts";
+import { createDraftStore } from "../settings/draft-store.ts";
 import type { TrayService } from "../tray/tray-service.ts";
 import type { ReadyUpdate } from "../update/ready-update.ts";
 import type { Companion } from "../window/companion-window.ts";

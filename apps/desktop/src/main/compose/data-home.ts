@@ -8,9 +8,9 @@ import {
   profileHqHome,
 } from "../hq-lifecycle/data-home/paths.ts";
 import type { SecretStoreRequest } from "../hq-lifecycle/secrets/store-mode.ts";
-import { createSettingsStore } from "../hq-lifecycle/settings/settings-store.ts";
 import { ensurePrivateFolder } from "../lib/private-folder.ts";
 import { initKmLogging } from "../log/km-log.ts";
+import { createSettingsStore } from "../settings/settings-store.ts";
 import { bundleHome } from "./bundle.ts";
 import { takeOverOlderData } from "./older-data.ts";
 import { openSecretStore } from "./secret-store.ts";

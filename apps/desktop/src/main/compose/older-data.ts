@@ -8,8 +8,8 @@ import { legacyMoveErrorText, moveRelayIdentity } from "../hq-lifecycle/legacy/l
 import { legacyZelkHome, oldestLayout } from "../hq-lifecycle/legacy/legacy-paths.ts";
 import { readMoveMarkerHqId } from "../hq-lifecycle/legacy/move-marker.ts";
 import { carryOlderDataForward } from "../hq-lifecycle/legacy/older-installation.ts";
-import type { SettingsStore } from "../hq-lifecycle/settings/settings-store.ts";
 import { newHqId } from "../lib/hq-id.ts";
+import type { SettingsStore } from "../settings/settings-store.ts";
 
 export interface OlderData {
   /** Why it couldn't move at the launch, and so no HQ may start. */

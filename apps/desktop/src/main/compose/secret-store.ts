@@ -9,7 +9,7 @@ import {
   chooseSecretStoreMode,
   type SecretStoreRequest,
 } from "../hq-lifecycle/secrets/store-mode.ts";
-import type { SettingsStore } from "../hq-lifecycle/settings/settings-store.ts";
+import type { SettingsStore } from "../settings/settings-store.ts";
 
 /** Decides once where the secrets of this run live. It reads none of them. */
 export async function openSecretStore(request: SecretStoreRequest, settings: SettingsStore) {

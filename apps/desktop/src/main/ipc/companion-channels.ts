@@ -1,5 +1,5 @@
 import { bridge } from "../../shared/bridge-contract.ts";
-import type { SettingsStore } from "../hq-lifecycle/settings/settings-store.ts";
+import type { SettingsStore } from "../settings/settings-store.ts";
 import type { Companion } from "../window/companion-window.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 

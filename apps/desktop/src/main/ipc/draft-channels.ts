@@ -1,7 +1,7 @@
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import type { Drafts } from "../../shared/settings.ts";
-import type { DraftStore } from "../hq-lifecycle/settings/draft-store.ts";
+import type { DraftStore } from "../settings/draft-store.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
 export function registerDraftChannels(

@@ -3,10 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
-import {
-  createSettingsStore,
-  type SettingsStore,
-} from "../hq-lifecycle/settings/settings-store.ts";
+import { createSettingsStore, type SettingsStore } from "../settings/settings-store.ts";
 import { registerOwnHqChannels } from "./own-hq-channels.ts";
 import { createPageCalls } from "./testing/page-calls.ts";
 

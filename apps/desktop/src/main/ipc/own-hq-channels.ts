@@ -2,8 +2,8 @@ import { bridge } from "../../shared/bridge-contract.ts";
 import type { HqVersionContext, RelayConnection } from "../../shared/hq.ts";
 import type { HqCreated } from "../../shared/setup.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
-import type { SettingsStore } from "../hq-lifecycle/settings/settings-store.ts";
 import type { GatewaySupervisor } from "../hq-lifecycle/supervisor/gateway-supervisor.ts";
+import type { SettingsStore } from "../settings/settings-store.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
 const RELAY_CONNECTIONS: readonly RelayConnection[] = [

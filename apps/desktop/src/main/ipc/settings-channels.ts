@@ -1,6 +1,6 @@
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { DefaultChainPatch } from "../../shared/settings.ts";
-import type { SettingsStore } from "../hq-lifecycle/settings/settings-store.ts";
+import type { SettingsStore } from "../settings/settings-store.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
 const OF_PAGES = new Set<string>([

@@ -7,6 +7,7 @@ import type { ShortcutCommand } from "../../shared/shortcuts.ts";
 import {
   bootstrap,
   delivered,
+  listOf,
   pendingInput,
   storedRun,
   summary,
@@ -94,10 +95,7 @@ test("an HQ that stopped for good can be started, whatever else kept it from bei
 test("an Undo and a page of older chats that fail say so", async () => {
   const refuse = () => Promise.reject(new Error("The disk is full."));
   await openChat({
-    chatListConversations: async (cursor) =>
-      cursor
-        ? refuse()
-        : { items: [plans], nextCursor: "2", authority: "gateway", gatewayOnline: true },
+    chatListConversations: async (cursor) => (cursor ? refuse() : listOf([plans], "2")),
     chatArchiveConversation: async () => ({
       ok: true,
       conversation: { ...plans, status: "archived", revision: 2 },
@@ -233,8 +231,7 @@ test("a search that failed can go on, whatever is done to a chat meanwhile", asy
   await openChat({
     chatListConversations: async (cursor) => {
       if (cursor) throw new Error("The disk is full.");
-      const items = [plans, dates];
-      return { items, nextCursor: "older", authority: "gateway", gatewayOnline: true };
+      return listOf([plans, dates], "older");
     },
   });
   fireEvent.click(screen.getByRole("button", { name: "Browse conversations" }));

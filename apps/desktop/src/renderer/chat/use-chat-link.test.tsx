@@ -4,7 +4,7 @@ import { cleanup, render } from "@testing-library/react";
 import { StrictMode } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../shared/bridge-api.ts";
-import { bootstrap, event, summary } from "../chat-state/testing/fixtures.ts";
+import { bootstrap, event, listOf, summary } from "../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { createAppRouter } from "../frame/routes/router.tsx";
 import { resetHqStores } from "../hq-state/hq-store.ts";
@@ -43,12 +43,7 @@ async function openPage(address: string, meanwhile?: (history: RouterHistory) =>
   installFakeBridge({
     setupStatus: async () => ({ state: "ready" }),
     agentsList: async () => [],
-    chatListConversations: async () => ({
-      items: [used],
-      nextCursor: null,
-      authority: "gateway",
-      gatewayOnline: true,
-    }),
+    chatListConversations: async () => listOf([used]),
     chatGetConversation: async ({ id }) => [used, created].find((row) => row.id === id) ?? null,
     chatGetInitialState: async ({ id }) => bootstrap({}, id === used.id ? used : created),
     chatSubscribeConversation: async () => {},

@@ -7,7 +7,7 @@ const STOP_HQ =
   "If it fails again, choose Quit orvanta… in the menu bar, which also stops the HQ. Then open orvanta again.";
 
 /** What to do next, by how the failure begins. */
-const APPROVAL_HINTS: readonly (readonly [beginning: string, hint: string])[] = [
+const HINTS: readonly (readonly [beginning: string, hint: string])[] = [
   ["The HQ does not answer yet.", STOP_HQ],
   // The HQ of this folder goes on with a key that the keychain has lost.
   ["Another HQ already runs in this folder", STOP_HQ],
@@ -20,15 +20,15 @@ const APPROVAL_HINTS: readonly (readonly [beginning: string, hint: string])[] = 
     FAILURE.needsSupport,
     "Your account has no HQ and no phone left, so no device can approve this Mac.",
   ],
-  ["The HQ was declined on your phone.", "Click Try again to ask your phone again."],
-  ["The HQ was not approved on your phone in time.", "Click Try again for a new code."],
-  ["Too many HQ requests.", "Wait one hour, then click Try again."],
+  [FAILURE.approvalDenied, "Click Try again to ask your phone again."],
+  [FAILURE.approvalExpired, "Click Try again for a new code."],
+  [FAILURE.tooManyRequests, "Wait one hour, then click Try again."],
   [FAILURE.certificateBlocked, "When orvanta can connect, click Try again. Nothing is lost."],
   [FAILURE.clockWrong, "When this is fixed, click Try again. Nothing is lost."],
 ];
 
 export const hintFor = (error: string): string =>
-  APPROVAL_HINTS.find(([beginning]) => error.startsWith(beginning))?.[1] ??
+  HINTS.find(([beginning]) => error.startsWith(beginning))?.[1] ??
   "Try again. If it fails again, send us the log. Nothing is lost.";
 
 export interface RecoveryAction {

@@ -13,6 +13,7 @@ import {
   done,
   event,
   failed,
+  listOf,
   storedRun,
   summary,
 } from "../chat-state/testing/fixtures.ts";
@@ -64,8 +65,6 @@ const runningChat = (n: number) =>
     lastMessagePreview: "Hello",
     updatedAt: `2026-01-0${n}T00:00:00Z`,
   });
-const page = (items: ConversationSummary[], nextCursor: string | null = null) =>
-  ({ items, nextCursor, authority: "gateway", gatewayOnline: true }) as const;
 
 /** The office of so many agents, each in the middle of a run. */
 async function openOffice(agents: number, answers: Partial<BridgeApi> = {}) {
@@ -75,7 +74,7 @@ async function openOffice(agents: number, answers: Partial<BridgeApi> = {}) {
     agentsList: async () => numbers.map(agent),
     gatewayGetStatus: async () => "healthy",
     needsYouList: async () => ({ items: [] }),
-    chatListConversations: async () => page(chats),
+    chatListConversations: async () => listOf(chats),
     chatGetInitialState: async (ref) =>
       bootstrap(
         {},
@@ -160,7 +159,7 @@ test("a chat that has changed unseen is asked how it ended, until it answers", a
   let row = onDay(1);
   const answers = [() => Promise.reject(new Error("Busy."))];
   const { goTo } = await openOffice(1, {
-    chatListConversations: async () => page([row]),
+    chatListConversations: async () => listOf([row]),
     chatGetConversation: async () => row,
     chatGetInitialState: async () => answers.pop()?.() ?? bootstrap({ messages }, row),
   });
@@ -193,7 +192,7 @@ test("the selected chat tells of a run that ended after the user had left it", a
   let messages: (typeof message)[] = [];
   let row = summary();
   const { goTo } = await openOffice(1, {
-    chatListConversations: async () => page([row]),
+    chatListConversations: async () => listOf([row]),
     chatGetInitialState: async () => bootstrap({ messages }, row),
   });
   act(() => useChatStore.setState({ selectedConversationRef: c1 }));
@@ -237,7 +236,7 @@ test("a word draws only its speaker, and a hidden page stands still", async () =
 
 test("sprites loop by themselves, and a tick draws only those who walk", async () => {
   const animate = vi.spyOn(Element.prototype, "animate");
-  await openOffice(9, { chatListConversations: async () => page([runningChat(1)]) });
+  await openOffice(9, { chatListConversations: async () => listOf([runningChat(1)]) });
   const typing = { duration: 800, easing: "steps(8)", iterations: Infinity };
   expect(animate).toHaveBeenCalledWith(expect.anything(), expect.objectContaining(typing));
 
@@ -279,7 +278,7 @@ test("an agent without a chat is looked for on four more pages, even if they fai
   const asked: PromiseWithResolvers<never>[] = [];
   await openOffice(1, {
     async chatListConversations(cursor) {
-      if (!cursor) return page([], "more");
+      if (!cursor) return listOf([], "more");
       const answer = Promise.withResolvers<never>();
       asked.push(answer);
       return answer.promise;
@@ -297,7 +296,7 @@ test("an agent without a chat is looked for on four more pages, even if they fai
 test("no chat is started with a disabled agent, whose page opens", async () => {
   const { history } = await openOffice(1, {
     agentsList: async () => [{ ...agent(1), status: "disabled" }],
-    chatListConversations: async () => page([]),
+    chatListConversations: async () => listOf([]),
   });
   fireEvent.click(onFloor()[0] as HTMLElement);
   await after(10);
@@ -338,7 +337,7 @@ test("what could not be read is said, until it has been read", async () => {
     isBusy ? Promise.reject(new Error("Busy.")) : Promise.resolve(answer);
   await openOffice(0, {
     agentsList: () => unlessBusy([]),
-    chatListConversations: () => unlessBusy(page([])),
+    chatListConversations: () => unlessBusy(listOf([])),
   });
   const main = screen.getByRole("main");
   expect(main.textContent).toContain("Could not load the chat list. Busy.Agents did not load.");

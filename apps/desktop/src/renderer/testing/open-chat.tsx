@@ -3,7 +3,7 @@ import { vi } from "vitest";
 import type { AgentRecord } from "../../shared/agents.ts";
 import type { BridgeApi } from "../../shared/bridge-api.ts";
 import type { ConversationBootstrap, ConversationSummary } from "../../shared/conversations.ts";
-import { accepted, bootstrap, summary } from "../chat-state/testing/fixtures.ts";
+import { accepted, bootstrap, listOf, summary } from "../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { after, type OpenWindow, openWindow } from "./open-window.tsx";
 
@@ -36,12 +36,7 @@ export async function openChat(answers: Partial<BridgeApi> = {}): Promise<ChatWi
   );
   const bridge = await openWindow({
     agentsList: async () => [ada],
-    chatListConversations: async () => ({
-      items: rows(),
-      nextCursor: null,
-      authority: "gateway",
-      gatewayOnline: true,
-    }),
+    chatListConversations: async () => listOf(rows()),
     chatGetConversation: async ({ id }) => hq[id]?.conversation ?? null,
     chatGetInitialState: async ({ id }) => hq[id] ?? bootstrap(),
     chatSubscribeConversation: async () => {},

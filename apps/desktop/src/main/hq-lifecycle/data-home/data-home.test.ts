@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { newHqId } from "../../lib/hq-id.ts";
-import { createSettingsStore } from "../settings/settings-store.ts";
+import { createSettingsStore } from "../../settings/settings-store.ts";
 import { prepareActiveHq } from "./active-hq-folder.ts";
 import { clearDesktopState, readDesktopState, writeDesktopState } from "./desktop-state.ts";
 import { listHqs, resolveActiveHqId } from "./hq-folders.ts";

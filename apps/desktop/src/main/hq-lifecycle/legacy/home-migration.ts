@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { exists, unlessMissing } from "../../lib/file-errors.ts";
-import type { SettingsStore } from "../settings/settings-store.ts";
+import type { SettingsStore } from "../../settings/settings-store.ts";
 import { rewriteAgentWorkspaces } from "./agent-workspaces.ts";
 import { entriesOf, isDue, isLeft, moveEntry } from "./move-entry.ts";
 import { readMoveMarkerHqId, writeMarker } from "./move-marker.ts";

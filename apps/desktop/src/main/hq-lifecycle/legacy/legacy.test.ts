@@ -5,7 +5,7 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join, relative } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { createSettingsStore } from "../settings/settings-store.ts";
+import { createSettingsStore } from "../../settings/settings-store.ts";
 import { isLegacyHqRunning } from "./legacy-hq.ts";
 import { LEGACY_HQ_RUNNING_TEXT, moveRelayIdentity } from "./legacy-move.ts";
 import { carryOlderDataForward } from "./older-installation.ts";

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import type { SettingsStore } from "../../settings/settings-store.ts";
 import { hasDesktopState } from "../data-home/desktop-state.ts";
-import type { SettingsStore } from "../settings/settings-store.ts";
 
 /** Knows whether the first run is over, and remembers it when it is. */
 export interface SetupCompletion {

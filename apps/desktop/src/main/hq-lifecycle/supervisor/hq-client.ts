@@ -55,7 +55,7 @@ export async function lockedHqHealth<T>(
   }
 }
 
-/** As `askLockedHq`, for those who can't go on without the answer. */
+/** As `lockedHqHealth`, for those who can't go on without the answer. */
 export async function answerOfLockedHq<T>(
   hq: HqContext,
   run: Operation,

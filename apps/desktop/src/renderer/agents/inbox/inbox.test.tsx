@@ -9,7 +9,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { AutonomyStatus, NeedsYouItem, RoutineRecord } from "../../../shared/work.ts";
-import { accepted, bootstrap, done, storedRun } from "../../chat-state/testing/fixtures.ts";
+import { accepted, bootstrap, done, listOf, storedRun } from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { resetHqStores } from "../../hq-state/hq-store.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
@@ -145,12 +145,7 @@ test("a question in an old chat can be answered, as soon as nothing runs there",
     needsYouList: async () => ({
       items: [{ ...item("Which?", "question"), conversationId: "c1", ref: { toolCallId: "q1" } }],
     }),
-    chatListConversations: async () => ({
-      items: [],
-      nextCursor: "older",
-      authority: "gateway",
-      gatewayOnline: true,
-    }),
+    chatListConversations: async () => listOf([], "older"),
     chatGetInitialState: async () => bootstrap({ messages }, busy),
     chatSubscribeConversation: async () => {},
     chatSend: async (_, turnId) => accepted(turnId, 2),

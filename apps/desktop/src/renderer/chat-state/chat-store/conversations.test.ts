@@ -6,6 +6,7 @@ import {
   c1,
   done,
   inputFrame,
+  listOf,
   pendingInput,
   storedRun,
   summary,
@@ -52,13 +53,7 @@ describe("the list", () => {
     const chat = chatHarness({ chatListConversations: () => pages[reads++ % 2]?.promise as never });
     const older = chat.get().loadConversations();
     const newer = chat.get().loadConversations();
-    const page = {
-      items: [row("new")],
-      nextCursor: "more",
-      authority: "gateway",
-      gatewayOnline: true,
-    };
-    pages[1].resolve(page as never);
+    pages[1].resolve(listOf([row("new")], "more") as never);
     await newer;
     pages[0].reject(new Error("Late"));
     await older;
@@ -70,12 +65,10 @@ describe("the list", () => {
     const [first, old] = [row("c1"), row("c2", { updatedAt: "2025-01-01" })];
     let reads = 0;
     const chat = chatHarness({
-      chatListConversations: async (cursor) => ({
-        items: cursor ? [old, row("c3")] : [{ ...first, updatedAt: `2026-02-0${++reads}` }],
-        nextCursor: cursor ? null : "more",
-        authority: "gateway",
-        gatewayOnline: true,
-      }),
+      chatListConversations: async (cursor) =>
+        cursor
+          ? listOf([old, row("c3")])
+          : listOf([{ ...first, updatedAt: `2026-02-0${++reads}` }], "more"),
       chatGetConversation: async () => ({ ...old, title: "Renamed", revision: 2 }),
     });
     await chat.openChat();
@@ -90,12 +83,8 @@ describe("the list", () => {
     const chat = chatHarness();
     const dated = (id: string, day: number) => row(id, { updatedAt: `2026-01-0${day}` });
     const pages = { first: [dated("e", 5), dated("d", 4)], later: [dated("c", 3)] };
-    chat.bridge.chatListConversations = async (cursor) => ({
-      items: cursor ? pages.later : pages.first,
-      nextCursor: cursor ? "oldest" : "later",
-      authority: "gateway",
-      gatewayOnline: true,
-    });
+    chat.bridge.chatListConversations = async (cursor) =>
+      cursor ? listOf(pages.later, "oldest") : listOf(pages.first, "later");
     const list = () => [ids(chat.get().conversations).join(""), chat.get().nextConversationCursor];
     await chat.get().loadConversations();
     await chat.get().loadMoreConversations();

@@ -9,6 +9,7 @@ import type {
 } from "../../../shared/chat-frames.ts";
 import type {
   ConversationBootstrap,
+  ConversationListResult,
   ConversationMessage,
   ConversationRef,
   ConversationSummary,
@@ -39,6 +40,12 @@ export const summary = (changes: Partial<ConversationSummary> = {}): Conversatio
   readOnly: false,
   ...changes,
 });
+
+/** A page of the list of conversations, from an HQ that answers. */
+export const listOf = (
+  items: readonly ConversationSummary[],
+  nextCursor: string | null = null,
+): ConversationListResult => ({ items, nextCursor, authority: "gateway", gatewayOnline: true });
 
 export const bootstrap = (
   changes: Partial<ConversationBootstrap> = {},

@@ -153,6 +153,8 @@ const superseded = {
   error: { kind: "superseded", message: "Superseded" },
 };
 
+const closed = { orvantaChatIpcFailure: true, error: { message: "Rate limit reached." } };
+
 /** What the HQ knows of the first message sent, although its answer was lost. */
 const withRunOf = ({ mock }: Mock<BridgeApi["chatSend"]>) =>
   bootstrap({ messages: storedRun(mock.calls[0]?.[1] ?? "", 1, "Hello"), throughSeq: 3 }, plans);
@@ -193,7 +195,6 @@ test("so is one that was cut off by a look at another HQ", async () => {
 });
 
 test("a message whose socket closed before the answer leaves the box when it turns out to be there", async () => {
-  const closed = { orvantaChatIpcFailure: true, error: { message: "Rate limit reached." } };
   const chatSend = vi.fn<BridgeApi["chatSend"]>(() => Promise.reject(closed));
   const chat = await openChat({ chatSend });
   messageBox().focus();
@@ -212,7 +213,6 @@ test("a message whose socket closed before the answer leaves the box when it tur
 });
 
 test("Return while its chat opens again sends no message that turns out to be there", async () => {
-  const closed = { orvantaChatIpcFailure: true, error: { message: "Rate limit reached." } };
   const chatSend = vi.fn<BridgeApi["chatSend"]>(() => Promise.reject(closed));
   const chatEnqueueInput = vi.fn<BridgeApi["chatEnqueueInput"]>(() => Promise.reject(closed));
   const reading = Promise.withResolvers<ConversationBootstrap>();
@@ -367,7 +367,6 @@ test("a steer that the HQ turns out never to have taken goes out as a message af
 });
 
 test("why a message didn't arrive is told once, and no longer than the link is lost", async () => {
-  const closed = { orvantaChatIpcFailure: true, error: { message: "Rate limit reached." } };
   const chatSend = vi.fn<BridgeApi["chatSend"]>();
   const chat = await openChat({ chatSend });
   const readAgain = async (...texts: string[]) => {

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import type { AgentRecord } from "../../../shared/agents.ts";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { RoutineRecord } from "../../../shared/work.ts";
-import { summary } from "../../chat-state/testing/fixtures.ts";
+import { listOf, summary } from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
@@ -31,12 +31,7 @@ const click = (name: string | RegExp) => act(() => button(name).click());
 async function openSidebar(answers: Partial<BridgeApi> = {}): Promise<FakeBridge> {
   const bridge = await openWindow({
     agentsList: async () => agents,
-    chatListConversations: async () => ({
-      items: [plans],
-      nextCursor: null,
-      authority: "gateway",
-      gatewayOnline: true,
-    }),
+    chatListConversations: async () => listOf([plans]),
     gatewayConnectionGet: async () => ({
       profile: { mode: "local", capabilities: ["chat-archive-v1"] },
       hasRemoteSecrets: false,
@@ -242,12 +237,7 @@ test("a list of chats that the HQ refuses is no empty one, and is asked for unti
   expect(list).toHaveBeenCalledTimes(1);
   expect(screen.queryByText("No chats yet.")).toBeNull();
 
-  list.mockResolvedValue({
-    items: [plans],
-    nextCursor: null,
-    authority: "gateway",
-    gatewayOnline: true,
-  });
+  list.mockResolvedValue(listOf([plans]));
   await after(2000);
   act(() => button("Ada").focus());
   expect(button("New chat with Ada")).toBeTruthy();
@@ -268,12 +258,7 @@ test("a start asks at once only for agents that had work of their own or a chat 
       draftsRead: async () => ({ hq: "the same", drafts: {} }),
       agentsList: async () =>
         ["rests", "talks", "plans"].map((id) => ({ ...agents[0], id, name: id }) as AgentRecord),
-      chatListConversations: async () => ({
-        items,
-        nextCursor: null,
-        authority: "gateway",
-        gatewayOnline: true,
-      }),
+      chatListConversations: async () => listOf(items),
       autonomyGet: async (id) => {
         asked.push(id);
         return null;

@@ -4,7 +4,7 @@ import type {
   ConversationSummary,
 } from "../../../../shared/conversations.ts";
 import type { ChatApi } from "../../chat-api.ts";
-import { accepted, bootstrap, c1, summary } from "../../testing/fixtures.ts";
+import { accepted, bootstrap, c1, listOf, summary } from "../../testing/fixtures.ts";
 import type { ChatDependencies } from "../context.ts";
 import { createChatStore } from "../store.ts";
 
@@ -20,12 +20,7 @@ export function chatHarness(changes: Partial<Bridge> = {}) {
   const rowOf = (id: string) => hq.conversations.find((row) => row.id === id) ?? null;
 
   const bridge: { -readonly [Method in keyof Bridge]?: Bridge[Method] } = {
-    chatListConversations: async () => ({
-      items: hq.conversations,
-      nextCursor: null,
-      authority: "gateway",
-      gatewayOnline: true,
-    }),
+    chatListConversations: async () => listOf(hq.conversations),
     chatGetConversation: async ({ id }) => rowOf(id),
     chatGetInitialState: async ({ id }) => ({
       ...hq.bootstrap,

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { SettingsPatch } from "../../../shared/settings.ts";
+import type { SettingsPatch } from "../../shared/settings.ts";
 import { createDraftStore } from "./draft-store.ts";
 import { createSettingsStore } from "./settings-store.ts";
 

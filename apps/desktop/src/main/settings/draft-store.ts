@@ -1,11 +1,11 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { parseJson } from "../../../shared/json.ts";
-import { isRecord } from "../../../shared/records.ts";
-import type { Drafts } from "../../../shared/settings.ts";
-import { createTurns } from "../../../shared/turns.ts";
-import { removeTemporaryFiles, replaceFile } from "../../lib/atomic-file.ts";
-import { unlessMissing } from "../../lib/file-errors.ts";
+import { parseJson } from "../../shared/json.ts";
+import { isRecord } from "../../shared/records.ts";
+import type { Drafts } from "../../shared/settings.ts";
+import { createTurns } from "../../shared/turns.ts";
+import { removeTemporaryFiles, replaceFile } from "../lib/atomic-file.ts";
+import { unlessMissing } from "../lib/file-errors.ts";
 
 /** Keeps what was typed in the pages: the browser's own storage reaches the disk a minute late. */
 export interface DraftStore {

@@ -1,13 +1,13 @@
 import { copyFile, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { GatewayConnectionProfile } from "../../../shared/hq.ts";
-import { parseJson } from "../../../shared/json.ts";
-import { isRecord } from "../../../shared/records.ts";
-import type { DesktopSettings, SettingsPatch } from "../../../shared/settings.ts";
-import { createTurns } from "../../../shared/turns.ts";
-import { replaceFile } from "../../lib/atomic-file.ts";
-import { unlessMissing } from "../../lib/file-errors.ts";
-import { flag, list, number, optional, orElse, readAs, record, text } from "../../lib/reader.ts";
+import type { GatewayConnectionProfile } from "../../shared/hq.ts";
+import { parseJson } from "../../shared/json.ts";
+import { isRecord } from "../../shared/records.ts";
+import type { DesktopSettings, SettingsPatch } from "../../shared/settings.ts";
+import { createTurns } from "../../shared/turns.ts";
+import { replaceFile } from "../lib/atomic-file.ts";
+import { unlessMissing } from "../lib/file-errors.ts";
+import { flag, list, number, optional, orElse, readAs, record, text } from "../lib/reader.ts";
 
 const desktopSettings = record<DesktopSettings>({
   activeHqId: optional(text),
