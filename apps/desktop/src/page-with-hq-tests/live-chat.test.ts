@@ -84,3 +84,19 @@ it("shows another device's message above its reply while that streams", async ()
   expect(live.shown()).toEqual([`> ${text}`, `< ${words}`]);
   phone.close();
 });
+
+it("goes on with a chat of which the HQ no longer has what was missed", async () => {
+  const refuse = { code: "unavailable", error: "These are gone.", retryable: true } as const;
+  live.hq.setTrial({
+    speed: 5,
+    scenarios: { go: [{ say: "One two three four five six seven eight nine ten." }] },
+    frames: { closeAfter: { seq: 4, code: 1011 } },
+    commands: [{ type: "subscribe_conversation", refuse, times: 1 }],
+  });
+  await live.get().sendMessage(live.chat, "go");
+  await live.until(() => !isWorking() && isIdle());
+  await live.until(() => live.shown()[1]?.endsWith("ten."));
+  await live.get().sendMessage(live.chat, "Hello");
+  await live.until(() => !isWorking() && isIdle());
+  expect(live.shown()).toHaveLength(4);
+});

@@ -32,7 +32,11 @@ import {
   readServerFrame,
 } from "./chat-socket.ts";
 
-const CONNECTION_LOST_MESSAGE = "Connection to this conversation lost. Reconnecting…";
+const connectionLost = (closeCode?: number) =>
+  new ChatTransportError("server", "Connection to this conversation lost. Reconnecting…", {
+    retryable: true,
+    closeCode,
+  });
 
 const REPLAY_FRAMES = 256;
 const MAX_RECONNECT_ATTEMPTS = 3;
@@ -112,6 +116,8 @@ export function createConversationSocket(deps: {
   carried: UndeliveredCommands | undefined;
   onGivenUp(error: ChatTransportError, undelivered: UndeliveredCommands): void;
   onSubscriptionRefused(): void;
+  /** The HQ can't go on from here after a reconnect. What waits goes out after the next `open`. */
+  onMissed(error: ChatTransportError): void;
 }): ConversationSocket {
   const { listeners } = deps;
   let target: ChatTarget = { id: "", agentId: "", activeTurnId: null };
@@ -247,8 +253,13 @@ export function createConversationSocket(deps: {
     const error = new ConversationChatCommandError(frame);
     if (frame.id === current.subscriptionId) {
       if (frame.conversationId !== target.id) throw protocolError();
-      end(error);
-      deps.onSubscriptionRefused();
+      if (opening) {
+        end(error);
+        deps.onSubscriptionRefused();
+      } else {
+        dropLink();
+        deps.onMissed(connectionLost());
+      }
       return;
     }
 
@@ -334,9 +345,7 @@ export function createConversationSocket(deps: {
 
   function scheduleReconnect(closeCode?: number): void {
     if (reconnects === MAX_RECONNECT_ATTEMPTS) {
-      giveUp(
-        new ChatTransportError("server", CONNECTION_LOST_MESSAGE, { retryable: true, closeCode }),
-      );
+      giveUp(connectionLost(closeCode));
       return;
     }
     stopWaiting = quietTimeout(() => {
