@@ -100,3 +100,22 @@ it("goes on with a chat of which the HQ no longer has what was missed", async ()
   await live.until(() => !isWorking() && isIdle());
   expect(live.shown()).toHaveLength(4);
 });
+
+it("goes on with the words of a sub-agent whose card is opened while it speaks", async () => {
+  const steps = [{ say: "word ".repeat(60), wordsPerSecond: 30 }];
+  const scout = { type: "general", name: "Scout", description: "Look.", report: "Seen.", steps };
+  live.hq.setTrial({ speed: 1, scenarios: { go: [{ subagents: [scout] }] } });
+  await live.get().sendMessage(live.chat, "go");
+  await live.until(() => live.get().subagents.length > 0);
+  const { subscribeSubagent, loadSubagentTranscript, subagents } = live.get();
+  const id = subagents[0]?.id ?? "";
+  subscribeSubagent(id);
+  await live.until(() => live.get().isSubagentSubscribed(id));
+  await loadSubagentTranscript(id);
+
+  const reply = () => live.get().subagentUi[id]?.transcript?.at(-1);
+  const told = () => JSON.stringify(reply()?.content).length;
+  const before = told();
+  await live.until(() => told() > before);
+  expect(reply()?.status).toBe("streaming");
+});
