@@ -84,3 +84,38 @@ it("shows another device's message above its reply while that streams", async ()
   expect(live.shown()).toEqual([`> ${text}`, `< ${words}`]);
   phone.close();
 });
+
+it("goes on with a chat of which the HQ no longer has what was missed", async () => {
+  const refuse = { code: "unavailable", error: "These are gone.", retryable: true } as const;
+  live.hq.setTrial({
+    speed: 5,
+    scenarios: { go: [{ say: "One two three four five six seven eight nine ten." }] },
+    frames: { closeAfter: { seq: 4, code: 1011 } },
+    commands: [{ type: "subscribe_conversation", refuse, times: 1 }],
+  });
+  await live.get().sendMessage(live.chat, "go");
+  await live.until(() => !isWorking() && isIdle());
+  await live.until(() => live.shown()[1]?.endsWith("ten."));
+  await live.get().sendMessage(live.chat, "Hello");
+  await live.until(() => !isWorking() && isIdle());
+  expect(live.shown()).toHaveLength(4);
+});
+
+it("goes on with the words of a sub-agent whose card is opened while it speaks", async () => {
+  const steps = [{ say: "word ".repeat(60), wordsPerSecond: 30 }];
+  const scout = { type: "general", name: "Scout", description: "Look.", report: "Seen.", steps };
+  live.hq.setTrial({ speed: 1, scenarios: { go: [{ subagents: [scout] }] } });
+  await live.get().sendMessage(live.chat, "go");
+  await live.until(() => live.get().subagents.length > 0);
+  const { subscribeSubagent, loadSubagentTranscript, subagents } = live.get();
+  const id = subagents[0]?.id ?? "";
+  subscribeSubagent(id);
+  await live.until(() => live.get().isSubagentSubscribed(id));
+  await loadSubagentTranscript(id);
+
+  const reply = () => live.get().subagentUi[id]?.transcript?.at(-1);
+  const told = () => JSON.stringify(reply()?.content).length;
+  const before = told();
+  await live.until(() => told() > before);
+  expect(reply()?.status).toBe("streaming");
+});

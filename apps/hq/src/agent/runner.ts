@@ -36,7 +36,7 @@ export function createRunner(dependencies: StageDependencies & { readonly script
       conversationId,
       stop: new AbortController(),
       step: new AbortController(),
-      segmentTurnId: runId,
+      segmentTurnId: store.streamingMessage(conversationId)?.message.turnId ?? runId,
       questions: new Map(),
       arrivals,
       watcher,

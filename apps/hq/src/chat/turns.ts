@@ -38,7 +38,7 @@ export type RunEnd = { readonly outcome: RunOutcome } | RunError;
 export function beginRun(draft: ConversationDraft, turn: Turn, input?: PendingInput): number {
   const { runId, text, origin, originDetail } = turn;
   const ids = { userMessageId: randomUUID(), assistantMessageId: randomUUID() };
-  const segment = { runId, segmentTurnId: runId, ...ids };
+  const segment = { runId, segmentTurnId: randomUUID(), ...ids };
   draft.patch({ status: "running", activeTurnId: runId, lastMessagePreview: preview(text) });
   // Otherwise a chat that nobody has open is never seen working.
   draft.announce();

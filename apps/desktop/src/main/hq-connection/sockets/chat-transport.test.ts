@@ -238,9 +238,9 @@ describe("a dropped socket", () => {
     ]);
   });
 
-  it("gives the conversation up when the HQ no longer has what was missed", async () => {
+  it("is told of when the HQ no longer has what was missed, and what waits goes out afterwards", async () => {
     const { socket } = await open(0);
-    const waiting = expect(enqueue(transport)).rejects.toThrow("Connection to this conv");
+    const queued = enqueue(transport);
     await socket.next();
     socket.close();
     await elapse(1000);
@@ -249,8 +249,12 @@ describe("a dropped socket", () => {
     again.send({ type: "hello_ack", contractVersion: 1 });
     const { id } = await again.next();
     again.send(refusal(String(id), chat.id));
-    await waiting;
-    expect(heard).toMatchObject([{ id: chat.id, retryable: true, retryAfterMs: 0 }]);
+    await heardNext(expect.objectContaining({ id: chat.id, retryable: true, retryAfterMs: 0 }));
+
+    const { socket: next } = await open(7);
+    expect(await next.next()).toMatchObject({ type: "enqueue_input" });
+    transport.closeAll();
+    await expect(queued).rejects.toThrow();
   });
 
   it("is replaced without end while every new one subscribes", async () => {

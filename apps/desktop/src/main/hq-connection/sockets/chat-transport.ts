@@ -70,7 +70,7 @@ export interface ConversationChatTransport {
 }
 
 export interface ChatTransportListeners extends ConversationListeners {
-  /** The transport gave a conversation up; only a new `open` tries again. */
+  /** A conversation has lost its stream; only a new `open` tries again. */
   onConnectionError(conversationId: string, error: ChatTransportError): void;
 }
 
@@ -99,6 +99,7 @@ export function createConversationChatTransport(
         listeners.onConnectionError(conversationId, error);
       },
       onSubscriptionRefused: () => sockets.delete(conversationId),
+      onMissed: (error) => listeners.onConnectionError(conversationId, error),
     });
     undelivered.delete(conversationId);
     sockets.set(conversationId, socket);

@@ -114,6 +114,8 @@ export function createConversationSocket(deps: {
   carried: UndeliveredCommands | undefined;
   onGivenUp(error: ChatTransportError, undelivered: UndeliveredCommands): void;
   onSubscriptionRefused(): void;
+  /** The HQ can't go on from here after a reconnect. What waits goes out after the next `open`. */
+  onMissed(error: ChatTransportError): void;
 }): ConversationSocket {
   const { listeners } = deps;
   let target: ChatTarget = { id: "", agentId: "", activeTurnId: null };
@@ -258,11 +260,13 @@ export function createConversationSocket(deps: {
     const error = new ConversationChatCommandError(frame);
     if (frame.id === current.subscriptionId) {
       if (frame.conversationId !== target.id) throw protocolError();
-      // Nobody waits for a later one: whoever watches has to hear of it and begin anew, since the HQ
-      // may not have the frames any more that were missed.
-      if (!opening) throw connectionLost({ retryAfterMs: 0 });
-      end(error);
-      deps.onSubscriptionRefused();
+      if (opening) {
+        end(error);
+        deps.onSubscriptionRefused();
+      } else {
+        dropLink();
+        deps.onMissed(connectionLost({ retryAfterMs: 0 }));
+      }
       return;
     }
 

@@ -131,6 +131,7 @@ export type SubagentMessage = Pick<
   | "id"
   | "conversationId"
   | "turnId"
+  | "runId"
   | "ordinal"
   | "role"
   | "status"

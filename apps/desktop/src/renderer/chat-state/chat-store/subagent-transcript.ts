@@ -30,7 +30,8 @@ export function applyChildFrame(
       return appendRow(named, {
         id: frame.assistantMessageId,
         conversationId: frame.conversationId,
-        turnId: frame.runId,
+        turnId: frame.segmentTurnId,
+        runId: frame.runId,
         role: "assistant",
         status: "streaming",
         content: { type: "assistant", events: [] },
@@ -62,7 +63,12 @@ const renamePending = (transcript: Transcript, frame: AcceptedFrame): Transcript
     ? transcript
     : transcript.map((row) =>
         row.id === pendingRowId(frame.requestId ?? "")
-          ? { ...row, id: frame.userMessageId, turnId: frame.runId }
+          ? {
+              ...row,
+              id: frame.userMessageId,
+              turnId: frame.segmentTurnId,
+              runId: frame.runId,
+            }
           : row,
       );
 
@@ -71,7 +77,7 @@ const changeStreaming = (
   runId: string,
   change: (row: SubagentMessage) => SubagentMessage,
 ): Transcript =>
-  transcript.map((row) => (row.turnId === runId && row.status === "streaming" ? change(row) : row));
+  transcript.map((row) => (row.runId === runId && row.status === "streaming" ? change(row) : row));
 
 /** A reply that was read while it streams may hold words whose frames are yet to come, or lack some. */
 export const inStepWithFrames = (

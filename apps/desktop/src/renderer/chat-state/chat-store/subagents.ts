@@ -215,6 +215,7 @@ export function subagents(context: ChatContext) {
             id: rowId,
             conversationId: id,
             turnId: requestId,
+            runId: requestId,
             role: "user",
             status: "completed",
             content: { type: "user", text: message },
