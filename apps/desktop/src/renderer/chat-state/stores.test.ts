@@ -1,7 +1,8 @@
 import { describe, expect, it, vi } from "vitest";
 import type { AgentRecord } from "../../shared/agents.ts";
-import type { GoalRecord, GoalSnapshot, RoutineRecord } from "../../shared/work.ts";
+import type { GoalRecord, GoalSnapshot, NeedsYouItem, RoutineRecord } from "../../shared/work.ts";
 import { agentListStatus, createAgentsStore } from "../hq-state/agents-store.ts";
+import { useNeedsYouStore } from "../hq-state/needs-you-store.ts";
 import { createWorkStore } from "../hq-state/work-store.ts";
 import { installFakeBridge } from "../testing/fake-bridge.ts";
 import { createGoalStore } from "./goal-store.ts";
@@ -138,6 +139,18 @@ describe("threads", () => {
     expect(getState().errors).toEqual({ t1: "Closed already" });
     await getState().retry("t1");
     expect(getState().errors).toEqual({ t1: null });
+  });
+
+  it("need nobody any more once they are closed", async () => {
+    const thread = { id: "t1", state: "closed", participants: [] };
+    installFakeBridge({
+      threadAction: async () => thread as never,
+      threadGet: async () => ({ thread, messages: [] }) as never,
+      needsYouList: async () => ({ items: [] }),
+    });
+    useNeedsYouStore.setState({ items: [{ id: "thread:t1" } as NeedsYouItem] });
+    await createThreadStore().getState().act("t1", "close");
+    expect(useNeedsYouStore.getState().items).toEqual([]);
   });
 });
 

@@ -1,5 +1,6 @@
 import type { ThreadAction, ThreadDetail } from "../../shared/work.ts";
 import { createHqStore } from "../hq-state/hq-store.ts";
+import { useNeedsYouStore } from "../hq-state/needs-you-store.ts";
 import { settle } from "../hq-state/settle.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
@@ -82,6 +83,8 @@ export const createThreadStore = () =>
             },
           );
           const thread = await untilKnown(acting, (reason) => setError(id, reason));
+          // Nobody is needed any more to resume or close it.
+          void useNeedsYouStore.getState().load();
           reads.supersede(id);
           setError(id, null);
           set(({ details }) => {

@@ -23,7 +23,6 @@ import { useThreadStore } from "../../chat-state/thread-store.ts";
 import { threadResumeNote } from "../../chat-state/thread-words.ts";
 import { currentAgentName, useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useConnectedAccountsStore } from "../../hq-state/connected-accounts-store.ts";
-import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { CardIcon } from "../../integrations/card-icon.tsx";
 import { ConfirmCard } from "../../integrations/confirm-card.tsx";
@@ -156,8 +155,6 @@ function useHeldAction({ kind, ref }: NeedsYouItem, onOutcomeShown: () => void) 
   const status = action?.status ?? "pending";
   const tellShown = useEffectEvent(onOutcomeShown);
   useEffect(() => {
-    // No chat changes with the answer, so nothing else would bring the sidebar's count down.
-    if (status !== "pending") useNeedsYouStore.getState().load();
     if (!PLAIN_OUTCOMES.includes(status)) return;
     const timer = setTimeout(() => tellShown(), OUTCOME_SHOWN_MS);
     return () => clearTimeout(timer);

@@ -37,6 +37,15 @@ export function openEditor(conversation: ConversationKey, item: PendingInput): v
   useFollowUpEditors.setState({ [key]: { inputId, draft } });
 }
 
+/** What was changed before the page was loaded anew: closed, it would go out unchanged unnoticed. */
+export function reopenEdits(conversation: ConversationKey, queued: readonly PendingInput[]): void {
+  for (const item of queued) {
+    const key = editorKey(conversation, item.inputId);
+    const isOpen = key in useFollowUpEditors.getState();
+    if (!isOpen && readDraft(key, item.text) !== item.text) openEditor(conversation, item);
+  }
+}
+
 export function closeEditor(key: string): void {
   keepDraft(key, undefined);
   useFollowUpEditors.setState((editors) => withoutKey(editors, key), true);

@@ -7,6 +7,7 @@ import { bootstrap, inputFrame, pendingInput } from "../../chat-state/testing/fi
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { dates, messageBox, openChat, plans, show } from "../../testing/open-chat.tsx";
 import { after } from "../../testing/open-window.tsx";
+import { useFollowUpEditors } from "./follow-up-editors.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
@@ -71,6 +72,16 @@ test("what is written while an edit is saved stays open", async () => {
   rewrite("new");
   await click("Save Follow Up");
   expect(editor().value).toBe("newer");
+});
+
+test("a change that wasn't saved before a reload is open again", async () => {
+  await openQueue();
+  await click("Edit Follow Up, position 1 of 2");
+  rewrite("with the right date");
+  await act(() => useFollowUpEditors.setState({}, true));
+  await show(dates);
+  await show(plans);
+  expect(editor().value).toBe("with the right date");
 });
 
 test("an edit whose follow-up goes out first moves to the message box", async () => {

@@ -8,7 +8,7 @@ import { Button } from "../../ui/button.tsx";
 import { SectionHeading } from "../../ui/section-heading.tsx";
 import type { SelectedChat } from "../selected-chat.ts";
 import { takeFocus } from "../take-focus.ts";
-import { rescueEdits } from "./follow-up-editors.ts";
+import { reopenEdits, rescueEdits } from "./follow-up-editors.ts";
 import { FollowUpRow } from "./follow-up-row.tsx";
 
 interface FollowUpQueueProps {
@@ -26,6 +26,7 @@ export function FollowUpQueue({ chat, messageBox }: FollowUpQueueProps) {
 
   useEffect(() => {
     const queued = items.filter(({ state }) => state === "queued");
+    reopenEdits(key, queued);
     const queuedIds = queued.map(({ inputId }) => inputId);
     if (rescueEdits(key, queuedIds)) takeFocus(messageBox.current);
   }, [key, items, messageBox]);

@@ -11,7 +11,7 @@ import type { AgentRecord } from "../../../shared/agents.ts";
 import type { NeedsYouItem } from "../../../shared/work.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
-import { installFakeBridge } from "../../testing/fake-bridge.ts";
+import { type FakeBridge, installFakeBridge } from "../../testing/fake-bridge.ts";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
 import { NeedsYouRow } from "./needs-you-row.tsx";
 
@@ -36,14 +36,17 @@ function showRow() {
   return router;
 }
 
-test("what a deleted agent needed goes with it", async () => {
+test.each<[string, (bridge: FakeBridge) => void]>([
+  ["a deleted agent", () => useAgentsStore.setState({ agents: [] })],
+  ["an email that was sent", ({ emit }) => emit("onGatewayEvent", "accounts:changed", "{}")],
+])("%s needs nobody any more", async (_, settle) => {
   let items = [{ id: "question", createdAt: "" } as NeedsYouItem];
-  installFakeBridge({ needsYouList: async () => ({ items }) });
+  const bridge = installFakeBridge({ needsYouList: async () => ({ items }) });
   useAgentsStore.setState({ agents: [{ id: "ada" } as AgentRecord] });
   showRow();
   await screen.findByRole("button", { name: "Needs you, 1 item" });
   items = [];
-  await act(async () => useAgentsStore.setState({ agents: [] }));
+  await act(async () => settle(bridge));
   expect(screen.queryByRole("button")).toBeNull();
 });
 

@@ -1,12 +1,13 @@
 import { useNavigate, useRouterState } from "@tanstack/react-router";
 import { Bell } from "lucide-react";
 import { useEffect, useEffectEvent } from "react";
+import { ACCOUNTS_CHANGED_EVENT } from "../../../shared/connected-accounts.ts";
 import { letter } from "../../../shared/shortcuts.ts";
 import { onChatChanges } from "../../chat-state/chat-changes.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { onHqChange } from "../../hq-state/hq-events.ts";
 import { createNeedsYouNudge } from "../../hq-state/needs-you-nudge.ts";
 import { useNeedsYouStore, visibleNeedsYou } from "../../hq-state/needs-you-store.ts";
-import { api } from "../../lib/bridge.ts";
 import { isChord } from "../../lib/is-chord.ts";
 import { plural } from "../../lib/plural.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
@@ -101,11 +102,12 @@ function useFreshNeedsYou() {
       );
       if (matters) nudge();
     });
-    const stopOpenings = api().onGatewayEventsOpened(nudge);
+    // No chat changes when a held action is answered or an account is signed in again.
+    const stopEvents = onHqChange([ACCOUNTS_CHANGED_EVENT], nudge);
     return () => {
       cancel();
       stopChanges();
-      stopOpenings();
+      stopEvents();
     };
   }, []);
 }

@@ -141,7 +141,7 @@ function Questions({ part: { toolCallId, questions } }: { part: Part<"questions"
   );
 }
 
-function Question({ part: { id, question, options } }: { part: Part<"question"> }) {
+function Question({ part: { id, question, options, isOpen } }: { part: Part<"question"> }) {
   const { answerAttempts, onAnswerQuestion } = useTranscriptControls();
   const { conversationKey = "" } = useContext(CardPlaceContext);
   return (
@@ -151,7 +151,7 @@ function Question({ part: { id, question, options } }: { part: Part<"question"> 
       question={question}
       options={options}
       attempt={answerAttempts?.[id]}
-      onAnswer={onAnswerQuestion && ((answer) => onAnswerQuestion(id, answer))}
+      onAnswer={isOpen && onAnswerQuestion ? (answer) => onAnswerQuestion(id, answer) : undefined}
     />
   );
 }

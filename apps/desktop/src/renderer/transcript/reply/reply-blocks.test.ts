@@ -116,6 +116,16 @@ test("a retry at the end of a live reply is still going on", () => {
   expect(outline([retry], true)).toEqual(["retry Retrying (attempt 1) — overloaded"]);
 });
 
+test("a question can be answered until the agent writes on or its reply is over", () => {
+  const question = { type: "question", id: "a", question: "Which?" };
+  const canAnswer = (events: MobileAgentEvent[], isLive: boolean) =>
+    replyBlocks(events, isLive).flatMap((block) => (block.kind === "question" ? block.isOpen : []));
+  const other = { ...question, id: "b" };
+  expect(canAnswer([text("a"), question, start("x"), result("x")], true)).toEqual([true]);
+  expect(canAnswer([question, text("a"), other], true)).toEqual([false, true]);
+  expect(canAnswer([question], false)).toEqual([false]);
+});
+
 test("blocks keep their keys while the reply grows, and a step's result takes its place", () => {
   const events = [text("a"), start("x"), error, retry, text("b"), ask(1), result("x"), text("c")];
   const keys = new Map<string, string>();
@@ -155,6 +165,7 @@ const EVENTFUL = [
   text("d"),
   retry,
   { type: "subagent_finished", subagentId: "s", status: "done" },
+  { type: "question", id: "a" },
   ask(1),
   text("e"),
   result("q", { isError: true }),

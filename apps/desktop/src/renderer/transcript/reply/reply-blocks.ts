@@ -89,12 +89,23 @@ function startFold(events: readonly MobileAgentEvent[], isLive: boolean) {
   /** The words that the next ones go on from, while nothing else stands after them. */
   let prose: Prose | null = null;
   function addProse(kind: Prose["kind"], text: string): void {
+    if (text) closeQuestions();
     if (prose && prose === blocks.at(-1) && prose.kind === kind) {
       prose = { key: prose.key, kind, text: prose.text + text };
       blocks[blocks.length - 1] = prose;
     } else if (text) {
       prose = { key: nextKey(kind), kind, text };
       blocks.push(prose);
+    }
+  }
+
+  let hasOpenQuestions = false;
+  /** An agent writes on only once it has its answer, also if that came from elsewhere. */
+  function closeQuestions(): void {
+    if (!hasOpenQuestions) return;
+    hasOpenQuestions = false;
+    for (const [index, block] of blocks.entries()) {
+      if (block.kind === "question") blocks[index] = { ...block, isOpen: false };
     }
   }
 
@@ -161,7 +172,9 @@ function startFold(events: readonly MobileAgentEvent[], isLive: boolean) {
           );
       } else {
         if (type === "agent_retry") dropRetriedError();
-        const part = partOf(event, false);
+        const asks = isLive && type === "question";
+        hasOpenQuestions ||= asks;
+        const part = partOf(event, asks);
         if (part) add(part);
       }
     },

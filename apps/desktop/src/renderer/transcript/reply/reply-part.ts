@@ -28,6 +28,8 @@ export type ReplyPart =
       readonly id: string;
       readonly question: string;
       readonly options: readonly string[];
+      /** The agent stands at it. */
+      readonly isOpen: boolean;
     }
   | {
       readonly kind: "subagents";
@@ -62,6 +64,7 @@ export function partOf(event: MobileAgentEvent, isHappening: boolean): ReplyPart
         id: textOf(event.id),
         question: textOf(event.question),
         options: Array.isArray(event.options) ? event.options.map(wordsOf).filter(Boolean) : [],
+        isOpen: isHappening,
       };
     case "context_compacted":
       return { kind: "compaction", overflow: event.overflow === true };
