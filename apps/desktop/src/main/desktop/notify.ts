@@ -9,7 +9,11 @@ export function notify(title: string, body: string, onClick?: () => void): void 
   const notification = new Notification({ title, body });
   shown.add(notification);
   const forget = () => shown.delete(notification);
-  notification.on("close", forget).on("failed", forget).on("click", forget);
+  notification.on("failed", forget).on("click", forget);
+  // After its time Windows only puts it aside, where it can still be clicked.
+  notification.on("close", ({ reason }) => {
+    if (reason !== "timedOut") forget();
+  });
   if (onClick) notification.on("click", onClick);
   notification.show();
 }

@@ -17,7 +17,12 @@ const HQ_ENV_DENIED = new Set([
 
 type Environment = Readonly<Record<string, string | undefined>>;
 
-export const hqChildEnv = (env: Environment): Environment =>
-  Object.fromEntries(
-    Object.entries(env).filter(([name]) => !HQ_ENV_DENIED.has(name) && !name.startsWith("DYLD_")),
+/** Windows knows a variable by its name in any case. */
+export function hqChildEnv(env: Environment, platform = process.platform): Environment {
+  const known = (name: string) => (platform === "win32" ? name.toUpperCase() : name);
+  return Object.fromEntries(
+    Object.entries(env).filter(
+      ([name]) => !HQ_ENV_DENIED.has(known(name)) && !name.startsWith("DYLD_"),
+    ),
   );
+}

@@ -7,6 +7,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { resolveGatewayPorts } from "./fixed-ports.ts";
+import { hqChildEnv } from "./hq-environment.ts";
 import { compareHqVersions } from "./hq-version.ts";
 import { readHqInstanceId, readOrCreateHqInstanceId } from "./instance-id.ts";
 import { listsOtherUser } from "./other-users.ts";
@@ -165,6 +166,12 @@ test.each([
   ["1.2.0", null, "unknown"],
 ])("an HQ %s beside the shipped %s is %s", (running, shipped, relation) => {
   expect(compareHqVersions(running, shipped)).toBe(relation);
+});
+
+test("the HQ inherits no runtime option, which Windows takes in any case", () => {
+  const env = { Path: "C:\\Windows", NODE_OPTIONS: "--a", Node_Path: "C:\\x" };
+  expect(hqChildEnv(env, "win32")).toEqual({ Path: env.Path });
+  expect(hqChildEnv(env, "linux")).toEqual({ Path: env.Path, Node_Path: env.Node_Path });
 });
 
 test("an old runtime on the search path starts the HQ without the inspector guard", () => {

@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { pathToFileURL } from "node:url";
 import type { Trial } from "../../../../../hq/src/trials/trial-file.ts";
 import { newHqId } from "../../lib/hq-id.ts";
 import type { HqFolder } from "../data-home/active-hq-folder.ts";
@@ -38,7 +39,7 @@ export function createTestInstallation(prelude = ""): TestInstallation {
   const hqId = newHqId();
   const dir = join(home, hqId);
   const program = join(home, "program", "apps", "hq", "dist");
-  const source = join(import.meta.dirname, "../../../../../hq/src/index.ts");
+  const source = pathToFileURL(join(import.meta.dirname, "../../../../../hq/src/index.ts")).href;
   mkdirSync(dir);
   mkdirSync(program, { recursive: true });
   writeFileSync(join(program, "index.js"), `${prelude}\nawait import(${JSON.stringify(source)});`);
