@@ -113,6 +113,30 @@ test("the second click of a double click doesn't remove the rule that has moved 
   expect(hq.channel.routing).toEqual([ruleFor("b")]);
 });
 
+test("a new rule keeps its agent, and when that is gone leads to no other by itself", async () => {
+  await hqWithChannel();
+  const [ada, bob] = ["Ada", "Bob"].map((name) => ({ id: name, name, status: "active" }));
+  const listAgents = (...agents: unknown[]) =>
+    act(() => useAgentsStore.setState({ agents: agents as AgentRecord[], loading: false }));
+  const openPanel = () => {
+    cleanup();
+    render(<RulesOfBot />, { wrapper: TooltipProvider });
+    fireEvent.click(screen.getByRole("button", { name: "Add routing rule" }));
+    return screen.getByLabelText<HTMLSelectElement>("Route to agent");
+  };
+  listAgents(ada, bob);
+  const first = openPanel();
+  expect(first.value).toBe("Ada");
+  listAgents(bob);
+  expect(first.value).toBe("");
+  listAgents(ada, bob);
+  fireEvent.change(first, { target: { value: "Bob" } });
+  expect(openPanel().value).toBe("Bob");
+  listAgents(ada);
+  const add = screen.getByRole<HTMLButtonElement>("button", { name: "Add rule" });
+  expect(add.disabled).toBe(true);
+});
+
 test.each([
   [{ loading: true, error: null }, 0],
   [{ loading: false, error: "HQ not running" }, 0],
