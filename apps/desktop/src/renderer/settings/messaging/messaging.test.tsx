@@ -114,7 +114,7 @@ test("the second click of a double click doesn't remove the rule that has moved 
 });
 
 test("a new rule keeps its agent, and when that is gone leads to no other by itself", async () => {
-  await hqWithChannel();
+  const hq = await hqWithChannel();
   const [ada, bob] = ["Ada", "Bob"].map((name) => ({ id: name, name, status: "active" }));
   const listAgents = (...agents: unknown[]) =>
     act(() => useAgentsStore.setState({ agents: agents as AgentRecord[], loading: false }));
@@ -132,9 +132,16 @@ test("a new rule keeps its agent, and when that is gone leads to no other by its
   listAgents(ada, bob);
   fireEvent.change(first, { target: { value: "Bob" } });
   expect(openPanel().value).toBe("Bob");
+  const button = (name: string) => screen.getByRole<HTMLButtonElement>("button", { name });
   listAgents(ada);
-  const add = screen.getByRole<HTMLButtonElement>("button", { name: "Add rule" });
-  expect(add.disabled).toBe(true);
+  expect(button("Add rule").disabled).toBe(true);
+
+  // Till it is there, a move would be made in a list that is about to change.
+  listAgents(bob);
+  fireEvent.click(button("Add rule"));
+  expect(button("Move rule 1 down").disabled).toBe(true);
+  await expect.poll(() => hq.channel.routing.at(-1)?.agentId).toBe("Bob");
+  await expect.poll(() => button("Move rule 1 down").disabled).toBe(false);
 });
 
 test.each([
