@@ -167,7 +167,7 @@ test.each([
   screen.getByText(text);
 });
 
-test("a token check that answers after its step was left moves nothing", async () => {
+test("a token stays as it is checked, and after its step was left an answer moves nothing", async () => {
   const check = Promise.withResolvers<TelegramBot>();
   const { calls } = installFakeBridge({ channelsVerifyTelegramToken: () => check.promise });
   const onVerified = vi.fn();
@@ -175,6 +175,7 @@ test("a token check that answers after its step was left moves nothing", async (
     <PasteToken token=" 1:a " onChange={vi.fn()} onVerified={onVerified} onBack={vi.fn()} />,
   );
   fireEvent.click(screen.getByRole("button", { name: "Verify and continue" }));
+  expect(screen.getByLabelText<HTMLInputElement>("Bot token").readOnly).toBe(true);
   step.unmount();
   check.resolve({ username: "a_bot", firstName: "A" });
   await check.promise;
