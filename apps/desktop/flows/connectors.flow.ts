@@ -25,6 +25,10 @@ test("a connector is added with a sign-in, and authorized again from the chat", 
   await button(page, "Re-authorize").click();
   await dialog.getByRole("heading", { name: "Authorize library" }).waitFor();
   await button(dialog, "Close").click();
+  // It doesn't open again for whoever comes back.
+  await page.getByRole("link", { name: "Plugins" }).click();
+  await page.getByRole("heading", { name: "Install plugin" }).waitFor();
+  await page.goBack();
   await button(card(page, "library"), "Continue authorization").press("Enter");
   await button(dialog, "Cancel authorization").press("Enter");
   await focusReaches(button(card(page, "library"), "Re-authorize"));

@@ -106,3 +106,15 @@ test("a change is laid over what others have written since it was begun, also af
   act(() => expect(result.current.letGo()).toBe(true));
   expect(written()).toEqual([]);
 });
+
+test("what was typed during a save doesn't take the saved text for another's", async () => {
+  await openHq("own save");
+  const { result, rerender } = field("one");
+  act(() => result.current.write("one, two"));
+  const sent = result.current;
+  act(() => result.current.write("one, two, three"));
+  act(() => expect(sent.letGo()).toBe(false));
+  rerender({ saved: "one, two" });
+  expect(result.current.over("one, two")).toBe("one, two, three");
+  expect(() => result.current.over("another's")).toThrow("changed elsewhere");
+});

@@ -66,7 +66,11 @@ export function useDraft<Value>(owner: DraftOwner, field: string, saved: Value):
     over: (held, ours = value) => layOver(before, ours, held ?? ours),
     letGo() {
       const now = useDrafts.getState()[key];
-      if (now !== undefined && now !== stored) return false;
+      if (now !== undefined && now !== stored) {
+        // The rest is a change of what was saved, not of what stood there before.
+        keepEntry(beforeKey(key), partOf(value, now));
+        return false;
+      }
       keepDraft(key, undefined);
       return true;
     },

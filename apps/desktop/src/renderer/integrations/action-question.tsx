@@ -22,14 +22,17 @@ const CONFIRM_TEXT = {
 interface ActionQuestionProps {
   action: HeldAction;
   entryRef: Ref<HTMLDivElement> | undefined;
+  /** The answer that is on its way. */
+  sending: ActionAnswer["type"] | null;
+  setSending: (answer: ActionAnswer["type"] | null) => void;
   onAnswered: () => void;
 }
 
 /** A yes counts only for the very fields that stand above it: it is sent with their digest. */
-export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionProps) {
+export function ActionQuestion(props: ActionQuestionProps) {
+  const { action, entryRef, sending, setSending, onAnswered } = props;
   const { id: actionId, title, effect } = action;
   const [detail, reload] = useActionDetail(actionId);
-  const [sending, setSending] = useState<ActionAnswer["type"] | null>(null);
   const [problem, setProblem] = useRefusal(`Your answer to “${title}”`);
   const problemLine = useRef<HTMLDivElement>(null);
   const digest = typeof detail === "string" ? null : detail.digest;

@@ -53,6 +53,25 @@ test("a held action takes a yes once its fields are there, and expires by the HQ
   expect(buttons()).toEqual([]);
 });
 
+test("no action is called undone for its time while the yes to it is on its way", async () => {
+  const answer = Promise.withResolvers<never>();
+  const detail = { actionId: "a", digest: "d", fields: [] };
+  installFakeBridge({
+    connectedAccountsAction: async () => ({ ok: true, detail }),
+    connectedAccountsCommand: () => answer.promise,
+  });
+  const action = held({ expiresAt: new Date(Date.now() + 5000).toISOString() });
+  render(<ConfirmCard action={action} place="needs-you" />);
+  await after(0);
+  fireEvent.click(screen.getByRole("button", { name: "Send: Mail Ada" }));
+  await after(60_000);
+  expect(screen.queryByText("Not sent")).toBeNull();
+  expect(buttons()).toEqual(["Send", "Don't send"]);
+  answer.reject(new Error("Refused."));
+  await after(0);
+  screen.getByText("Not sent");
+});
+
 test.each([false, true])(
   "a yes takes the keyboard when it is answered, unless the user types: %s",
   async (types) => {

@@ -1,7 +1,10 @@
 import { Check, CircleMinus, Clock, Send, Trash2, TriangleAlert } from "lucide-react";
 import { type ReactNode, type Ref, useEffect, useId, useReducer, useRef, useState } from "react";
 import type { HeldAction } from "../../shared/connected-accounts.ts";
-import { useConnectedAccountsStore } from "../hq-state/connected-accounts-store.ts";
+import {
+  type ActionAnswer,
+  useConnectedAccountsStore,
+} from "../hq-state/connected-accounts-store.ts";
 import { offerFocus } from "../lib/offer-focus.ts";
 import { cx } from "../ui/cx.ts";
 import { SectionHeading } from "../ui/section-heading.tsx";
@@ -30,7 +33,8 @@ export function ConfirmCard({ action, place, entryRef }: ConfirmCardProps) {
   const account = useConnectedAccountsStore(({ snapshot }) =>
     snapshot?.accounts.find(({ id }) => id === action.accountId),
   );
-  const card = useActionCard(action, account?.label);
+  const [sending, setSending] = useState<ActionAnswer["type"] | null>(null);
+  const card = useActionCard(action, account?.label, sending !== null);
   const titleId = useId();
   const status = useRef<HTMLParagraphElement>(null);
   const [isAnswered, setAnswered] = useState(false);
@@ -65,7 +69,7 @@ export function ConfirmCard({ action, place, entryRef }: ConfirmCardProps) {
             )}
             {line && <p className="text-ink-muted text-small">{line}</p>}
           </div>
-          {card.asking && <TimeLeft ms={card.msLeft} />}
+          {card.asking && card.msLeft > 0 && <TimeLeft ms={card.msLeft} />}
           <p
             ref={status}
             role="status"
@@ -81,6 +85,8 @@ export function ConfirmCard({ action, place, entryRef }: ConfirmCardProps) {
             key={action.id}
             action={action}
             entryRef={entryRef}
+            sending={sending}
+            setSending={setSending}
             onAnswered={() => setAnswered(true)}
           />
         )}
@@ -90,7 +96,11 @@ export function ConfirmCard({ action, place, entryRef }: ConfirmCardProps) {
 }
 
 /** Nobody tells the card that its time has run out, so it watches the clock itself. */
-function useActionCard(action: HeldAction, accountLabel: string | undefined): ActionCard {
+function useActionCard(
+  action: HeldAction,
+  accountLabel: string | undefined,
+  isAnswering: boolean,
+): ActionCard {
   const serverOffset = useConnectedAccountsStore((state) => state.serverOffset);
   const [, redraw] = useReducer((count: number) => count + 1, 0);
   const card = actionCard(action, accountLabel, Date.now() + serverOffset);
@@ -100,7 +110,8 @@ function useActionCard(action: HeldAction, accountLabel: string | undefined): Ac
     const timer = setTimeout(redraw, msToNextWords(msLeft));
     return () => clearTimeout(timer);
   }, [msLeft]);
-  return card;
+  // The answer may have been in time: only the HQ knows what becomes of the action.
+  return isAnswering && action.status === "pending" ? { asking: true, msLeft: msLeft ?? 0 } : card;
 }
 
 function TimeLeft({ ms }: { ms: number }) {

@@ -63,7 +63,9 @@ export function RoutineForm(props: RoutineFormProps) {
   }));
   const draft = useDraft(`agent:${agentId}`, routineDraft(routine), initial);
   const state = draft.value;
-  const { failure, run } = useWrite(`${state.title || "The routine"} could not be saved`);
+  const { busy, failure, run } = useWrite(`${state.title || "The routine"} could not be saved`);
+  // A save begins by reading what the HQ holds by now.
+  const isSaving = busy || pending;
   // What is missing is said once it was missed, and no longer than it is.
   const [isTried, setTried] = useState(false);
   const readEdit = () => routineEdit(state, routine && initial, zones, Date.now());
@@ -145,11 +147,11 @@ export function RoutineForm(props: RoutineFormProps) {
       <FailureLine>{typeof fault === "string" ? fault : failure}</FailureLine>
       <div className="flex gap-2">
         {!isGone && (
-          <Button type="submit" look="primary" busy={pending}>
-            {pending ? "Saving…" : routine ? "Save routine" : "Create routine"}
+          <Button type="submit" look="primary" busy={isSaving}>
+            {isSaving ? "Saving…" : routine ? "Save routine" : "Create routine"}
           </Button>
         )}
-        <Button look="quiet" disabled={pending} onClick={cancel}>
+        <Button look="quiet" disabled={isSaving} onClick={cancel}>
           Cancel
         </Button>
       </div>

@@ -45,6 +45,24 @@ it.each([
   press("New routine");
 });
 
+const openEditor = async (title: string) => {
+  screen.getByRole("button", { name: `More for ${title}` }).focus();
+  fireEvent.keyDown(document.activeElement as Element, { key: "Enter" });
+  fireEvent.click(await screen.findByRole("menuitem", { name: "Edit" }));
+};
+
+it("no “Cancel” is offered while a save still reads what the HQ holds by now", async () => {
+  installFakeBridge({ routinesList: () => new Promise<never>(() => {}) });
+  const schedule = { kind: "interval", everyMinutes: 60 };
+  const routine = { id: "r1", title: "Brief", instructions: "Sum up.", schedule, state: "active" };
+  render(<RoutinesCard view={view} routines={[routine as RoutineRecord]} />);
+  await openEditor("Brief");
+  type("Name", "News");
+  press("Save routine");
+  await screen.findByRole("button", { name: "Saving…" });
+  expect(screen.getByRole<HTMLButtonElement>("button", { name: "Cancel" }).disabled).toBe(true);
+});
+
 it("a routine that is deleted elsewhere leaves its open form with what was typed", async () => {
   installFakeBridge({});
   const [first, second, third] = ["First", "Second", "Third"].map((title) => {
@@ -52,9 +70,7 @@ it("a routine that is deleted elsewhere leaves its open form with what was typed
     return { id: title, title, schedule, state: "active", missedCount: 0 } as RoutineRecord;
   }) as [RoutineRecord, RoutineRecord, RoutineRecord];
   const shown = render(<RoutinesCard view={view} routines={[first, second, third]} />);
-  screen.getByRole("button", { name: "More for Second" }).focus();
-  fireEvent.keyDown(document.activeElement as Element, { key: "Enter" });
-  fireEvent.click(await screen.findByRole("menuitem", { name: "Edit" }));
+  await openEditor("Second");
   type("Instructions", "Ten pages.");
   shown.rerender(<RoutinesCard view={view} routines={[first, third]} />);
 

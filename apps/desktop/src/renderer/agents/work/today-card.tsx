@@ -78,7 +78,9 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
   /** Typed anew since: a refusal was about something else. */
   const [isNew, setNew] = useState(false);
   const { busy, failure, run } = useWrite("The daily limit could not be saved");
-  const isSaving = useWorkStore(({ pending }) => pending[`limit:${agentId}`] !== undefined);
+  const isPending = useWorkStore(({ pending }) => pending[`limit:${agentId}`] !== undefined);
+  // A save begins by reading what the HQ holds by now.
+  const isSaving = busy || isPending;
   const layOver = useLayOver();
   const draftError = limitDraftError(draft, byTokens);
   const field = useRef<HTMLInputElement>(null);
@@ -115,10 +117,12 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
               ref={field}
               inputMode="decimal"
               autoComplete="off"
+              // What is typed during the save would go with the editor.
+              readOnly={isSaving}
               value={draft}
               onChange={({ target }) => {
                 setDraft(target.value);
-                setNew(!busy);
+                setNew(true);
               }}
               className={cx(inputClass, "h-8 max-w-36 text-ui tabular-nums")}
             />

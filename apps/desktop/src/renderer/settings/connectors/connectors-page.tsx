@@ -1,4 +1,4 @@
-import { useLocation } from "@tanstack/react-router";
+import { useLocation, useNavigate } from "@tanstack/react-router";
 import { Cable, Plus } from "lucide-react";
 import { useEffect, useRef } from "react";
 import { useConnectedAccountsStore } from "../../hq-state/connected-accounts-store.ts";
@@ -92,9 +92,12 @@ function useAuthorizationOnArrival({ resume }: ConnectorFlows) {
     connectors.find(({ name, authUrl }) => name === wanted && authUrl),
   );
   const wasShown = useRef(false);
+  const navigate = useNavigate();
   useEffect(() => {
     if (!connector || wasShown.current) return;
     wasShown.current = true;
     resume(connector);
-  }, [connector, resume]);
+    // Left in the history, the wish would open it again at each return.
+    void navigate({ to: "/settings/connectors", replace: true });
+  }, [connector, resume, navigate]);
 }

@@ -113,6 +113,37 @@ test("the second click of a double click doesn't remove the rule that has moved 
   expect(hq.channel.routing).toEqual([ruleFor("b")]);
 });
 
+test("a new rule keeps its agent, and when that is gone leads to no other by itself", async () => {
+  const hq = await hqWithChannel();
+  const [ada, bob] = ["Ada", "Bob"].map((name) => ({ id: name, name, status: "active" }));
+  const listAgents = (...agents: unknown[]) =>
+    act(() => useAgentsStore.setState({ agents: agents as AgentRecord[], loading: false }));
+  const openPanel = () => {
+    cleanup();
+    render(<RulesOfBot />, { wrapper: TooltipProvider });
+    fireEvent.click(screen.getByRole("button", { name: "Add routing rule" }));
+    return screen.getByLabelText<HTMLSelectElement>("Route to agent");
+  };
+  listAgents(ada, bob);
+  const first = openPanel();
+  expect(first.value).toBe("Ada");
+  listAgents(bob);
+  expect(first.value).toBe("");
+  listAgents(ada, bob);
+  fireEvent.change(first, { target: { value: "Bob" } });
+  expect(openPanel().value).toBe("Bob");
+  const button = (name: string) => screen.getByRole<HTMLButtonElement>("button", { name });
+  listAgents(ada);
+  expect(button("Add rule").disabled).toBe(true);
+
+  // Till it is there, a move would be made in a list that is about to change.
+  listAgents(bob);
+  fireEvent.click(button("Add rule"));
+  expect(button("Move rule 1 down").disabled).toBe(true);
+  await expect.poll(() => hq.channel.routing.at(-1)?.agentId).toBe("Bob");
+  await expect.poll(() => button("Move rule 1 down").disabled).toBe(false);
+});
+
 test.each([
   [{ loading: true, error: null }, 0],
   [{ loading: false, error: "HQ not running" }, 0],
@@ -136,7 +167,7 @@ test.each([
   screen.getByText(text);
 });
 
-test("a token check that answers after its step was left moves nothing", async () => {
+test("a token stays as it is checked, and after its step was left an answer moves nothing", async () => {
   const check = Promise.withResolvers<TelegramBot>();
   const { calls } = installFakeBridge({ channelsVerifyTelegramToken: () => check.promise });
   const onVerified = vi.fn();
@@ -144,6 +175,7 @@ test("a token check that answers after its step was left moves nothing", async (
     <PasteToken token=" 1:a " onChange={vi.fn()} onVerified={onVerified} onBack={vi.fn()} />,
   );
   fireEvent.click(screen.getByRole("button", { name: "Verify and continue" }));
+  expect(screen.getByLabelText<HTMLInputElement>("Bot token").readOnly).toBe(true);
   step.unmount();
   check.resolve({ username: "a_bot", firstName: "A" });
   await check.promise;

@@ -32,9 +32,11 @@ interface AddRulePanelProps {
 const EMPTY: {
   readonly type: RoutingCondition["type"];
   readonly ids: string;
+  /** Empty until another than the first is chosen. */
+  readonly agentId: string;
   readonly allowed: string;
   readonly denied: string;
-} = { type: "sender", ids: "", allowed: "", denied: "" };
+} = { type: "sender", ids: "", agentId: "", allowed: "", denied: "" };
 
 export function AddRulePanel({
   channel,
@@ -48,10 +50,12 @@ export function AddRulePanel({
   const { type, ids, allowed, denied } = draft.value;
   const change = (fields: Partial<typeof EMPTY>) => draft.write({ ...draft.value, ...fields });
   const [isConfirmed, setConfirmed] = useState(false);
-  const [chosenId, setChosenId] = useState("");
+  const [firstId, setFirstId] = useState("");
 
-  // Worked out, not kept: the agents may arrive after the panel has opened.
-  const agent = availableAgents.find(({ id }) => id === chosenId) ?? availableAgents[0];
+  // The agents may arrive after the panel has opened.
+  if (!firstId && availableAgents[0]) setFirstId(availableAgents[0].id);
+  // When the one on show is gone, no other takes its place unseen: it would get the messages.
+  const agent = availableAgents.find(({ id }) => id === (draft.value.agentId || firstId));
   const mustConfirm = type === "default" && !isConfirmed;
 
   function choose(next: RoutingCondition["type"]) {
@@ -109,8 +113,11 @@ export function AddRulePanel({
         compact
         label="Route to agent"
         value={agent?.id ?? ""}
-        options={availableAgents.map(({ id, name }) => ({ value: id, label: name }))}
-        onChange={setChosenId}
+        options={[
+          ...(agent ? [] : [{ value: "", label: "No agent", disabled: true }]),
+          ...availableAgents.map(({ id, name }) => ({ value: id, label: name })),
+        ]}
+        onChange={(agentId) => change({ agentId })}
       />
       <FoldingCard title="Advanced: allow/deny lists (optional)">
         <TextField

@@ -25,6 +25,8 @@ export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts:
   const [isAdding, setAdding] = useState(false);
   const addButton = useRef<HTMLButtonElement>(null);
   const [list, followMove] = useFocusOnMovedRule();
+  // A rule that is being added changes the list under a move, which would then be refused.
+  const isSaving = attempts.isPending("rules") || attempts.isPending("add-rule");
 
   /** The user pointed at a place in the list they saw; in another list it is another rule. */
   const rearrange = (failure: string, next: readonly RoutingRule[]) =>
@@ -76,7 +78,7 @@ export function Rules({ channel, attempts }: { channel: ChannelRecord; attempts:
               total={routing.length}
               agents={agents}
               areAgentsKnown={isListKnown}
-              saving={attempts.isPending("rules")}
+              saving={isSaving}
               onMoveUp={() => moveRule(index, "up")}
               onMoveDown={() => moveRule(index, "down")}
               onDelete={() => removeRule(index)}

@@ -68,6 +68,8 @@ export function PasteToken({ token, onChange, onVerified, onBack }: PasteTokenPr
         label="Bot token"
         placeholder={EXAMPLE_TOKEN}
         error={error !== null && `Error: ${error}`}
+        // The answer would be about another token than the one that stands here.
+        readOnly={verifying}
         value={token}
         onChange={(event) => {
           onChange(event.target.value);
