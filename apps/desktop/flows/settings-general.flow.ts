@@ -86,4 +86,5 @@ test("an HQ joins the account, is renamed and outlives an old one; the user sign
   await openSettings(page, "General");
   await signInMeanwhile();
   await others.getByText("No other HQs on your account.").waitFor();
+  await page.getByText("Share usage data").waitFor();
 });
