@@ -63,17 +63,28 @@ test("an HQ joins the account, is renamed and outlives an old one; the user sign
   // The sign-out has sent what was still queued.
   expect(await (await cloud.operate("GET", "/usage")).text()).toMatch(/gateway_paired.*signed_out/);
 
-  await page.getByRole("link", { name: "Sign in" }).click();
-  await page.getByRole("button", { name: "Continue with Google" }).click();
-  await expect.poll(control.opened).toHaveLength(1);
-  const [google] = await control.opened();
+  const askGoogle = async (times: number) => {
+    await page.getByRole("link", { name: "Sign in" }).click();
+    await page.getByRole("button", { name: "Continue with Google" }).click();
+    await expect.poll(control.opened).toHaveLength(times);
+    const target = (await control.opened()).at(-1)?.target ?? "";
+    return async () => {
+      const body = new URLSearchParams({ email: "ada@example.test" });
+      const answer = await fetch(target, { method: "POST", body, redirect: "manual" });
+      const args = [answer.headers.get("location") ?? ""];
+      await (await startAppProcess({ home, env: cloud.applicationEnv, args })).exited;
+    };
+  };
+  const signInTooLate = await askGoogle(1);
   await page.getByRole("button", { name: "Cancel" }).click();
-  const body = new URLSearchParams({ email: "ada@example.test" });
-  const answer = await fetch(google?.target ?? "", { method: "POST", body, redirect: "manual" });
-  const args = [answer.headers.get("location") ?? ""];
-  await (await startAppProcess({ home, env: cloud.applicationEnv, args })).exited;
+  await signInTooLate();
   await page.getByText("Google and Apple are available again").first().waitFor({ state: "hidden" });
   await openSettings(page, "General");
-  await signInFromGeneral();
+
+  // Whoever goes on working until the browser is done stays where he is.
+  const signInMeanwhile = await askGoogle(2);
+  await openSettings(page, "General");
+  await signInMeanwhile();
   await others.getByText("No other HQs on your account.").waitFor();
+  await page.getByText("Share usage data").waitFor();
 });

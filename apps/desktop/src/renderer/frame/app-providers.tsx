@@ -20,9 +20,9 @@ const SIGN_IN_PATH = "/account";
 export function AppProviders({ router, children }: { router: AppRouter; children: ReactNode }) {
   const open = (link: string, replace?: boolean) => {
     const target = splitHref(link, replace);
-    // The sign-in leads on by itself, once it knows that the session is wanted and complete.
-    const isSigningIn = router.state.location.pathname === SIGN_IN_PATH;
-    return isSigningIn && target.to === "/" ? undefined : router.navigate(target);
+    // After a sign-in the SDK would begin anew. The sign-in page leads on by itself, once it knows
+    // that the session is wanted and complete, and whoever has left it meanwhile is busy elsewhere.
+    return target.to === "/" ? undefined : router.navigate(target);
   };
   return (
     <ClerkProvider

@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -22,6 +23,7 @@ import { createTestInstallation, type TestInstallation } from "../testing/test-i
 import { createHqCreation, type HqCreationDeps } from "./create-hq.ts";
 import { createHqRunner } from "./creation-run.ts";
 import { switchToNewHq } from "./new-hq.ts";
+import { enrollGateway } from "./register-hq.ts";
 import { asLocalHqStep, describeRegistrationError } from "./registration-failure.ts";
 import { resetHq } from "./reset-hq.ts";
 
@@ -282,6 +284,35 @@ describe("whose HQ it is", () => {
 describe("a creation and its callers", () => {
   beforeEach(() => void vi.useFakeTimers());
   afterEach(() => void vi.useRealTimers());
+
+  test("a phone's answer is awaited while the account is out of reach for a moment", async () => {
+    const approvalExpiresAt = Date.now() + 5 * 60_000;
+    const fingerprint = createHash("sha256").update("key").digest("hex").slice(0, 16);
+    const transport = vi
+      .fn<typeof fetch>()
+      .mockResolvedValueOnce(
+        Response.json({ status: "pending", approvalId: "a", approvalExpiresAt, fingerprint }),
+      )
+      .mockRejectedValueOnce(new TypeError("fetch failed"))
+      .mockResolvedValueOnce(new Response("", { status: 503 }))
+      .mockResolvedValueOnce(
+        Response.json({ gatewayId: "hq", dialToken: "dial", subdomain: "hq.relay.test" }),
+      );
+    const saveIssuedGateway = vi.fn(async () => {});
+    const enrolled = enrollGateway(
+      {
+        startHq: async () => ({ getRelayIdentity: async () => ({ publicKey: "key" }) }),
+        controlPlane: createControlPlaneClient("http://account", async () => "token", transport),
+        saveIssuedGateway,
+        registerWebChatToken: async () => {},
+        onRegistered: () => {},
+      },
+      { hqId: "hq", displayName: "Studio" },
+      () => {},
+    );
+    await Promise.all([enrolled, vi.advanceTimersByTimeAsync(10_000)]);
+    expect(saveIssuedGateway).toHaveBeenCalledWith(expect.objectContaining({ dialToken: "dial" }));
+  });
 
   test("it goes on when a caller gives up, and tells the next one where it stands", async () => {
     const created = Promise.withResolvers<HqCreated>();

@@ -8,7 +8,9 @@ import type {
   PendingApproval,
 } from "../../account/control-plane-client.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
+import { ControlPlaneError } from "../../lib/control-plane-error.ts";
 import { quietDelay } from "../../lib/timers.ts";
+import { isTransportFailure } from "../../lib/transport-failure.ts";
 import type { IssuedGateway } from "../keychain/issued-gateway.ts";
 import { asLocalHqStep } from "./registration-failure.ts";
 
@@ -66,7 +68,16 @@ async function awaitApproval(
       throw new Error(HQ_CREATION_FAILURE.approvalExpired);
     }
     await quietDelay(Math.min(HQ_APPROVAL_CHECK_MS, timeLeft));
-    answer = await controlPlane.createGateway(request);
+    answer = await controlPlane.createGateway(request).catch((error: unknown) => {
+      if (isRefused(error)) throw error;
+      return first;
+    });
   }
   return answer;
 }
+
+/** An account that is only out of reach for a moment keeps the phone's answer until it is asked again. */
+const isRefused = (error: unknown): boolean =>
+  error instanceof ControlPlaneError
+    ? error.status < 500
+    : !(error instanceof Error && isTransportFailure(error.cause));

@@ -123,9 +123,17 @@ test("a session that was left without the service is ended before the next sign-
   const create = vi.spyOn(signIn, "create");
   await flow.actions.startEmail("ada@x.test");
   expect(clerk.signOut).toHaveBeenCalledBefore(create);
+  const ended = Promise.withResolvers<void>();
+  clerk.signOut = vi.fn(() => ended.promise);
   flow.actions.startSso("google");
   await flush();
-  expect(clerk.signOut).toHaveBeenCalledTimes(2);
+  expect(clerk.signOut).toHaveBeenCalledOnce();
+  // By then the user has changed his mind.
+  flow.actions.backToEmail();
+  ended.resolve();
+  await flush();
+  expect(clerk.client?.signIn.authenticateWithRedirect).not.toHaveBeenCalled();
+  expect(state()).toMatchObject({ step: "email", ssoBlockedUntil: null });
 });
 
 test("after a start without the service, nothing is asked of it before the SDK has loaded", async () => {

@@ -307,8 +307,8 @@ export function createAccountFlow(deps: {
   async function openBrowser(attempt: AccountAttempt, provider: BrowserProvider) {
     // On a busy computer the first click comes before the SDK has loaded.
     if (!sdk.clerk.client) await withTimeLimit(loaded.promise);
-    if (!attempts.isCurrent(attempt)) return;
     await endLeftSession();
+    if (!attempts.isCurrent(attempt)) return;
     await sdk.clerk.client?.signIn.authenticateWithRedirect({
       strategy: `oauth_${provider}`,
       redirectUrl: deps.redirectUrl,

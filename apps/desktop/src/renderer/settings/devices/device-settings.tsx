@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { useStore } from "zustand";
-import { useAccountAuth } from "../../account/use-account-auth.ts";
+import { useAccountText } from "../../account/use-account-text.ts";
 import { api } from "../../lib/bridge.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { Page } from "../../ui/page.tsx";
@@ -10,7 +10,7 @@ import { createPairing, displayedPairingId } from "./pairing.ts";
 import { RelaySettings } from "./relay-settings.tsx";
 
 export function DeviceSettings() {
-  const { userId } = useAccountAuth();
+  const account = useAccountText();
   return (
     <Page
       level={2}
@@ -18,7 +18,7 @@ export function DeviceSettings() {
       description="Pair your phone and manage remote access to this HQ."
     >
       {/* Nothing that was read or shown for one account stays for the next. */}
-      <DeviceCards key={userId ?? ""} />
+      <DeviceCards key={account} />
     </Page>
   );
 }

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { useAccountAuth } from "../../account/use-account-auth.ts";
+import { useAccountText } from "../../account/use-account-text.ts";
 import { AppVersion } from "../../ui/app-version.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { Page } from "../../ui/page.tsx";
@@ -14,7 +14,7 @@ import { VoiceInputSettings } from "./voice-input-settings.tsx";
 
 export function GeneralSettings() {
   // The account and the HQ can both change on this page; the cards that are theirs then begin anew.
-  const { userId } = useAccountAuth();
+  const account = useAccountText();
   const [hqSwitches, setHqSwitches] = useState(0);
 
   return (
@@ -27,7 +27,7 @@ export function GeneralSettings() {
       <ComposerSettings />
       <VoiceInputSettings key={hqSwitches} />
       <CompanionSettings />
-      <UsageDataSetting key={userId ?? ""} />
+      <UsageDataSetting key={account} />
       <TitledCard level={3} title="About">
         <AppVersion size="sm" />
       </TitledCard>

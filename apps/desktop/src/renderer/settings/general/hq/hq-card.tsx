@@ -1,5 +1,5 @@
 import { type ReactNode, useCallback, useState } from "react";
-import { useAccountAuth } from "../../../account/use-account-auth.ts";
+import { useAccountText } from "../../../account/use-account-text.ts";
 import { useIsRemoteHq } from "../../../hq-state/use-hq-capability.ts";
 import { api } from "../../../lib/bridge.ts";
 import { keepFocus } from "../../../lib/keep-focus.ts";
@@ -22,7 +22,8 @@ const readLabel = () => api().hqLabel();
 
 /** The HQ on this Mac and its place in the account. `children` are more `CardPart`s. */
 export function HqCard({ children }: { children?: ReactNode }) {
-  const { userId } = useAccountAuth();
+  // The organisation that the HQs belong to is known a moment after the user.
+  const account = useAccountText();
   const { value: status, failure, reload: reloadStatus } = useRead(readStatus);
   const { value: removedFromAccount, reload: reloadRemoved } = useRead(readRemoved);
   const { value: label = "", reload: reloadLabel, put: setLabel } = useRead(readLabel);
@@ -75,7 +76,7 @@ export function HqCard({ children }: { children?: ReactNode }) {
           </div>
         </CardPart>
       )}
-      <AccountHqList key={userId ?? ""} />
+      <AccountHqList key={account} />
       {children}
       <CardPart>
         <ResetHq>
