@@ -5,6 +5,7 @@ import type { BridgeApi } from "../../shared/bridge-api.ts";
 import type { ProviderFailure } from "../../shared/chat-frames.ts";
 import type { ConversationMessage } from "../../shared/conversations.ts";
 import { bootstrap, storedRun } from "../chat-state/testing/fixtures.ts";
+import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { dates, openChat, show } from "../testing/open-chat.tsx";
 import { after } from "../testing/open-window.tsx";
 
@@ -93,6 +94,19 @@ test("a retry sends the message that began the run, until the HQ finds that unsa
   await click("Try again");
   expect(card().textContent).toContain("Some actions may already have completed.");
   expect(offered()).toEqual([]);
+});
+
+test("whoever has left the chat is told that the message was not sent again", async () => {
+  const sending = Promise.withResolvers<never>();
+  vi.spyOn(console, "error").mockImplementationOnce(() => {});
+  await openFailed({}, { chatSend: () => sending.promise });
+  await click("Try again");
+  cleanup();
+  sending.reject(new Error("The agent is paused."));
+  await after(20);
+  expect(useUndoToastStore.getState().toast?.message).toBe(
+    "The message was not sent again: The agent is paused.",
+  );
 });
 
 test("a named key is repaired under its name; an unknown provider leads to the settings", async () => {
