@@ -125,6 +125,29 @@ test("a named key is repaired under its name; an unknown provider leads to the s
   expect(history.location.pathname).toBe("/settings/ai-providers");
 });
 
+test("a key that is saved after its dialog was closed spares the next dialog", async () => {
+  const saving = Promise.withResolvers<void>();
+  const plugins = { runtime: async () => ({ providers: [{ id: "openai", label: "OpenAI" }] }) };
+  const credentialsSet = () => saving.promise;
+  await openFailed({ failure: { category: "invalid_key" } }, {
+    plugins,
+    credentialsSet,
+    credentialsCheckKey: async () => ({ result: "accepted", checkedAt: AT }),
+  } as unknown as Partial<BridgeApi>);
+  const key = () => screen.getByLabelText<HTMLInputElement>("API key");
+  await click("Replace API key");
+  fireEvent.change(key(), { target: { value: "first" } });
+  await click("Save the key");
+  await click("Close");
+  await click("Replace API key");
+  fireEvent.change(key(), { target: { value: "second" } });
+  saving.resolve();
+  await after(20);
+  expect(key().value).toBe("second");
+  await click("Close");
+  expect(card().textContent).toContain("OpenAI accepted the key.");
+});
+
 test("a run that used a key while it was checked is repaired under the key that is stored", async () => {
   const plugins = { runtime: async () => ({ providers: [{ id: "openai", label: "OpenAI" }] }) };
   const failure = { category: "invalid_key", credentialSlot: "being_checked_1" };

@@ -76,7 +76,7 @@ export function useProviderRecovery(
         onRetry: ref && retryable?.runId === runId ? () => retry(ref, retryable) : undefined,
       }),
       onNavigateToConnections: (failed) =>
-        failed?.provider ? setFailure(failed) : openProvidersPage(),
+        failed?.provider ? setFailure({ ...failed }) : openProvidersPage(),
       navigateToLogs: () => navigate({ to: "/under-the-hood" }),
     };
   }, [ref, retryable, retries, checks, messageBox, isShown, navigate, openProvidersPage]);
@@ -88,7 +88,8 @@ export function useProviderRecovery(
       onClose: () => setFailure(undefined),
       onSaved(keyName) {
         if (failure.runId) startCheck(failure.runId, failure.provider, keyName);
-        setFailure(undefined);
+        // Closed while it saved, it may have a successor by now, with a copy of its own.
+        setFailure((shown) => (shown === failure ? undefined : shown));
         refreshModels();
       },
       onUnknownProvider: openProvidersPage,
