@@ -36,10 +36,15 @@ export const createGoalStore = () =>
       set(({ errors }) => ({ errors: { ...errors, [id]: error } }));
 
     const apply = (id: string, snapshot: GoalSnapshot) =>
-      set(({ snapshots, missing }) => {
+      set(({ snapshots, missing, errors }) => {
         const held = snapshots[id];
         if (held && held.cursor > snapshot.cursor) return {};
-        return { snapshots: { ...snapshots, [id]: snapshot }, missing: withoutKey(missing, id) };
+        return {
+          snapshots: { ...snapshots, [id]: snapshot },
+          missing: withoutKey(missing, id),
+          // What was refused of one goal says nothing of the next.
+          ...(held?.goal?.id !== snapshot.goal?.id && { errors: { ...errors, [id]: null } }),
+        };
       });
 
     const markMissing = (id: string) =>

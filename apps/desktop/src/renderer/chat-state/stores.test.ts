@@ -59,6 +59,22 @@ describe("goals", () => {
     });
   });
 
+  it("take the refusal of one goal's command along, so that it isn't told of the next goal", async () => {
+    let goal = { id: "g1" } as GoalRecord;
+    let cursor = 0;
+    installFakeBridge({
+      goalGet: async () => ({ cursor: ++cursor, agentId: "a1", goal }),
+      goalCommand: () => failure("Busy"),
+    });
+    const { getState } = createGoalStore();
+    await getState().command("c1", { type: "pause" });
+    await getState().load("c1");
+    expect(getState().errors.c1).toBe("Busy");
+    goal = { id: "g2" } as GoalRecord;
+    await getState().load("c1");
+    expect(getState().errors.c1).toBeNull();
+  });
+
   it("are read anew after a lost line, whatever becomes of a read from before", async () => {
     const hanging = Promise.withResolvers<GoalSnapshot>();
     const answers = [Promise.resolve(snapshot(1)), hanging.promise, Promise.resolve(snapshot(2))];

@@ -5,6 +5,7 @@ import type { BridgeApi } from "../../shared/bridge-api.ts";
 import type { ProviderFailure } from "../../shared/chat-frames.ts";
 import type { ConversationMessage } from "../../shared/conversations.ts";
 import { bootstrap, storedRun } from "../chat-state/testing/fixtures.ts";
+import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { dates, openChat, show } from "../testing/open-chat.tsx";
 import { after } from "../testing/open-window.tsx";
 
@@ -95,6 +96,19 @@ test("a retry sends the message that began the run, until the HQ finds that unsa
   expect(offered()).toEqual([]);
 });
 
+test("whoever has left the chat is told that the message was not sent again", async () => {
+  const sending = Promise.withResolvers<never>();
+  vi.spyOn(console, "error").mockImplementationOnce(() => {});
+  await openFailed({}, { chatSend: () => sending.promise });
+  await click("Try again");
+  cleanup();
+  sending.reject(new Error("The agent is paused."));
+  await after(20);
+  expect(useUndoToastStore.getState().toast?.message).toBe(
+    "The message was not sent again: The agent is paused.",
+  );
+});
+
 test("a named key is repaired under its name; an unknown provider leads to the settings", async () => {
   let providers = [{ id: "openai", label: "OpenAI" }];
   const plugins = { runtime: async () => ({ providers, plugins: [] }) };
@@ -109,6 +123,29 @@ test("a named key is repaired under its name; an unknown provider leads to the s
   providers = [];
   await click("Replace API key");
   expect(history.location.pathname).toBe("/settings/ai-providers");
+});
+
+test("a key that is saved after its dialog was closed spares the next dialog", async () => {
+  const saving = Promise.withResolvers<void>();
+  const plugins = { runtime: async () => ({ providers: [{ id: "openai", label: "OpenAI" }] }) };
+  const credentialsSet = () => saving.promise;
+  await openFailed({ failure: { category: "invalid_key" } }, {
+    plugins,
+    credentialsSet,
+    credentialsCheckKey: async () => ({ result: "accepted", checkedAt: AT }),
+  } as unknown as Partial<BridgeApi>);
+  const key = () => screen.getByLabelText<HTMLInputElement>("API key");
+  await click("Replace API key");
+  fireEvent.change(key(), { target: { value: "first" } });
+  await click("Save the key");
+  await click("Close");
+  await click("Replace API key");
+  fireEvent.change(key(), { target: { value: "second" } });
+  saving.resolve();
+  await after(20);
+  expect(key().value).toBe("second");
+  await click("Close");
+  expect(card().textContent).toContain("OpenAI accepted the key.");
 });
 
 test("a run that used a key while it was checked is repaired under the key that is stored", async () => {

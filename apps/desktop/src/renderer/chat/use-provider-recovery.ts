@@ -4,6 +4,9 @@ import { useShallow } from "zustand/react/shallow";
 import type { ConversationRef } from "../../shared/conversations.ts";
 import { isUnsafeRetryRefusal } from "../chat-state/chat-errors.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
+import { ConversationChatSupersededError, ipcErrorMessage } from "../lib/ipc-error.ts";
+import { useUndoToastStore } from "../lib/undo-toast-store.ts";
+import { useIsShown } from "../lib/use-is-shown.ts";
 import { withoutKey } from "../lib/without.ts";
 import { useKeyChecks } from "../providers/key-checks.ts";
 import type { ProviderRepairDialogProps } from "../providers/provider-repair-dialog.tsx";
@@ -25,6 +28,7 @@ export function useProviderRecovery(
   messageBox: RefObject<HTMLElement | null>,
 ): ProviderRecovery {
   const navigate = useNavigate();
+  const isShown = useIsShown();
   const [failure, setFailure] = useState<Parameters<OpenProviders>[0]>();
   const [retries, setRetries] = useState<Readonly<Record<string, "refused" | "failed">>>({});
   // Every repair starts a check, so a run that has one is repaired.
@@ -56,6 +60,11 @@ export function useProviderRecovery(
         const isRefused = isUnsafeRetryRefusal(error);
         if (!isRefused) console.error("[Chat] Failed to retry the message:", error);
         setRetries((known) => ({ ...known, [runId]: isRefused ? "refused" : "failed" }));
+        // Nobody knows yet what became of a superseded one; its chat tells when it is opened again.
+        if (!isShown() && !(error instanceof ConversationChatSupersededError)) {
+          const reason = ipcErrorMessage(error);
+          useUndoToastStore.getState().show(`The message was not sent again: ${reason}`);
+        }
       }
     }
     return {
@@ -67,10 +76,10 @@ export function useProviderRecovery(
         onRetry: ref && retryable?.runId === runId ? () => retry(ref, retryable) : undefined,
       }),
       onNavigateToConnections: (failed) =>
-        failed?.provider ? setFailure(failed) : openProvidersPage(),
+        failed?.provider ? setFailure({ ...failed }) : openProvidersPage(),
       navigateToLogs: () => navigate({ to: "/under-the-hood" }),
     };
-  }, [ref, retryable, retries, checks, messageBox, navigate, openProvidersPage]);
+  }, [ref, retryable, retries, checks, messageBox, isShown, navigate, openProvidersPage]);
 
   return {
     controls,
@@ -79,7 +88,8 @@ export function useProviderRecovery(
       onClose: () => setFailure(undefined),
       onSaved(keyName) {
         if (failure.runId) startCheck(failure.runId, failure.provider, keyName);
-        setFailure(undefined);
+        // Closed while it saved, it may have a successor by now, with a copy of its own.
+        setFailure((shown) => (shown === failure ? undefined : shown));
         refreshModels();
       },
       onUnknownProvider: openProvidersPage,

@@ -43,6 +43,19 @@ test("all share one read, and its late answer doesn't replace a newer list", asy
   expect(bridge.calls.filter(([name]) => name === "modelsList")).toHaveLength(1);
 });
 
+test("a list that the providers were asked for counts over one that was read meanwhile", async () => {
+  const asked = Promise.withResolvers<ModelCatalog>();
+  const { shown, providers } = watch({
+    modelsList: async () => ({ models: [model("old")] }),
+    modelsRefresh: () => asked.promise,
+  });
+  await settle();
+  await settle(shown().refresh);
+  await settle(shown().load);
+  await settle(() => asked.resolve({ models: [model("old"), model("new")] }));
+  expect(providers()).toEqual(["old", "new"]);
+});
+
 test("a failed read is told until there is a list, and another HQ is asked anew", async () => {
   let provider: string | null = null;
   const { shown, providers } = watch({

@@ -64,19 +64,22 @@ type ModelsStore = AvailableModels & { readonly catalog: readonly RuntimeProvide
 
 const useModelsStore = createHqStore<ModelsStore>((set, get) => {
   const latest = createLatest();
+  const latestRefresh = createLatest();
   const isUnread = () => get().status !== "ready";
   let refreshes = 0;
   let loading: Promise<void> | null = null;
 
-  async function read(fetchModels: () => Promise<ModelCatalog>): Promise<void> {
-    const reading = latest.begin();
+  async function read(
+    fetchModels: () => Promise<ModelCatalog>,
+    isNews: () => boolean,
+  ): Promise<void> {
     const [list, keys, runtime] = await Promise.all([
       orNull(fetchModels),
       orNull(() => api().credentialsList()),
       orNull(() => api().plugins.runtime()),
     ]);
     const catalog = runtime?.providers ?? [];
-    if (list && reading.isNews()) {
+    if (list && isNews()) {
       const models = list.models.map((model) => toModelOption(model, keys, catalog));
       set({ models, catalog, status: "ready" });
     } else if (!list && isUnread()) {
@@ -92,7 +95,7 @@ const useModelsStore = createHqStore<ModelsStore>((set, get) => {
 
     load() {
       if (isUnread()) set({ status: "loading" });
-      loading ??= read(() => api().modelsList()).finally(() => {
+      loading ??= read(() => api().modelsList(), latest.begin().isNews).finally(() => {
         loading = null;
       });
       return loading;
@@ -100,7 +103,15 @@ const useModelsStore = createHqStore<ModelsStore>((set, get) => {
     async refresh() {
       refreshes += 1;
       set({ refreshing: true });
-      await read(() => api().modelsRefresh());
+      const { isNews } = latestRefresh.begin();
+      await read(
+        () => api().modelsRefresh(),
+        () => {
+          // It takes longer than a plain read, and yet knows more than one that began meanwhile.
+          latest.outdate();
+          return isNews();
+        },
+      );
       refreshes -= 1;
       set({ refreshing: refreshes > 0 });
     },

@@ -152,6 +152,19 @@ it("sends the same words anew once the first ones have arrived, however long ago
   expect(chat.callsOf("chatSend").map(([, , turnId]) => turnId)).toEqual(["id-1", "id-2"]);
 });
 
+it("sends the same words anew after a chat was left, and has long gone on, before they were taken", async () => {
+  const { chat, answer } = sendingChat();
+  await chat.openChat();
+  const sent = chat.get().sendMessage(c1, "Go on");
+  await chat.get().closeConversation(c1, "main-chat");
+  answer.resolve(accepted("id-1", 1));
+  await sent;
+  chat.hq.bootstrap = bootstrap({ messages: storedRun("much later", 99), throughSeq: 300 });
+  await chat.get().openConversation(c1, "main-chat");
+  void chat.get().sendMessage(c1, "Go on");
+  expect(chat.callsOf("chatSend").map(([, , turnId]) => turnId)).toEqual(["id-1", "id-2"]);
+});
+
 it("resolves a send that the HQ took although the re-read that it calls for fails", async () => {
   const { chat, answer } = sendingChat();
   await chat.openChat();

@@ -103,8 +103,8 @@ const lostTurnOf = (
   { identityBridges }: ConversationProjection,
 ): string | undefined =>
   Object.values(intents).find(
-    ({ turnId, submittedAt: _, acceptedByHq: __, ...sent }) =>
-      isEqual(sent, message) && !identityBridges.userMessageIdByRunId.has(turnId),
+    ({ turnId, submittedAt: _, acceptedByHq, ...sent }) =>
+      !acceptedByHq && isEqual(sent, message) && !identityBridges.userMessageIdByRunId.has(turnId),
   )?.turnId;
 
 /** Of a message that was sent again or read meanwhile, the run may have ended before its answer comes. */

@@ -237,6 +237,23 @@ it("forgets a chat's sub-agents when another is selected, late answers included"
   expect(chat.get().selectedConversationRef).not.toEqual(c1);
 });
 
+it("still tells of a message on its way, and why it failed, when its chat is selected again", async () => {
+  const answer = Promise.withResolvers<{ ok: false; reason: string }>();
+  const chat = await watchingChat({ subagentResume: () => answer.promise });
+  chat.hq.conversations = [summary(), summary({ id: "c2" })];
+  const c2 = { id: "c2", origin: "gateway" } as const;
+  const resumed = chat.get().resumeSubagent("s1", "Go on");
+  await chat.get().selectConversation(c2);
+  await chat.get().selectConversation(c1);
+  expect(chat.get().subagentUi.s1?.sending).toBe(true);
+
+  await chat.get().selectConversation(c2);
+  answer.resolve({ ok: false, reason: "It has finished" });
+  await resumed;
+  await chat.get().selectConversation(c1);
+  expect(chat.get().subagentUi.s1).toMatchObject({ sending: false, notice: "It has finished" });
+});
+
 it("doubles no word of a reply that streams while its transcript is read", async () => {
   const words = ["one ", "two ", "three"].map(word);
   const [user, reply] = storedRun("r1", 0);

@@ -277,8 +277,12 @@ export function subagents(context: ChatContext) {
         localRows.clear();
         transcriptReads.clear();
         held.forEach(close);
-        const { subagents, subagentsRead, subagentUi } = initialChatState;
-        set({ subagents, subagentsRead, subagentUi });
+        const { subagents, subagentsRead } = initialChatState;
+        // What is on its way mustn't go out a second time, and why it failed is still to be read.
+        const kept = Object.entries(get().subagentUi)
+          .filter(([, { sending, notice }]) => sending || notice !== null)
+          .map(([id, { sending, notice }]) => [id, { ...CLOSED_CARD, sending, notice }]);
+        set({ subagents, subagentsRead, subagentUi: Object.fromEntries(kept) });
       },
 
       isKnownSubagent: (id) => known.has(id),

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { act, cleanup, fireEvent, screen, within } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { MobileAgentEvent } from "../../../shared/chat-frames.ts";
@@ -15,6 +15,7 @@ import {
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { dates, openChat, plans, show } from "../../testing/open-chat.tsx";
 import { after } from "../../testing/open-window.tsx";
+import { GoalControls } from "../goal/goal-controls.tsx";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
@@ -145,6 +146,18 @@ test("an open edit or question doesn't follow to the goal of another chat", asyn
   await show(plans);
   expect(screen.queryByText(/Clear this goal\?/)).toBeNull();
   expect(screen.getByRole("button", { name: "Edit" })).toBeTruthy();
+});
+
+test("what was typed for one goal doesn't stand in the editor of the chat's next one", () => {
+  for (const [goalId, objective] of Object.entries({ first: "Pack", next: "Unpack" })) {
+    const goal = { conversationId: "c1", goalId, objective, editable: true, pending: undefined };
+    render(<GoalControls {...goal} onEdit={() => {}} onClear={() => {}} />);
+    click("Edit");
+    const editor = screen.getByLabelText<HTMLTextAreaElement>("Objective");
+    expect(editor.value).toBe(objective);
+    fireEvent.change(editor, { target: { value: "Pack the blue bag" } });
+    cleanup();
+  }
 });
 
 test("an objective that was changed elsewhere is replaced only by saving again", async () => {
