@@ -135,6 +135,22 @@ test("quitting with the HQ needs a yes, stops it once and always ends in a quit"
   expect(deps.quit).toHaveBeenCalledOnce();
 });
 
+test("another quit doesn't cut off the stop of the HQ, unless the system ends", async () => {
+  const stopped = Promise.withResolvers<undefined>();
+  const { flow, deps, askToQuit } = flowWith({ stopHq: () => stopped.promise });
+  const quit = flow.quitWithHq();
+  expect(askToQuit()).toBe(false);
+  stopped.resolve(undefined);
+  await quit;
+  expect(deps.quit).toHaveBeenCalledOnce();
+  expect(askToQuit()).toBe(true);
+
+  const hanging = flowWith({ stopHq: () => new Promise(() => undefined) });
+  void hanging.flow.quitWithHq();
+  hanging.flow.allowQuitFor(10_000);
+  expect(hanging.askToQuit()).toBe(true);
+});
+
 test("neither a hanging clean-up nor a hanging HQ holds up the quit", async () => {
   const never = () => new Promise<void>(() => undefined);
   const stop = vi.fn(never);

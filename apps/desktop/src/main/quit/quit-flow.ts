@@ -72,6 +72,8 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
   let quitting = false;
   let quitStarted = false;
   let stopping: Promise<void> | undefined;
+  /** Until the HQ has stopped; the quit then comes by itself. */
+  let isQuitHeldBack = false;
 
   const sheetSeen = () => deps.closeSheetSeen().catch(() => false);
   const askPage = async () => {
@@ -102,12 +104,14 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
   const quitWithHq = () => {
     stopping ??= (async () => {
       quitting = true;
+      isQuitHeldBack = true;
       deps.noticeHqStopping();
       try {
         await deps.stopHq();
       } catch (error) {
         console.error("[quit] could not stop the HQ:", error);
       }
+      isQuitHeldBack = false;
       deps.quit();
     })();
     return stopping;
@@ -121,6 +125,8 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     allowQuitFor(milliseconds) {
       quitting = true;
       quitStarted = false;
+      // The system waits for nobody.
+      isQuitHeldBack = false;
       const takeBack = () => {
         cancelTimer();
         if (!quitStarted && !stopping) quitting = false;
@@ -129,6 +135,7 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
       return takeBack;
     },
     onBeforeQuit(event) {
+      if (isQuitHeldBack) return event.preventDefault();
       const staysInTray = !quitting && deps.hqRuns() && deps.hasTray();
       if (!staysInTray && (quitting || !deps.isDeploying())) {
         quitting = true;
