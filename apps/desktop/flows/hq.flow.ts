@@ -136,6 +136,8 @@ test("closing the window asks its page; a busy page goes to the tray, and the HQ
   expect(await lines()).toContain(`orvanta HQ · ${await control.clipboard()}`);
   await control.clickTrayItem("Open orvanta Desktop");
   await expect.poll(async () => (await control.windows())[0]?.visible).toBe(true);
+  // Nobody asks any more what closing the window means.
+  expect(await page.getByRole("dialog").count()).toBe(0);
 });
 
 test("quitting with the HQ ends both, even when the HQ listens to nothing", async () => {

@@ -48,8 +48,8 @@ export function createQuitServices(deps: {
   const isHqHere = () => existsSync(join(home.folder.dir, "ports.json"));
   const isHqElsewhere = async () => !(await localHq.isActive().catch(() => true));
 
-  const closeAsk = createCloseAsk(() => {
-    push(bridge.onCloseRequested);
+  const closeAsk = createCloseAsk((until) => {
+    push(bridge.onCloseRequested, until);
     return mainWindow.live() !== undefined;
   });
   const flow = createQuitFlow({
