@@ -83,6 +83,10 @@ test("a quit that leaves a server half installed is asked about", async () => {
   }
   expect([askToQuit(), flow.isQuitting()]).toEqual([true, true]);
 
+  const { deps: fromPage, flow: ofPage } = flowWith({ isDeploying, confirm: async () => false });
+  await ofPage.quitAlone();
+  expect(fromPage.quit).not.toHaveBeenCalled();
+
   const { deps: fromTray, flow: other } = flowWith({ isDeploying });
   await other.quitHqFromTray();
   const question = { detail: expect.stringContaining("half installed") };

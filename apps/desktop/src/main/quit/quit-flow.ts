@@ -40,6 +40,8 @@ export interface QuitFlow {
   allowQuitFor(milliseconds: number): () => void;
   onBeforeQuit(event: { preventDefault(): void }): void;
   requestClose(): void;
+  /** The HQ lives on. Asks only where that isn't all that the quit would end. */
+  quitAlone(): Promise<void>;
   quitWithHq(): Promise<void>;
   /** Confirms first; answers once the quit is on its way, or at once when the user cancels. */
   quitHqFromTray(onConfirmed?: () => Promise<void>): Promise<void>;
@@ -94,9 +96,9 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     return deps.isHqHere() ? QUIT_OTHER_HQ_DIALOG : QUIT_ALONE_DIALOG;
   };
 
-  const confirmEndOfDeployment = async () => {
+  const quitAlone = async () => {
     const box = { ...QUIT_ALONE_DIALOG, detail: DEPLOYMENT_ENDS };
-    if (!(await deps.confirm(box))) return;
+    if (deps.isDeploying() && !(await deps.confirm(box))) return;
     quitting = true;
     deps.quit();
   };
@@ -143,12 +145,13 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
         return;
       }
       event.preventDefault();
-      answerClose(staysInTray ? hideOrAsk : confirmEndOfDeployment);
+      answerClose(staysInTray ? hideOrAsk : quitAlone);
     },
     requestClose() {
       if (quitting) return;
       answerClose(async () => (deps.hqRuns() ? hideOrAsk() : deps.hideToTray()));
     },
+    quitAlone,
     quitWithHq,
     async quitHqFromTray(onConfirmed) {
       const box = await quitQuestion();
