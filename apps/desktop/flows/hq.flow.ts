@@ -136,14 +136,20 @@ test("closing the window asks its page; a busy page goes to the tray, and the HQ
   expect(await lines()).toContain(`orvanta HQ · ${await control.clipboard()}`);
   await control.clickTrayItem("Open orvanta Desktop");
   await expect.poll(async () => (await control.windows())[0]?.visible).toBe(true);
+  // Nobody asks any more what closing the window means.
+  expect(await page.getByRole("dialog").count()).toBe(0);
 });
 
 test("quitting with the HQ ends both, even when the HQ listens to nothing", async () => {
-  const { control, home, exited } = await startWithHq();
+  const { api, page, control, home, exited } = await startWithHq();
   playTrial(home.data, { http: [{ route: "*", drop: true }], process: { ignoreShutdown: true } });
+  const stopping = await api.listen("onHqStopping");
   await control.clickTrayItem("Quit orvanta…");
   await expect.poll(() => control.boxes()).toMatchObject([{ message: "Quit orvanta?" }]);
   await control.answerBox("Quit and stop HQ");
+  await expect.poll(stopping).toHaveLength(1);
+  // Whoever can't wait must not leave the HQ behind.
+  await page.keyboard.press("Control+q");
   expect(await exited).toBe(0);
   expect(runningHqs(home.data)).toEqual([]);
 });

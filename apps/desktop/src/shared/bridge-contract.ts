@@ -490,7 +490,8 @@ export const bridge = {
   appQuitWithHq: request<[opts?: { remember?: boolean }], void>("app:quitWithHq"),
   appSetCloseSheetSeen: request<[seen: boolean], void>("app:closeSheetSeen"),
   appCloseAck: oneWay<[]>("app:close-ack"),
-  onCloseRequested: event<[]>("app:close-requested"),
+  /** Once that time has passed, the window has gone to the tray without an answer. */
+  onCloseRequested: event<[until: number]>("app:close-requested"),
   onHqStopping: event<[]>("app:hq-stopping"),
 
   // Logs

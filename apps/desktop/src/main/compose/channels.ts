@@ -95,7 +95,6 @@ export function openChannels(deps: {
   registerQuitChannels(channels, {
     closeAsk: quit.closeAsk,
     quitFlow: quit.flow,
-    quit: () => app.quit(),
     hideToTray: mainWindow.hide,
     saveCloseSheetSeen: (closeSheetSeen) => settings.set({ closeSheetSeen }),
   });

@@ -73,7 +73,9 @@ export async function superviseLocalHq(deps: {
       push(bridge.gatewayOnStatus, "unhealthy");
     },
   });
-  const chatTokenNotice = createChatTokenNotice(folder.dir, () => push(bridge.onChatTokenRotated));
+  const chatTokenNotice = createChatTokenNotice(folder.dir, isActive, () =>
+    push(bridge.onChatTokenRotated),
+  );
   const webChatToken = createWebChatToken({
     getIssuedGateway: () => supervisor.getIssuedGateway(),
     getChatToken: () => supervisor.getChatToken(),

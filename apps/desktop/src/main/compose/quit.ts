@@ -48,8 +48,8 @@ export function createQuitServices(deps: {
   const isHqHere = () => existsSync(join(home.folder.dir, "ports.json"));
   const isHqElsewhere = async () => !(await localHq.isActive().catch(() => true));
 
-  const closeAsk = createCloseAsk(() => {
-    push(bridge.onCloseRequested);
+  const closeAsk = createCloseAsk((until) => {
+    push(bridge.onCloseRequested, until);
     return mainWindow.live() !== undefined;
   });
   const flow = createQuitFlow({
@@ -73,13 +73,13 @@ export function createQuitServices(deps: {
 
   // In this order: the first decides, the others follow what it decided.
   app.on("before-quit", flow.onBeforeQuit);
-  app.on("before-quit", () => {
-    if (!flow.isQuitting()) return;
+  app.on("before-quit", (event) => {
+    if (event.defaultPrevented) return;
     tray.tearDown();
     deps.usage.end();
   });
-  app.on("before-quit", () => {
-    if (flow.isQuitting()) inBackground(cleanUp(), "[km] quit clean-up failed:");
+  app.on("before-quit", (event) => {
+    if (!event.defaultPrevented) inBackground(cleanUp(), "[km] quit clean-up failed:");
   });
 
   const allowSystemEnd = () => flow.allowQuitFor(ANNOUNCED_QUIT_MS);

@@ -8,7 +8,6 @@ export function registerQuitChannels(
   deps: {
     closeAsk: CloseAsk;
     quitFlow: QuitFlow;
-    quit: () => void;
     hideToTray: () => void;
     saveCloseSheetSeen: (seen: boolean) => Promise<void>;
   },
@@ -16,10 +15,7 @@ export function registerQuitChannels(
   const { closeAsk, quitFlow, saveCloseSheetSeen } = deps;
 
   channels.on(bridge.appCloseAck, closeAsk.ack);
-  channels.handle(bridge.appQuit, () => {
-    quitFlow.allowQuit();
-    deps.quit();
-  });
+  channels.handle(bridge.appQuit, quitFlow.quitAlone);
   channels.handle(bridge.appHideToTray, deps.hideToTray);
   channels.handle(bridge.appQuitWithHq, (options) =>
     quitFlow.quitHqFromTray(async () => {

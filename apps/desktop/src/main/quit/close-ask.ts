@@ -8,8 +8,11 @@ export interface CloseAsk {
   ack(): void;
 }
 
-/** `send` asks the page to show its close sheet, and answers whether there is a page to ask. */
-export function createCloseAsk(send: () => boolean): CloseAsk {
+/**
+ * `send` asks the page to show its close sheet if it can do so in time, and answers whether there is
+ * a page to ask.
+ */
+export function createCloseAsk(send: (until: number) => boolean): CloseAsk {
   let pending: { readonly answer: Promise<boolean>; readonly ack: () => void } | undefined;
 
   return {
@@ -17,11 +20,13 @@ export function createCloseAsk(send: () => boolean): CloseAsk {
       if (pending) return pending.answer;
       const { promise: acked, resolve } = Promise.withResolvers<true>();
       const silence = quietDelay(CLOSE_ACK_TIMEOUT_MS).then(() => false);
-      const answer = (send() ? Promise.race([acked, silence]) : Promise.resolve(false)).finally(
-        () => {
-          pending = undefined;
-        },
-      );
+      const answer = (
+        send(Date.now() + CLOSE_ACK_TIMEOUT_MS)
+          ? Promise.race([acked, silence])
+          : Promise.resolve(false)
+      ).finally(() => {
+        pending = undefined;
+      });
       pending = { answer, ack: () => resolve(true) };
       return answer;
     },

@@ -83,6 +83,10 @@ test("a quit that leaves a server half installed is asked about", async () => {
   }
   expect([askToQuit(), flow.isQuitting()]).toEqual([true, true]);
 
+  const { deps: fromPage, flow: ofPage } = flowWith({ isDeploying, confirm: async () => false });
+  await ofPage.quitAlone();
+  expect(fromPage.quit).not.toHaveBeenCalled();
+
   const { deps: fromTray, flow: other } = flowWith({ isDeploying });
   await other.quitHqFromTray();
   const question = { detail: expect.stringContaining("half installed") };
@@ -133,6 +137,22 @@ test("quitting with the HQ needs a yes, stops it once and always ends in a quit"
   expect(deps.noticeHqStopping).toHaveBeenCalledOnce();
   expect(deps.stopHq).toHaveBeenCalledOnce();
   expect(deps.quit).toHaveBeenCalledOnce();
+});
+
+test("another quit doesn't cut off the stop of the HQ, unless the system ends", async () => {
+  const stopped = Promise.withResolvers<undefined>();
+  const { flow, deps, askToQuit } = flowWith({ stopHq: () => stopped.promise });
+  const quit = flow.quitWithHq();
+  expect(askToQuit()).toBe(false);
+  stopped.resolve(undefined);
+  await quit;
+  expect(deps.quit).toHaveBeenCalledOnce();
+  expect(askToQuit()).toBe(true);
+
+  const hanging = flowWith({ stopHq: () => new Promise(() => undefined) });
+  void hanging.flow.quitWithHq();
+  hanging.flow.allowQuitFor(10_000);
+  expect(hanging.askToQuit()).toBe(true);
 });
 
 test("neither a hanging clean-up nor a hanging HQ holds up the quit", async () => {

@@ -40,6 +40,8 @@ export interface QuitFlow {
   allowQuitFor(milliseconds: number): () => void;
   onBeforeQuit(event: { preventDefault(): void }): void;
   requestClose(): void;
+  /** The HQ lives on. Asks only where that isn't all that the quit would end. */
+  quitAlone(): Promise<void>;
   quitWithHq(): Promise<void>;
   /** Confirms first; answers once the quit is on its way, or at once when the user cancels. */
   quitHqFromTray(onConfirmed?: () => Promise<void>): Promise<void>;
@@ -72,6 +74,8 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
   let quitting = false;
   let quitStarted = false;
   let stopping: Promise<void> | undefined;
+  /** Until the HQ has stopped; the quit then comes by itself. */
+  let isQuitHeldBack = false;
 
   const sheetSeen = () => deps.closeSheetSeen().catch(() => false);
   const askPage = async () => {
@@ -92,9 +96,9 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     return deps.isHqHere() ? QUIT_OTHER_HQ_DIALOG : QUIT_ALONE_DIALOG;
   };
 
-  const confirmEndOfDeployment = async () => {
+  const quitAlone = async () => {
     const box = { ...QUIT_ALONE_DIALOG, detail: DEPLOYMENT_ENDS };
-    if (!(await deps.confirm(box))) return;
+    if (deps.isDeploying() && !(await deps.confirm(box))) return;
     quitting = true;
     deps.quit();
   };
@@ -102,12 +106,14 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
   const quitWithHq = () => {
     stopping ??= (async () => {
       quitting = true;
+      isQuitHeldBack = true;
       deps.noticeHqStopping();
       try {
         await deps.stopHq();
       } catch (error) {
         console.error("[quit] could not stop the HQ:", error);
       }
+      isQuitHeldBack = false;
       deps.quit();
     })();
     return stopping;
@@ -121,6 +127,8 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     allowQuitFor(milliseconds) {
       quitting = true;
       quitStarted = false;
+      // The system waits for nobody.
+      isQuitHeldBack = false;
       const takeBack = () => {
         cancelTimer();
         if (!quitStarted && !stopping) quitting = false;
@@ -129,6 +137,7 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
       return takeBack;
     },
     onBeforeQuit(event) {
+      if (isQuitHeldBack) return event.preventDefault();
       const staysInTray = !quitting && deps.hqRuns() && deps.hasTray();
       if (!staysInTray && (quitting || !deps.isDeploying())) {
         quitting = true;
@@ -136,12 +145,13 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
         return;
       }
       event.preventDefault();
-      answerClose(staysInTray ? hideOrAsk : confirmEndOfDeployment);
+      answerClose(staysInTray ? hideOrAsk : quitAlone);
     },
     requestClose() {
       if (quitting) return;
       answerClose(async () => (deps.hqRuns() ? hideOrAsk() : deps.hideToTray()));
     },
+    quitAlone,
     quitWithHq,
     async quitHqFromTray(onConfirmed) {
       const box = await quitQuestion();

@@ -34,7 +34,8 @@ export function buildTrayMenuTemplate(
   actions: TrayActions,
 ): MenuItemConstructorOptions[] {
   return [
-    { label: trayTooltip(state), enabled: false },
+    // A single "&" would mark the letter after it as a key, and not be shown.
+    { label: trayTooltip(state).replaceAll("&", "&&"), enabled: false },
     { label: stateLine(state), enabled: false },
     { type: "separator" },
     { label: "Open orvanta Desktop", click: actions.open },

@@ -20,7 +20,7 @@ function trayWith(given: { blocked?: boolean; elsewhere?: boolean } = {}) {
       openMenu = onMenuOpen;
       return icon;
     },
-    hqName: async () => "Studio",
+    hqName: async () => "R&D",
     isHqElsewhere: async () => given.elsewhere ?? false,
     countAgents: counts.agents,
     countPhones: counts.phones,
@@ -42,7 +42,7 @@ test("the menu names the HQ, its state and who is there", async () => {
   await settle();
   tray.offerUpdate(() => {});
   expect(menu()).toEqual([
-    "orvanta HQ · Studio",
+    "orvanta HQ · R&&D",
     "Running · 1 agent · 2 phones",
     "Open orvanta Desktop",
     "Copy HQ name",
@@ -98,6 +98,6 @@ test("the first hide while the HQ runs is announced, each hide shows where the i
   tray.onWindowHidden();
   tray.onWindowHidden();
   await settle();
-  expect(notify.mock.calls).toEqual([["orvanta HQ is running", "Studio"]]);
+  expect(notify.mock.calls).toEqual([["orvanta HQ is running", "R&D"]]);
   expect(icon.pulse).toHaveBeenCalledTimes(3);
 });

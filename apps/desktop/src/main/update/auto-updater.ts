@@ -32,9 +32,12 @@ export function setupAutoUpdater(
   );
 
   // The updater's own "check and notify" leaves a failed download as an unhandled rejection.
+  let toldVersion: string | undefined;
   const checkAndNotify = async () => {
     const found = await check(updater);
-    if (!(await found?.downloaded)) return;
+    // An update that waits to be installed is found, and "downloaded", by each check.
+    if (!(await found?.downloaded) || found?.version === toldVersion) return;
+    toldVersion = found?.version;
     deps.notify(
       "A new update is ready to install",
       `${deps.appName} version ${found?.version} has been downloaded and will be automatically installed on exit`,

@@ -91,7 +91,7 @@ test("the checks go on after a failure, and only a finished download is announce
     .fn()
     .mockRejectedValueOnce(new Error("offline"))
     .mockImplementationOnce(async () => found(Promise.reject(new Error("cut off"))))
-    .mockImplementationOnce(async () => found(Promise.resolve()));
+    .mockImplementation(async () => found(Promise.resolve()));
   const updater = Object.assign(new EventEmitter(), { checkForUpdates }) as unknown as AppUpdater;
   const notify = vi.fn();
   setupAutoUpdater(updater, { appName: "orvanta", notify, onDownloaded: () => {} });
@@ -99,7 +99,8 @@ test("the checks go on after a failure, and only a finished download is announce
   await minutes(6 * 60);
   expect(logged.mock.calls).toEqual([["Auto-update check failed:", "offline"]]);
   expect(notify).not.toHaveBeenCalled();
-  await minutes(6 * 60);
+  // The second of these checks finds the same update once more.
+  await minutes(2 * 6 * 60);
   expect(notify).toHaveBeenCalledExactlyOnceWith(
     "A new update is ready to install",
     expect.stringContaining("orvanta version 2.0.0 has been downloaded"),

@@ -15,7 +15,7 @@ beforeEach(() => {
     appQuitWithHq: () => new Promise((resolve) => (endQuit = resolve)),
   });
   render(<CloseSheet />);
-  act(() => bridge.emit("onCloseRequested"));
+  act(() => bridge.emit("onCloseRequested", Date.now() + 1000));
 });
 afterEach(() => {
   cleanup();

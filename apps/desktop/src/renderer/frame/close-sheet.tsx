@@ -21,7 +21,9 @@ export function CloseSheet() {
 
   useEffect(() => {
     const stops = [
-      api().onCloseRequested(() => {
+      api().onCloseRequested((until) => {
+        // Whoever opens the window again must not find a question that nobody asks any more.
+        if (Date.now() > until) return;
         api().appCloseAck();
         setOpen(true);
       }),

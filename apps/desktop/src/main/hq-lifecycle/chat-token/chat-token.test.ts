@@ -78,12 +78,15 @@ test("an HQ that can't be asked counts as busy, one that isn't there doesn't", a
   expect(await localTurnsRunning(async () => gone)).toBe(false);
 });
 
-test("the notice stays until the user closes it", async () => {
+test("the notice stays until the user closes it, and shows at its own HQ only", async () => {
   const dir = mkdtempSync(join(tmpdir(), "orvanta-notice-"));
   const announce = vi.fn();
-  await createChatTokenNotice(dir, announce).open();
+  const isInUse = vi.fn(async () => true);
+  await createChatTokenNotice(dir, isInUse, announce).open();
   expect(announce).toHaveBeenCalledOnce();
-  const nextLaunch = createChatTokenNotice(dir, announce);
+  const nextLaunch = createChatTokenNotice(dir, isInUse, announce);
+  isInUse.mockResolvedValueOnce(false);
+  expect(await nextLaunch.isOpen()).toBe(false);
   expect(await nextLaunch.isOpen()).toBe(true);
   await nextLaunch.close();
   await nextLaunch.close();

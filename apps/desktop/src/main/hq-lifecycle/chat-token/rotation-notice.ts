@@ -2,14 +2,19 @@ import { hasMarker, removeMarker, writeMarker } from "../supervisor/marker-files
 
 /** Tells the user that phones and browsers must pair again, until he closes the notice. */
 export interface ChatTokenNotice {
+  /** Not while the user works with another HQ: that one's key is the same. */
   isOpen(): Promise<boolean>;
   open(): Promise<void>;
   close(): Promise<void>;
 }
 
-export function createChatTokenNotice(hqDir: string, announce: () => void): ChatTokenNotice {
+export function createChatTokenNotice(
+  hqDir: string,
+  isInUse: () => Promise<boolean>,
+  announce: () => void,
+): ChatTokenNotice {
   return {
-    isOpen: () => hasMarker(hqDir, "hq-chat-token-notice"),
+    isOpen: async () => (await isInUse()) && hasMarker(hqDir, "hq-chat-token-notice"),
     async open() {
       await writeMarker(hqDir, "hq-chat-token-notice");
       announce();

@@ -7,7 +7,13 @@ import type {
 import { forgetDrafts } from "../../hq-state/drafts.ts";
 import { archiveRefusalSentence, STOP_THE_REPLY_FIRST } from "../archive.ts";
 import { chatFailureSentence } from "../chat-errors.ts";
-import { conversationKey, draftOwner, keyOrNull, refFor } from "../conversation-keys.ts";
+import {
+  type ConversationKey,
+  conversationKey,
+  draftOwner,
+  keyOrNull,
+  refFor,
+} from "../conversation-keys.ts";
 import type { ProjectedConversation } from "../projection/model.ts";
 import type { ChatContext } from "./context.ts";
 import { HQ_OFFLINE_MESSAGE } from "./offline.ts";
@@ -16,14 +22,25 @@ import { isIdle, isUnusedConversation, summaryOf, takesNewConversations } from "
 
 /** Nothing changes here before the HQ has answered; then its answer is taken in. */
 export function commands({ chat, get, set, track, randomId, deleting, inner }: ChatContext) {
-  /** Every failed change may tell that the HQ is gone, or hold its newer copy. */
-  async function change<T>(ref: ConversationRef, command: () => Promise<T>): Promise<T> {
+  /** The latest change of each chat that is on its way. */
+  const changing = new Map<ConversationKey, Promise<void>>();
+
+  /**
+   * One after the other: a change names the revision that the one before has left. Every failed one
+   * may tell that the HQ is gone, or hold its newer copy.
+   */
+  async function change(ref: ConversationRef, command: () => Promise<void>): Promise<void> {
+    const key = conversationKey(ref);
+    const running = changing.get(key)?.then(command, command) ?? command();
+    changing.set(key, running);
     try {
-      return await command();
+      await running;
     } catch (error) {
       inner.adoptConflict(ref, error);
       inner.handleApiError(error);
       throw error;
+    } finally {
+      if (changing.get(key) === running) changing.delete(key);
     }
   }
 
@@ -108,32 +125,34 @@ export function commands({ chat, get, set, track, randomId, deleting, inner }: C
     },
 
     async renameConversation(ref, title) {
-      const { revision } = assertAtRest(ref);
-      inner.reconcile(await change(ref, () => chat.chatRenameConversation(ref, revision, title)));
+      await change(ref, async () => {
+        const { revision } = assertAtRest(ref);
+        inner.reconcile(await chat.chatRenameConversation(ref, revision, title));
+      });
     },
 
     async setConversationEffort(ref, effort) {
-      const { revision: known } = inner.assertWritable(ref);
       const send = (revision: number) => chat.chatSetConversationEffort(ref, revision, effort);
-      const summary = await change(ref, () =>
-        send(known).catch((error) => {
+      await change(ref, async () => {
+        const { revision: known } = inner.assertWritable(ref);
+        const summary = await send(known).catch((error) => {
           // The level doesn't depend on what changed meanwhile, so it may be set over it, once.
           const revision = inner.adoptConflict(ref, error);
           if (revision === null) throw error;
           return send(revision);
-        }),
-      );
-      inner.reconcile(summary);
+        });
+        inner.reconcile(summary);
+      });
       track("effort_changed", { level: effort ?? "default" });
     },
 
     async deleteConversation(ref) {
-      const { revision } = assertDeletable(ref);
       const key = conversationKey(ref);
-      deleting.add(key);
-      await change(ref, () => chat.chatDeleteConversation(ref, revision)).finally(() =>
-        deleting.delete(key),
-      );
+      await change(ref, async () => {
+        const { revision } = assertDeletable(ref);
+        deleting.add(key);
+        await chat.chatDeleteConversation(ref, revision).finally(() => deleting.delete(key));
+      });
       forgetDrafts((owner) => owner === draftOwner(key));
       inner.purgeConversation(ref);
     },

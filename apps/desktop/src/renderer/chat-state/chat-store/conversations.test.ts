@@ -284,6 +284,28 @@ describe("changes of a conversation", () => {
     expect(chat.get().conversations[0]).toMatchObject({ revision: 8, effort: "high" });
   });
 
+  it("names a chat's revision as the change before has left it, however long that takes", async () => {
+    const first = Promise.withResolvers<ConversationSummary>();
+    const chat = chatHarness({
+      chatRenameConversation: (_, revision, title) =>
+        revision === 1 ? first.promise : Promise.resolve(row("c1", { revision: 3, title })),
+      chatDeleteConversation: async () => {},
+    });
+    await chat.openChat();
+    const changes = [
+      chat.get().renameConversation(c1, "Plnas"),
+      chat.get().renameConversation(c1, "Plans"),
+      chat.get().deleteConversation(c1),
+    ];
+    await settle();
+    first.resolve(row("c1", { revision: 2, title: "Plnas" }));
+    await Promise.all(changes);
+    expect(chat.callsOf("chatRenameConversation").map(([, , revision]) => revision)).toEqual([
+      1, 2,
+    ]);
+    expect(chat.callsOf("chatDeleteConversation")).toEqual([["chatDeleteConversation", c1, 3]]);
+  });
+
   it("knows the chat's revision after a change of its queue, which no other news follow", async () => {
     const chat = chatHarness({ chatDeleteConversation: async () => {} });
     await chat.openChat();

@@ -9,11 +9,14 @@ export function ChatTokenNotice() {
   const [shown, setShown] = useState(false);
 
   useEffect(() => {
-    api()
-      .chatTokenNotice()
-      .then((pending) => pending && setShown(true))
-      .catch(() => {});
-    return api().onChatTokenRotated(() => setShown(true));
+    const look = () => {
+      api()
+        .chatTokenNotice()
+        .then((pending) => pending && setShown(true))
+        .catch(() => {});
+    };
+    look();
+    return api().onChatTokenRotated(look);
   }, []);
 
   const close = () => {

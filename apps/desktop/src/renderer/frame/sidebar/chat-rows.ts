@@ -8,6 +8,7 @@ import {
   refFor,
 } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { holdHq } from "../../hq-state/hq-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 
 interface ChatRows {
@@ -55,8 +56,9 @@ export function deleteChat(chat: ConversationSummary): void {
 }
 
 export async function archiveChat(chat: ConversationSummary, source: ArchiveSource): Promise<void> {
+  const isSameHq = holdHq();
   const archived = await attempt(chat, (store) => store.archiveConversation(refFor(chat), source));
-  if (!archived) return;
+  if (!archived || !isSameHq()) return;
   const { show } = useUndoToastStore.getState();
   show(`Archived "${chat.title}".`, async () => {
     const { restoreConversation } = useChatStore.getState();

@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
+import type { ArchiveResult } from "../../../shared/conversations.ts";
 import type { RoutineRecord } from "../../../shared/work.ts";
 import { listOf, summary } from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
@@ -177,6 +178,18 @@ test("an archived chat can be taken back for eight seconds", async () => {
   click("Undo");
   await after(0);
   expect(screen.getByText("It was deleted.")).toBeTruthy();
+});
+
+test("an archive that another HQ has overtaken offers no way back there", async () => {
+  const answer = Promise.withResolvers<ArchiveResult>();
+  const { emit } = await openSidebar({ chatArchiveConversation: () => answer.promise });
+  visitRow();
+  click("Archive chat");
+  act(() => emit("onHqSwitched"));
+  await after(10);
+  answer.resolve({ ok: true, conversation: { ...plans, status: "archived", revision: 2 } });
+  await after(0);
+  expect(useUndoToastStore.getState().toast).toBeNull();
 });
 
 test("what is told while the window is hidden waits for its return", async () => {

@@ -70,7 +70,7 @@ export function OtherAccountPhase(props: SignInAgain & { readonly message: strin
         busy={newHq.busy}
         onPrimary={() => newHq.run(() => api().hqUseNewHq())}
       >
-        <Button look="quiet" disabled={props.signingOut} onClick={props.onSignIn}>
+        <Button look="quiet" disabled={props.signingOut || newHq.busy} onClick={props.onSignIn}>
           Sign in with a different account
         </Button>
       </Actions>

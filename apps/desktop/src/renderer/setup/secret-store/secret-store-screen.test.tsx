@@ -47,10 +47,11 @@ test("an unlock that runs is joined once, and followed to its end", async () => 
 
 test("a failed unlock waits for the user, and someone else's HQ leads to a new one", async () => {
   const result = Promise.withResolvers<RecoveryResult>();
+  const newHq = Promise.withResolvers<void>();
   const { calls } = await open(
     {
       secretStoreRecover: () => result.promise,
-      hqUseNewHq: () => Promise.reject(new Error("No new folder.")),
+      hqUseNewHq: () => newHq.promise,
     },
     {
       progress: { step: "stop", waiting: false },
@@ -67,6 +68,9 @@ test("a failed unlock waits for the user, and someone else's HQ leads to a new o
   );
   screen.getByText("Not yours.");
   await press("Set up a new HQ");
+  const otherWay = screen.getByRole("button", { name: "Sign in with a different account" });
+  expect(otherWay).toHaveProperty("disabled", true);
+  await act(async () => newHq.reject(new Error("No new folder.")));
   expect(textOf("alert")).toBe("No new folder.");
   expect(document.activeElement?.textContent).toBe("Set up a new HQ");
 });
