@@ -65,6 +65,7 @@ export function RemoteFolderDialog({ agentId, folder, onClose, opener }: RemoteF
           label="Folder on your HQ's computer"
           spellCheck={false}
           value={typed}
+          readOnly={isSaving}
           error={failure}
           onChange={({ target }) => setTyped(target.value)}
         />
