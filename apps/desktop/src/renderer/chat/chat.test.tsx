@@ -76,6 +76,25 @@ test("the keys of the chat screen close tabs, go through them and archive", asyn
   expect(screen.getByText("Start with")).toBeTruthy();
 });
 
+test("holding the archive keys down archives one chat, not those that follow it", async () => {
+  const archive = vi.fn<BridgeApi["chatArchiveConversation"]>(async ({ id }) => ({
+    ok: true,
+    conversation: { ...(id === plans.id ? plans : dates), status: "archived", revision: 2 },
+  }));
+  await openChat({
+    chatArchiveConversation: archive,
+    gatewayConnectionGet: async () => ({
+      profile: { mode: "local", capabilities: ["chat-archive-v1"] },
+      hasRemoteSecrets: false,
+      health: "healthy",
+    }),
+  });
+  for (const repeat of [false, true, true]) {
+    await press("A", { metaKey: true, shiftKey: true, repeat });
+  }
+  expect(archive.mock.calls.map(([{ id }]) => id)).toEqual([plans.id]);
+});
+
 test("an HQ that stopped for good can be started, whatever else kept it from being used", async () => {
   await openChat({
     gatewayGetStatus: async () => "unhealthy",
