@@ -137,7 +137,7 @@ test("an Undo and a page of older chats that fail say so", async () => {
   }
 });
 
-test("a name that somebody else changed first takes another Return", async () => {
+test.each(["Mine", "Plans"])("over another's new name '%s' takes two Returns", async (name) => {
   const conflict = {
     orvantaChatIpcFailure: true,
     error: {
@@ -162,11 +162,24 @@ test("a name that somebody else changed first takes another Return", async () =>
   await after(0);
   fireEvent.blur(field);
   expect(rename.mock.calls.map(([, revision]: unknown[]) => revision)).toEqual([1]);
+  fireEvent.change(field, { target: { value: name } });
   fireEvent.keyDown(field, { key: "Enter" });
   await after(0);
   expect(rename.mock.calls.map(([, revision]: unknown[]) => revision)).toEqual([1, 7]);
   expect(selectedTab()).toBe("Mine");
   expect(document.activeElement).toBe(tab("Mine"));
+});
+
+test("a name is finished before it is saved: nothing typed after Return gets lost", async () => {
+  const saved = Promise.withResolvers<ReturnType<typeof summary>>();
+  await openChat({ chatRenameConversation: () => saved.promise });
+  fireEvent.keyDown(tab("Plans"), { key: "F2" });
+  const field = screen.getByRole<HTMLInputElement>("textbox", { name: "Rename Plans" });
+  fireEvent.change(field, { target: { value: "Mine" } });
+  fireEvent.keyDown(field, { key: "Enter" });
+  expect(field.readOnly).toBe(true);
+  await act(async () => saved.resolve(summary({ title: "Mine", revision: 2 })));
+  expect(selectedTab()).toBe("Mine");
 });
 
 test("a name that comes while the field is open isn't undone by leaving it", async () => {
