@@ -277,7 +277,7 @@ test("a search that failed can go on, whatever is done to a chat meanwhile", asy
 
 test("the first broken connector of the agent can be repaired from its chat", async () => {
   const connector = (name: string, status: string) => ({ name, status }) as ConnectorRecord;
-  const reconnect = vi.fn(async () => connector("mail", "connected"));
+  const reconnect = vi.fn(() => new Promise<ConnectorRecord>(() => {}));
   const chat = await openChat({
     mcpListConnectors: async () => [
       connector("files", "needs_reauth"),
@@ -290,7 +290,9 @@ test("the first broken connector of the agent can be repaired from its chat", as
   fireEvent.click(screen.getByRole("button", { name: "Reconnect" }));
   expect(reconnect).toHaveBeenCalledWith("mail");
   act(() => chat.emit("onMcpStatusChanged", { serverName: "mail", status: "connected" }));
-  expect(screen.getByRole("button", { name: "Re-authorize" })).toBeTruthy();
+  // The answer for the other one is still awaited.
+  const next = screen.getByRole<HTMLButtonElement>("button", { name: "Re-authorize" });
+  expect(next.disabled || next.ariaBusy === "true").toBe(false);
   act(() => chat.emit("onMcpStatusChanged", { serverName: "files", status: "removed" }));
   expect(screen.queryByText(/connector/)).toBeNull();
 });
