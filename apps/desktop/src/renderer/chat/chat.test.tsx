@@ -182,6 +182,40 @@ test("a name is finished before it is saved: nothing typed after Return gets los
   expect(selectedTab()).toBe("Mine");
 });
 
+test("a name that is refused once its field has gone is told all the same", async () => {
+  let refuse = (_: unknown) => {};
+  await openChat({
+    chatRenameConversation: () => new Promise((_, reject) => (refuse = reject)),
+  });
+  const click = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+  const leave = (name: string, title: string) => {
+    const field = screen.getByRole("textbox", { name });
+    fireEvent.change(field, { target: { value: title } });
+    fireEvent.blur(field);
+  };
+  const answer = async (code: string) => {
+    const apiError = { code, error: "Not now.", retryable: false };
+    refuse({ orvantaChatIpcFailure: true, error: { message: "Refused", apiError } });
+    await after(20);
+  };
+
+  click("Rename conversation");
+  leave("Chat name", "Mine");
+  await show(dates);
+  await answer("revision_conflict");
+  expect(screen.getByText('Could not rename the chat to "Mine". Not now.')).toBeTruthy();
+
+  click("Browse conversations");
+  fireEvent.change(screen.getByRole("combobox"), { target: { value: "dates" } });
+  click("Rename Dates");
+  leave("Rename Dates", "Ours");
+  screen.getByRole("combobox").focus();
+  await press("Enter");
+  expect(screen.queryByRole("dialog")).toBeNull();
+  await answer("conversation_busy");
+  expect(screen.getByText('Could not rename the chat to "Ours". Not now.')).toBeTruthy();
+});
+
 test("a name that comes while the field is open isn't undone by leaving it", async () => {
   const rename = vi.fn(async () => summary());
   const { hq } = await openChat({ chatRenameConversation: rename });

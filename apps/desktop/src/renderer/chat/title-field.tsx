@@ -4,6 +4,7 @@ import { isRevisionConflict, renameFailure } from "../chat-state/chat-errors.ts"
 import { refFor } from "../chat-state/conversation-keys.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { isComposing } from "../lib/is-composing.ts";
+import { useIsShown } from "../lib/use-is-shown.ts";
 import { cx } from "../ui/cx.ts";
 import { showFailure } from "./toasts.tsx";
 
@@ -33,6 +34,7 @@ export function TitleField({
   const isClosed = useRef(false);
   /** What was typed now would go with the field. */
   const [isSaving, setSaving] = useState(false);
+  const isShown = useIsShown();
 
   const close = () => {
     isClosed.current = true;
@@ -51,7 +53,7 @@ export function TitleField({
     try {
       await useChatStore.getState().renameConversation(refFor(chat), title);
     } catch (failure) {
-      if (isRevisionConflict(failure)) {
+      if (isRevisionConflict(failure) && isShown()) {
         last.current = { title, state: "conflict" };
         setSaving(false);
         return;
