@@ -15,6 +15,7 @@ import {
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
 import { useShortcutStore } from "../lib/shortcut-store.ts";
+import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { dates, messageBox, openChat, plans, press, show } from "../testing/open-chat.tsx";
 import { after } from "../testing/open-window.tsx";
 
@@ -342,6 +343,20 @@ test("a change of the effort is told for a moment", async () => {
   await after(3_500);
   expect(screen.queryByText("Effort set to High")).toBeNull();
   expect(useChatStore.getState().conversationError).toBeNull();
+});
+
+test("a change that failed is told also to whoever has left the chat screen", async () => {
+  let refuse = (_: unknown) => {};
+  await openChat({
+    chatSetConversationEffort: () => new Promise((_, reject) => (refuse = reject)),
+  });
+  fireEvent.click(screen.getByRole("button", { name: "Effort: Default" }));
+  fireEvent.click(screen.getByRole("option", { name: "High" }));
+  cleanup();
+  refuse(new Error("Busy"));
+  await after(20);
+  const { toast } = useUndoToastStore.getState();
+  expect(toast?.message).toBe("Could not change the effort. Try again.");
 });
 
 test("answers that the HQ didn't confirm stand there still, and go out as the same message", async () => {
