@@ -153,3 +153,15 @@ test("after a removal the focus goes to the next follow-up, then to the message 
   expect(document.activeElement).toBe(messageBox());
   expect(screen.queryByRole("region", { name: "Follow Up queue" })).toBeNull();
 });
+
+test("a removal that failed is told also in another chat: the follow-up will go out", async () => {
+  let refuse = (_: unknown) => {};
+  await openQueue({
+    chatRemoveFollowUp: () => new Promise((_, reject) => (refuse = reject)),
+  });
+  await click("Remove Follow Up, position 1 of 2");
+  await show(dates);
+  refuse(new Error("Busy"));
+  await after(20);
+  expect(screen.getByText("Changing a Follow Up: Busy")).toBeTruthy();
+});
