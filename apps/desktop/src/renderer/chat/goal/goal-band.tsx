@@ -149,6 +149,7 @@ export function GoalBand(props: GoalBandProps) {
           {clearable && (
             <GoalControls
               conversationId={id}
+              goalId={goal.id}
               objective={record.objective}
               editable={editable}
               pending={pending}

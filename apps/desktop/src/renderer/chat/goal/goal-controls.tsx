@@ -13,6 +13,7 @@ import { commandWord } from "./goal-commands.ts";
 
 interface GoalControlsProps {
   conversationId: string;
+  goalId: string;
   objective: string;
   editable: boolean;
   pending: string | undefined;
@@ -30,6 +31,7 @@ const ROW = `flex flex-wrap items-center justify-end gap-2 ${FOOT}`;
 /** Edit and Clear, under a goal's details. */
 export function GoalControls({
   conversationId,
+  goalId,
   objective,
   editable,
   pending,
@@ -37,7 +39,7 @@ export function GoalControls({
   onClear,
 }: GoalControlsProps) {
   const owner = draftOwner(conversationKey(hqConversation(conversationId)));
-  const draft = useDraft(owner, "objective", objective);
+  const draft = useDraft(owner, `objective ${goalId}`, objective);
   const [mode, setMode] = useState<Mode>({ kind: "idle" });
   const editButton = useRef<HTMLButtonElement>(null);
   const clearButton = useRef<HTMLButtonElement>(null);

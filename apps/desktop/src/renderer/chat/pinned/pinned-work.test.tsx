@@ -114,6 +114,7 @@ async function openGoals(
   }
   await show(dates);
   await after(20);
+  return hq;
 }
 
 test.each([
@@ -169,4 +170,29 @@ test("an objective that was changed elsewhere is replaced only by saving again",
   click("Save");
   await after(0);
   expect(goalCommand.mock.lastCall?.[1].operation).toEqual({ type: "edit", objective: "Mine" });
+});
+
+test("what was typed for one goal isn't offered for the next one of its chat", async () => {
+  const hq = await openGoals({ status: "paused" });
+  click("Show goal details");
+  click("Edit");
+  fireEvent.change(screen.getByLabelText("Objective"), { target: { value: "Half a thought" } });
+  await show(plans);
+  const { conversation, ...rest } = hq.c2 ?? bootstrap();
+  const { goal, revision } = conversation;
+  const next = {
+    ...conversation,
+    revision: revision + 1,
+    ...(goal && { goal: { ...goal, id: "next" } }),
+  };
+  hq.c2 = { ...rest, conversation: next };
+  await show(dates);
+  await after(20);
+  act(() =>
+    useGoalStore.setState(({ snapshots: { c2 } }) => ({
+      snapshots: { ...(c2?.goal && { c2: { ...c2, goal: { ...c2.goal, id: "next" } } }) },
+    })),
+  );
+  click("Edit");
+  expect(screen.getByLabelText<HTMLTextAreaElement>("Objective").value).toBe("Finish c2");
 });
