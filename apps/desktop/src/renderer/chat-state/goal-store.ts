@@ -117,6 +117,7 @@ export const createGoalStore = () =>
 
       refreshForConversation(id) {
         if (get().snapshots[id]) void reads.refresh(id);
+        else reads.repeatRunning((key) => key === id);
       },
       refreshAll() {
         for (const id of [...Object.keys(get().snapshots), ...reads.failed]) void reads.refresh(id);

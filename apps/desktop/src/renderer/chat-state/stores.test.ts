@@ -213,6 +213,22 @@ it("say of a goal and a thread what became of a change whose answer was lost for
   vi.useRealTimers();
 });
 
+it("read a goal and a thread once more that changed during their first read", async () => {
+  const [first, thread] = [Promise.withResolvers<GoalSnapshot>(), { id: "t1", participants: [] }];
+  const goalGet = vi
+    .fn(async (): Promise<GoalSnapshot> => ({ cursor: 2, agentId: "a1", goal: null }))
+    .mockReturnValueOnce(first.promise);
+  const threadGet = vi.fn(async () => ({ thread, messages: [] }) as never);
+  installFakeBridge({ goalGet, threadGet });
+  const [goals, threads] = [createGoalStore().getState, createThreadStore().getState];
+  const reads = [goals().load("c1"), threads().load("t1")];
+  for (const store of [goals(), threads()]) store.refreshForConversation("c1");
+  first.resolve({ cursor: 1, agentId: "a1", goal: null });
+  await Promise.all(reads);
+  await vi.waitFor(() => expect(goals().snapshots.c1?.cursor).toBe(2));
+  expect(threadGet).toHaveBeenCalledTimes(2);
+});
+
 describe("agents", () => {
   const agent = { id: "a1" } as AgentRecord;
 

@@ -102,7 +102,10 @@ export const createThreadStore = () =>
         for (const id of [...Object.keys(get().details), ...reads.failed]) void reads.refresh(id);
       },
       refreshForConversation(conversationId) {
-        for (const [id, { thread }] of Object.entries(get().details)) {
+        const { details } = get();
+        // Whom the others concern isn't known yet.
+        reads.repeatRunning((id) => !(id in details));
+        for (const [id, { thread }] of Object.entries(details)) {
           if (
             thread.participants.some((participant) => participant.conversationId === conversationId)
           ) {

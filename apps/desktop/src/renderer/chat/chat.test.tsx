@@ -15,6 +15,7 @@ import {
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../hq-state/agents-store.ts";
 import { useShortcutStore } from "../lib/shortcut-store.ts";
+import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { dates, messageBox, openChat, plans, press, show } from "../testing/open-chat.tsx";
 import { after } from "../testing/open-window.tsx";
 
@@ -76,6 +77,25 @@ test("the keys of the chat screen close tabs, go through them and archive", asyn
   expect(screen.getByText("Start with")).toBeTruthy();
 });
 
+test("holding the archive keys down archives one chat, not those that follow it", async () => {
+  const archive = vi.fn<BridgeApi["chatArchiveConversation"]>(async ({ id }) => ({
+    ok: true,
+    conversation: { ...(id === plans.id ? plans : dates), status: "archived", revision: 2 },
+  }));
+  await openChat({
+    chatArchiveConversation: archive,
+    gatewayConnectionGet: async () => ({
+      profile: { mode: "local", capabilities: ["chat-archive-v1"] },
+      hasRemoteSecrets: false,
+      health: "healthy",
+    }),
+  });
+  for (const repeat of [false, true, true]) {
+    await press("A", { metaKey: true, shiftKey: true, repeat });
+  }
+  expect(archive.mock.calls.map(([{ id }]) => id)).toEqual([plans.id]);
+});
+
 test("an HQ that stopped for good can be started, whatever else kept it from being used", async () => {
   await openChat({
     gatewayGetStatus: async () => "unhealthy",
@@ -118,7 +138,7 @@ test("an Undo and a page of older chats that fail say so", async () => {
   }
 });
 
-test("a name that somebody else changed first takes another Return", async () => {
+test.each(["Mine", "Plans"])("over another's new name '%s' takes two Returns", async (name) => {
   const conflict = {
     orvantaChatIpcFailure: true,
     error: {
@@ -143,11 +163,58 @@ test("a name that somebody else changed first takes another Return", async () =>
   await after(0);
   fireEvent.blur(field);
   expect(rename.mock.calls.map(([, revision]: unknown[]) => revision)).toEqual([1]);
+  fireEvent.change(field, { target: { value: name } });
   fireEvent.keyDown(field, { key: "Enter" });
   await after(0);
   expect(rename.mock.calls.map(([, revision]: unknown[]) => revision)).toEqual([1, 7]);
   expect(selectedTab()).toBe("Mine");
   expect(document.activeElement).toBe(tab("Mine"));
+});
+
+test("a name is finished before it is saved: nothing typed after Return gets lost", async () => {
+  const saved = Promise.withResolvers<ReturnType<typeof summary>>();
+  await openChat({ chatRenameConversation: () => saved.promise });
+  fireEvent.keyDown(tab("Plans"), { key: "F2" });
+  const field = screen.getByRole<HTMLInputElement>("textbox", { name: "Rename Plans" });
+  fireEvent.change(field, { target: { value: "Mine" } });
+  fireEvent.keyDown(field, { key: "Enter" });
+  expect(field.readOnly).toBe(true);
+  await act(async () => saved.resolve(summary({ title: "Mine", revision: 2 })));
+  expect(selectedTab()).toBe("Mine");
+});
+
+test("a name that is refused once its field has gone is told all the same", async () => {
+  let refuse = (_: unknown) => {};
+  await openChat({
+    chatRenameConversation: () => new Promise((_, reject) => (refuse = reject)),
+  });
+  const click = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+  const leave = (name: string, title: string) => {
+    const field = screen.getByRole("textbox", { name });
+    fireEvent.change(field, { target: { value: title } });
+    fireEvent.blur(field);
+  };
+  const answer = async (code: string) => {
+    const apiError = { code, error: "Not now.", retryable: false };
+    refuse({ orvantaChatIpcFailure: true, error: { message: "Refused", apiError } });
+    await after(20);
+  };
+
+  click("Rename conversation");
+  leave("Chat name", "Mine");
+  await show(dates);
+  await answer("revision_conflict");
+  expect(screen.getByText('Could not rename the chat to "Mine". Not now.')).toBeTruthy();
+
+  click("Browse conversations");
+  fireEvent.change(screen.getByRole("combobox"), { target: { value: "dates" } });
+  click("Rename Dates");
+  leave("Rename Dates", "Ours");
+  screen.getByRole("combobox").focus();
+  await press("Enter");
+  expect(screen.queryByRole("dialog")).toBeNull();
+  await answer("conversation_busy");
+  expect(screen.getByText('Could not rename the chat to "Ours". Not now.')).toBeTruthy();
 });
 
 test("a name that comes while the field is open isn't undone by leaving it", async () => {
@@ -245,7 +312,7 @@ test("a search that failed can go on, whatever is done to a chat meanwhile", asy
 
 test("the first broken connector of the agent can be repaired from its chat", async () => {
   const connector = (name: string, status: string) => ({ name, status }) as ConnectorRecord;
-  const reconnect = vi.fn(async () => connector("mail", "connected"));
+  const reconnect = vi.fn(() => new Promise<ConnectorRecord>(() => {}));
   const chat = await openChat({
     mcpListConnectors: async () => [
       connector("files", "needs_reauth"),
@@ -258,7 +325,9 @@ test("the first broken connector of the agent can be repaired from its chat", as
   fireEvent.click(screen.getByRole("button", { name: "Reconnect" }));
   expect(reconnect).toHaveBeenCalledWith("mail");
   act(() => chat.emit("onMcpStatusChanged", { serverName: "mail", status: "connected" }));
-  expect(screen.getByRole("button", { name: "Re-authorize" })).toBeTruthy();
+  // The answer for the other one is still awaited.
+  const next = screen.getByRole<HTMLButtonElement>("button", { name: "Re-authorize" });
+  expect(next.disabled || next.ariaBusy === "true").toBe(false);
   act(() => chat.emit("onMcpStatusChanged", { serverName: "files", status: "removed" }));
   expect(screen.queryByText(/connector/)).toBeNull();
 });
@@ -274,6 +343,20 @@ test("a change of the effort is told for a moment", async () => {
   await after(3_500);
   expect(screen.queryByText("Effort set to High")).toBeNull();
   expect(useChatStore.getState().conversationError).toBeNull();
+});
+
+test("a change that failed is told also to whoever has left the chat screen", async () => {
+  let refuse = (_: unknown) => {};
+  await openChat({
+    chatSetConversationEffort: () => new Promise((_, reject) => (refuse = reject)),
+  });
+  fireEvent.click(screen.getByRole("button", { name: "Effort: Default" }));
+  fireEvent.click(screen.getByRole("option", { name: "High" }));
+  cleanup();
+  refuse(new Error("Busy"));
+  await after(20);
+  const { toast } = useUndoToastStore.getState();
+  expect(toast?.message).toBe("Could not change the effort. Try again.");
 });
 
 test("answers that the HQ didn't confirm stand there still, and go out as the same message", async () => {

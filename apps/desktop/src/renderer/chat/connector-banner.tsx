@@ -20,7 +20,8 @@ export function ConnectorBanner({ agentId }: { agentId: string }) {
   }, []);
 
   const navigate = useNavigate();
-  const [isRepairing, setRepairing] = useState(false);
+  /** The others can be repaired meanwhile. */
+  const [repairing, setRepairing] = useState<readonly string[]>([]);
   const shownFor = useRef<string | null>(null);
   useEffect(() => {
     shownFor.current = agentId;
@@ -34,12 +35,12 @@ export function ConnectorBanner({ agentId }: { agentId: string }) {
   const needsSignIn = status === "needs_reauth";
   const repair = async () => {
     const { reauthorizeConnector, reconnectConnector } = useConnectorsStore.getState();
-    setRepairing(true);
+    setRepairing((others) => [...others, name]);
     // After a failure the banner stays.
     const repaired = await (needsSignIn ? reauthorizeConnector : reconnectConnector)(name).catch(
       () => null,
     );
-    setRepairing(false);
+    setRepairing((all) => all.filter((other) => other !== name));
     if (repaired?.status === "awaiting_authorization" && shownFor.current === agentId) {
       navigate({ to: "/settings/connectors", state: { authorizeConnector: name } });
     }
@@ -49,7 +50,7 @@ export function ConnectorBanner({ agentId }: { agentId: string }) {
       tone="warn"
       role="status"
       action={
-        <Button size="small" busy={isRepairing} onClick={repair}>
+        <Button size="small" busy={repairing.includes(name)} onClick={repair}>
           {needsSignIn ? "Re-authorize" : "Reconnect"}
         </Button>
       }

@@ -4,6 +4,7 @@ import { isRevisionConflict, renameFailure } from "../chat-state/chat-errors.ts"
 import { refFor } from "../chat-state/conversation-keys.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { isComposing } from "../lib/is-composing.ts";
+import { useIsShown } from "../lib/use-is-shown.ts";
 import { cx } from "../ui/cx.ts";
 import { showFailure } from "./toasts.tsx";
 
@@ -31,6 +32,9 @@ export function TitleField({
   const last = useRef<{ readonly title: string; readonly state: "pending" | "conflict" }>(null);
   /** A field that goes loses the focus, which must not save once more. */
   const isClosed = useRef(false);
+  /** What was typed now would go with the field. */
+  const [isSaving, setSaving] = useState(false);
+  const isShown = useIsShown();
 
   const close = () => {
     isClosed.current = true;
@@ -40,15 +44,18 @@ export function TitleField({
   const save = async (typed: string, isExplicit: boolean) => {
     const title = typed.trim();
     if (isClosed.current) return;
-    if (!title || title === untouched || title === chat.title) return close();
+    const isUntouched = !last.current && title === untouched;
+    if (!title || isUntouched || title === chat.title) return close();
     const isRepeated = last.current?.title === title;
     if (isRepeated && (last.current?.state === "pending" || !isExplicit)) return;
     last.current = { title, state: "pending" };
+    setSaving(true);
     try {
       await useChatStore.getState().renameConversation(refFor(chat), title);
     } catch (failure) {
-      if (isRevisionConflict(failure)) {
+      if (isRevisionConflict(failure) && isShown()) {
         last.current = { title, state: "conflict" };
+        setSaving(false);
         return;
       }
       onFailure(renameFailure(title, failure));
@@ -72,6 +79,7 @@ export function TitleField({
       aria-label={label}
       dir="auto"
       defaultValue={untouched}
+      readOnly={isSaving}
       // biome-ignore lint/a11y/noAutofocus: the user has just asked for this field
       autoFocus
       onFocus={({ currentTarget }) => currentTarget.select()}

@@ -1,4 +1,6 @@
+import { useChatStore } from "../chat-state/use-chat-store.ts";
 import { createHqStore } from "../hq-state/hq-store.ts";
+import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { cx } from "../ui/cx.ts";
 import { toastClass } from "../ui/toast.ts";
 
@@ -22,7 +24,11 @@ export function showToast(slot: Slot, toast: Toast): void {
   }, TOAST_MS);
 }
 
-export const showFailure = (text: string): void => showToast("change", { text, isFailure: true });
+/** On another screen, where these toasts don't stand, the window's own one tells. */
+export function showFailure(text: string): void {
+  if (useChatStore.getState().mainChatSurfaceActive) showToast("change", { text, isFailure: true });
+  else useUndoToastStore.getState().show(text);
+}
 
 export function Toasts() {
   const { compaction, change } = useToasts();

@@ -75,7 +75,7 @@ export function useChatKeys({ newChat, toggleBrowser, messageBox }: ChatCommands
 }
 
 function actionFor(event: KeyboardEvent, canArchive: boolean): (() => void) | undefined {
-  const { key, metaKey, ctrlKey, altKey } = event;
+  const { key, metaKey, ctrlKey, altKey, repeat } = event;
   if (!metaKey && !ctrlKey) return undefined;
   const { openTabKeys: tabs, selectedConversationRef, closeTab } = useChatStore.getState();
   const selected = keyOrNull(selectedConversationRef);
@@ -83,7 +83,8 @@ function actionFor(event: KeyboardEvent, canArchive: boolean): (() => void) | un
     const step = ({ ArrowLeft: -1, ArrowRight: 1 } as const)[key];
     return step && (() => selected && showTab(tabBeside(tabs, selected, step)));
   }
-  if (canArchive && isChord(event, ARCHIVE)) return archiveSelected;
+  // Held down, the keys would archive one chat after the other.
+  if (canArchive && isChord(event, ARCHIVE)) return () => void (repeat || archiveSelected());
   return isChord(event, CLOSE_TAB) ? () => selected && closeTab(selected) : undefined;
 }
 

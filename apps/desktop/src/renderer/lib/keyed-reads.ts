@@ -5,6 +5,8 @@ export interface KeyedReads {
   load(key: string): Promise<void>;
   /** A read that doesn't join one under way: something may have changed since that began. */
   refresh(key: string): Promise<void>;
+  /** After news of what is being read for the first time: the answer may be from before. */
+  repeatRunning(isMeant: (key: string) => boolean): void;
   /** Reads as the user asks for it, who has seen the error, whatever it was about. */
   retry(key: string): Promise<void>;
   /** Makes the answers of all reads started so far void: something has changed since. */
@@ -55,12 +57,19 @@ export function createKeyedReads<Answer>({
 
   const supersede = (key: string) => void generations.set(key, generationOf(key) + 1);
 
+  function refresh(key: string): Promise<void> {
+    supersede(key);
+    return load(key);
+  }
+
   return {
     failed,
     load,
-    refresh(key) {
-      supersede(key);
-      return load(key);
+    refresh,
+    repeatRunning(isMeant) {
+      for (const [key, { done }] of running) {
+        if (isMeant(key)) void done.then(() => refresh(key));
+      }
     },
     retry(key) {
       setError(key, null);

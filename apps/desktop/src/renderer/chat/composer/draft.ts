@@ -116,6 +116,7 @@ export const payloadFromDraft = ({
 export type Sent =
   | {
       readonly ok: true;
+      /** Nothing was written or attached meanwhile, nor is a picture still being read. */
       readonly isUnchanged: boolean;
       /** What was sent still stands there, with what was written meanwhile behind it. */
       readonly goesOn: boolean;
@@ -135,7 +136,8 @@ export async function sendDraft(
   });
   try {
     await send(payloadFromDraft(sent));
-    return { ok: true, isUnchanged: draft.getState().revision === sent.revision, goesOn };
+    const { revision, reading } = draft.getState();
+    return { ok: true, isUnchanged: revision === sent.revision && reading === 0, goesOn };
   } catch (failure) {
     return { ok: false, failure };
   } finally {

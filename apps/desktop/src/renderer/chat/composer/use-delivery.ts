@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import type { DeliveryBehavior } from "../../../shared/chat-frames.ts";
 import { isRefusal } from "../../chat-state/chat-errors.ts";
 import {
@@ -21,9 +21,16 @@ interface Deliveries {
   readonly deliver: (kind: "send" | DeliveryBehavior) => Promise<void>;
 }
 
+/** How the message box asks that shows a draft now: after a look at another chat it is a new one. */
+const askers = new WeakMap<DraftStore, Deliveries["ask"]>();
+
 /** Sends the draft of the conversation on show. The outcome stays with that conversation. */
 export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries {
   const [choice, ask] = useState<DeliveryChoicePrompt | null>(null);
+  useEffect(() => {
+    askers.set(draft, ask);
+    return () => void askers.delete(draft);
+  }, [draft]);
 
   const deliver: Deliveries["deliver"] = async (kind) => {
     const conversation = conversationRefFromKey(key);
@@ -81,7 +88,7 @@ export function useDelivery(key: ConversationKey, draft: DraftStore): Deliveries
     const { text, revision } = draft.getState();
     const left = { ...before, ...(text.startsWith(before.text) && { revision }) };
     const asked = kind === "auto" ? readDeliveryChoice(sent.failure) : null;
-    if (asked) ask(asked);
+    if (asked) askers.get(draft)?.(asked);
     else if (isRefused) draft.setState({ failure });
     else if (sent.failure instanceof ConversationChatSupersededError) {
       await holdUntilKnown(key, draft, { ...left, ...trace, failure });

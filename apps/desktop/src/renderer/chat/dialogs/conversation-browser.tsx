@@ -11,6 +11,7 @@ import {
 } from "../../chat-state/conversation-keys.ts";
 import { showChat } from "../../chat-state/show-chat.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { useToastIfLeft } from "../../lib/use-refusal.ts";
 import { Button } from "../../ui/button.tsx";
 import { cx } from "../../ui/cx.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
@@ -40,6 +41,12 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
   const [failure, setFailure] = useState<string | null>(null);
   /** What ends a search; it goes on whatever else fails here. */
   const [searchFailure, setSearchFailure] = useState<string | null>(null);
+
+  const sayIfLeft = useToastIfLeft();
+  const report = (sentence: string) => {
+    setFailure(sentence);
+    sayIfLeft(sentence);
+  };
 
   const listed = chats.filter(
     (chat) => !isUnusedConversation(chat) || openTabKeys.includes(conversationKey(chat)),
@@ -97,13 +104,13 @@ export function ConversationBrowser({ onClose, messageBox }: ConversationBrowser
           <TitleField
             chat={chat}
             label={`Rename ${chat.title}`}
-            onFailure={setFailure}
+            onFailure={report}
             onClose={() => setRenaming((other) => (other === key ? null : other))}
             className="w-full"
           />
         ) : (
           deleting === key && (
-            <DeleteQuestion chat={chat} onClose={() => setDeleting(null)} onFailure={setFailure} />
+            <DeleteQuestion chat={chat} onClose={() => setDeleting(null)} onFailure={report} />
           )
         ),
     };

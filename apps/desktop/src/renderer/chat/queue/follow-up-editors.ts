@@ -33,7 +33,10 @@ export function openEditor(conversation: ConversationKey, item: PendingInput): v
   const draft = createDraft(text, images?.map(attachmentFromMobileImage));
   const kept = readDraft(key, text);
   if (kept !== text) writeText(draft, kept);
-  draft.subscribe((state) => keepDraft(key, state.text));
+  draft.subscribe(({ text }) => {
+    // A picture or an answer may still come once the editor is closed.
+    if (useFollowUpEditors.getState()[key]?.draft === draft) keepDraft(key, text);
+  });
   useFollowUpEditors.setState({ [key]: { inputId, draft } });
 }
 

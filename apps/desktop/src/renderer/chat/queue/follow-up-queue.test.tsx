@@ -38,6 +38,10 @@ const editor = () =>
     name: "Edit Follow Up text, position 1 of 2",
   });
 const rewrite = (text: string) => fireEvent.change(editor(), { target: { value: text } });
+const attach = () =>
+  fireEvent.change(screen.getByLabelText("Attach images to Follow Up", { selector: "input" }), {
+    target: { files: [new File(["x"], "a.png", { type: "image/png" })] },
+  });
 const tell = async (type: "input_updated" | "input_removed", seq: number, input: PendingInput) => {
   await act(() => useChatStore.getState().applyFrame(inputFrame(type, seq, input)));
   await after(20);
@@ -72,6 +76,27 @@ test("what is written while an edit is saved stays open", async () => {
   rewrite("new");
   await click("Save Follow Up");
   expect(editor().value).toBe("newer");
+});
+
+test("a picture that is still read when the edit is saved or given up belongs to it", async () => {
+  await openQueue({
+    chatEditFollowUp: async (_, { text }) => {
+      attach();
+      return inputFrame("input_updated", 1, { ...first, text, revision: 2 });
+    },
+  });
+  await click("Edit Follow Up, position 1 of 2");
+  rewrite("new");
+  await click("Save Follow Up");
+  await after(50);
+  expect(screen.getByAltText("Editor attachment 1")).toBeTruthy();
+  attach();
+  rewrite("given up");
+  await click("Cancel edit");
+  await after(50);
+  await show(dates);
+  await show(plans);
+  expect(screen.queryByRole("textbox", { name: /^Edit Follow Up text/ })).toBeNull();
 });
 
 test("a change that wasn't saved before a reload is open again", async () => {
@@ -127,4 +152,16 @@ test("after a removal the focus goes to the next follow-up, then to the message 
   await click("Remove Follow Up, position 1 of 1");
   expect(document.activeElement).toBe(messageBox());
   expect(screen.queryByRole("region", { name: "Follow Up queue" })).toBeNull();
+});
+
+test("a removal that failed is told also in another chat: the follow-up will go out", async () => {
+  let refuse = (_: unknown) => {};
+  await openQueue({
+    chatRemoveFollowUp: () => new Promise((_, reject) => (refuse = reject)),
+  });
+  await click("Remove Follow Up, position 1 of 2");
+  await show(dates);
+  refuse(new Error("Busy"));
+  await after(20);
+  expect(screen.getByText("Changing a Follow Up: Busy")).toBeTruthy();
 });

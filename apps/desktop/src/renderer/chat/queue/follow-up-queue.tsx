@@ -4,6 +4,7 @@ import type { PendingInput } from "../../../shared/chat-frames.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import { useRefusal } from "../../lib/use-refusal.ts";
 import { Button } from "../../ui/button.tsx";
 import { SectionHeading } from "../../ui/section-heading.tsx";
 import type { SelectedChat } from "../selected-chat.ts";
@@ -22,7 +23,7 @@ export function FollowUpQueue({ chat, messageBox }: FollowUpQueueProps) {
   const items = useChatStore(useShallow(({ projections }) => followUps(projections[key])));
   const isPaused = useChatStore((state) => state.projections[key]?.queuePaused ?? false);
   const [isResuming, setResuming] = useState(false);
-  const [failure, setFailure] = useState<string | null>(null);
+  const [failure, say] = useRefusal("Changing a Follow Up");
 
   useEffect(() => {
     const queued = items.filter(({ state }) => state === "queued");
@@ -32,9 +33,7 @@ export function FollowUpQueue({ chat, messageBox }: FollowUpQueueProps) {
   }, [key, items, messageBox]);
 
   const report = (error: unknown) =>
-    setFailure(
-      error === null ? null : ipcErrorMessage(error) || "Unable to update this Follow Up.",
-    );
+    say(error === null ? null : ipcErrorMessage(error) || "Unable to update this Follow Up.");
   const resume = async () => {
     report(null);
     setResuming(true);

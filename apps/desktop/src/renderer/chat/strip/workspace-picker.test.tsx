@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, expect, test, vi } from "vitest";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
+import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { ChatWorkspacePicker } from "./workspace-picker.tsx";
 
@@ -52,7 +53,10 @@ test("the folder of a remote HQ is typed, and stays in its field when it is refu
   expect(callsOf("dialogOpenDirectory")).toEqual([]);
 });
 
-test("whoever doesn't wait for an HQ that is away may leave, and otherwise sees the end", async () => {
+test.each([
+  ["sees", "/srv/shop", null],
+  ["leaves, and is told of,", "/srv/site", "The folder could not be changed: Try again"],
+])("whoever waits for an HQ that is away %s the end: %s", async (_, workspace, told) => {
   const lost = () =>
     Promise.reject(new Error("Error invoking remote method 'x': HqAnswerLostError: Try again"));
   const agentsList = vi.fn<BridgeApi["agentsList"]>(lost);
@@ -63,9 +67,13 @@ test("whoever doesn't wait for an HQ that is away may leave, and otherwise sees 
   await act(async () => fireEvent.submit(field));
   await act(() => vi.advanceTimersByTimeAsync(5000));
   expect(screen.getByRole("alert").textContent).toMatch(/^HQ did not answer. We are checking/);
-  expect(screen.getByRole<HTMLButtonElement>("button", { name: "Cancel" }).disabled).toBe(false);
-  agentsList.mockResolvedValue([{ ...agent, config: { ...agent.config, workspace: "/srv/shop" } }]);
+  const cancel = screen.getByRole<HTMLButtonElement>("button", { name: "Cancel" });
+  expect(cancel.disabled).toBe(false);
+  await act(() => vi.advanceTimersByTimeAsync(1000));
+  if (told) fireEvent.click(cancel);
+  agentsList.mockResolvedValue([{ ...agent, config: { ...agent.config, workspace } }]);
   await act(() => vi.advanceTimersByTimeAsync(20_000));
   expect(screen.queryByRole("dialog")).toBeNull();
+  expect(useUndoToastStore.getState().toast?.message ?? null).toBe(told);
   vi.useRealTimers();
 });
