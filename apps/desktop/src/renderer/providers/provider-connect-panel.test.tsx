@@ -144,3 +144,12 @@ test("after 2 minutes the browser sign-in ends, here and in the main process", a
   unmount();
   expect(called("codexCancelOAuth")).toHaveLength(2);
 });
+
+test("another try says why it can't begin", async () => {
+  open("openai", "work", true);
+  await press("Sign in with ChatGPT");
+  await act(() => vi.advanceTimersByTimeAsync(120_000));
+  installFakeBridge({ credentialsList: async () => ["openai-api-key:work"] });
+  await press("Try again");
+  expect(screen.getByRole("alert").textContent).toContain("has a key named work");
+});

@@ -117,7 +117,11 @@ export function useProviderConnect(
     const fault = await nameFault();
     if (!isCurrent()) return;
     setBusy(null);
-    if (fault) return fail("name", fault);
+    if (fault) {
+      // Only the choice has a place to say it, and another try begins elsewhere.
+      setView(CHOOSE);
+      return fail("name", fault);
+    }
     const browser = oauthConfig(provider.id)?.browser;
     if (browser) await signInInBrowser(browser);
     else await prepareClaude();
