@@ -134,6 +134,23 @@ test("a failed switch leaves the old address with its own tokens, or leaves no a
   await expect(pair()).rejects.toThrow("missing its management URL");
 });
 
+test("a choice that is taken back while the keychain asks the user leaves the old HQ in use", async () => {
+  const { keychain, keep, refresh, chooseNew, pair } = withOldHq();
+  const write = keychain.setRemoteGatewaySecrets.getMockImplementation();
+  const allowed = Promise.withResolvers<void>();
+  keychain.setRemoteGatewaySecrets.mockImplementationOnce(async (secrets) => {
+    await allowed.promise;
+    await write?.(secrets);
+  });
+  const choice = chooseNew();
+  await vi.waitFor(() => expect(keychain.setRemoteGatewaySecrets).toHaveBeenCalled());
+  keep();
+  allowed.resolve();
+  expect(await choice).toBeNull();
+  expect(await pair()).toBe("old-management to https://old.example");
+  expect(refresh).not.toHaveBeenCalled();
+});
+
 test("an application that ends while the keychain is written has no address for the new tokens", async () => {
   const { settings, keychain, chooseNew } = withOldHq();
   keychain.setRemoteGatewaySecrets.mockReturnValue(new Promise(() => {}));
