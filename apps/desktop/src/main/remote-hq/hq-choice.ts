@@ -62,6 +62,8 @@ export function createHqChoice(deps: {
     }
 
     if (wasRemote) {
+      // A keychain that has locked itself refuses here, while the old address is still in its place.
+      await keychain.setRemoteGatewaySecrets(oldSecrets);
       const { managementBaseUrl: _management, chatBaseUrl: _chat, ...withoutAddress } = old;
       await settings.set({ gatewayConnection: withoutAddress });
     }
