@@ -2,6 +2,7 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { SignInResult } from "../../shared/models.ts";
+import { onLateChange } from "../lib/late-changes.ts";
 import { answerLost, type FakeBridge, installFakeBridge } from "../testing/fake-bridge.ts";
 import { ProviderConnectPanel } from "./provider-connect-panel.tsx";
 
@@ -152,4 +153,20 @@ test("another try says why it can't begin", async () => {
   installFakeBridge({ credentialsList: async () => ["openai-api-key:work"] });
   await press("Try again");
   expect(screen.getByRole("alert").textContent).toContain("has a key named work");
+});
+
+test("a sign-in that ends after its panel was closed is told to whoever shows the keys", async () => {
+  const { unmount } = open("anthropic");
+  const signedIn = Promise.withResolvers<SignInResult>();
+  await press("Sign in with Claude");
+  installFakeBridge({ claudeCompleteOAuth: () => signedIn.promise });
+  fireEvent.change(screen.getByLabelText("Code from Claude"), { target: { value: "good" } });
+  await press("Connect");
+  unmount();
+  const readKeys = vi.fn();
+  const stop = onLateChange(readKeys);
+  await act(async () => signedIn.resolve({ success: true }));
+  stop();
+  expect(readKeys).toHaveBeenCalledOnce();
+  expect(onConnected).not.toHaveBeenCalled();
 });
