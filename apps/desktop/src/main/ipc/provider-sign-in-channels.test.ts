@@ -156,6 +156,26 @@ describe("an HQ that doesn't answer when it gets what a sign-in brought", () => 
     expect(markSetupCompleted).toHaveBeenCalledOnce();
   });
 
+  test.each(["codex", "openrouter"])(
+    "gets nothing any more from a %s sign-in that is cancelled meanwhile",
+    async (provider) => {
+      const before = await client.listCredentials();
+      const real = client;
+      browse = async (address) => {
+        client = new GatewayManagementClient("http://127.0.0.1:9", "key");
+        await allow(address);
+      };
+      const abandoned = page.ask(`${provider}:startOAuth`, "late");
+      // The first try has failed by then, and the next one is half a second away.
+      await vi.waitUntil(() => client !== real);
+      await new Promise((resolve) => setTimeout(resolve, 300));
+      await page.ask(`${provider}:cancelOAuth`);
+      client = real;
+      expect(await abandoned).toMatchObject({ success: false });
+      expect(await real.listCredentials()).toEqual(before);
+    },
+  );
+
   test("passes nothing on to the one that is chosen then", async () => {
     await client.removeCredential("openrouter-api-key:from-browser");
     const answer = await signInWhile(() => {

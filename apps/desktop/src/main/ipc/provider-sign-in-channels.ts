@@ -46,7 +46,7 @@ export function registerProviderSignInChannels(
   const codex = createSoleFlow();
   const openRouter = createSoleFlow();
 
-  const keep = async (
+  const keep = (
     handOver: HandOver,
     provider: string,
     name: string,
@@ -54,10 +54,9 @@ export function registerProviderSignInChannels(
   ) => {
     const { accessToken: access, refreshToken: refresh, expiresAt: expires } = tokens;
     const credential = { provider, name, access, refresh, expires };
-    await handOver((hq) =>
+    return handOver((hq) =>
       setProviderOAuthCredentialAndRecordSetup(hq, credential, markSetupCompleted),
     );
-    return SIGNED_IN;
   };
 
   channels.handle(bridge.claudePrepareOAuth, async () => {
@@ -69,23 +68,24 @@ export function registerProviderSignInChannels(
     answering("[claude-auth] OAuth error:", async () => {
       const handOver = await prepareHandOver(deps);
       const tokens = await completeClaudeOAuth(services.claude, code, { state, verifier });
-      return keep(handOver, "anthropic", keyName, tokens);
+      await keep(handOver, "anthropic", keyName, tokens);
+      return SIGNED_IN;
     }),
   );
 
   channels.handle(bridge.codexStartOAuth, (keyName) =>
-    answering("[codex-auth] OAuth error:", async () => {
-      const [handOver, tokens] = await codex.run(async (cancelled) => [
-        await prepareHandOver(deps),
-        await startCodexOAuth(
+    answering("[codex-auth] OAuth error:", () =>
+      codex.run(async (cancelled) => {
+        const handOver = await prepareHandOver(deps, cancelled);
+        const tokens = await startCodexOAuth(
           { service: services.codex, openBrowser, port: deps.codexPort },
           cancelled,
-        ),
-      ]);
-      return tokens
-        ? keep(handOver, "openai", keyName, tokens)
-        : { success: false, error: "OAuth flow was cancelled or timed out" };
-    }),
+        );
+        return tokens && (await keep(handOver, "openai", keyName, tokens))
+          ? SIGNED_IN
+          : { success: false, error: "OAuth flow was cancelled or timed out" };
+      }),
+    ),
   );
   channels.handle(bridge.codexCancelOAuth, codex.cancel);
   // The HQ refreshes its tokens by itself.
@@ -97,17 +97,20 @@ export function registerProviderSignInChannels(
       if (!isKeyName(keyName) && !(await (await deps.hq()).listCredentials()).includes(name)) {
         return { success: false, error: KEY_NAME_ERROR };
       }
-      const [handOver, outcome] = await openRouter.run(async (cancelled) => [
-        await prepareHandOver(deps),
-        await startOpenRouterOAuth({ service: services.openRouter, openBrowser }, cancelled),
-      ]);
-      if (outcome.kind === "failed") {
-        return { success: false, error: FAILURE_MESSAGE[outcome.reason] };
-      }
-      await handOver((hq) =>
-        setCredentialAndRecordSetup(hq, name, outcome.key, markSetupCompleted),
-      );
-      return SIGNED_IN;
+      return openRouter.run(async (cancelled) => {
+        const handOver = await prepareHandOver(deps, cancelled);
+        const outcome = await startOpenRouterOAuth(
+          { service: services.openRouter, openBrowser },
+          cancelled,
+        );
+        if (outcome.kind === "failed") {
+          return { success: false, error: FAILURE_MESSAGE[outcome.reason] };
+        }
+        const isKept = await handOver((hq) =>
+          setCredentialAndRecordSetup(hq, name, outcome.key, markSetupCompleted),
+        );
+        return isKept ? SIGNED_IN : { success: false, error: FAILURE_MESSAGE.cancelled };
+      });
     }),
   );
   channels.handle(bridge.openrouterCancelOAuth, openRouter.cancel);
@@ -115,16 +118,17 @@ export function registerProviderSignInChannels(
 
 const SIGNED_IN: SignInResult = { success: true };
 
-type HandOver = (store: (hq: GatewayManagementClient) => Promise<void>) => Promise<void>;
+/** False when the sign-in was cancelled before the HQ had its result. */
+type HandOver = (store: (hq: GatewayManagementClient) => Promise<void>) => Promise<boolean>;
 
 /**
  * Makes sure of an HQ, so that no sign-in is made in vain. What it brings comes only once: the same HQ,
  * which may have begun anew meanwhile, is sent it until it takes or refuses it.
  */
-async function prepareHandOver({
-  hq,
-  hqProfile,
-}: Pick<ProviderSignInDeps, "hq" | "hqProfile">): Promise<HandOver> {
+async function prepareHandOver(
+  { hq, hqProfile }: Pick<ProviderSignInDeps, "hq" | "hqProfile">,
+  cancelled?: AbortSignal,
+): Promise<HandOver> {
   const chosen = await hqProfile();
   await hq();
   return async (store) => {
@@ -132,12 +136,15 @@ async function prepareHandOver({
       try {
         const client = await hq();
         if (isAnotherHq(chosen, await hqProfile())) throw new Error(OTHER_HQ);
-        return await store(client);
+        if (cancelled?.aborted) break;
+        await store(client);
+        return true;
       } catch (error) {
         if (pause === null || !isUnheard(error)) throw error;
-        await quietDelay(pause);
+        await quietDelay(pause, cancelled);
       }
     }
+    return false;
   };
 }
 

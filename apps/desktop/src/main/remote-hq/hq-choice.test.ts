@@ -126,18 +126,50 @@ test("a failed switch leaves the old address with its own tokens, or leaves no a
   await expect(chooseNew()).rejects.toThrow("locked");
   expect(await pair()).toBe("old-management to https://old.example");
 
-  store.mockImplementationOnce(async ({ managementToken }) => {
-    await write?.({ ...hqAt("old").secrets, managementToken });
-    throw new Error("locked");
-  });
+  store
+    .mockImplementationOnce(async () => {})
+    .mockImplementationOnce(async ({ managementToken }) => {
+      await write?.({ ...hqAt("old").secrets, managementToken });
+      throw new Error("locked");
+    });
   await expect(chooseNew()).rejects.toThrow("locked");
   await expect(pair()).rejects.toThrow("missing its management URL");
 });
 
+test("a keychain that has locked itself, and isn't opened now, costs nobody the old HQ", async () => {
+  const { keychain, chooseNew, pair } = withOldHq();
+  // What it held is still known, until something is written there.
+  keychain.setRemoteGatewaySecrets.mockImplementation(async () => {
+    keychain.getRemoteGatewaySecrets = () => Promise.reject(new Error("locked"));
+    throw new Error("locked");
+  });
+  await expect(chooseNew()).rejects.toThrow("locked");
+  expect(await pair()).toBe("old-management to https://old.example");
+});
+
+test("a choice that is taken back while the keychain asks the user leaves the old HQ in use", async () => {
+  const { keychain, keep, refresh, chooseNew, pair } = withOldHq();
+  const write = keychain.setRemoteGatewaySecrets.getMockImplementation();
+  const allowed = Promise.withResolvers<void>();
+  keychain.setRemoteGatewaySecrets.mockImplementationOnce(async (secrets) => {
+    await allowed.promise;
+    await write?.(secrets);
+  });
+  const choice = chooseNew();
+  await vi.waitFor(() => expect(keychain.setRemoteGatewaySecrets).toHaveBeenCalled());
+  keep();
+  allowed.resolve();
+  expect(await choice).toBeNull();
+  expect(await pair()).toBe("old-management to https://old.example");
+  expect(refresh).not.toHaveBeenCalled();
+});
+
 test("an application that ends while the keychain is written has no address for the new tokens", async () => {
   const { settings, keychain, chooseNew } = withOldHq();
-  keychain.setRemoteGatewaySecrets.mockReturnValue(new Promise(() => {}));
+  keychain.setRemoteGatewaySecrets
+    .mockReturnValue(new Promise(() => {}))
+    .mockImplementationOnce(async () => {});
   void chooseNew();
-  await vi.waitFor(() => expect(keychain.setRemoteGatewaySecrets).toHaveBeenCalled());
+  await vi.waitFor(() => expect(keychain.setRemoteGatewaySecrets).toHaveBeenCalledTimes(2));
   expect((await settings.get()).gatewayConnection).toEqual({ mode: "relay" });
 });

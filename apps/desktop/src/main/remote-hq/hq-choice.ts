@@ -43,7 +43,11 @@ export function createHqChoice(deps: {
    * address. The application can end between any two writes, so the old address goes first, and it
    * comes back only once its own tokens are back.
    */
-  async function storeRemote(profile: GatewayConnectionProfile, secrets: RemoteGatewaySecrets) {
+  async function storeRemote(
+    profile: GatewayConnectionProfile,
+    secrets: RemoteGatewaySecrets,
+    isLast: () => boolean,
+  ) {
     const oldSecrets = (await keychain.getRemoteGatewaySecrets()) ?? NO_SECRETS;
     const { gatewayConnection: old } = await settings.get();
     const wasRemote = old !== undefined && old.mode !== "local";
@@ -58,11 +62,15 @@ export function createHqChoice(deps: {
     }
 
     if (wasRemote) {
+      // A keychain that has locked itself refuses here, while the old address is still in its place.
+      await keychain.setRemoteGatewaySecrets(oldSecrets);
       const { managementBaseUrl: _management, chatBaseUrl: _chat, ...withoutAddress } = old;
       await settings.set({ gatewayConnection: withoutAddress });
     }
     try {
       await keychain.setRemoteGatewaySecrets(secrets);
+      // The keychain may have asked the user first, who has thought better of it.
+      if (!isLast()) throw new Error("Another HQ was chosen.");
       await settings.set({ gatewayConnection: profile });
     } catch (error) {
       await restore().catch(() => undefined);
@@ -79,7 +87,7 @@ export function createHqChoice(deps: {
         const { profile, secrets } = await getReady();
         const isStored = await activeHq.change(async () => {
           if (!isLast()) return false;
-          if (secrets) await storeRemote(profile, secrets);
+          if (secrets) await storeRemote(profile, secrets, isLast);
           else await settings.set({ gatewayConnection: profile });
           return true;
         });

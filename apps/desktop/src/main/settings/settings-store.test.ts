@@ -53,8 +53,9 @@ test("a damaged file stays in its place until another one takes it", async () =>
 test("a file that can't be read for a moment changes nothing", async () => {
   const store = createSettingsStore(dir);
   const gatewayConnection = { mode: "relay" } as const;
+  await store.set({ gatewayConnection: { mode: "local" } });
+  await store.get();
   await store.set({ gatewayConnection });
-  expect(await store.get()).toEqual({ gatewayConnection });
   rmSync(path);
   mkdirSync(path);
   expect(await store.get()).toEqual({ gatewayConnection });

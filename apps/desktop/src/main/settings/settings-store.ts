@@ -2,6 +2,7 @@ import { copyFile, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import { parseJson } from "../../shared/json.ts";
+import { createLatest } from "../../shared/latest.ts";
 import { isRecord } from "../../shared/records.ts";
 import type { DesktopSettings, SettingsPatch } from "../../shared/settings.ts";
 import { createTurns } from "../../shared/turns.ts";
@@ -37,7 +38,7 @@ const desktopSettings = record<DesktopSettings>({
 
 export interface SettingsStore {
   /**
-   * Never fails: a file that can't be read now reads as it last did, one that holds no settings as
+   * Never fails: a file that can't be read now reads as it was last read or written, one that holds no settings as
    * empty, and an odd value as not set.
    */
   get(): Promise<DesktopSettings>;
@@ -52,6 +53,8 @@ export function createSettingsStore(dataDir: string): SettingsStore {
   const inTurn = createTurns();
   /** Without it a file that a virus scanner holds for a moment would send everybody to another HQ. */
   let lastRead: DesktopSettings = {};
+  const latest = createLatest();
+  const take = (settings: unknown) => readAs("settings.json", settings, desktopSettings) ?? {};
 
   const readText = () => unlessMissing(readFile(path, "utf8"));
 
@@ -71,14 +74,17 @@ export function createSettingsStore(dataDir: string): SettingsStore {
   }
 
   return {
-    get: () =>
-      read().then(
-        (settings) => {
-          lastRead = readAs("settings.json", settings ?? {}, desktopSettings) ?? {};
-          return lastRead;
+    get() {
+      const reading = latest.begin();
+      return read().then(
+        (found) => {
+          const settings = take(found ?? {});
+          if (reading.isNews()) lastRead = settings;
+          return settings;
         },
         () => lastRead,
-      ),
+      );
+    },
 
     async damagedText() {
       const text = await readText().catch((error: Error) => {
@@ -91,7 +97,10 @@ export function createSettingsStore(dataDir: string): SettingsStore {
       inTurn(async () => {
         const current = await read();
         if (!current) await keepCopy();
-        await replaceFile(path, JSON.stringify({ ...current, ...patch }, null, 2));
+        const text = JSON.stringify({ ...current, ...patch }, null, 2);
+        await replaceFile(path, text);
+        latest.outdate();
+        lastRead = take(parseJson(text));
       }),
   };
 }

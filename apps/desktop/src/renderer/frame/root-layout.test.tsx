@@ -121,6 +121,23 @@ test("an HQ that did not start is tried again until it runs", async () => {
   shows("The chat");
 });
 
+test("a late answer about an HQ that came and went interrupts nobody who works by then", async () => {
+  const late = Promise.withResolvers<SetupStatus>();
+  const failed = { state: "gateway-failed", error: "It broke." } as const;
+  const setupStatus = vi
+    .fn<() => Promise<SetupStatus>>(async () => ({ state: "ready" }))
+    .mockResolvedValueOnce(failed)
+    .mockReturnValueOnce(late.promise);
+  const { emit } = await openWindow({ setupStatus, setupEnsureGateway: async () => {} });
+  emit("gatewayOnStatus", "healthy");
+  act(() => screen.getByText("Try again").click());
+  await after(0);
+  shows("The chat");
+  await act(async () => late.resolve(failed));
+  await after(0);
+  shows("The chat");
+});
+
 test("agents that a busy HQ did not list appear once it is healthy", async () => {
   const agentsList = vi.fn(async () => []).mockRejectedValueOnce(new Error("timed out"));
   const bridge = await openWindow({ agentsList });

@@ -2,6 +2,7 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { SignInResult } from "../../shared/models.ts";
+import { onLateChange } from "../lib/late-changes.ts";
 import { answerLost, type FakeBridge, installFakeBridge } from "../testing/fake-bridge.ts";
 import { ProviderConnectPanel } from "./provider-connect-panel.tsx";
 
@@ -143,4 +144,29 @@ test("after 2 minutes the browser sign-in ends, here and in the main process", a
   await press("Try again");
   unmount();
   expect(called("codexCancelOAuth")).toHaveLength(2);
+});
+
+test("another try says why it can't begin", async () => {
+  open("openai", "work", true);
+  await press("Sign in with ChatGPT");
+  await act(() => vi.advanceTimersByTimeAsync(120_000));
+  installFakeBridge({ credentialsList: async () => ["openai-api-key:work"] });
+  await press("Try again");
+  expect(screen.getByRole("alert").textContent).toContain("has a key named work");
+});
+
+test("a sign-in that ends after its panel was closed is told to whoever shows the keys", async () => {
+  const { unmount } = open("anthropic");
+  const signedIn = Promise.withResolvers<SignInResult>();
+  await press("Sign in with Claude");
+  installFakeBridge({ claudeCompleteOAuth: () => signedIn.promise });
+  fireEvent.change(screen.getByLabelText("Code from Claude"), { target: { value: "good" } });
+  await press("Connect");
+  unmount();
+  const readKeys = vi.fn();
+  const stop = onLateChange(readKeys);
+  await act(async () => signedIn.resolve({ success: true }));
+  stop();
+  expect(readKeys).toHaveBeenCalledOnce();
+  expect(onConnected).not.toHaveBeenCalled();
 });

@@ -117,7 +117,11 @@ export function useProviderConnect(
     const fault = await nameFault();
     if (!isCurrent()) return;
     setBusy(null);
-    if (fault) return fail("name", fault);
+    if (fault) {
+      // Only the choice has a place to say it, and another try begins elsewhere.
+      setView(CHOOSE);
+      return fail("name", fault);
+    }
     const browser = oauthConfig(provider.id)?.browser;
     if (browser) await signInInBrowser(browser);
     else await prepareClaude();
@@ -142,7 +146,7 @@ export function useProviderConnect(
     const reason = await api()
       .claudeCompleteOAuth(keyName, code, state, verifier)
       .then(failureOf, (thrown) => plainError(thrown, SIGN_IN_FAILED));
-    if (!isCurrent()) return;
+    if (!isCurrent()) return tellIfStored(reason);
     setBusy(null);
     if (reason) fail("sign-in", reason);
     else await finishSignIn();
@@ -161,7 +165,7 @@ export function useProviderConnect(
       plainError(thrown, SIGN_IN_FAILED),
     );
     clearTimeout(timer);
-    if (!isCurrent()) return;
+    if (!isCurrent()) return tellIfStored(reason);
     cancelBrowser.current = null;
     if (!reason) return finishSignIn();
     fail("sign-in", reason);
@@ -182,6 +186,11 @@ type BrowserFlow = NonNullable<NonNullable<ReturnType<typeof oauthConfig>>["brow
 
 const failureOf = (result: { success: boolean; error?: string }): string | null =>
   result.success ? null : result.error || SIGN_IN_FAILED;
+
+/** The HQ may have got the key of a sign-in that was abandoned too late. */
+function tellIfStored(reason: string | null): void {
+  if (reason === null) tellLateChange();
+}
 
 const plainError = (thrown: unknown, fallback: string): string =>
   ipcErrorMessage(thrown, fallback).trim() || fallback;

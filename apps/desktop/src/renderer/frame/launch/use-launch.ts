@@ -1,4 +1,5 @@
 import { startTransition, useCallback, useEffect, useState } from "react";
+import { createLatest } from "../../../shared/latest.ts";
 import type { SetupStatus } from "../../../shared/setup.ts";
 import { useAccountAuth } from "../../account/use-account-auth.ts";
 import { api } from "../../lib/bridge.ts";
@@ -23,18 +24,25 @@ export interface Launch {
 
 export function useLaunch(): Launch {
   const [status, setStatus] = useState<SetupStatus | null>(null);
+  const [latest] = useState(createLatest);
   const ready = status?.state === "ready";
 
-  const ask = useCallback(async (pushed: boolean) => {
-    const answer = await readSetupStatus().catch(
-      (error): SetupStatus => ({ state: "gateway-failed", error: ipcErrorMessage(error) }),
-    );
-    setStatus((current) => {
-      // Whoever works in the shell is interrupted by a locked store alone.
-      const stays = pushed && current?.state === "ready" && answer.state !== "store-locked";
-      return stays ? current : answer;
-    });
-  }, []);
+  const ask = useCallback(
+    async (pushed: boolean) => {
+      const reading = latest.begin();
+      const answer = await readSetupStatus().catch(
+        (error): SetupStatus => ({ state: "gateway-failed", error: ipcErrorMessage(error) }),
+      );
+      // It may have waited long for an HQ in whose place another one is by now.
+      if (!reading.isNews()) return;
+      setStatus((current) => {
+        // Whoever works in the shell is interrupted by a locked store alone.
+        const stays = pushed && current?.state === "ready" && answer.state !== "store-locked";
+        return stays ? current : answer;
+      });
+    },
+    [latest],
+  );
 
   useEffect(() => {
     ask(false);

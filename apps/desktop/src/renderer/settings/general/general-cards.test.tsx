@@ -18,17 +18,19 @@ import { useHqPulse } from "./hq/use-hq-pulse.ts";
 import { UsageDataSetting } from "./usage-data-setting.tsx";
 import { VoiceInputSettings } from "./voice-input-settings.tsx";
 
+let sessionId: string | null = "s1";
 vi.mock("../../account/use-account-auth.ts", () => ({
   useAccountEmail: () => "ada@example.test",
   useAccountAuth: () => ({
     isSignedIn: true,
-    sessionId: "s1",
+    sessionId,
     orgId: "o1",
     signOut: () => Promise.reject(new Error("No network")),
   }),
 }));
 
 afterEach(() => {
+  sessionId = "s1";
   cleanup();
   vi.useRealTimers();
   vi.restoreAllMocks();
@@ -69,6 +71,21 @@ test("a typed name outlasts the late label and a refusal; a blank one gives way"
   fireEvent.blur(field);
   expect(field.value).toBe("Attic");
   expect(screen.getByRole("button", { name: "Save" })).toHaveProperty("disabled", true);
+});
+
+test("what the account says of this HQ is read for whoever signs in while it is shown", async () => {
+  sessionId = null;
+  installFakeBridge({
+    hqRemovedFromAccount: async () => sessionId !== null,
+    hqLabel: async () => (sessionId === null ? "This Mac" : "Studio"),
+  });
+  const { rerender } = render(<HqCard />);
+  await act(async () => {});
+  expect(screen.queryByText("This HQ was removed from your account.")).toBeNull();
+  sessionId = "s2";
+  await act(async () => rerender(<HqCard />));
+  screen.getByText("This HQ was removed from your account.");
+  expect(screen.getByLabelText<HTMLInputElement>("Name of this HQ").value).toBe("Studio");
 });
 
 test.each([

@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useState } from "react";
+import { type ReactNode, useCallback, useMemo, useState } from "react";
 import { useAccountText } from "../../../account/use-account-text.ts";
 import { useIsRemoteHq } from "../../../hq-state/use-hq-capability.ts";
 import { api } from "../../../lib/bridge.ts";
@@ -17,14 +17,17 @@ import { HqSetup } from "./hq-setup.tsx";
 import { ResetHq } from "./reset-hq.tsx";
 
 const readStatus = () => api().controlPlaneStatus();
-const readRemoved = () => api().hqRemovedFromAccount();
-const readLabel = () => api().hqLabel();
 
 /** The HQ on this Mac and its place in the account. `children` are more `CardPart`s. */
 export function HqCard({ children }: { children?: ReactNode }) {
   // The organisation that the HQs belong to is known a moment after the user.
   const account = useAccountText();
   const { value: status, failure, reload: reloadStatus } = useRead(readStatus);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only the HQ's own account can tell
+  const [readRemoved, readLabel] = useMemo(
+    () => [() => api().hqRemovedFromAccount(), () => api().hqLabel()] as const,
+    [account],
+  );
   const { value: removedFromAccount, reload: reloadRemoved } = useRead(readRemoved);
   const { value: label = "", reload: reloadLabel, put: setLabel } = useRead(readLabel);
   const isRemote = useIsRemoteHq();
