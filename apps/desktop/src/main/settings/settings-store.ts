@@ -38,8 +38,8 @@ const desktopSettings = record<DesktopSettings>({
 
 export interface SettingsStore {
   /**
-   * Never fails: a file that can't be read now reads as it was last read or written, one that holds no settings as
-   * empty, and an odd value as not set.
+   * Never fails: a file that can't be read now reads as it was last read or written, one that holds
+   * no settings as empty, and an odd value as not set.
    */
   get(): Promise<DesktopSettings>;
   /** The text of a file that is there but holds no settings, else null. Fails if it can't be read. */
