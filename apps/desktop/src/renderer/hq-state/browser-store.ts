@@ -22,6 +22,8 @@ interface BrowserStore {
   /** The install itself goes on. */
   stopPolling(): void;
   loadProfiles(agentId: string): Promise<void>;
+  /** For what the user didn't ask for: why a deletion was refused stays said. */
+  recheckProfiles(agentId: string): Promise<void>;
   removeProfile(agentId: string, name: string): Promise<void>;
 }
 
@@ -88,6 +90,8 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
     set(({ profilesError }) => ({ profilesError: { ...profilesError, [agentId]: error } }));
   const listProfiles = async (agentId: string) =>
     setProfiles(agentId, await api().browserProfilesList(agentId));
+  /** Why the profiles could not be read, by agent: the next read may mend it. */
+  const readFailures = new Map<string, string>();
 
   return {
     status: null,
@@ -122,9 +126,19 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
 
     async loadProfiles(agentId) {
       setProfilesError(agentId, null);
-      await listProfiles(agentId).catch((error) =>
-        setProfilesError(agentId, ipcErrorMessage(error)),
-      );
+      await listProfiles(agentId).catch((error) => {
+        readFailures.set(agentId, ipcErrorMessage(error));
+        setProfilesError(agentId, ipcErrorMessage(error));
+      });
+    },
+    async recheckProfiles(agentId) {
+      try {
+        await listProfiles(agentId);
+      } catch {
+        return;
+      }
+      const error = get().profilesError[agentId];
+      if (error === readFailures.get(agentId)) setProfilesError(agentId, null);
     },
     async removeProfile(agentId, name) {
       const previous = get().profilesByAgent[agentId] ?? [];
