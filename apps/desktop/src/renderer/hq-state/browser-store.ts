@@ -4,7 +4,7 @@ import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { untilKnown } from "../lib/outcome-unknown.ts";
 import { reuse } from "../lib/reuse.ts";
 import { createHqStore, onHqSwitch } from "./hq-store.ts";
-import { settle, settleBySending } from "./settle.ts";
+import { settleBySending, settleRemoval } from "./settle.ts";
 
 interface BrowserStore {
   /** The last one that could be read. */
@@ -152,7 +152,7 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
       leaving.add(key);
       setProfiles(agentId, previous);
       try {
-        const deleting = settle(
+        const deleting = settleRemoval(
           () => api().browserProfilesDelete(agentId, name),
           async () =>
             (await api().browserProfilesList(agentId)).every((profile) => profile.name !== name),
