@@ -110,10 +110,12 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
       };
       try {
         // The HQ begins none while one is under way.
-        await untilKnown(
+        const install = await untilKnown(
           settleBySending(() => api().browserInstall()),
           say,
         );
+        // What became of an earlier one says nothing of this one.
+        set(({ status }) => ({ status: status && { ...status, install } }));
       } catch (error) {
         say(ipcErrorMessage(error));
         throw error;

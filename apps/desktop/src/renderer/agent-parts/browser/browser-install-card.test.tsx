@@ -21,7 +21,7 @@ it("a download that has begun stays in sight when the found browser is checked a
       }) as BrowserStatus,
     browserInstall: async () => {
       state = "downloading";
-      return {} as BrowserInstall;
+      return { state: "idle" } as BrowserInstall;
     },
   });
   await useBrowserStore.getState().loadStatus();
@@ -31,4 +31,24 @@ it("a download that has begun stays in sight when the found browser is checked a
   await press(/^Download a browser anyway/);
   await press(/^Check again/);
   expect(screen.getByRole("status").textContent).toBe("Downloading… 50%");
+});
+
+it.each(["done", "failed"])("an install that has %s before isn't the new one", async (before) => {
+  let install = { state: before, done: 0, total: 0 } as BrowserInstall;
+  const answer = Promise.withResolvers<void>();
+  installFakeBridge({
+    browserStatus: async () => ({ source: null, install, sizes: {} }) as BrowserStatus,
+    async browserInstall() {
+      await answer.promise;
+      install = { ...install, state: "downloading" };
+      return install;
+    },
+  });
+  await useBrowserStore.getState().loadStatus();
+  render(<BrowserInstallCard onDismiss={() => {}} />);
+  const download = screen.getByRole("button", { name: /^Download browser/ });
+  await act(async () => fireEvent.click(download));
+  expect(download.isConnected).toBe(true);
+  await act(async () => answer.resolve());
+  expect(screen.getByRole("status").textContent).toBe("Downloading…");
 });

@@ -30,17 +30,18 @@ export function BrowserInstallCard({ onDismiss }: { onDismiss: () => void }) {
 }
 
 function Body({ status, onDismiss }: { status: BrowserStatus; onDismiss: () => void }) {
-  const [isWanted, setWanted] = useState(false);
+  const [hasBegun, setBegun] = useState(false);
+  const [saysFailure, setSaysFailure] = useState(false);
   const installing = useWrite("The browser could not be installed");
   const checking = useWrite("The browser could not be checked");
   const place = useHqComputer("this computer");
 
   const download = () => {
-    setWanted(true);
-    installing.run(useBrowserStore.getState().install);
+    setSaysFailure(true);
+    installing.run(useBrowserStore.getState().install, () => setBegun(true));
   };
   const checkAgain = () => {
-    if (installing.failure) setWanted(false);
+    setSaysFailure(false);
     checking.run(() => useBrowserStore.getState().loadStatus({ refresh: true }));
   };
   const installChrome = () => {
@@ -49,8 +50,8 @@ function Body({ status, onDismiss }: { status: BrowserStatus; onDismiss: () => v
   };
 
   const { source, install, sizes } = status;
-  const showsProgress = isWanted && install.state !== "idle";
-  const failure = isWanted && <FailureNotice>{installing.failure}</FailureNotice>;
+  const showsProgress = hasBegun && install.state !== "idle";
+  const failure = saysFailure && <FailureNotice>{installing.failure}</FailureNotice>;
 
   if (showsProgress ? install.state === "done" : source) {
     const done = (
