@@ -1,3 +1,4 @@
+import { useEffect } from "react";
 import type { BrowserInstall, BrowserProfile, BrowserStatus } from "../../shared/hq.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
@@ -174,6 +175,18 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
     },
   };
 });
+
+/** With its install followed for as long as what shows it is there. */
+export function useFollowedBrowser(): BrowserStore {
+  const store = useBrowserStore();
+  const { status, statusError, watchInstall, stopPolling } = store;
+  useEffect(() => stopPolling, [stopPolling]);
+  // After any read that worked: an install may be under way that the poll has given up on.
+  useEffect(() => {
+    if (status && statusError === null) watchInstall();
+  }, [status, statusError, watchInstall]);
+  return store;
+}
 
 /** Asks anew. Nobody is offered a download where the HQ doesn't answer. */
 export async function lacksBrowser(): Promise<boolean> {

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, it } from "vitest";
+import { afterEach, expect, it, onTestFinished, vi } from "vitest";
 import type { BrowserInstall, BrowserStatus } from "../../../shared/hq.ts";
 import { useBrowserStore } from "../../hq-state/browser-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
@@ -51,4 +51,29 @@ it.each(["done", "failed"])("an install that has %s before isn't the new one", a
   expect(download.isConnected).toBe(true);
   await act(async () => answer.resolve());
   expect(screen.getByRole("status").textContent).toBe("Downloading…");
+});
+
+it("a download goes on in sight once an HQ that was away for long is back", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  let install = { state: "downloading", done: 1, total: 4 } as BrowserInstall;
+  let isAway = false;
+  const { emit } = installFakeBridge({
+    async browserStatus() {
+      if (isAway) throw new Error("HQ is not reachable.");
+      return { source: null, install, sizes: {} } as BrowserStatus;
+    },
+    browserInstall: async () => install,
+  });
+  await useBrowserStore.getState().loadStatus();
+  render(<BrowserInstallCard onDismiss={() => {}} />);
+  const wait = () => act(() => vi.advanceTimersByTimeAsync(10_000));
+  await act(async () => fireEvent.click(screen.getByRole("button", { name: /^Download browser/ })));
+  isAway = true;
+  await wait();
+  isAway = false;
+  await act(async () => emit("gatewayOnStatus", "healthy"));
+  install = { ...install, done: 3 };
+  await wait();
+  expect(screen.getByRole("status").textContent).toBe("Downloading… 75%");
 });

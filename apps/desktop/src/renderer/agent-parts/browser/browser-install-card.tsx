@@ -1,7 +1,8 @@
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useState } from "react";
 import type { BrowserStatus } from "../../../shared/hq.ts";
-import { useBrowserStore } from "../../hq-state/browser-store.ts";
+import { useBrowserStore, useFollowedBrowser } from "../../hq-state/browser-store.ts";
 import { useHqComputer } from "../../hq-state/use-hq-capability.ts";
+import { useRetryWhenHealthy } from "../../lib/use-retry-when-healthy.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { Button } from "../../ui/button.tsx";
@@ -15,11 +16,8 @@ const CHROME_DOWNLOAD_PAGE = "https://www.google.com/chrome/";
 
 /** Asks before the HQ downloads a browser of its own, and follows the install while it is shown. */
 export function BrowserInstallCard({ onDismiss }: { onDismiss: () => void }) {
-  const status = useBrowserStore((store) => store.status);
-  useEffect(() => {
-    useBrowserStore.getState().watchInstall();
-    return () => useBrowserStore.getState().stopPolling();
-  }, []);
+  const { status, statusError, loadStatus } = useFollowedBrowser();
+  useRetryWhenHealthy(statusError !== null, loadStatus);
 
   if (!status) return null;
   return (
