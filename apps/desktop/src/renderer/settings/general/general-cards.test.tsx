@@ -8,6 +8,7 @@ import type {
   ControlPlaneStatus,
 } from "../../../shared/account.ts";
 import type { GatewayConnectionStatus, HqVersionContext } from "../../../shared/hq.ts";
+import type { HqCreated } from "../../../shared/setup.ts";
 import { isUserSignOutPending } from "../../account/user-sign-out.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { AccountCard } from "./account-card.tsx";
@@ -69,6 +70,26 @@ test("a typed name outlasts the late label and a refusal; a blank one gives way"
   fireEvent.blur(field);
   expect(field.value).toBe("Attic");
   expect(screen.getByRole("button", { name: "Save" })).toHaveProperty("disabled", true);
+});
+
+test("remote access that was set up while its card was left shows as set up", async () => {
+  const created = Promise.withResolvers<HqCreated>();
+  let enrolled = false;
+  installFakeBridge({
+    controlPlaneStatus: async () => ({ enrolled }) as ControlPlaneStatus,
+    hqAccountGateways: async () => [],
+    hqKeychainItemExists: async () => false,
+    hqCreate: () => created.promise,
+  });
+  await show(<HqCard />);
+  await click(screen.getByRole("button", { name: "Set up remote access" }));
+  screen.getByText("Setting up your HQ. Keep this window open.");
+  cleanup();
+  await show(<HqCard />);
+  screen.getByText(/not set up for remote access yet/);
+  enrolled = true;
+  await act(async () => created.resolve({} as HqCreated));
+  expect(screen.queryByText(/not set up for remote access yet/)).toBeNull();
 });
 
 test.each([
