@@ -1,5 +1,13 @@
 // @vitest-environment happy-dom
-import { act, cleanup, fireEvent, render, renderHook, screen } from "@testing-library/react";
+import {
+  act,
+  cleanup,
+  fireEvent,
+  render,
+  renderHook,
+  screen,
+  within,
+} from "@testing-library/react";
 import { StrictMode } from "react";
 import { afterEach, expect, test, vi } from "vitest";
 import type {
@@ -10,11 +18,13 @@ import type {
 import type { GatewayConnectionStatus, HqVersionContext } from "../../../shared/hq.ts";
 import type { HqCreated } from "../../../shared/setup.ts";
 import { isUserSignOutPending } from "../../account/user-sign-out.ts";
+import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { AccountCard } from "./account-card.tsx";
 import { AccountHqList } from "./hq/account-hq-list.tsx";
 import { GatewayRuntimeSettings } from "./hq/gateway-runtime-settings.tsx";
 import { HqCard } from "./hq/hq-card.tsx";
+import { HqRestartControls } from "./hq/hq-restart-controls.tsx";
 import { useHqPulse } from "./hq/use-hq-pulse.ts";
 import { UsageDataSetting } from "./usage-data-setting.tsx";
 import { VoiceInputSettings } from "./voice-input-settings.tsx";
@@ -102,6 +112,25 @@ test.each([
   await show(<HqCard />);
   expect(screen.queryByText(/runs your crewlet on this Mac/) !== null).toBe(isHere);
   expect(screen.queryByText(/connected to a remote HQ/) === null).toBe(isHere);
+});
+
+test("whoever comes back during a restart sees it run, and hears elsewhere that it failed", async () => {
+  const restarted = Promise.withResolvers<void>();
+  installFakeBridge({
+    gatewayGetHqVersion: async () => ({ hqId: "attic", canRestart: true }) as HqVersionContext,
+    gatewayRestart: () => restarted.promise,
+  });
+  await show(<HqRestartControls />);
+  await click(screen.getByRole("button", { name: "Restart HQ" }));
+  await click(within(screen.getByRole("dialog")).getByRole("button", { name: "Restart HQ" }));
+  cleanup();
+  await show(<HqRestartControls />);
+  expect(screen.getByRole("button", { name: "Restarting..." })).toHaveProperty("disabled", true);
+  cleanup();
+  await act(async () => restarted.reject(new Error("It is still running.")));
+  expect(useUndoToastStore.getState().toast?.message).toBe(
+    "The HQ could not be restarted: It is still running.",
+  );
 });
 
 test("the HQ's details are read only while they can be seen, and never go back in time", async () => {
