@@ -18,6 +18,7 @@ import type {
 import type { GatewayConnectionStatus, HqVersionContext } from "../../../shared/hq.ts";
 import type { HqCreated } from "../../../shared/setup.ts";
 import { isUserSignOutPending } from "../../account/user-sign-out.ts";
+import { tellLateChange } from "../../lib/late-changes.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { AccountCard } from "./account-card.tsx";
@@ -273,7 +274,12 @@ test("usage data can't be switched before it was read, and goes back after a ref
   expect(box().disabled).toBe(true);
   await act(async () => read.resolve({ enabled: true, available: true }));
   await click(box());
+  // The account may tell the new value before the save has ended.
+  analyticsGetPreference.mockResolvedValueOnce({ enabled: false, available: true });
+  await act(async () => tellLateChange());
   expect(box()).toMatchObject({ checked: false, disabled: true });
+  analyticsGetPreference.mockResolvedValueOnce({ enabled: true, available: true });
+  await act(async () => tellLateChange());
   await act(async () => saved.reject(new Error("No network")));
   screen.getByText("Could not save. Try again.");
   expect(box()).toMatchObject({ checked: true, disabled: false });
