@@ -159,10 +159,10 @@ test("a reset HQ makes room for a new one, and the application begins anew", asy
   const { api, control, home } = app;
   const [name] = hqNames(home.data);
 
-  const cancelled = api.hqReset();
+  const cancelled = Promise.all([api.hqReset(), api.hqReset()]);
   await expect.poll(control.boxes).toMatchObject([{ message: "Reset this HQ?" }]);
   await control.answerBox("Cancel");
-  expect(await cancelled).toBe(false);
+  expect(await cancelled).toEqual([false, false]);
   expect(runningHqs(home.data)).toHaveLength(1);
 
   api.hqReset().catch(() => undefined);

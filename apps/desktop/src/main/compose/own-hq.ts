@@ -1,5 +1,6 @@
 import { app } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
+import { singleFlight } from "../../shared/single-flight.ts";
 import { createHqCreation } from "../hq-lifecycle/creation/create-hq.ts";
 import { switchToNewHq } from "../hq-lifecycle/creation/new-hq.ts";
 import { resetHq } from "../hq-lifecycle/creation/reset-hq.ts";
@@ -68,7 +69,8 @@ export function createOwnHqServices(deps: {
       push: (progress) => deps.push(bridge.onHqCreateProgress, progress),
     }),
     switchToNewHq: () => startOver(),
-    resetHq: () =>
+    // Several buttons lead here, and the question takes a moment to come.
+    resetHq: singleFlight(() =>
       resetHq({
         folder,
         gate: localHq.gate,
@@ -79,5 +81,6 @@ export function createOwnHqServices(deps: {
         ask: deps.mainWindow.ask,
         switchToNewHq: startOver,
       }),
+    ),
   };
 }

@@ -4,6 +4,7 @@ import { HQ_CREATION_FAILURE } from "../../shared/hq-creation-failure.ts";
 import type { HqApproval, HqCreated, HqCreateProgress } from "../../shared/setup.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
+import { tellLateChange } from "../lib/late-changes.ts";
 import { track } from "../lib/usage.ts";
 
 export type CreationStage = HqCreateProgress["stage"];
@@ -98,6 +99,7 @@ export function createHqCreation(otherAccount: boolean): HqCreation {
       );
     isRunning = false;
     if (shown === showing) outcome();
+    else tellLateChange();
   }
 
   function fail(error: string) {

@@ -37,3 +37,16 @@ test.each([
   await saving;
   expect(useAgentMemoryStore.getState()).toMatchObject({ memories: isMade ? [entry] : [], error });
 });
+
+test("a memory that its agent has forgotten meanwhile counts as deleted", async () => {
+  installFakeBridge({
+    memoryList: async () => [],
+    memoryGetConfig: async () => ({ enabled: true, sweep: "auto" }),
+    memoryGet: async () => null,
+    memoryRemove: () => Promise.reject(new Error("The memory does not exist.")),
+  });
+  const { load, remove } = useAgentMemoryStore.getState();
+  await load("a");
+  await remove("a", "tea");
+  expect(useAgentMemoryStore.getState().error).toBeNull();
+});

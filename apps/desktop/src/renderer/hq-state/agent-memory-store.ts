@@ -24,7 +24,7 @@ interface AgentMemoryStore extends ShownAgent, Held {
 
 /** What one agent remembers, and whether it does so by itself. */
 export const useAgentMemoryStore = createHqStore<AgentMemoryStore>((set, get) => {
-  const { start, ask, recheck, change } = holdShownAgent<Held>(set, get, {
+  const { start, ask, recheck, change, remove } = holdShownAgent<Held>(set, get, {
     nothing: { memories: [], config: { enabled: true, sweep: "auto" } },
     async read(agentId) {
       const [memories, config] = await Promise.all([
@@ -53,7 +53,7 @@ export const useAgentMemoryStore = createHqStore<AgentMemoryStore>((set, get) =>
       );
     },
     remove: (agentId, name) =>
-      change(
+      remove(
         agentId,
         () => api().memoryRemove(agentId, name),
         async () => (await api().memoryGet(agentId, name)) === null,

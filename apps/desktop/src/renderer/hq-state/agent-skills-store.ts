@@ -44,16 +44,20 @@ interface AgentSkillsStore extends ShownAgent, Held {
 
 /** The skills of one agent, and the choice among those of a source that holds several. */
 export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) => {
-  const { start, isShown, sayer, ask, reload, recheck, change } = holdShownAgent<Held>(set, get, {
-    nothing: { skills: [], config: {}, picker: null },
-    async read(agentId) {
-      const [skills, config] = await Promise.all([
-        api().skillsList(agentId),
-        api().skillsGetConfig(agentId),
-      ]);
-      return { skills, config };
+  const { start, isShown, sayer, ask, reload, recheck, change, remove } = holdShownAgent<Held>(
+    set,
+    get,
+    {
+      nothing: { skills: [], config: {}, picker: null },
+      async read(agentId) {
+        const [skills, config] = await Promise.all([
+          api().skillsList(agentId),
+          api().skillsGetConfig(agentId),
+        ]);
+        return { skills, config };
+      },
     },
-  });
+  );
 
   /** The HQ decides the name: with the answer lost, the skill is the one that is new. */
   async function installed(agentId: string, source: string, name?: string): Promise<void> {
@@ -85,7 +89,7 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
         async () => (await api().skillsGet(agentId, name))?.content === content,
       ),
     remove: (agentId, name) =>
-      change(
+      remove(
         agentId,
         () => api().skillsRemove(agentId, name),
         async () => (await api().skillsGet(agentId, name)) === null,

@@ -1,10 +1,11 @@
+import { useEffect } from "react";
 import type { BrowserInstall, BrowserProfile, BrowserStatus } from "../../shared/hq.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { untilKnown } from "../lib/outcome-unknown.ts";
 import { reuse } from "../lib/reuse.ts";
 import { createHqStore, onHqSwitch } from "./hq-store.ts";
-import { settle, settleBySending } from "./settle.ts";
+import { settleBySending, settleRemoval } from "./settle.ts";
 
 interface BrowserStore {
   /** The last one that could be read. */
@@ -22,6 +23,8 @@ interface BrowserStore {
   /** The install itself goes on. */
   stopPolling(): void;
   loadProfiles(agentId: string): Promise<void>;
+  /** For what the user didn't ask for: why a deletion was refused stays said. */
+  recheckProfiles(agentId: string): Promise<void>;
   removeProfile(agentId: string, name: string): Promise<void>;
 }
 
@@ -88,6 +91,8 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
     set(({ profilesError }) => ({ profilesError: { ...profilesError, [agentId]: error } }));
   const listProfiles = async (agentId: string) =>
     setProfiles(agentId, await api().browserProfilesList(agentId));
+  /** Why the profiles could not be read, by agent: the next read may mend it. */
+  const readFailures = new Map<string, string>();
 
   return {
     status: null,
@@ -106,10 +111,12 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
       };
       try {
         // The HQ begins none while one is under way.
-        await untilKnown(
+        const install = await untilKnown(
           settleBySending(() => api().browserInstall()),
           say,
         );
+        // What became of an earlier one says nothing of this one.
+        set(({ status }) => ({ status: status && { ...status, install } }));
       } catch (error) {
         say(ipcErrorMessage(error));
         throw error;
@@ -122,9 +129,19 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
 
     async loadProfiles(agentId) {
       setProfilesError(agentId, null);
-      await listProfiles(agentId).catch((error) =>
-        setProfilesError(agentId, ipcErrorMessage(error)),
-      );
+      await listProfiles(agentId).catch((error) => {
+        readFailures.set(agentId, ipcErrorMessage(error));
+        setProfilesError(agentId, ipcErrorMessage(error));
+      });
+    },
+    async recheckProfiles(agentId) {
+      try {
+        await listProfiles(agentId);
+      } catch {
+        return;
+      }
+      const error = get().profilesError[agentId];
+      if (error === readFailures.get(agentId)) setProfilesError(agentId, null);
     },
     async removeProfile(agentId, name) {
       const previous = get().profilesByAgent[agentId] ?? [];
@@ -138,7 +155,7 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
       leaving.add(key);
       setProfiles(agentId, previous);
       try {
-        const deleting = settle(
+        const deleting = settleRemoval(
           () => api().browserProfilesDelete(agentId, name),
           async () =>
             (await api().browserProfilesList(agentId)).every((profile) => profile.name !== name),
@@ -158,6 +175,18 @@ export const useBrowserStore = createHqStore<BrowserStore>((set, get) => {
     },
   };
 });
+
+/** With its install followed for as long as what shows it is there. */
+export function useFollowedBrowser(): BrowserStore {
+  const store = useBrowserStore();
+  const { status, statusError, watchInstall, stopPolling } = store;
+  useEffect(() => stopPolling, [stopPolling]);
+  // After any read that worked: an install may be under way that the poll has given up on.
+  useEffect(() => {
+    if (status && statusError === null) watchInstall();
+  }, [status, statusError, watchInstall]);
+  return store;
+}
 
 /** Asks anew. Nobody is offered a download where the HQ doesn't answer. */
 export async function lacksBrowser(): Promise<boolean> {

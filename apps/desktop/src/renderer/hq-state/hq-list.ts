@@ -1,9 +1,9 @@
 import { createLatest } from "../../shared/latest.ts";
 import { createTurns } from "../../shared/turns.ts";
-import { ipcErrorMessage, isAnswerLost } from "../lib/ipc-error.ts";
+import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { OutcomeUnknownError } from "../lib/outcome-unknown.ts";
 import { holdHq } from "./hq-store.ts";
-import { settle } from "./settle.ts";
+import { removeUnlessGone, settle } from "./settle.ts";
 
 interface Shown<Item> {
   readonly items?: readonly Item[];
@@ -90,12 +90,7 @@ export function holdList<Item>({
   async function remove(send: () => Promise<unknown>, isIt: (item: Item) => boolean) {
     const isGone = (items: readonly Item[]) => !items.some(isIt);
     await change({
-      send: () =>
-        send().catch(async (failure) => {
-          // Somebody else was faster: trying again could never succeed.
-          const isRefused = isAnswerLost(failure) || !isGone(await read().catch(() => held()));
-          if (isRefused) throw failure;
-        }),
+      send: () => removeUnlessGone(send, async () => isGone(await read().catch(held))),
       find: isGone,
       apply: (items) => items.filter((item) => !isIt(item)),
     });

@@ -15,6 +15,8 @@ interface PluginsStore {
   /** The list was read at least once. */
   readonly loaded: boolean;
   readonly loading: boolean;
+  /** An install may outlast the page that asked for it. */
+  readonly installing: boolean;
   /** Why the last read failed. */
   readonly error: string | null;
   loadPlugins(): Promise<void>;
@@ -44,6 +46,7 @@ export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
     records: [],
     loaded: false,
     loading: false,
+    installing: false,
     error: null,
     loadPlugins: load,
 
@@ -73,10 +76,13 @@ export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
     // The HQ decides the new plugin's name: with the answer lost, it is the one that is new.
     install(request) {
       const before = new Set(get().records.map(({ name }) => name));
+      set({ installing: true });
       return change<PluginInstallAnswer>({
         send: () => api().plugins.install(request),
         find: (records) => records.find(({ name }) => !before.has(name)),
-      }).catch(readAndRethrow);
+      })
+        .catch(readAndRethrow)
+        .finally(() => set({ installing: false }));
     },
 
     remove: (name) =>

@@ -41,6 +41,23 @@ export async function settle<Answer, Value>(
 export const settleBySending = <Answer>(send: () => Promise<Answer>): Promise<Answer> =>
   settle(send, async () => (await send()) ?? true, isHeard) as Promise<Answer>;
 
+/** What is gone counts as removed, whoever did it: trying again could never succeed. */
+export async function removeUnlessGone(
+  send: () => Promise<unknown>,
+  isGone: () => Promise<boolean>,
+): Promise<void> {
+  try {
+    await send();
+  } catch (failure) {
+    if (isAnswerLost(failure) || !(await isGone().catch(() => false))) throw failure;
+  }
+}
+
+export const settleRemoval = (
+  send: () => Promise<unknown>,
+  isGone: () => Promise<boolean>,
+): Promise<unknown> => settle(() => removeUnlessGone(send, isGone), isGone);
+
 const isHeard = (failure: unknown): boolean => !isUnheard(failure);
 
 async function findOut<Value>(

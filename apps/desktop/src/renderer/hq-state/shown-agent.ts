@@ -3,7 +3,7 @@ import type { StoreApi, UseBoundStore } from "zustand";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { untilKnown } from "../lib/outcome-unknown.ts";
-import { settle } from "./settle.ts";
+import { removeUnlessGone, settle } from "./settle.ts";
 
 /** What a store has that holds something of one agent at a time. */
 export interface ShownAgent {
@@ -95,6 +95,12 @@ export function holdShownAgent<Held extends object>(
     await reload(agentId);
   }
 
+  const remove = (
+    agentId: string,
+    send: () => Promise<unknown>,
+    isGone: () => Promise<boolean>,
+  ): Promise<void> => change<unknown>(agentId, () => removeUnlessGone(send, isGone), isGone);
+
   const start = {
     agentId: null,
     isRead: false,
@@ -104,7 +110,7 @@ export function holdShownAgent<Held extends object>(
     load,
     clearError,
   };
-  return { start: { ...nothing, ...start }, isShown, sayer, ask, reload, recheck, change };
+  return { start: { ...nothing, ...start }, isShown, sayer, ask, reload, recheck, change, remove };
 }
 
 /** Loads the agent's own, and gives nothing of another agent's, not even for one drawing. */

@@ -95,6 +95,7 @@ test("a key is saved also for whoever leaves while its name is looked up", async
   fireEvent.change(screen.getByLabelText("API key"), { target: { value: "secret" } });
   await press("Save the key");
   expect(screen.getByRole("button", { name: "Save the key" })).toHaveProperty("disabled", true);
+  expect(screen.getByLabelText("API key")).toHaveProperty("readOnly", true);
   cleanup();
   await act(async () => names.resolve([]));
   expect(calls.at(-1)).toEqual(["credentialsSet", "google-api-key:work", "secret"]);

@@ -91,7 +91,10 @@ export function ProviderConnectPanel({
               </p>
             )}
           </header>
-          {extraFields}
+          {/* A save is about the name and the key as they stood when it began. */}
+          <fieldset disabled={connect.busy !== null} className="contents">
+            {extraFields}
+          </fieldset>
           <FailureLine>{connect.failure?.of === "name" ? connect.failure.text : null}</FailureLine>
           {signIn && <SignInCard {...props} config={signIn} isKeyTyped={typedKey.trim() !== ""} />}
           {signIn && takesKey && <OrDivider />}
@@ -203,6 +206,7 @@ function KeyCard({
           value={typed}
           hint={ui?.keyPlaceholder && `It looks like ${ui.keyPlaceholder}`}
           error={failure?.of === "key" ? failure.text : null}
+          readOnly={busy === "key"}
           onChange={(event) => onType(event.target.value)}
         />
         <div className="flex items-center justify-between gap-4">
@@ -245,6 +249,7 @@ function PasteCode({ signIn, connect }: { signIn: ClaudeOAuthFlow; connect: Prov
         placeholder="Paste the code here"
         value={typed}
         error={connect.failure?.text}
+        readOnly={connect.busy !== null}
         onChange={(event) => setTyped(event.target.value)}
       />
       <Button

@@ -1,7 +1,8 @@
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useState } from "react";
 import type { BrowserStatus } from "../../../shared/hq.ts";
-import { useBrowserStore } from "../../hq-state/browser-store.ts";
+import { useBrowserStore, useFollowedBrowser } from "../../hq-state/browser-store.ts";
 import { useHqComputer } from "../../hq-state/use-hq-capability.ts";
+import { useRetryWhenHealthy } from "../../lib/use-retry-when-healthy.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { Button } from "../../ui/button.tsx";
@@ -15,11 +16,8 @@ const CHROME_DOWNLOAD_PAGE = "https://www.google.com/chrome/";
 
 /** Asks before the HQ downloads a browser of its own, and follows the install while it is shown. */
 export function BrowserInstallCard({ onDismiss }: { onDismiss: () => void }) {
-  const status = useBrowserStore((store) => store.status);
-  useEffect(() => {
-    useBrowserStore.getState().watchInstall();
-    return () => useBrowserStore.getState().stopPolling();
-  }, []);
+  const { status, statusError, loadStatus } = useFollowedBrowser();
+  useRetryWhenHealthy(statusError !== null, loadStatus);
 
   if (!status) return null;
   return (
@@ -30,17 +28,18 @@ export function BrowserInstallCard({ onDismiss }: { onDismiss: () => void }) {
 }
 
 function Body({ status, onDismiss }: { status: BrowserStatus; onDismiss: () => void }) {
-  const [isWanted, setWanted] = useState(false);
+  const [hasBegun, setBegun] = useState(false);
+  const [saysFailure, setSaysFailure] = useState(false);
   const installing = useWrite("The browser could not be installed");
   const checking = useWrite("The browser could not be checked");
   const place = useHqComputer("this computer");
 
   const download = () => {
-    setWanted(true);
-    installing.run(useBrowserStore.getState().install);
+    setSaysFailure(true);
+    installing.run(useBrowserStore.getState().install, () => setBegun(true));
   };
   const checkAgain = () => {
-    if (installing.failure) setWanted(false);
+    setSaysFailure(false);
     checking.run(() => useBrowserStore.getState().loadStatus({ refresh: true }));
   };
   const installChrome = () => {
@@ -49,8 +48,8 @@ function Body({ status, onDismiss }: { status: BrowserStatus; onDismiss: () => v
   };
 
   const { source, install, sizes } = status;
-  const showsProgress = isWanted && install.state !== "idle";
-  const failure = isWanted && <FailureNotice>{installing.failure}</FailureNotice>;
+  const showsProgress = hasBegun && install.state !== "idle";
+  const failure = saysFailure && <FailureNotice>{installing.failure}</FailureNotice>;
 
   if (showsProgress ? install.state === "done" : source) {
     const done = (

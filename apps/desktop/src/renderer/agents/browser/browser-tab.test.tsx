@@ -1,10 +1,12 @@
 // @vitest-environment happy-dom
-import { act, render, screen } from "@testing-library/react";
-import { test } from "vitest";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
 import { summary } from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { BrowserTab } from "./browser-tab.tsx";
+
+afterEach(cleanup);
 
 test("a browser that the agent opens shows as in use once its chat tells of the run", async () => {
   const profile = { name: "default", lastUsedAt: "2026-01-05T08:00:00Z", sizeBytes: 1 };
@@ -16,4 +18,22 @@ test("a browser that the agent opens shows as in use once its chat tells of the 
   inUse = true;
   act(() => useChatStore.setState({ conversations: [chat] }));
   await screen.findByText("In use");
+});
+
+test("why a profile could not be deleted stays said while its agent works on", async () => {
+  const list = async () => [
+    { name: "news", inUse: false, lastUsedAt: "2026-01-05T08:00:00Z", sizeBytes: 1 },
+  ];
+  installFakeBridge({
+    browserProfilesList: list,
+    browserProfilesDelete: () => Promise.reject(new Error("The profile is in use.")),
+  });
+  const chat = summary();
+  render(<BrowserTab agentId={chat.agentId} />);
+  fireEvent.click(await screen.findByRole("button", { name: 'Delete profile "news"' }));
+  fireEvent.click(screen.getByRole("button", { name: "Delete" }));
+  await screen.findByText("The profile is in use.");
+  const later = { ...chat, updatedAt: "2026-01-05T09:00:00Z" };
+  await act(async () => useChatStore.setState({ conversations: [later] }));
+  expect(screen.queryByText("The profile is in use.")).not.toBeNull();
 });

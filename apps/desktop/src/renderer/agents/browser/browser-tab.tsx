@@ -15,7 +15,8 @@ import { Reading } from "../../ui/read-state.tsx";
 import { TabError, TabHeading } from "../tab-parts.tsx";
 
 export function BrowserTab({ agentId }: { agentId: string }) {
-  const { profilesByAgent, profilesError, loadProfiles, removeProfile } = useBrowserStore();
+  const { profilesByAgent, profilesError, loadProfiles, recheckProfiles, removeProfile } =
+    useBrowserStore();
   const profiles = profilesByAgent[agentId];
   const error = profilesError[agentId] ?? null;
   const hasRows = profiles !== undefined && profiles.length > 0;
@@ -32,10 +33,10 @@ export function BrowserTab({ agentId }: { agentId: string }) {
     // The agent opens and closes its browser in the runs of its chats.
     return onChatChanges((changes) => {
       if (changes.some(({ before, now }) => (now ?? before)?.agentId === agentId)) {
-        loadProfiles(agentId);
+        recheckProfiles(agentId);
       }
     });
-  }, [loadProfiles, agentId]);
+  }, [loadProfiles, recheckProfiles, agentId]);
 
   return (
     <>

@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import type { BrowserStatus } from "../../../shared/hq.ts";
 import { browserSourceLabel } from "../../agent-parts/browser/browser-words.ts";
-import { useBrowserStore } from "../../hq-state/browser-store.ts";
+import { useFollowedBrowser } from "../../hq-state/browser-store.ts";
 import { keepFocus } from "../../lib/keep-focus.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
@@ -12,17 +12,8 @@ import { ReadFailure, Reading } from "../../ui/read-state.tsx";
 import { ManagedBrowserPanel } from "./managed-browser-panel.tsx";
 
 export function BrowserSettingsPage() {
-  const { status, statusError, loadStatus, watchInstall, stopPolling } = useBrowserStore();
-
-  useEffect(() => {
-    loadStatus();
-    return stopPolling;
-  }, [loadStatus, stopPolling]);
-
-  // After any read that worked: an install may be under way that the poll has given up on.
-  useEffect(() => {
-    if (status && statusError === null) watchInstall();
-  }, [status, statusError, watchInstall]);
+  const { status, statusError, loadStatus } = useFollowedBrowser();
+  useEffect(() => void loadStatus(), [loadStatus]);
 
   return (
     <Page level={2} title="Browser" description="The browser your agents use to browse the web.">

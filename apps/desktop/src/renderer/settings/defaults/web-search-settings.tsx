@@ -1,6 +1,6 @@
 import { type FormEvent, useState } from "react";
 import { providerSecretKey } from "../../../shared/provider-credentials.ts";
-import { settle, settleBySending } from "../../hq-state/settle.ts";
+import { settleBySending, settleRemoval } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { useWrite } from "../../lib/use-write.ts";
@@ -44,7 +44,7 @@ export function WebSearchSettings() {
   const remove = () =>
     write(
       () =>
-        settle(
+        settleRemoval(
           () => api().credentialsRemove(CREDENTIAL),
           async () => (await readMaskedKey()) === null,
         ),

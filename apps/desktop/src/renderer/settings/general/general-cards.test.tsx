@@ -1,5 +1,13 @@
 // @vitest-environment happy-dom
-import { act, cleanup, fireEvent, render, renderHook, screen } from "@testing-library/react";
+import {
+  act,
+  cleanup,
+  fireEvent,
+  render,
+  renderHook,
+  screen,
+  within,
+} from "@testing-library/react";
 import { StrictMode } from "react";
 import { afterEach, expect, test, vi } from "vitest";
 import type {
@@ -8,12 +16,16 @@ import type {
   ControlPlaneStatus,
 } from "../../../shared/account.ts";
 import type { GatewayConnectionStatus, HqVersionContext } from "../../../shared/hq.ts";
+import type { HqCreated } from "../../../shared/setup.ts";
 import { isUserSignOutPending } from "../../account/user-sign-out.ts";
+import { tellLateChange } from "../../lib/late-changes.ts";
+import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { AccountCard } from "./account-card.tsx";
 import { AccountHqList } from "./hq/account-hq-list.tsx";
 import { GatewayRuntimeSettings } from "./hq/gateway-runtime-settings.tsx";
 import { HqCard } from "./hq/hq-card.tsx";
+import { HqRestartControls } from "./hq/hq-restart-controls.tsx";
 import { useHqPulse } from "./hq/use-hq-pulse.ts";
 import { UsageDataSetting } from "./usage-data-setting.tsx";
 import { VoiceInputSettings } from "./voice-input-settings.tsx";
@@ -88,6 +100,26 @@ test("what the account says of this HQ is read for whoever signs in while it is 
   expect(screen.getByLabelText<HTMLInputElement>("Name of this HQ").value).toBe("Studio");
 });
 
+test("remote access that was set up while its card was left shows as set up", async () => {
+  const created = Promise.withResolvers<HqCreated>();
+  let enrolled = false;
+  installFakeBridge({
+    controlPlaneStatus: async () => ({ enrolled }) as ControlPlaneStatus,
+    hqAccountGateways: async () => [],
+    hqKeychainItemExists: async () => false,
+    hqCreate: () => created.promise,
+  });
+  await show(<HqCard />);
+  await click(screen.getByRole("button", { name: "Set up remote access" }));
+  screen.getByText("Setting up your HQ. Keep this window open.");
+  cleanup();
+  await show(<HqCard />);
+  screen.getByText(/not set up for remote access yet/);
+  enrolled = true;
+  await act(async () => created.resolve({} as HqCreated));
+  expect(screen.queryByText(/not set up for remote access yet/)).toBeNull();
+});
+
 test.each([
   ["local", true],
   ["relay", false],
@@ -98,6 +130,25 @@ test.each([
   await show(<HqCard />);
   expect(screen.queryByText(/runs your crewlet on this Mac/) !== null).toBe(isHere);
   expect(screen.queryByText(/connected to a remote HQ/) === null).toBe(isHere);
+});
+
+test("whoever comes back during a restart sees it run, and hears elsewhere that it failed", async () => {
+  const restarted = Promise.withResolvers<void>();
+  installFakeBridge({
+    gatewayGetHqVersion: async () => ({ hqId: "attic", canRestart: true }) as HqVersionContext,
+    gatewayRestart: () => restarted.promise,
+  });
+  await show(<HqRestartControls />);
+  await click(screen.getByRole("button", { name: "Restart HQ" }));
+  await click(within(screen.getByRole("dialog")).getByRole("button", { name: "Restart HQ" }));
+  cleanup();
+  await show(<HqRestartControls />);
+  expect(screen.getByRole("button", { name: "Restarting..." })).toHaveProperty("disabled", true);
+  cleanup();
+  await act(async () => restarted.reject(new Error("It is still running.")));
+  expect(useUndoToastStore.getState().toast?.message).toBe(
+    "The HQ could not be restarted: It is still running.",
+  );
 });
 
 test("the HQ's details are read only while they can be seen, and never go back in time", async () => {
@@ -240,7 +291,12 @@ test("usage data can't be switched before it was read, and goes back after a ref
   expect(box().disabled).toBe(true);
   await act(async () => read.resolve({ enabled: true, available: true }));
   await click(box());
+  // The account may tell the new value before the save has ended.
+  analyticsGetPreference.mockResolvedValueOnce({ enabled: false, available: true });
+  await act(async () => tellLateChange());
   expect(box()).toMatchObject({ checked: false, disabled: true });
+  analyticsGetPreference.mockResolvedValueOnce({ enabled: true, available: true });
+  await act(async () => tellLateChange());
   await act(async () => saved.reject(new Error("No network")));
   screen.getByText("Could not save. Try again.");
   expect(box()).toMatchObject({ checked: true, disabled: false });

@@ -1,4 +1,4 @@
-import { useRef } from "react";
+import { useRef, useState } from "react";
 import type { AnalyticsPreference } from "../../../shared/account.ts";
 import { api } from "../../lib/bridge.ts";
 import { useRead } from "../../lib/use-read.ts";
@@ -19,17 +19,19 @@ async function readPreference(): Promise<AnalyticsPreference | null> {
 export function UsageDataSetting() {
   const { value: preference, failure, reload, put } = useRead(readPreference);
   const saving = useWrite("“Usage data” could not be saved", SAVE_FAILED);
+  const [chosen, setChosen] = useState(false);
   const isShown = useRef(false);
   // Once shown it stays while it is read again.
   if (preference !== undefined) isShown.current = preference?.available === true;
   isShown.current ||= failure !== null;
   if (!isShown.current) return null;
 
-  const save = (next: boolean) =>
+  const save = (next: boolean) => {
+    setChosen(next);
     saving.run(async () =>
       put({ available: true, enabled: await api().analyticsSetEnabled(next) }),
     );
-  const stored = preference?.enabled === true;
+  };
 
   return (
     <TitledCard
@@ -38,7 +40,7 @@ export function UsageDataSetting() {
       description="Helps us see which features are used. Never includes your messages, files or keys. Applies to all your devices."
     >
       <Checkbox
-        checked={saving.busy ? !stored : stored}
+        checked={saving.busy ? chosen : preference?.enabled === true}
         disabled={!preference || saving.busy}
         onChange={save}
       >

@@ -1,10 +1,12 @@
 // @vitest-environment happy-dom
-import { fireEvent, render, screen } from "@testing-library/react";
-import { expect, test, vi } from "vitest";
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
 import type { PluginRecord } from "../../../shared/integrations.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { fakeBridge, installFakeBridge } from "../../testing/fake-bridge.ts";
 import { PluginsScreen } from "./plugins-screen.tsx";
+
+afterEach(cleanup);
 
 const plugin: PluginRecord = {
   name: "notes",
@@ -52,4 +54,24 @@ test("a plugin that was replaced since it was shown isn't trusted", async () => 
   expect(setState).not.toHaveBeenCalled();
   fireEvent.click(screen.getByRole("button", { name: "Trust Plugin" }));
   await expect.poll(() => setState.mock.calls).toEqual([["notes", { trusted: true }]]);
+});
+
+test("whoever comes back during an install can't ask for it twice", async () => {
+  const installed = Promise.withResolvers<PluginRecord>();
+  installFakeBridge({
+    plugins: {
+      ...fakeBridge().api.plugins,
+      list: async () => [plugin],
+      install: () => installed.promise,
+    },
+  });
+  const page = render(<PluginsScreen />);
+  fireEvent.change(screen.getByLabelText("Source"), { target: { value: "git:a/notes" } });
+  fireEvent.click(screen.getByRole("button", { name: "Install" }));
+  page.unmount();
+  render(<PluginsScreen />);
+  expect(screen.getByRole("button", { name: "Installing..." })).toHaveProperty("disabled", true);
+  installed.resolve(plugin);
+  await screen.findByRole("button", { name: "Install" });
+  expect(screen.getByLabelText("Source")).toHaveProperty("value", "");
 });

@@ -15,6 +15,7 @@ interface KeyRowProps {
   entry: CheckedKey;
   /** Whether it shall really be removed. */
   isAsking: boolean;
+  /** This key or another. */
   isRemoving: boolean;
   onCheck: () => void;
   onConnect: (connecting: Connecting) => void;
@@ -75,6 +76,7 @@ export function KeyRow({ provider, entry, isAsking, isRemoving, ...on }: KeyRowP
           <Button
             {...ROW_BUTTON}
             ref={removeButton}
+            disabled={isRemoving}
             aria-label={`Remove key ${name} from ${provider.label}`}
             onClick={() => on.onAsk(true)}
           >

@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import type { RuntimeProvider } from "../../../shared/models.ts";
 import { providerSecretKey } from "../../../shared/provider-credentials.ts";
-import { settle } from "../../hq-state/settle.ts";
+import { settleRemoval } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { type KeyCheck, providerKeyNames, useKeyChecks } from "../../providers/key-checks.ts";
@@ -64,7 +64,7 @@ export function useProviderKeys(providers: readonly RuntimeProvider[]): Provider
     },
     async remove(provider, name) {
       const removed = providerSecretKey(provider, name);
-      await settle(
+      await settleRemoval(
         () => api().credentialsRemove(removed),
         async () => !(await api().credentialsList()).includes(removed),
       );

@@ -1,9 +1,10 @@
 import { RefreshCw } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useRef } from "react";
 import { useStore } from "zustand";
 import type { HqVersionStatus } from "../../../../shared/hq.ts";
 import { api } from "../../../lib/bridge.ts";
 import { useFocusAfterWork } from "../../../lib/use-focus-after-work.ts";
+import { useToastIfLeft } from "../../../lib/use-refusal.ts";
 import { Button } from "../../../ui/button.tsx";
 import { ConfirmDialog } from "../../../ui/confirm-dialog.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
@@ -18,24 +19,33 @@ const WARNINGS: Partial<Record<HqVersionStatus["relation"], string>> = {
   unknown: "HQ version could not be verified.",
 };
 
+/** Of every visit: a restart takes a while, and whoever comes back must not ask for a second one. */
+const hqRestart = createHqRestart();
+
 export function HqRestartControls() {
-  const [store] = useState(createHqRestart);
-  const { context, readError, confirmation, restarting, result, read, ask, cancel, restart } =
-    useStore(store);
+  const { context, readError, confirmation, restarting, result, ...actions } = useStore(hqRestart);
+  const { enter, read, ask, cancel } = actions;
+  const sayIfLeft = useToastIfLeft();
   const button = useRef<HTMLButtonElement>(null);
 
   useEffect(() => {
-    read();
+    enter();
     const stopStatus = api().gatewayOnStatus(read);
     window.addEventListener("focus", read);
     return () => {
       stopStatus();
       window.removeEventListener("focus", read);
     };
-  }, [read]);
+  }, [enter, read]);
 
   // The dialog closes while the button is off, so the focus can come back only at the end.
   const keepFocus = useFocusAfterWork(restarting);
+
+  const restart = async () => {
+    await actions.restart();
+    const { result } = hqRestart.getState();
+    if (typeof result === "object") sayIfLeft(`The HQ could not be restarted: ${result.failure}`);
+  };
 
   const failure = typeof result === "object" ? result.failure : null;
   const warning = context?.canRestart && context.version && WARNINGS[context.version.relation];

@@ -11,6 +11,8 @@ interface HqRestartState {
   readonly confirmation: HqVersionContext | null;
   readonly restarting: boolean;
   readonly result: "idle" | "success" | { readonly failure: string };
+  /** The controls are shown anew: what an earlier visit has left goes, but not a restart that runs. */
+  enter(): void;
   read(): Promise<void>;
   ask(): void;
   cancel(): void;
@@ -27,6 +29,11 @@ export function createHqRestart(): StoreApi<HqRestartState> {
     confirmation: null,
     restarting: false,
     result: "idle",
+
+    enter() {
+      set({ confirmation: null, result: "idle" });
+      get().read();
+    },
 
     async read() {
       const reading = latest.begin();
