@@ -79,6 +79,18 @@ describe("the list", () => {
     expect(chat.get().conversations.map(({ title }) => title)).toEqual([first.title, "Renamed"]);
   });
 
+  it("keeps a chat that began elsewhere while the first page was read", async () => {
+    const chat = chatHarness();
+    const page = Promise.withResolvers<ReturnType<typeof listOf>>();
+    chat.bridge.chatListConversations = () => page.promise;
+    const read = chat.get().loadConversations();
+    chat.hq.conversations = [row("c1"), row("c2")];
+    await chat.get().invalidateConversation({ type: "changed", conversation: c2 });
+    page.resolve(listOf([row("c1")]));
+    await read;
+    expect(ids(chat.get().conversations)).toEqual(["c2", "c1"]);
+  });
+
   it("keeps the later pages while the first one still leads to them", async () => {
     const chat = chatHarness();
     const dated = (id: string, day: number) => row(id, { updatedAt: `2026-01-0${day}` });

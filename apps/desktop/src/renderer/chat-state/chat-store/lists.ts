@@ -7,6 +7,7 @@ import {
 import { isRecord } from "../../../shared/records.ts";
 import { mobileError } from "../chat-errors.ts";
 import {
+  type ConversationKey,
   conversationKey,
   conversationRefFromKey,
   keyOrNull,
@@ -38,15 +39,19 @@ export function lists(context: ChatContext) {
   let reading: Promise<void> | null = null;
 
   async function readFirstPage(request: number): Promise<void> {
+    const before = new Set(get().conversations.map(conversationKey));
     try {
       const page = await chat.chatListConversations();
       if (request !== firstPage) return;
-      const open = openBeyond(get(), page);
+      const apart = missingOnes(get(), page, before);
       const older = olderOnes(get(), page);
       const isBack = isOffline(get()) && page.gatewayOnline;
       lookBehindQuietRuns(page.items);
       set((state) => ({
-        conversations: reconcileFirstPage(state.conversations, [...page.items, ...(older ?? open)]),
+        conversations: reconcileFirstPage(state.conversations, [
+          ...page.items,
+          ...new Set([...(older ?? []), ...apart]),
+        ]),
         unreadConversations: withRunsEndedUnread(state, page.items),
         heardUntil: newestChange(page.items, state.heardUntil),
         conversationListGeneration: state.conversationListGeneration + 1,
@@ -57,7 +62,7 @@ export function lists(context: ChatContext) {
       }));
       offline.afterPage();
       if (isBack) void inner.resumeOpenConversations();
-      for (const row of open) void inner.refreshSummary(refFor(row));
+      for (const row of apart) void inner.refreshSummary(refFor(row));
       if (page.gatewayOnline) findTabsWithoutRow();
     } catch (error) {
       if (request !== firstPage) return;
@@ -209,20 +214,20 @@ export function lists(context: ChatContext) {
 }
 
 /**
- * The chats that the user has open but the first page doesn't reach. Without its row nothing can be
- * written in a chat, so it stays in the list, and the HQ is asked for it by itself.
+ * The chats that the user has open but the first page doesn't reach: without its row nothing can be
+ * written in a chat. And those that the page can't know of, since they came while it was read. They
+ * stay in the list, and the HQ is asked for each by itself.
  */
-function openBeyond(
+function missingOnes(
   { conversations, openTabKeys, conversationOwnersByConversation }: ChatStore,
   { items, nextCursor }: ConversationListResult,
+  before: ReadonlySet<ConversationKey>,
 ): readonly ConversationSummary[] {
-  if (nextCursor === null) return [];
   const listed = new Set(items.map(conversationKey));
   return conversations.filter((row) => {
     const key = conversationKey(row);
-    return (
-      !listed.has(key) && (openTabKeys.includes(key) || key in conversationOwnersByConversation)
-    );
+    const isOpen = openTabKeys.includes(key) || key in conversationOwnersByConversation;
+    return !listed.has(key) && (!before.has(key) || (isOpen && nextCursor !== null));
   });
 }
 
