@@ -85,6 +85,19 @@ it("shows another device's message above its reply while that streams", async ()
   phone.close();
 });
 
+it("shows another device's message while its run lasts, although the first read of it failed", async () => {
+  live.hq.setTrial({
+    speed: 1,
+    scenarios: { wait: [{ waitMs: 400_000 }] },
+    http: [{ route: "GET /conversations/*/bootstrap", status: 500, times: 1 }],
+  });
+  const phone = await live.hq.follow(live.conversation);
+  phone.send(messageTo(live.conversation, "wait"));
+  await live.until(() => live.shown()[0] === "> wait");
+  expect(isIdle()).toBe(false);
+  phone.close();
+});
+
 it("goes on with a chat of which the HQ no longer has what was missed", async () => {
   const refuse = { code: "unavailable", error: "These are gone.", retryable: true } as const;
   live.hq.setTrial({
