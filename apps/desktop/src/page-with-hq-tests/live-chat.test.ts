@@ -114,6 +114,14 @@ it("goes on with a chat of which the HQ no longer has what was missed", async ()
   expect(live.shown()).toHaveLength(4);
 });
 
+it("lists a chat that began elsewhere right after a reconnect", async () => {
+  live.hq.setTrial({ http: [{ route: "GET /events", delayMs: 300, times: 1 }] });
+  await live.reconnect();
+  await live.get().loadConversations();
+  const { id } = await live.hq.newConversation();
+  await live.until(() => live.get().conversations.some((chat) => chat.id === id));
+});
+
 it("goes on with the words of a sub-agent whose card is opened while it speaks", async () => {
   const steps = [{ say: "word ".repeat(60), wordsPerSecond: 30 }];
   const scout = { type: "general", name: "Scout", description: "Look.", report: "Seen.", steps };
