@@ -150,8 +150,14 @@ describe("the list", () => {
       row("quiet", { ...quiet, lastSeq: 20, revision: 2, updatedAt: at(5) }),
     ];
     reads(said("News", 3), said("No update.", 5));
+    const read = chat.bridge.chatGetInitialState;
+    chat.bridge.chatGetInitialState = async () => {
+      chat.bridge.chatGetInitialState = read as never;
+      throw apiError("unavailable");
+    };
     await chat.get().loadConversations();
     await settle();
+    await chat.advance(1000);
     expect([...chat.get().unreadConversations].sort()).toEqual([
       "gateway:ended",
       "gateway:old",

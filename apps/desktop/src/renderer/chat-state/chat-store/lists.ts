@@ -1,6 +1,7 @@
 import {
   type ConversationListResult,
   type ConversationMessage,
+  type ConversationRef,
   type ConversationSummary,
   EVERY_CONVERSATION,
 } from "../../../shared/conversations.ts";
@@ -17,6 +18,8 @@ import {
 import { isQuietReply } from "../quiet-reply.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { createOfflineMode, isOffline } from "./offline.ts";
+import { MAX_CONVERSATION_REOPEN_ATTEMPTS } from "./reopening.ts";
+import { reopenDelayMs } from "./retry-delay.ts";
 import type { ChatActions, ChatStore } from "./state.ts";
 import {
   endedOutOfSight,
@@ -31,7 +34,7 @@ import {
 
 /** The list of conversations, and what the HQ says of single ones. */
 export function lists(context: ChatContext) {
-  const { chat, get, set, inner } = context;
+  const { chat, get, set, after, inner } = context;
   const offline = createOfflineMode(context);
 
   /** Counts first pages: an answer that belongs to an earlier one is dropped. */
@@ -86,17 +89,23 @@ export function lists(context: ChatContext) {
   function lookBehindQuietRuns(incoming: readonly ConversationSummary[]): void {
     const state = get();
     for (const summary of endedOutOfSight(state, incoming).filter(endsQuietly)) {
-      const key = conversationKey(summary);
       const row = state.conversations.find((known) => sameConversation(known, summary));
-      const since = row?.updatedAt ?? state.heardUntil ?? "";
-      chat
-        .chatGetInitialState(refFor(summary))
-        .then(({ messages }) => {
-          if (keyOrNull(get().selectedConversationRef) === key) return;
-          const hasNews = messages.some((message) => message.updatedAt > since && isNews(message));
-          if (hasNews) set((now) => ({ unreadConversations: withUnread(now, [key]) }));
-        })
-        .catch(() => {});
+      void markNews(refFor(summary), row?.updatedAt ?? state.heardUntil ?? "");
+    }
+  }
+
+  /** By now the row is known, so nothing else would ask again for what could not be read. */
+  async function markNews(ref: ConversationRef, since: string, attempt = 0): Promise<void> {
+    const key = conversationKey(ref);
+    try {
+      const { messages } = await chat.chatGetInitialState(ref);
+      if (keyOrNull(get().selectedConversationRef) === key) return;
+      const hasNews = messages.some((message) => message.updatedAt > since && isNews(message));
+      if (hasNews) set((now) => ({ unreadConversations: withUnread(now, [key]) }));
+    } catch (error) {
+      const isGone = mobileError(error)?.code === "not_found";
+      if (isGone || attempt === MAX_CONVERSATION_REOPEN_ATTEMPTS) return;
+      after(reopenDelayMs(attempt), () => void markNews(ref, since, attempt + 1));
     }
   }
 
