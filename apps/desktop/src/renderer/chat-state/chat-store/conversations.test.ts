@@ -69,13 +69,17 @@ describe("the list", () => {
         cursor
           ? listOf([old, row("c3")])
           : listOf([{ ...first, updatedAt: `2026-02-0${++reads}` }], "more"),
-      chatGetConversation: async () => ({ ...old, title: "Renamed", revision: 2 }),
+      chatGetConversation: async () => {
+        chat.bridge.chatGetConversation = async () => ({ ...old, title: "Renamed", revision: 2 });
+        throw apiError("unavailable");
+      },
     });
     await chat.openChat();
     await chat.get().loadMoreConversations();
     await chat.get().selectConversation(c2);
     await chat.get().loadConversations();
     await settle();
+    await chat.advance(1000);
     expect(chat.get().conversations.map(({ title }) => title)).toEqual([first.title, "Renamed"]);
   });
 

@@ -114,6 +114,21 @@ export function lists(context: ChatContext) {
     if (summary.offline && get().gatewayOnline) offline.markOffline();
   }
 
+  /** Nothing else would ask for it again, but an HQ that is back is asked for everything. */
+  async function refreshSummary(ref: ConversationRef, attempt = 0): Promise<void> {
+    const key = conversationKey(ref);
+    const purges = inner.purgeCountOf(key);
+    try {
+      const summary = await chat.chatGetConversation(ref);
+      if (!summary || summary.status === "deleted") return;
+      if (inner.purgeCountOf(key) === purges) inner.reconcile(summary);
+    } catch (error) {
+      inner.handleApiError(error);
+      if (isOffline(get()) || attempt === MAX_CONVERSATION_REOPEN_ATTEMPTS) return;
+      after(reopenDelayMs(attempt), () => void refreshSummary(ref, attempt + 1));
+    }
+  }
+
   const actions = {
     loadConversations() {
       firstPage += 1;
@@ -192,17 +207,7 @@ export function lists(context: ChatContext) {
         noticeCached(summary);
       },
 
-      async refreshSummary(ref) {
-        const key = conversationKey(ref);
-        const purges = inner.purgeCountOf(key);
-        try {
-          const summary = await chat.chatGetConversation(ref);
-          if (!summary || summary.status === "deleted") return;
-          if (inner.purgeCountOf(key) === purges) inner.reconcile(summary);
-        } catch (error) {
-          inner.handleApiError(error);
-        }
-      },
+      refreshSummary: (ref) => refreshSummary(ref),
 
       adoptConflict(ref, error) {
         const conflict = mobileError(error);
