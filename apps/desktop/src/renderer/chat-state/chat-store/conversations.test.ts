@@ -83,6 +83,19 @@ describe("the list", () => {
     expect(chat.get().conversations.map(({ title }) => title)).toEqual([first.title, "Renamed"]);
   });
 
+  it("finds the chat of a tab beyond the first page, at a second try too", async () => {
+    const chat = chatHarness();
+    chat.store.setState({ openTabKeys: ["gateway:c2"] });
+    chat.bridge.chatGetConversation = async () => {
+      chat.bridge.chatGetConversation = async () => row("c2");
+      throw apiError("unavailable");
+    };
+    await chat.get().loadConversations();
+    await settle();
+    await chat.advance(1000);
+    expect(ids(chat.get().conversations)).toEqual(["c2", "c1"]);
+  });
+
   it("keeps a chat that began elsewhere while the first page was read", async () => {
     const chat = chatHarness();
     const page = Promise.withResolvers<ReturnType<typeof listOf>>();

@@ -76,13 +76,20 @@ export function lists(context: ChatContext) {
     }
   }
 
+  /** For what nothing else would ask again; an HQ that is back is asked for everything. */
+  function tryLater(attempt: number, read: () => void): void {
+    if (isOffline(get()) || attempt === MAX_CONVERSATION_REOPEN_ATTEMPTS) return;
+    after(reopenDelayMs(attempt), read);
+  }
+
   /** A tab from an earlier start may lie beyond the first page, or its chat may be gone. */
-  function findTabsWithoutRow(): void {
+  function findTabsWithoutRow(attempt = 0): void {
     const { openTabKeys, conversations, ensureConversation } = get();
     const listed = new Set(conversations.map(conversationKey));
-    for (const key of openTabKeys.filter((tab) => !listed.has(tab))) {
-      ensureConversation(conversationRefFromKey(key)).catch(() => {});
-    }
+    const missing = openTabKeys.filter((tab) => !listed.has(tab)).map(conversationRefFromKey);
+    Promise.all(missing.map(ensureConversation)).catch(() =>
+      tryLater(attempt, () => findTabsWithoutRow(attempt + 1)),
+    );
   }
 
   /** A chat's row tells of its last run alone, and one without news may follow one with some. */
@@ -114,7 +121,6 @@ export function lists(context: ChatContext) {
     if (summary.offline && get().gatewayOnline) offline.markOffline();
   }
 
-  /** Nothing else would ask for it again, but an HQ that is back is asked for everything. */
   async function refreshSummary(ref: ConversationRef, attempt = 0): Promise<void> {
     const key = conversationKey(ref);
     const purges = inner.purgeCountOf(key);
@@ -124,8 +130,7 @@ export function lists(context: ChatContext) {
       if (inner.purgeCountOf(key) === purges) inner.reconcile(summary);
     } catch (error) {
       inner.handleApiError(error);
-      if (isOffline(get()) || attempt === MAX_CONVERSATION_REOPEN_ATTEMPTS) return;
-      after(reopenDelayMs(attempt), () => void refreshSummary(ref, attempt + 1));
+      tryLater(attempt, () => void refreshSummary(ref, attempt + 1));
     }
   }
 
