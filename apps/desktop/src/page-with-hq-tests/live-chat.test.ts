@@ -85,6 +85,19 @@ it("shows another device's message above its reply while that streams", async ()
   phone.close();
 });
 
+it("shows another device's message while its run lasts, although the first read of it failed", async () => {
+  live.hq.setTrial({
+    speed: 1,
+    scenarios: { wait: [{ waitMs: 400_000 }] },
+    http: [{ route: "GET /conversations/*/bootstrap", status: 500, times: 1 }],
+  });
+  const phone = await live.hq.follow(live.conversation);
+  phone.send(messageTo(live.conversation, "wait"));
+  await live.until(() => live.shown()[0] === "> wait");
+  expect(isIdle()).toBe(false);
+  phone.close();
+});
+
 it("goes on with a chat of which the HQ no longer has what was missed", async () => {
   const refuse = { code: "unavailable", error: "These are gone.", retryable: true } as const;
   live.hq.setTrial({
@@ -99,6 +112,14 @@ it("goes on with a chat of which the HQ no longer has what was missed", async ()
   await live.get().sendMessage(live.chat, "Hello");
   await live.until(() => !isWorking() && isIdle());
   expect(live.shown()).toHaveLength(4);
+});
+
+it("lists a chat that began elsewhere right after a reconnect", async () => {
+  live.hq.setTrial({ http: [{ route: "GET /events", delayMs: 300, times: 1 }] });
+  await live.reconnect();
+  await live.get().loadConversations();
+  const { id } = await live.hq.newConversation();
+  await live.until(() => live.get().conversations.some((chat) => chat.id === id));
 });
 
 it("goes on with the words of a sub-agent whose card is opened while it speaks", async () => {

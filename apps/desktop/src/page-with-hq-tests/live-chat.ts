@@ -90,6 +90,8 @@ export async function startLiveChat() {
     chat,
     get: store.getState,
     projection,
+    /** As after a sleep, or when the HQ is healthy again. */
+    reconnect: connection.runtime.connect,
     reads: () => calls.filter((channel) => channel === "chat:getInitialState").length,
     /** What the transcript shows, from top to bottom. */
     shown: () =>

@@ -223,6 +223,18 @@ describe("a stop", () => {
     await socket.closed;
   });
 
+  it("goes out over the new connection when the HQ is reached anew meanwhile", async () => {
+    await subscribe();
+    const reading = Promise.withResolvers<void>();
+    find = () => reading.promise.then(() => found);
+    chat.cancel(ref, "turn", "token");
+    connect();
+    reading.resolve();
+    const socket = await subscribe();
+    expect(await socket.next()).toEqual({ type: "cancel", id: "turn" });
+    expect(issues()).toEqual([]);
+  });
+
   it("isn't lost when the HQ refused a new subscription", async () => {
     const first = chat.subscribe(ref, 5, PAGE);
     await (await hq.socket()).subscribe();

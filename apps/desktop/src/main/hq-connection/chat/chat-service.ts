@@ -226,12 +226,28 @@ export function createChatService(deps: {
     return { ...found, started };
   }
 
+  /** A stop that hasn't gone out moves on too; an answer is given back to the page instead. */
+  async function subscribedByNow(ref: ConversationRef) {
+    const { lifecycle } = watchOf(ref);
+    for (;;) {
+      const line = current;
+      try {
+        return await subscribed(ref);
+      } catch (error) {
+        const isReplaced = line !== current && lifecycle === watchOf(ref).lifecycle;
+        if (!isReplaced) throw error;
+        await current?.awaited.get(ref.id)?.subscribed;
+      }
+    }
+  }
+
   async function dispatch(
     context: CommandContext,
     write: (transport: ConversationChatTransport) => void,
   ): Promise<void> {
-    const { conversation: ref, commandId } = context;
-    const { conversation, attempt, started } = await subscribed(ref);
+    const { conversation: ref, commandId, kind } = context;
+    const find = kind === "cancel" ? subscribedByNow : subscribed;
+    const { conversation, attempt, started } = await find(ref);
     if (conversation.activeTurnId !== commandId) {
       throw new Error(`Conversation "${ref.id}" does not have active turn "${commandId}"`);
     }
@@ -260,7 +276,7 @@ export function createChatService(deps: {
   }
 
   async function stopStep(ref: ConversationRef, turnId: string): Promise<void> {
-    const { conversation, started } = await subscribed(ref);
+    const { conversation, started } = await subscribedByNow(ref);
     if (conversation.activeTurnId !== turnId) return;
     assertCurrent(ref, started);
     started.line.transport.cancelStep(ref.id, turnId);

@@ -9,8 +9,8 @@ const SILENCE_LIMIT_MS = 180_000;
 
 /** One lasting connection to the HQ's events. */
 export interface GatewayEventStreamManager {
-  /** Opens a new connection in place of the current one. */
-  restart(): void;
+  /** Opens a new connection in place of the current one; resolves when it is open or has failed. */
+  restart(): Promise<void>;
   stop(): void;
 }
 
@@ -23,17 +23,22 @@ export function createGatewayEventStreamManager(deps: {
 }): GatewayEventStreamManager {
   let current = new AbortController();
 
-  async function follow(signal: AbortSignal): Promise<void> {
+  async function follow(signal: AbortSignal, onTried: () => void): Promise<void> {
     for (let isRetry = false; !signal.aborted; isRetry = true) {
-      await read(signal, isRetry).catch((error) => {
+      const opened = () => {
+        deps.onOpened(isRetry);
+        onTried();
+      };
+      await read(signal, opened).catch((error) => {
         if (signal.aborted) return;
         console.warn("[sse] Gateway event stream disconnected:", errorMessage(error));
       });
+      onTried();
       await quietDelay(RETRY_MS, signal);
     }
   }
 
-  async function read(signal: AbortSignal, isRetry: boolean): Promise<void> {
+  async function read(signal: AbortSignal, onOpened: () => void): Promise<void> {
     const endpoint = await deps.getEndpoint();
     if (!endpoint) return;
     await endpoint.assertHqThere?.();
@@ -45,7 +50,7 @@ export function createGatewayEventStreamManager(deps: {
     });
     if (!answer.ok || !answer.body) return answer.body?.cancel();
     signal.throwIfAborted();
-    deps.onOpened(isRetry);
+    onOpened();
     for await (const { type, data } of hqEvents(untilSilence(answer.body, line))) {
       signal.throwIfAborted();
       await deps.onEvent(type, data);
@@ -56,7 +61,8 @@ export function createGatewayEventStreamManager(deps: {
     restart() {
       current.abort();
       current = new AbortController();
-      void follow(current.signal);
+      const { signal } = current;
+      return new Promise((resolve) => void follow(signal, resolve));
     },
     stop: () => current.abort(),
   };

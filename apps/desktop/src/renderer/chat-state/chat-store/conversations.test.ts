@@ -69,14 +69,43 @@ describe("the list", () => {
         cursor
           ? listOf([old, row("c3")])
           : listOf([{ ...first, updatedAt: `2026-02-0${++reads}` }], "more"),
-      chatGetConversation: async () => ({ ...old, title: "Renamed", revision: 2 }),
+      chatGetConversation: async () => {
+        chat.bridge.chatGetConversation = async () => ({ ...old, title: "Renamed", revision: 2 });
+        throw apiError("unavailable");
+      },
     });
     await chat.openChat();
     await chat.get().loadMoreConversations();
     await chat.get().selectConversation(c2);
     await chat.get().loadConversations();
     await settle();
+    await chat.advance(1000);
     expect(chat.get().conversations.map(({ title }) => title)).toEqual([first.title, "Renamed"]);
+  });
+
+  it("finds the chat of a tab beyond the first page, at a second try too", async () => {
+    const chat = chatHarness();
+    chat.store.setState({ openTabKeys: ["gateway:c2"] });
+    chat.bridge.chatGetConversation = async () => {
+      chat.bridge.chatGetConversation = async () => row("c2");
+      throw apiError("unavailable");
+    };
+    await chat.get().loadConversations();
+    await settle();
+    await chat.advance(1000);
+    expect(ids(chat.get().conversations)).toEqual(["c2", "c1"]);
+  });
+
+  it("keeps a chat that began elsewhere while the first page was read", async () => {
+    const chat = chatHarness();
+    const page = Promise.withResolvers<ReturnType<typeof listOf>>();
+    chat.bridge.chatListConversations = () => page.promise;
+    const read = chat.get().loadConversations();
+    chat.hq.conversations = [row("c1"), row("c2")];
+    await chat.get().invalidateConversation({ type: "changed", conversation: c2 });
+    page.resolve(listOf([row("c1")]));
+    await read;
+    expect(ids(chat.get().conversations)).toEqual(["c2", "c1"]);
   });
 
   it("keeps the later pages while the first one still leads to them", async () => {
@@ -138,8 +167,14 @@ describe("the list", () => {
       row("quiet", { ...quiet, lastSeq: 20, revision: 2, updatedAt: at(5) }),
     ];
     reads(said("News", 3), said("No update.", 5));
+    const read = chat.bridge.chatGetInitialState;
+    chat.bridge.chatGetInitialState = async () => {
+      chat.bridge.chatGetInitialState = read as never;
+      throw apiError("unavailable");
+    };
     await chat.get().loadConversations();
     await settle();
+    await chat.advance(1000);
     expect([...chat.get().unreadConversations].sort()).toEqual([
       "gateway:ended",
       "gateway:old",

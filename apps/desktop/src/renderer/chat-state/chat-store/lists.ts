@@ -1,12 +1,14 @@
 import {
   type ConversationListResult,
   type ConversationMessage,
+  type ConversationRef,
   type ConversationSummary,
   EVERY_CONVERSATION,
 } from "../../../shared/conversations.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { mobileError } from "../chat-errors.ts";
 import {
+  type ConversationKey,
   conversationKey,
   conversationRefFromKey,
   keyOrNull,
@@ -16,6 +18,8 @@ import {
 import { isQuietReply } from "../quiet-reply.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
 import { createOfflineMode, isOffline } from "./offline.ts";
+import { MAX_CONVERSATION_REOPEN_ATTEMPTS } from "./reopening.ts";
+import { reopenDelayMs } from "./retry-delay.ts";
 import type { ChatActions, ChatStore } from "./state.ts";
 import {
   endedOutOfSight,
@@ -30,7 +34,7 @@ import {
 
 /** The list of conversations, and what the HQ says of single ones. */
 export function lists(context: ChatContext) {
-  const { chat, get, set, inner } = context;
+  const { chat, get, set, after, inner } = context;
   const offline = createOfflineMode(context);
 
   /** Counts first pages: an answer that belongs to an earlier one is dropped. */
@@ -38,15 +42,19 @@ export function lists(context: ChatContext) {
   let reading: Promise<void> | null = null;
 
   async function readFirstPage(request: number): Promise<void> {
+    const before = new Set(get().conversations.map(conversationKey));
     try {
       const page = await chat.chatListConversations();
       if (request !== firstPage) return;
-      const open = openBeyond(get(), page);
+      const apart = missingOnes(get(), page, before);
       const older = olderOnes(get(), page);
       const isBack = isOffline(get()) && page.gatewayOnline;
       lookBehindQuietRuns(page.items);
       set((state) => ({
-        conversations: reconcileFirstPage(state.conversations, [...page.items, ...(older ?? open)]),
+        conversations: reconcileFirstPage(state.conversations, [
+          ...page.items,
+          ...new Set([...(older ?? []), ...apart]),
+        ]),
         unreadConversations: withRunsEndedUnread(state, page.items),
         heardUntil: newestChange(page.items, state.heardUntil),
         conversationListGeneration: state.conversationListGeneration + 1,
@@ -57,7 +65,7 @@ export function lists(context: ChatContext) {
       }));
       offline.afterPage();
       if (isBack) void inner.resumeOpenConversations();
-      for (const row of open) void inner.refreshSummary(refFor(row));
+      for (const row of apart) void inner.refreshSummary(refFor(row));
       if (page.gatewayOnline) findTabsWithoutRow();
     } catch (error) {
       if (request !== firstPage) return;
@@ -68,36 +76,62 @@ export function lists(context: ChatContext) {
     }
   }
 
+  /** For what nothing else would ask again; an HQ that is back is asked for everything. */
+  function tryLater(attempt: number, read: () => void): void {
+    if (isOffline(get()) || attempt === MAX_CONVERSATION_REOPEN_ATTEMPTS) return;
+    after(reopenDelayMs(attempt), read);
+  }
+
   /** A tab from an earlier start may lie beyond the first page, or its chat may be gone. */
-  function findTabsWithoutRow(): void {
+  function findTabsWithoutRow(attempt = 0): void {
     const { openTabKeys, conversations, ensureConversation } = get();
     const listed = new Set(conversations.map(conversationKey));
-    for (const key of openTabKeys.filter((tab) => !listed.has(tab))) {
-      ensureConversation(conversationRefFromKey(key)).catch(() => {});
-    }
+    const missing = openTabKeys.filter((tab) => !listed.has(tab)).map(conversationRefFromKey);
+    Promise.all(missing.map(ensureConversation)).catch(() =>
+      tryLater(attempt, () => findTabsWithoutRow(attempt + 1)),
+    );
   }
 
   /** A chat's row tells of its last run alone, and one without news may follow one with some. */
   function lookBehindQuietRuns(incoming: readonly ConversationSummary[]): void {
     const state = get();
     for (const summary of endedOutOfSight(state, incoming).filter(endsQuietly)) {
-      const key = conversationKey(summary);
       const row = state.conversations.find((known) => sameConversation(known, summary));
-      const since = row?.updatedAt ?? state.heardUntil ?? "";
-      chat
-        .chatGetInitialState(refFor(summary))
-        .then(({ messages }) => {
-          if (keyOrNull(get().selectedConversationRef) === key) return;
-          const hasNews = messages.some((message) => message.updatedAt > since && isNews(message));
-          if (hasNews) set((now) => ({ unreadConversations: withUnread(now, [key]) }));
-        })
-        .catch(() => {});
+      void markNews(refFor(summary), row?.updatedAt ?? state.heardUntil ?? "");
+    }
+  }
+
+  /** By now the row is known, so nothing else would ask again for what could not be read. */
+  async function markNews(ref: ConversationRef, since: string, attempt = 0): Promise<void> {
+    const key = conversationKey(ref);
+    try {
+      const { messages } = await chat.chatGetInitialState(ref);
+      if (keyOrNull(get().selectedConversationRef) === key) return;
+      const hasNews = messages.some((message) => message.updatedAt > since && isNews(message));
+      if (hasNews) set((now) => ({ unreadConversations: withUnread(now, [key]) }));
+    } catch (error) {
+      const isGone = mobileError(error)?.code === "not_found";
+      if (isGone || attempt === MAX_CONVERSATION_REOPEN_ATTEMPTS) return;
+      after(reopenDelayMs(attempt), () => void markNews(ref, since, attempt + 1));
     }
   }
 
   /** A row from the cache is read-only until the HQ is heard again, so somebody has to ask it. */
   function noticeCached(summary: ConversationSummary): void {
     if (summary.offline && get().gatewayOnline) offline.markOffline();
+  }
+
+  async function refreshSummary(ref: ConversationRef, attempt = 0): Promise<void> {
+    const key = conversationKey(ref);
+    const purges = inner.purgeCountOf(key);
+    try {
+      const summary = await chat.chatGetConversation(ref);
+      if (!summary || summary.status === "deleted") return;
+      if (inner.purgeCountOf(key) === purges) inner.reconcile(summary);
+    } catch (error) {
+      inner.handleApiError(error);
+      tryLater(attempt, () => void refreshSummary(ref, attempt + 1));
+    }
   }
 
   const actions = {
@@ -178,17 +212,7 @@ export function lists(context: ChatContext) {
         noticeCached(summary);
       },
 
-      async refreshSummary(ref) {
-        const key = conversationKey(ref);
-        const purges = inner.purgeCountOf(key);
-        try {
-          const summary = await chat.chatGetConversation(ref);
-          if (!summary || summary.status === "deleted") return;
-          if (inner.purgeCountOf(key) === purges) inner.reconcile(summary);
-        } catch (error) {
-          inner.handleApiError(error);
-        }
-      },
+      refreshSummary: (ref) => refreshSummary(ref),
 
       adoptConflict(ref, error) {
         const conflict = mobileError(error);
@@ -209,20 +233,20 @@ export function lists(context: ChatContext) {
 }
 
 /**
- * The chats that the user has open but the first page doesn't reach. Without its row nothing can be
- * written in a chat, so it stays in the list, and the HQ is asked for it by itself.
+ * The chats that the user has open but the first page doesn't reach: without its row nothing can be
+ * written in a chat. And those that the page can't know of, since they came while it was read. They
+ * stay in the list, and the HQ is asked for each by itself.
  */
-function openBeyond(
+function missingOnes(
   { conversations, openTabKeys, conversationOwnersByConversation }: ChatStore,
   { items, nextCursor }: ConversationListResult,
+  before: ReadonlySet<ConversationKey>,
 ): readonly ConversationSummary[] {
-  if (nextCursor === null) return [];
   const listed = new Set(items.map(conversationKey));
   return conversations.filter((row) => {
     const key = conversationKey(row);
-    return (
-      !listed.has(key) && (openTabKeys.includes(key) || key in conversationOwnersByConversation)
-    );
+    const isOpen = openTabKeys.includes(key) || key in conversationOwnersByConversation;
+    return !listed.has(key) && (!before.has(key) || (isOpen && nextCursor !== null));
   });
 }
 

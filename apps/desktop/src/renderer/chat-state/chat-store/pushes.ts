@@ -42,12 +42,16 @@ export function pushes(context: ChatContext) {
   const announcedRuns = new Map<ConversationKey, string>();
 
   /**
-   * Whether this news is that of a run whose first frame has been applied, so that nothing is left to
-   * read. Any other may tell of a notice, which has no frame; and at its end a reply becomes a message.
+   * Whether this news is that of a run whose first frame has been applied and whose message is there,
+   * so that nothing is left to read. Any other may tell of a notice, which has no frame; and at its
+   * end a reply becomes a message.
    */
   function isKnownStart({ activeTurnId }: ConversationSummary, key: ConversationKey): boolean {
     const isNew = activeTurnId !== null && announcedRuns.get(key) !== activeTurnId;
-    if (!isNew || get().projections[key]?.conversation.activeTurnId !== activeTurnId) return false;
+    const open = get().projections[key];
+    if (!isNew || open?.conversation.activeTurnId !== activeTurnId) return false;
+    const message = open.identityBridges.userMessageIdByRunId.get(activeTurnId);
+    if (message === undefined || !open.messages.has(message)) return false;
     announcedRuns.set(key, activeTurnId);
     return true;
   }
