@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, screen, within } from "@testing-library/react"
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AgentRecord } from "../../shared/agents.ts";
 import type { BridgeApi } from "../../shared/bridge-api.ts";
+import type { ConversationSummary } from "../../shared/conversations.ts";
 import type { ConnectorRecord } from "../../shared/integrations.ts";
 import type { ShortcutCommand } from "../../shared/shortcuts.ts";
 import {
@@ -334,10 +335,16 @@ test("the first broken connector of the agent can be repaired from its chat", as
 });
 
 test("a change of the effort is told for a moment", async () => {
-  const setEffort = vi.fn(async () => summary({ title: "Plans", effort: "high", revision: 2 }));
-  await openChat({ chatSetConversationEffort: setEffort });
+  const saved = Promise.withResolvers<ConversationSummary>();
+  await openChat({ chatSetConversationEffort: () => saved.promise });
   fireEvent.click(screen.getByRole("button", { name: "Effort: Default" }));
   fireEvent.click(screen.getByRole("option", { name: "High" }));
+  await show(dates);
+  expect(screen.queryByTitle("Saving…")).toBeNull();
+  await show(plans);
+  // Until it is known which level the chat has, no other can be chosen.
+  expect(screen.getByTitle<HTMLButtonElement>("Saving…").disabled).toBe(true);
+  saved.resolve(summary({ title: "Plans", effort: "high", revision: 2 }));
   await after(0);
   expect(screen.getByText("Effort set to High")).toBeTruthy();
   expect(screen.getByRole("button", { name: "Effort: High" })).toBeTruthy();

@@ -52,6 +52,7 @@ export function ChatStrip({ children }: { children: ReactNode }) {
         )}
         {agent && chat.row && agent.effortLevels.length > 0 && (
           <ChatEffortPicker
+            chatKey={chat.key}
             value={chat.row.effort ?? null}
             levels={agent.effortLevels}
             disabled={!chat.isEditable}
