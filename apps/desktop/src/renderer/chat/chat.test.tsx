@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { AgentRecord } from "../../shared/agents.ts";
 import type { BridgeApi } from "../../shared/bridge-api.ts";
+import type { ConversationSummary } from "../../shared/conversations.ts";
 import type { ConnectorRecord } from "../../shared/integrations.ts";
 import type { ShortcutCommand } from "../../shared/shortcuts.ts";
 import {
@@ -333,16 +335,44 @@ test("the first broken connector of the agent can be repaired from its chat", as
 });
 
 test("a change of the effort is told for a moment", async () => {
-  const setEffort = vi.fn(async () => summary({ title: "Plans", effort: "high", revision: 2 }));
-  await openChat({ chatSetConversationEffort: setEffort });
+  const saved = Promise.withResolvers<ConversationSummary>();
+  await openChat({ chatSetConversationEffort: () => saved.promise });
   fireEvent.click(screen.getByRole("button", { name: "Effort: Default" }));
   fireEvent.click(screen.getByRole("option", { name: "High" }));
+  await show(dates);
+  expect(screen.queryByTitle("Saving…")).toBeNull();
+  await show(plans);
+  // Until it is known which level the chat has, no other can be chosen.
+  expect(screen.getByTitle<HTMLButtonElement>("Saving…").disabled).toBe(true);
+  saved.resolve(summary({ title: "Plans", effort: "high", revision: 2 }));
   await after(0);
   expect(screen.getByText("Effort set to High")).toBeTruthy();
   expect(screen.getByRole("button", { name: "Effort: High" })).toBeTruthy();
   await after(3_500);
   expect(screen.queryByText("Effort set to High")).toBeNull();
   expect(useChatStore.getState().conversationError).toBeNull();
+});
+
+test("a model that is being saved can be taken back in another chat of its agent", async () => {
+  const saved = Promise.withResolvers<AgentRecord>();
+  const agentsUpdate = vi.fn<BridgeApi["agentsUpdate"]>(() => saved.promise);
+  const models = ["claude", "gemini"].map((id) => ({ value: id, label: id, provider: "any" }));
+  await openChat({ agentsUpdate, modelsList: async () => ({ models }) });
+  const choose = async (name: string) => {
+    fireEvent.click(screen.getByTitle(/^(Change model|Switching to)/));
+    await after(20);
+    fireEvent.click(screen.getByRole("option", { name }));
+    await after(20);
+  };
+  await choose("gemini");
+  await show(dates);
+  expect(screen.getByTitle("Switching to gemini…")).toBeTruthy();
+  await choose("claude");
+  const [agent] = useAgentsStore.getState().agents;
+  if (agent) saved.resolve(agent);
+  await after(20);
+  expect(agentsUpdate.mock.calls.map(([, { model }]) => model)).toEqual(["gemini", "claude"]);
+  expect(screen.getByTitle("Change model (claude)")).toBeTruthy();
 });
 
 test("a change that failed is told also to whoever has left the chat screen", async () => {

@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { SignInResult } from "../../shared/models.ts";
 import { onLateChange } from "../lib/late-changes.ts";
+import { useUndoToastStore } from "../lib/undo-toast-store.ts";
 import { answerLost, type FakeBridge, installFakeBridge } from "../testing/fake-bridge.ts";
 import { ProviderConnectPanel } from "./provider-connect-panel.tsx";
 
@@ -45,6 +46,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   cleanup();
+  useUndoToastStore.setState({ toast: null });
   vi.useRealTimers();
 });
 
@@ -156,7 +158,10 @@ test("another try says why it can't begin", async () => {
   expect(screen.getByRole("alert").textContent).toContain("has a key named work");
 });
 
-test("a sign-in that ends after its panel was closed is told to whoever shows the keys", async () => {
+test.each<[SignInResult, number, string | undefined]>([
+  [{ success: true }, 1, undefined],
+  [{ success: false, error: "The code is old" }, 0, "Provider key default: The code is old"],
+])("a sign-in that ends after its panel was closed is told: %j", async (result, reads, told) => {
   const { unmount } = open("anthropic");
   const signedIn = Promise.withResolvers<SignInResult>();
   await press("Sign in with Claude");
@@ -166,8 +171,9 @@ test("a sign-in that ends after its panel was closed is told to whoever shows th
   unmount();
   const readKeys = vi.fn();
   const stop = onLateChange(readKeys);
-  await act(async () => signedIn.resolve({ success: true }));
+  await act(async () => signedIn.resolve(result));
   stop();
-  expect(readKeys).toHaveBeenCalledOnce();
+  expect(readKeys).toHaveBeenCalledTimes(reads);
+  expect(useUndoToastStore.getState().toast?.message).toBe(told);
   expect(onConnected).not.toHaveBeenCalled();
 });

@@ -89,10 +89,13 @@ export function useProviderConnect(
       setView(CHOOSE);
     });
 
+  const tellIfLeft = (text: string | null) =>
+    sayIfLeft(text && `${provider.label} key ${keyName}: ${text}`);
+
   async function saveKey(key: string) {
     const refuse = (of: Way | "name", text: string) => {
       fail(of, text);
-      sayIfLeft(`${provider.label} key ${keyName}: ${text}`);
+      tellIfLeft(text);
     };
     setBusy("key");
     setFailure(null);
@@ -146,6 +149,8 @@ export function useProviderConnect(
     const reason = await api()
       .claudeCompleteOAuth(keyName, code, state, verifier)
       .then(failureOf, (thrown) => plainError(thrown, SIGN_IN_FAILED));
+    // Whoever has sent the code and gone on takes the provider for connected.
+    tellIfLeft(reason);
     if (!isCurrent()) return tellIfStored(reason);
     setBusy(null);
     if (reason) fail("sign-in", reason);

@@ -99,7 +99,8 @@ function lengthOf({ messages, liveSegments }: ConversationProjection, entry?: Ti
   return content && "text" in content ? content.text.length : 0;
 }
 
+/** A delivered input is a message like any other once the chat has been read again. */
 function idOf(entry: TimelineEntry | undefined): string | undefined {
-  if (entry?.kind === "input") return entry.inputId;
+  if (entry?.kind === "input") return entry.userMessageId ?? entry.inputId;
   return entry?.kind === "message" ? entry.messageId : entry?.assistantMessageId;
 }

@@ -7,6 +7,7 @@ import { deleteFailure } from "../../chat-state/chat-errors.ts";
 import { effortLabel } from "../../chat-state/effort.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
+import { createHqStore } from "../../hq-state/hq-store.ts";
 import { untilKnown } from "../../lib/outcome-unknown.ts";
 import type { ModelOption } from "../../providers/model-options.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
@@ -26,6 +27,7 @@ import { ChatWorkspacePicker } from "./workspace-picker.tsx";
 export function ChatStrip({ children }: { children: ReactNode }) {
   const chat = useSelectedChat();
   const agent = useAgentsStore(({ agents }) => agents.find(({ id }) => id === chat?.agentId));
+  const comingModel = useComingModels((models) => models[agent?.id ?? ""]);
   const usage = useChatStore(({ projections }) => {
     const projection = chat && projections[chat.key];
     return projection && latestUsageFromConversation(projection);
@@ -44,11 +46,13 @@ export function ChatStrip({ children }: { children: ReactNode }) {
         {agent?.config?.model && (
           <ChatModelPicker
             value={agent.config.model}
+            pending={comingModel?.value ?? null}
             onChange={(model) => changeModel(agent.id, model)}
           />
         )}
         {agent && chat.row && agent.effortLevels.length > 0 && (
           <ChatEffortPicker
+            chatKey={chat.key}
             value={chat.row.effort ?? null}
             levels={agent.effortLevels}
             disabled={!chat.isEditable}
@@ -68,13 +72,16 @@ export function ChatStrip({ children }: { children: ReactNode }) {
 }
 
 const inTurn = createTurns();
-/** By agent, what was chosen last: of the choices that wait for their turn only that one is saved. */
-const lastChoices = new Map<string, ModelOption>();
+/**
+ * By agent, the model chosen last, until it is saved: of the choices that wait for their turn only
+ * that one is. Whoever leaves the chat meanwhile finds it in all the agent's chats.
+ */
+const useComingModels = createHqStore<Readonly<Record<string, ModelOption | null>>>(() => ({}));
 
-function changeModel(agentId: string, model: ModelOption): Promise<void> {
-  const isLastChoice = () => lastChoices.get(agentId) === model;
-  lastChoices.set(agentId, model);
-  return inTurn(async () => {
+function changeModel(agentId: string, model: ModelOption): void {
+  const isLastChoice = () => useComingModels.getState()[agentId] === model;
+  useComingModels.setState({ [agentId]: model });
+  void inTurn(async () => {
     if (!isLastChoice()) return;
     try {
       const changing = useAgentsStore.getState().updateAgent(agentId, { model: model.value });
@@ -84,6 +91,7 @@ function changeModel(agentId: string, model: ModelOption): Promise<void> {
       console.error("[Chat] Failed to update agent model:", failure);
       if (isLastChoice()) showFailure("Could not change the model. Try again.");
     }
+    if (isLastChoice()) useComingModels.setState({ [agentId]: null });
   });
 }
 

@@ -9,10 +9,12 @@ import {
 } from "../../chat-state/effort.ts";
 import { takeFocus } from "../take-focus.ts";
 import { STRIP_TRIGGER_CLASS, StripList, StripOption } from "./strip-list.tsx";
+import { useUnderWay } from "./use-under-way.ts";
 
 type Effort = MobileEffort | null;
 
 interface EffortPickerProps {
+  chatKey: string;
   /** None stands for the model's usual effort. */
   value: Effort;
   /** What the agent's model accepts. */
@@ -21,9 +23,15 @@ interface EffortPickerProps {
   onChange: (effort: Effort) => Promise<void>;
 }
 
-export function ChatEffortPicker({ value, levels, disabled, onChange }: EffortPickerProps) {
+export function ChatEffortPicker({
+  chatKey,
+  value,
+  levels,
+  disabled,
+  onChange,
+}: EffortPickerProps) {
   const [isOpen, setOpen] = useState(false);
-  const [isSaving, setSaving] = useState(false);
+  const [isSaving, save] = useUnderWay(`effort ${chatKey}`);
   const trigger = useRef<HTMLButtonElement>(null);
   const shown = value && clampEffortForDisplay(value, levels);
 
@@ -32,12 +40,9 @@ export function ChatEffortPicker({ value, levels, disabled, onChange }: EffortPi
     if (isSaving) return () => takeFocus(trigger.current);
   }, [isSaving]);
 
-  const choose = async (effort: Effort) => {
+  const choose = (effort: Effort) => {
     setOpen(false);
-    if (effort === value) return;
-    setSaving(true);
-    await onChange(effort);
-    setSaving(false);
+    if (effort !== value) save(() => onChange(effort));
   };
 
   return (

@@ -15,14 +15,15 @@ import { STRIP_TRIGGER_CLASS, StripList, StripOption } from "./strip-list.tsx";
 
 interface ModelPickerProps {
   value: string;
-  onChange: (model: ModelOption) => Promise<void>;
+  /** The one that is being saved. */
+  pending: string | null;
+  onChange: (model: ModelOption) => void;
 }
 
-export function ChatModelPicker({ value, onChange }: ModelPickerProps) {
+export function ChatModelPicker({ value, pending, onChange }: ModelPickerProps) {
   const { models, status, load } = useAvailableModels();
   const providerLabel = useProviderLabel();
   const [isOpen, setOpen] = useState(false);
-  const [pending, setPending] = useState<string | null>(null);
   const current = models.find((model) => model.value === value);
   const name = current?.label || value || "model";
   const label = current?.available === false ? `${name} (${NO_KEY_NOTE})` : name;
@@ -32,13 +33,10 @@ export function ChatModelPicker({ value, onChange }: ModelPickerProps) {
     // A key may have come or gone on another device.
     if (opens) load();
   };
-  const choose = async (model: ModelOption) => {
+  const choose = (model: ModelOption) => {
     setOpen(false);
     // Going back to the stored model while another is being saved is a change too.
-    if (model.value === (pending ?? value)) return;
-    setPending(model.value);
-    await onChange(model);
-    setPending((newest) => (newest === model.value ? null : newest));
+    if (model.value !== (pending ?? value)) onChange(model);
   };
 
   const footer = {

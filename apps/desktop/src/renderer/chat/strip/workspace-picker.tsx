@@ -11,10 +11,11 @@ import { DropdownMenu, type MenuEntry } from "../../ui/menu.tsx";
 import { showFailure } from "../toasts.tsx";
 import { RemoteFolderDialog } from "./remote-folder-dialog.tsx";
 import { STRIP_TRIGGER_CLASS } from "./strip-list.tsx";
+import { useUnderWay } from "./use-under-way.ts";
 
 /** The folder that the agent works in, in all its chats. */
 export function ChatWorkspacePicker({ agent }: { agent: AgentRecord }) {
-  const [isPending, setPending] = useState(false);
+  const [isPending, run] = useUnderWay(`folder ${agent.id}`);
   const [isTyping, setTyping] = useState(false);
   const trigger = useRef<HTMLButtonElement>(null);
   const isLocalHq = useIsLocalHq();
@@ -22,7 +23,6 @@ export function ChatWorkspacePicker({ agent }: { agent: AgentRecord }) {
 
   /** The empty path stands for the HQ's own folder, none for a choice that was given up. */
   async function change(choose: () => Promise<string | null>): Promise<void> {
-    setPending(true);
     try {
       const workspace = await choose();
       if (workspace !== null) {
@@ -33,7 +33,6 @@ export function ChatWorkspacePicker({ agent }: { agent: AgentRecord }) {
       console.error("[Chat] Failed to update agent workspace:", failure);
       showFailure("Could not change the folder. Try again.");
     }
-    setPending(false);
   }
 
   const entries: MenuEntry[] = [
@@ -44,7 +43,7 @@ export function ChatWorkspacePicker({ agent }: { agent: AgentRecord }) {
       // The chooser sees and makes only folders of this computer.
       onSelect: () =>
         isLocalHq
-          ? change(async () => (await api().dialogOpenDirectory()) || null)
+          ? run(() => change(async () => (await api().dialogOpenDirectory()) || null))
           : setTyping(true),
     },
   ];
@@ -61,7 +60,7 @@ export function ChatWorkspacePicker({ agent }: { agent: AgentRecord }) {
         label: "Reset to auto-generated",
         icon: <RotateCcw />,
         disabled: isPending,
-        onSelect: () => change(async () => ""),
+        onSelect: () => run(() => change(async () => "")),
       },
     );
   }

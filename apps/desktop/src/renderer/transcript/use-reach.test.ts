@@ -1,0 +1,34 @@
+// @vitest-environment happy-dom
+import { renderHook } from "@testing-library/react";
+import { expect, test } from "vitest";
+import { projectionFromBootstrap } from "../chat-state/projection/bootstrap.ts";
+import { applyFrames } from "../chat-state/projection/frames.ts";
+import {
+  bootstrap,
+  delivered,
+  event,
+  pendingInput,
+  storedRun,
+  word,
+} from "../chat-state/testing/fixtures.ts";
+import { useReach } from "./use-reach.ts";
+
+test("what is in reach stays when a delivered follow-up at its start comes back as a message", () => {
+  const container = { current: null };
+  const { result, rerender } = renderHook((projection) => useReach(projection, container)[0], {
+    initialProps: applyFrames(
+      projectionFromBootstrap(bootstrap({ messages: storedRun("first", 0) })),
+      [
+        delivered(1, pendingInput("next"), "next"),
+        { ...event("next", 2, word("a".repeat(5700))), segmentTurnId: "next-next" },
+      ],
+    ).state,
+  });
+  expect(result.current).toBe(2);
+
+  const messages = ["first", "next", "last"].flatMap((run, index) =>
+    storedRun(run, 2 * index, "a".repeat(5700)),
+  );
+  rerender(projectionFromBootstrap(bootstrap({ messages })));
+  expect(result.current).toBe(2);
+});
