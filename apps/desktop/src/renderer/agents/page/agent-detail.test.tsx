@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
-import { act, cleanup, fireEvent, screen } from "@testing-library/react";
+import type { RouterHistory } from "@tanstack/react-router";
+import { act, cleanup, fireEvent, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AgentRecord } from "../../../shared/agents.ts";
 import { after, openWindow } from "../../testing/open-window.tsx";
@@ -14,23 +15,40 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
+async function goTo(history: RouterHistory, path: string): Promise<void> {
+  act(() => history.push(path));
+  await act(() => vi.dynamicImportSettled());
+  await after(300);
+}
+
+const juno = { id: "a1", name: "Juno", config: {}, registeredAt: "1" };
+
+test("a new name can be typed or given up while the agent is being disabled", async () => {
+  const { history } = await openWindow({
+    agentsList: async () => [{ ...juno, status: "active" } as AgentRecord],
+    agentsDisable: () => new Promise(() => {}),
+  });
+  await goTo(history, "/agents/a1");
+  fireEvent.click(screen.getByRole("button", { name: "Disable" }));
+  const heading = within(screen.getByRole("heading", { level: 1 }));
+  fireEvent.click(heading.getByRole("button", { name: "Juno" }));
+  const field = screen.getByRole<HTMLInputElement>("textbox", { name: "Agent name" });
+  expect(field.readOnly).toBe(false);
+  fireEvent.keyDown(field, { key: "Escape" });
+  expect(screen.queryByRole("textbox", { name: "Agent name" })).toBeNull();
+});
+
 test("whoever has left an agent's page isn't led away when its removal ends", async () => {
   const removal = Promise.withResolvers<void>();
-  const juno = { id: "a1", name: "Juno", status: "disabled", config: {}, registeredAt: "1" };
   const { history } = await openWindow({
-    agentsList: async () => [juno as AgentRecord],
+    agentsList: async () => [{ ...juno, status: "disabled" } as AgentRecord],
     agentsRemove: () => removal.promise,
   });
-  const goTo = async (path: string) => {
-    act(() => history.push(path));
-    await act(() => vi.dynamicImportSettled());
-    await after(300);
-  };
-  await goTo("/agents/a1");
+  await goTo(history, "/agents/a1");
   fireEvent.click(screen.getByRole("button", { name: "Remove" }));
   fireEvent.click(screen.getAllByRole("button", { name: "Remove" }).at(-1) as Element);
   await after(10);
-  await goTo("/needs-you");
+  await goTo(history, "/needs-you");
   removal.resolve();
   await after(300);
   expect(history.location.pathname).toBe("/needs-you");
