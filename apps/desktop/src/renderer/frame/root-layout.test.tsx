@@ -4,6 +4,7 @@ import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { AgentRecord } from "../../shared/agents.ts";
 import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import type { SetupFacts, SetupStatus } from "../../shared/setup.ts";
+import { useUIStore } from "../lib/ui-store.ts";
 import { after, openWindow } from "../testing/open-window.tsx";
 
 const signedOut = { isLoaded: true, isSignedIn: false, userId: null, orgId: null };
@@ -48,17 +49,23 @@ test("someone signed out works at once; only a locked store interrupts", async (
   let status: SetupStatus = { state: "ready" };
   const bridge = await openWindow({ setupStatus: async () => status });
   shows("The chat");
+  const companion = () =>
+    bridge.calls.findLast(([method]) => method === "companionSetVisible")?.[1] ?? false;
+  act(() => useUIStore.getState().setCompanionVisible(true));
+  expect(companion()).toBe(true);
 
   status = { state: "gateway-failed", error: "It broke." };
   bridge.emit("onSetupChanged");
   await after(0);
   shows("The chat");
+  expect(companion()).toBe(true);
 
   status = { state: "store-locked", reason: "damaged" };
   bridge.emit("onSetupChanged");
   await after(0);
   hides("The chat");
   shows(/The file is damaged/);
+  expect(companion()).toBe(false);
 });
 
 test("the HQ of another account is never shown, and keeps nobody from one elsewhere", async () => {

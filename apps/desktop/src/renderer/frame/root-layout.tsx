@@ -8,6 +8,7 @@ import { LaunchStatus } from "./launch/launch-status.tsx";
 import { type Launch, useLaunch } from "./launch/use-launch.ts";
 import { splitHref } from "./routes/split-href.ts";
 import { Shell } from "./shell.tsx";
+import { useCompanion } from "./use-companion.ts";
 import { useHqSwitch } from "./use-hq-switch.ts";
 import { useReadyApp } from "./use-ready-app.ts";
 
@@ -19,6 +20,7 @@ export function RootLayout() {
   const update = useUpdate();
   const hqSwitches = useHqSwitch();
   useReadyApp(launch.ready, hqSwitches);
+  useCompanion(launch.ready && launch.accountChecked);
 
   return (
     <div className="flex h-full flex-col">

@@ -8,13 +8,11 @@ import { ShortcutsSheet } from "./shortcuts/shortcuts-sheet.tsx";
 import { useShortcuts } from "./shortcuts/use-shortcuts.ts";
 import { Sidebar } from "./sidebar/sidebar.tsx";
 import { UndoToast } from "./sidebar/undo-toast.tsx";
-import { useCompanion } from "./use-companion.ts";
 
 /** The application itself: the sidebar and the screen of the current route. */
 export function Shell({ update }: { update: Update | null }) {
   const [shortcutsOpen, setShortcutsOpen] = useState(false);
   useShortcuts(() => setShortcutsOpen((open) => !open));
-  useCompanion();
 
   return (
     <div className="flex h-full flex-col">

@@ -2,15 +2,19 @@ import { useEffect } from "react";
 import { api } from "../lib/bridge.ts";
 import { useUIStore } from "../lib/ui-store.ts";
 
-/** Keeps the companion window in step with what the user prefers. */
-export function useCompanion(): void {
-  const visible = useUIStore((state) => state.companionVisible);
+/** Keeps the companion window in step with what the user prefers, for as long as the shell is there. */
+export function useCompanion(hasShell: boolean): void {
+  const visible = useUIStore((state) => state.companionVisible) && hasShell;
   const selection = useUIStore((state) => state.companionSelection);
 
   useEffect(() => {
-    api()
-      .companionSetVisible(visible)
-      .catch(() => {});
+    if (!visible) return;
+    const show = (visible: boolean) =>
+      void api()
+        .companionSetVisible(visible)
+        .catch(() => {});
+    show(true);
+    return () => show(false);
   }, [visible]);
 
   useEffect(

@@ -70,6 +70,14 @@ test("a failed read is repeated until it succeeds, and an event that tells no ne
     bridge.emit("onGatewayEvent", "accounts:changed", data);
   }
   expect(read).toHaveBeenCalledTimes(2);
+
+  const older = Promise.withResolvers<never>();
+  read.mockReturnValueOnce(older.promise);
+  const reads = [store().load(), store().load()];
+  await reads[1];
+  older.reject(refused);
+  await reads[0];
+  expect(store().readError).toBeNull();
   stop();
 });
 

@@ -5,6 +5,7 @@ import type {
   ConnectedAccountsSnapshot,
   HeldActionDetail,
 } from "../../shared/connected-accounts.ts";
+import { createLatest } from "../../shared/latest.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { untilKnown } from "../lib/outcome-unknown.ts";
@@ -57,6 +58,7 @@ const openSignInKey = () => draftKey("hq", "account sign-in");
 
 export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((set, get) => {
   let poll: ReturnType<typeof setTimeout> | undefined;
+  const latest = createLatest();
 
   function take(snapshot: ConnectedAccountsSnapshot | null | undefined) {
     const held = get().snapshot;
@@ -135,12 +137,13 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
     signsInHere: null,
 
     async load() {
+      const reading = latest.begin();
       try {
         const snapshot = await api().connectedAccountsGet();
         take(snapshot);
-        set({ missing: snapshot === null, readError: null });
+        if (reading.isNews()) set({ missing: snapshot === null, readError: null });
       } catch (failure) {
-        set({ readError: ipcErrorMessage(failure) });
+        if (reading.isNews()) set({ readError: ipcErrorMessage(failure) });
       }
       settlePoll();
     },

@@ -5,7 +5,7 @@ import type { AgentRecord } from "../../shared/agents.ts";
 import type { BridgeApi } from "../../shared/bridge-api.ts";
 import type { MobileSequencedFrame } from "../../shared/chat-frames.ts";
 import type { ConversationSummary } from "../../shared/conversations.ts";
-import type { NeedsYouItem } from "../../shared/work.ts";
+import type { AutonomyStatus, NeedsYouItem } from "../../shared/work.ts";
 import {
   accepted,
   bootstrap,
@@ -348,4 +348,22 @@ test("what could not be read is said, until it has been read", async () => {
   await act(() => useChatStore.getState().loadConversations());
   await after(200);
   expect(main.textContent).toBe("Office0 agentsNo agents yet.Manage agents");
+});
+
+test("work that the HQ didn't tell of is asked for again once the HQ is back", async () => {
+  let isBusy = true;
+  await openOffice(1, {
+    chatListConversations: async () => listOf([]),
+    autonomyGet: async () => {
+      if (isBusy) throw new Error("Busy.");
+      return { limitReached: true } as AutonomyStatus;
+    },
+    goalsList: async () => null,
+    routinesList: async () => null,
+  });
+  expect(names()).toEqual(["Agent 1, Idle"]);
+  isBusy = false;
+  await act(() => useChatStore.getState().loadConversations());
+  await after(300);
+  expect(names()).toEqual(["Agent 1, Limit reached"]);
 });

@@ -5,6 +5,7 @@ import type { AgentRecord } from "../../../shared/agents.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../hq-state/channels-store.ts";
 import { holdHq } from "../../hq-state/hq-store.ts";
+import { useIsShown } from "../../lib/use-is-shown.ts";
 import { buttonClass } from "../../ui/button.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
 import { Reading } from "../../ui/read-state.tsx";
@@ -25,6 +26,7 @@ function FindAgent({ id }: { id: string }) {
   const [isFirstLoad, setFirstLoad] = useState(true);
   const [isRemoving, setRemoving] = useState(false);
   const [isSameHq] = useState(holdHq);
+  const isShown = useIsShown();
   // Its page stays when it leaves the list: something may be typed there.
   const [last, setLast] = useState<AgentRecord>();
   if (!isFirstLoad && listed && listed !== last) setLast(listed);
@@ -46,7 +48,8 @@ function FindAgent({ id }: { id: string }) {
       setRemoving(false);
       throw failure;
     }
-    await navigate({ to: "/agents" });
+    // Whoever has gone on meanwhile stays there.
+    if (isShown()) await navigate({ to: "/agents" });
   };
 
   if (agent && !isFirstLoad) {

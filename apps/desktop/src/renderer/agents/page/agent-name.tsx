@@ -17,6 +17,7 @@ import type { HeaderAction } from "./use-agent-action.ts";
 export function AgentName({ agent, action }: { agent: AgentRecord; action: HeaderAction }) {
   const [typed, setTyped] = useState<string | null>(null);
   const [before, setBefore] = useState(agent.name);
+  const [isSaving, setSaving] = useState(false);
   const layOver = useLayOver();
   const nameButton = useRef<HTMLButtonElement>(null);
 
@@ -26,7 +27,7 @@ export function AgentName({ agent, action }: { agent: AgentRecord; action: Heade
   };
   const cancel = () => {
     // The new name is on its way.
-    if (action.running) return;
+    if (isSaving) return;
     action.clearError();
     close();
   };
@@ -38,7 +39,10 @@ export function AgentName({ agent, action }: { agent: AgentRecord; action: Heade
       useAgentsStore
         .getState()
         .rewriteAgent(agent.id, (now) => ({ name: layOver(before, name, now.name) }));
-    if (await action.run("rename", rename)) close();
+    setSaving(true);
+    const isDone = await action.run("rename", rename);
+    setSaving(false);
+    if (isDone) close();
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (isComposing(event.nativeEvent) || !["Enter", "Escape"].includes(event.key)) return;
@@ -73,7 +77,7 @@ export function AgentName({ agent, action }: { agent: AgentRecord; action: Heade
             autoFocus
             size={1}
             value={typed}
-            readOnly={action.running}
+            readOnly={isSaving}
             onFocus={(event) => event.target.select()}
             onChange={(event) => setTyped(event.target.value)}
             onKeyDown={onKeyDown}
@@ -88,7 +92,7 @@ export function AgentName({ agent, action }: { agent: AgentRecord; action: Heade
           >
             <Check />
           </IconButton>
-          <IconButton size="small" label="Cancel" disabled={action.running} onClick={cancel}>
+          <IconButton size="small" label="Cancel" disabled={isSaving} onClick={cancel}>
             <X />
           </IconButton>
         </span>

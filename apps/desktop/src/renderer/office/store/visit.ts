@@ -126,6 +126,8 @@ export function beginVisit(
     if (conversationListGeneration === pagesGeneration) return;
     pagesGeneration = conversationListGeneration;
     pagesLoaded = 0;
+    // With the HQ back, what it didn't answer is asked for again.
+    workRequested.clear();
     unheardRuns.begin(conversations);
     if (get().error !== null) set({ error: null });
   }
