@@ -54,6 +54,8 @@ export interface InnerOperations {
   /** Takes in what the HQ says of a conversation: row, open projection, unread mark, "working". */
   reconcile(summary: ConversationSummary): void;
   refreshSummary(ref: ConversationRef): Promise<void>;
+  /** For what nothing else would ask again; an HQ that is back is asked for everything. */
+  tryLater(attempt: number, read: () => void): void;
   /** After a revision conflict: takes the HQ's copy in and gives its revision. */
   adoptConflict(ref: ConversationRef, error: unknown): number | null;
   handleApiError(error: unknown): void;

@@ -76,7 +76,6 @@ export function lists(context: ChatContext) {
     }
   }
 
-  /** For what nothing else would ask again; an HQ that is back is asked for everything. */
   function tryLater(attempt: number, read: () => void): void {
     if (isOffline(get()) || attempt === MAX_CONVERSATION_REOPEN_ATTEMPTS) return;
     after(reopenDelayMs(attempt), read);
@@ -213,6 +212,7 @@ export function lists(context: ChatContext) {
       },
 
       refreshSummary: (ref) => refreshSummary(ref),
+      tryLater,
 
       adoptConflict(ref, error) {
         const conflict = mobileError(error);

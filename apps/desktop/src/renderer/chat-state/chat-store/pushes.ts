@@ -13,17 +13,12 @@ import {
 } from "../conversation-keys.ts";
 import type { ChatContext } from "./context.ts";
 import { isOffline } from "./offline.ts";
-import {
-  CONVERSATION_RECONNECT_GAVE_UP_MESSAGE,
-  MAX_CONVERSATION_REOPEN_ATTEMPTS,
-} from "./reopening.ts";
-import { reopenDelayMs } from "./retry-delay.ts";
+import { CONVERSATION_RECONNECT_GAVE_UP_MESSAGE } from "./reopening.ts";
 import type { AnswerAttempt, ChatActions } from "./state.ts";
 import { summaryOf } from "./summaries.ts";
 
 /** Refused commands, lost links and changes from elsewhere, as the main process pushes them. */
-export function pushes(context: ChatContext) {
-  const { chat, get, set, change, after, followers, deleting, inner } = context;
+export function pushes({ chat, get, set, change, followers, deleting, inner }: ChatContext) {
   const isEvery = ({ id }: ConversationRef) => id === EVERY_CONVERSATION.id;
 
   async function everythingChanged(areHeldOnesStale: boolean): Promise<void> {
@@ -89,10 +84,7 @@ export function pushes(context: ChatContext) {
       await changed(ref);
     } catch (error) {
       inner.handleApiError(error);
-      // An HQ that is away is asked for everything once it is back.
-      if (!isOffline(get()) && attempt < MAX_CONVERSATION_REOPEN_ATTEMPTS) {
-        after(reopenDelayMs(attempt), () => void readChange(ref, attempt + 1).catch(() => {}));
-      }
+      inner.tryLater(attempt, () => void readChange(ref, attempt + 1).catch(() => {}));
       throw error;
     }
   }
