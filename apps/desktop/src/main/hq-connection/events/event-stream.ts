@@ -4,12 +4,17 @@ import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
 import { hqHeaders } from "../management/hq-headers.ts";
 
 const RETRY_MS = 5000;
+/** The pages don't wait longer for an HQ that is slow to open its events. */
+const PATIENCE_MS = 1000;
 /** An HQ writes a comment line at least once a minute, also when nothing happens. */
 const SILENCE_LIMIT_MS = 180_000;
 
 /** One lasting connection to the HQ's events. */
 export interface GatewayEventStreamManager {
-  /** Opens a new connection in place of the current one; resolves when it is open or has failed. */
+  /**
+   * Opens a new connection in place of the current one. Resolves when it is open, has failed or takes
+   * too long.
+   */
   restart(): Promise<void>;
   stop(): void;
 }
@@ -18,22 +23,29 @@ export function createGatewayEventStreamManager(deps: {
   getEndpoint(): Promise<GatewayEndpoint | null>;
   /** The next event waits until this one is handled. */
   onEvent(type: string, data: string): Promise<void>;
-  /** What happened before is lost. `isRetry`: the stream had failed or ended by itself. */
-  onOpened(isRetry: boolean): void;
+  /** What happened before is lost. `isLate`: whoever waited for the stream has gone on without it. */
+  onOpened(isLate: boolean): void;
 }): GatewayEventStreamManager {
   let current = new AbortController();
 
-  async function follow(signal: AbortSignal, onTried: () => void): Promise<void> {
-    for (let isRetry = false; !signal.aborted; isRetry = true) {
-      const opened = () => {
-        deps.onOpened(isRetry);
-        onTried();
-      };
+  async function follow(signal: AbortSignal, letGoOn: () => void): Promise<void> {
+    let isLate = false;
+    const goOn = () => {
+      isLate = true;
+      endPatience();
+      letGoOn();
+    };
+    const endPatience = quietTimeout(goOn, PATIENCE_MS);
+    const opened = () => {
+      deps.onOpened(isLate);
+      goOn();
+    };
+    while (!signal.aborted) {
       await read(signal, opened).catch((error) => {
         if (signal.aborted) return;
         console.warn("[sse] Gateway event stream disconnected:", errorMessage(error));
       });
-      onTried();
+      goOn();
       await quietDelay(RETRY_MS, signal);
     }
   }

@@ -101,6 +101,15 @@ it("comes back 5 s after its end and says once that something was missed", async
   await seenNext(opened, ["gateway:event", "agent:removed", "{}"]);
 });
 
+it("says that something was missed when it opens after the pages have gone on", async () => {
+  const goneOn = events.restart();
+  const [, response] = (await once(hq, "request")) as [IncomingMessage, ServerResponse];
+  await elapse(1000);
+  await goneOn;
+  response.writeHead(200).flushHeaders();
+  await seenNext(opened, resynced);
+});
+
 it("shows no key to whoever listens where an HQ has ended", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => undefined);
   const asked = vi.fn();
