@@ -104,9 +104,9 @@ export async function hqStopped(
   dir: string,
   { timeoutMs = 2000, ...checks }: LockChecks & { timeoutMs?: number } = {},
 ): Promise<boolean> {
-  const deadline = Date.now() + timeoutMs;
+  const deadline = performance.now() + timeoutMs;
   while (await servingHq(dir, checks)) {
-    if (Date.now() >= deadline) return false;
+    if (performance.now() >= deadline) return false;
     await delay(200);
   }
   return true;
