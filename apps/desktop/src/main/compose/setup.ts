@@ -36,6 +36,8 @@ export function createSetupServices(deps: {
   const wouldAsk = process.platform === "darwin" && mode === "keychain";
   const isRegistered = async () => {
     if (!wouldAsk) return (await account.getIssuedGateway()) !== null;
+    // An older version's HQ may still have it under names that nobody looks for here.
+    await home.olderData.takeRelayIdentity();
     const accounts = issuedGatewayProbeAccounts(home.folder.hqId);
     const found = await Promise.all(
       accounts.map((name) => keychainItemProbe(name).catch(() => false)),

@@ -73,8 +73,8 @@ export async function removeTemporaryFiles(path: string): Promise<void> {
   await Promise.allSettled(left.map((name) => rm(join(dirname(path), name))));
 }
 
-/** On Windows a virus scanner or an index may hold the old file for a moment. */
-async function renamePatiently(from: string, to: string): Promise<void> {
+/** On Windows a virus scanner or an index may hold a file, or one in a folder, for a moment. */
+export async function renamePatiently(from: string, to: string): Promise<void> {
   for (let attempt = 1; ; attempt += 1) {
     try {
       return await rename(from, to);

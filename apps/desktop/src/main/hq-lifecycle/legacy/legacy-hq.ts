@@ -22,12 +22,12 @@ const PATIENCE = {
  */
 export async function isLegacyHqRunning(desktop: string, patience = PATIENCE): Promise<boolean> {
   const port = await recordedPort(desktop);
-  const deadline = Date.now() + patience.totalMs;
+  const deadline = performance.now() + patience.totalMs;
   let misses = 0;
   while (true) {
     misses = (await isThere(port, patience.answerMs)) ? 0 : misses + 1;
     if (misses >= LEGACY_MISSES_FOR_GONE) return false;
-    if (misses === 0 && Date.now() >= deadline) return true;
+    if (misses === 0 && performance.now() >= deadline) return true;
     await delay(patience.intervalMs);
   }
 }

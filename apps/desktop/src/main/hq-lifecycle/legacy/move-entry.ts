@@ -1,6 +1,6 @@
-import { cp, lstat, mkdir, readdir, rename, rm } from "node:fs/promises";
+import { cp, lstat, mkdir, readdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { flushFolder } from "../../lib/atomic-file.ts";
+import { flushFolder, renamePatiently } from "../../lib/atomic-file.ts";
 import { errorCode, exists as isThere } from "../../lib/file-errors.ts";
 import type { Relocation } from "./agent-workspaces.ts";
 
@@ -33,15 +33,15 @@ export async function moveEntry({ from, to }: Relocation): Promise<void> {
   if (!(await exists(from + COPIED))) {
     await mkdir(dirname(to), { recursive: true });
     try {
-      return await rename(from, to);
+      return await renamePatiently(from, to);
     } catch (error) {
       if (errorCode(error) !== "EXDEV") throw error;
     }
     await copy(from, to + COPYING);
-    await rename(from, from + COPIED);
+    await renamePatiently(from, from + COPIED);
   }
   // Fails without the copy, and then the source stays.
-  if ((await exists(to + COPYING)) || !(await exists(to))) await rename(to + COPYING, to);
+  if ((await exists(to + COPYING)) || !(await exists(to))) await renamePatiently(to + COPYING, to);
   await rm(from + COPIED, { recursive: true, force: true });
 }
 

@@ -35,7 +35,7 @@ export interface LockedHq extends PortsFile {
 }
 
 export interface LockChecks {
-  readonly identity?: (pid: number) => Promise<string | null>;
+  readonly identity?: (pid: number, startedAt: string) => Promise<string | null>;
   readonly bootTimeMs?: number;
   readonly isAlive?: (pid: number) => boolean;
 }
@@ -47,7 +47,7 @@ export async function lockedHq(dir: string, checks: LockChecks = {}): Promise<Lo
   const path = join(dir, "hq.lock");
   const lock = parseJson(await readFile(path, "utf8").catch(() => ""));
   if (!isRecord(lock) || lock.pid !== ports.pid || lock.startedAt !== ports.startedAt) return null;
-  const now = await identity(ports.pid);
+  const now = await identity(ports.pid, ports.startedAt);
   const isSame = now !== null && lock.processIdentity === now;
   // Process ids start anew with each boot, so an older lock names a process only by its identity.
   // That counts: a clock that was set since then makes a lock look older than it is.
@@ -80,16 +80,18 @@ export async function servingHq(
 
 /** On Windows a look takes half a second of a processor. */
 const LOOK_COUNTS_MS = process.platform === "win32" ? 60_000 : 5000;
-let lastLook = { pid: 0, identity: Promise.resolve<string | null>(null), until: 0 };
+let lastLook = { hq: "", identity: Promise.resolve<string | null>(null), until: 0 };
 
 /**
  * Some systems start a program to tell it, and this is asked before every request. Whether the
- * process still lives must be asked anew each time: its port is free the moment it ends.
+ * process still lives must be asked anew each time: its port is free the moment it ends. The next HQ
+ * has a look of its own, since Windows may give it the same process id.
  */
-function recentIdentity(pid: number): Promise<string | null> {
-  if (lastLook.pid !== pid || performance.now() >= lastLook.until) {
+function recentIdentity(pid: number, startedAt: string): Promise<string | null> {
+  const hq = `${pid} ${startedAt}`;
+  if (lastLook.hq !== hq || performance.now() >= lastLook.until) {
     lastLook = {
-      pid,
+      hq,
       identity: getProcessIdentity(pid),
       until: performance.now() + LOOK_COUNTS_MS,
     };
@@ -102,9 +104,9 @@ export async function hqStopped(
   dir: string,
   { timeoutMs = 2000, ...checks }: LockChecks & { timeoutMs?: number } = {},
 ): Promise<boolean> {
-  const deadline = Date.now() + timeoutMs;
+  const deadline = performance.now() + timeoutMs;
   while (await servingHq(dir, checks)) {
-    if (Date.now() >= deadline) return false;
+    if (performance.now() >= deadline) return false;
     await delay(200);
   }
   return true;
