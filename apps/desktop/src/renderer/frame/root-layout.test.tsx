@@ -50,7 +50,7 @@ test("someone signed out works at once; only a locked store interrupts", async (
   const bridge = await openWindow({ setupStatus: async () => status });
   shows("The chat");
   const companion = () =>
-    bridge.calls.findLast(([method]) => method === "companionSetVisible")?.[1] ?? false;
+    bridge.calls.findLast(([method]) => method === "companionSetVisible")?.[1];
   act(() => useUIStore.getState().setCompanionVisible(true));
   expect(companion()).toBe(true);
 
@@ -66,6 +66,13 @@ test("someone signed out works at once; only a locked store interrupts", async (
   hides("The chat");
   shows(/The file is damaged/);
   expect(companion()).toBe(false);
+});
+
+test("a companion that outlives a reload of the page goes where the start has no shell", async () => {
+  const { calls } = await openWindow({
+    setupStatus: async () => ({ state: "gateway-failed", error: "" }),
+  });
+  expect(calls).toContainEqual(["companionSetVisible", false]);
 });
 
 test("the HQ of another account is never shown, and keeps nobody from one elsewhere", async () => {

@@ -8,13 +8,10 @@ export function useCompanion(hasShell: boolean): void {
   const selection = useUIStore((state) => state.companionSelection);
 
   useEffect(() => {
-    if (!visible) return;
-    const show = (visible: boolean) =>
-      void api()
-        .companionSetVisible(visible)
-        .catch(() => {});
-    show(true);
-    return () => show(false);
+    // Also at the start: the page may have been reloaded under an open companion.
+    api()
+      .companionSetVisible(visible)
+      .catch(() => {});
   }, [visible]);
 
   useEffect(

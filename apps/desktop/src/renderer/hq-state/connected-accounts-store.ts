@@ -9,6 +9,7 @@ import { createLatest } from "../../shared/latest.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { untilKnown } from "../lib/outcome-unknown.ts";
+import { withoutKey } from "../lib/without.ts";
 import {
   accepted,
   type FollowedSignIn,
@@ -35,6 +36,8 @@ interface ConnectedAccountsStore {
   readonly signIn: FollowedSignIn | null;
   /** The account whose command is on its way; one at a time. */
   readonly busy: string | null;
+  /** The answers on their way, by action: whoever comes back meanwhile has answered already. */
+  readonly answering: Readonly<Record<string, ActionAnswer["type"]>>;
   /** Whether a browser sign-in can finish on this computer; null until that is known. */
   readonly signsInHere: boolean | null;
   load(): Promise<void>;
@@ -134,6 +137,7 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
     rowError: null,
     signIn: null,
     busy: null,
+    answering: {},
     signsInHere: null,
 
     async load() {
@@ -191,10 +195,12 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
     },
 
     async answer(operation, say) {
+      const { actionId, type } = operation;
+      set(({ answering }) => ({ answering: { ...answering, [actionId]: type } }));
       const answer = await send(operation, say);
-      if (answer.ok) return "done";
-      await catchUp(answer);
-      if (isClosed(answer)) return "done";
+      if (!answer.ok) await catchUp(answer);
+      set(({ answering }) => ({ answering: withoutKey(answering, actionId) }));
+      if (answer.ok || isClosed(answer)) return "done";
       const reason = answer.error?.details.reason;
       if (reason === "digest_mismatch") return "text_changed";
       return { failed: reason === "not_allowed" ? NO_TOKEN : answer.message };

@@ -5,6 +5,7 @@ import type {
   PluginRecord,
 } from "../../shared/integrations.ts";
 import { api } from "../lib/bridge.ts";
+import { untilKnown } from "../lib/outcome-unknown.ts";
 import { includes, isEqual } from "../lib/reuse.ts";
 import { holdList } from "./hq-list.ts";
 import { createHqStore } from "./hq-store.ts";
@@ -15,7 +16,7 @@ interface PluginsStore {
   /** The list was read at least once. */
   readonly loaded: boolean;
   readonly loading: boolean;
-  /** An install may outlast the page that asked for it. */
+  /** Until it is known what became of it, which may outlast the page that asked for it. */
   readonly installing: boolean;
   /** Why the last read failed. */
   readonly error: string | null;
@@ -76,13 +77,14 @@ export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
     // The HQ decides the new plugin's name: with the answer lost, it is the one that is new.
     install(request) {
       const before = new Set(get().records.map(({ name }) => name));
-      set({ installing: true });
-      return change<PluginInstallAnswer>({
+      const installing = change<PluginInstallAnswer>({
         send: () => api().plugins.install(request),
         find: (records) => records.find(({ name }) => !before.has(name)),
-      })
-        .catch(readAndRethrow)
-        .finally(() => set({ installing: false }));
+      }).catch(readAndRethrow);
+      const end = () => set({ installing: false });
+      set({ installing: true });
+      untilKnown(installing, () => {}).then(end, end);
+      return installing;
     },
 
     remove: (name) =>

@@ -22,17 +22,14 @@ const CONFIRM_TEXT = {
 interface ActionQuestionProps {
   action: HeldAction;
   entryRef: Ref<HTMLDivElement> | undefined;
-  /** The answer that is on its way. */
-  sending: ActionAnswer["type"] | null;
-  setSending: (answer: ActionAnswer["type"] | null) => void;
   onAnswered: () => void;
 }
 
 /** A yes counts only for the very fields that stand above it: it is sent with their digest. */
-export function ActionQuestion(props: ActionQuestionProps) {
-  const { action, entryRef, sending, setSending, onAnswered } = props;
+export function ActionQuestion({ action, entryRef, onAnswered }: ActionQuestionProps) {
   const { id: actionId, title, effect } = action;
   const [detail, reload] = useActionDetail(actionId);
+  const sending = useConnectedAccountsStore(({ answering }) => answering[actionId]);
   const [problem, setProblem] = useRefusal(`Your answer to “${title}”`);
   const problemLine = useRef<HTMLDivElement>(null);
   const digest = typeof detail === "string" ? null : detail.digest;
@@ -44,10 +41,8 @@ export function ActionQuestion(props: ActionQuestionProps) {
   }, [problem]);
 
   async function answer(operation: ActionAnswer) {
-    setSending(operation.type);
     setProblem(null);
     const outcome = await useConnectedAccountsStore.getState().answer(operation, setProblem);
-    setSending(null);
     setProblem(null);
     if (outcome === "done") return onAnswered();
     setProblem(outcome === "text_changed" ? CONFIRM_TEXT.textChanged : outcome.failed);
@@ -74,7 +69,7 @@ export function ActionQuestion(props: ActionQuestionProps) {
           look={effect === "delete" ? "danger" : "primary"}
           aria-label={`${yes}: ${title}`}
           busy={sending === "confirm_action"}
-          disabled={digest === null || sending !== null}
+          disabled={digest === null || sending !== undefined}
           onClick={confirm}
         >
           {yes}
@@ -82,7 +77,7 @@ export function ActionQuestion(props: ActionQuestionProps) {
         <Button
           aria-label={`${no}: ${title}`}
           busy={sending === "deny_action"}
-          disabled={sending !== null}
+          disabled={sending !== undefined}
           onClick={deny}
         >
           {no}

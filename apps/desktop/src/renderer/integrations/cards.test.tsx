@@ -53,7 +53,7 @@ test("a held action takes a yes once its fields are there, and expires by the HQ
   expect(buttons()).toEqual([]);
 });
 
-test("no action is called undone for its time while the yes to it is on its way", async () => {
+test("no action asks anew or is called undone for its time while the yes to it is on its way", async () => {
   const answer = Promise.withResolvers<never>();
   const detail = { actionId: "a", digest: "d", fields: [] };
   installFakeBridge({
@@ -63,8 +63,12 @@ test("no action is called undone for its time while the yes to it is on its way"
   const action = held({ expiresAt: new Date(Date.now() + 5000).toISOString() });
   render(<ConfirmCard action={action} place="needs-you" />);
   await after(0);
-  fireEvent.click(screen.getByRole("button", { name: "Send: Mail Ada" }));
+  const yes = () => screen.getByRole<HTMLButtonElement>("button", { name: "Send: Mail Ada" });
+  fireEvent.click(yes());
+  cleanup();
+  render(<ConfirmCard action={action} place="chat" />);
   await after(60_000);
+  expect(yes().disabled).toBe(true);
   expect(screen.queryByText("Not sent")).toBeNull();
   expect(buttons()).toEqual(["Send", "Don't send"]);
   answer.reject(new Error("Refused."));

@@ -1,10 +1,7 @@
 import { Check, CircleMinus, Clock, Send, Trash2, TriangleAlert } from "lucide-react";
 import { type ReactNode, type Ref, useEffect, useId, useReducer, useRef, useState } from "react";
 import type { HeldAction } from "../../shared/connected-accounts.ts";
-import {
-  type ActionAnswer,
-  useConnectedAccountsStore,
-} from "../hq-state/connected-accounts-store.ts";
+import { useConnectedAccountsStore } from "../hq-state/connected-accounts-store.ts";
 import { offerFocus } from "../lib/offer-focus.ts";
 import { cx } from "../ui/cx.ts";
 import { SectionHeading } from "../ui/section-heading.tsx";
@@ -33,8 +30,7 @@ export function ConfirmCard({ action, place, entryRef }: ConfirmCardProps) {
   const account = useConnectedAccountsStore(({ snapshot }) =>
     snapshot?.accounts.find(({ id }) => id === action.accountId),
   );
-  const [sending, setSending] = useState<ActionAnswer["type"] | null>(null);
-  const card = useActionCard(action, account?.label, sending !== null);
+  const card = useActionCard(action, account?.label);
   const titleId = useId();
   const status = useRef<HTMLParagraphElement>(null);
   const [isAnswered, setAnswered] = useState(false);
@@ -85,8 +81,6 @@ export function ConfirmCard({ action, place, entryRef }: ConfirmCardProps) {
             key={action.id}
             action={action}
             entryRef={entryRef}
-            sending={sending}
-            setSending={setSending}
             onAnswered={() => setAnswered(true)}
           />
         )}
@@ -96,12 +90,9 @@ export function ConfirmCard({ action, place, entryRef }: ConfirmCardProps) {
 }
 
 /** Nobody tells the card that its time has run out, so it watches the clock itself. */
-function useActionCard(
-  action: HeldAction,
-  accountLabel: string | undefined,
-  isAnswering: boolean,
-): ActionCard {
+function useActionCard(action: HeldAction, accountLabel: string | undefined): ActionCard {
   const serverOffset = useConnectedAccountsStore((state) => state.serverOffset);
+  const isAnswering = useConnectedAccountsStore(({ answering }) => action.id in answering);
   const [, redraw] = useReducer((count: number) => count + 1, 0);
   const card = actionCard(action, accountLabel, Date.now() + serverOffset);
   const msLeft = card.asking ? card.msLeft : null;

@@ -36,6 +36,8 @@ export function HqStartFailure({
   showQuit = true,
 }: HqStartFailureProps) {
   const showingLog = useWrite("The log could not be shown");
+  // One way at a time: each leads away from here.
+  const isLeaving = extraActions.some(({ busy }) => busy);
   return (
     <Screen>
       <TriangleAlert aria-hidden="true" className="mx-auto size-8 text-warn" />
@@ -47,7 +49,7 @@ export function HqStartFailure({
         <p className="text-ink-muted">{hintFor(reason)}</p>
       </div>
       <div className="flex flex-wrap justify-center gap-2">
-        <Button look="primary" size="large" busy={retrying} onClick={onRetry}>
+        <Button look="primary" size="large" busy={retrying} disabled={isLeaving} onClick={onRetry}>
           Try again
         </Button>
         <Button size="large" onClick={() => showingLog.run(() => api().logsReveal("gateway"))}>
@@ -56,15 +58,20 @@ export function HqStartFailure({
       </div>
       <Alert>{showingLog.failure}</Alert>
       <div className="flex flex-wrap justify-center gap-2 empty:hidden">
-        {extraActions.map(({ label, busy, onClick }) => (
-          <Button key={label} size="large" disabled={busy} onClick={onClick}>
+        {extraActions.map(({ label, onClick }) => (
+          <Button key={label} size="large" disabled={isLeaving} onClick={onClick}>
             {label}
           </Button>
         ))}
       </div>
       <Alert>{extraActions.find(({ error }) => error)?.error}</Alert>
       {onEditConnection && (
-        <Button size="large" className="self-center" disabled={retrying} onClick={onEditConnection}>
+        <Button
+          size="large"
+          className="self-center"
+          disabled={retrying || isLeaving}
+          onClick={onEditConnection}
+        >
           Edit HQ connection
         </Button>
       )}

@@ -75,8 +75,8 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
   const [byTokens] = useState(limitUnit(status) === "tokens");
   const [initial] = useState(limitDraft(status, byTokens));
   const [draft, setDraft] = useState(initial);
-  /** Typed anew since: a refusal was about something else. */
-  const [isNew, setNew] = useState(false);
+  /** What a refusal is about. */
+  const [tried, setTried] = useState<string>();
   const { busy, failure, run } = useWrite("The daily limit could not be saved");
   const isPending = useWorkStore(({ pending }) => pending[`limit:${agentId}`] !== undefined);
   // A save begins by reading what the HQ holds by now.
@@ -95,7 +95,7 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
     event.preventDefault();
     // Untouched, it isn't to undo what was stored elsewhere since.
     if (draft === initial) return onClose();
-    setNew(false);
+    setTried(draft);
     run(async () => {
       const now = await api().autonomyGet(agentId);
       const limit = typedNumber(layOver(initial, draft, now ? limitDraft(now, byTokens) : initial));
@@ -108,7 +108,7 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
     <form noValidate onSubmit={save} className="border-line border-t pt-3">
       <Field
         label={byTokens ? "Daily limit (tokens)" : "Daily limit (USD)"}
-        error={draftError ?? (!isNew && failure)}
+        error={draftError ?? (draft === tried && failure)}
       >
         {(control) => (
           <div className="flex gap-2">
@@ -120,10 +120,7 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
               // What is typed during the save would go with the editor.
               readOnly={isSaving}
               value={draft}
-              onChange={({ target }) => {
-                setDraft(target.value);
-                setNew(true);
-              }}
+              onChange={({ target }) => setDraft(target.value)}
               className={cx(inputClass, "h-8 max-w-36 text-ui tabular-nums")}
             />
             <Button type="submit" look="primary" busy={isSaving} disabled={draftError !== null}>

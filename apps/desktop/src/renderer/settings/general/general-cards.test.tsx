@@ -132,8 +132,12 @@ test.each([
   expect(screen.queryByText(/connected to a remote HQ/) === null).toBe(isHere);
 });
 
-test("whoever comes back during a restart sees it run, and hears elsewhere that it failed", async () => {
+test.each([
+  ["there", null],
+  ["elsewhere", "The HQ could not be restarted: It is still running."],
+])("whoever comes back sees a restart run, and hears once, %s, of its end", async (place, told) => {
   const restarted = Promise.withResolvers<void>();
+  useUndoToastStore.getState().dismiss();
   installFakeBridge({
     gatewayGetHqVersion: async () => ({ hqId: "attic", canRestart: true }) as HqVersionContext,
     gatewayRestart: () => restarted.promise,
@@ -144,11 +148,10 @@ test("whoever comes back during a restart sees it run, and hears elsewhere that 
   cleanup();
   await show(<HqRestartControls />);
   expect(screen.getByRole("button", { name: "Restarting..." })).toHaveProperty("disabled", true);
-  cleanup();
+  if (place === "elsewhere") cleanup();
   await act(async () => restarted.reject(new Error("It is still running.")));
-  expect(useUndoToastStore.getState().toast?.message).toBe(
-    "The HQ could not be restarted: It is still running.",
-  );
+  expect(useUndoToastStore.getState().toast?.message ?? null).toBe(told);
+  expect(screen.queryByText("It is still running.") === null).toBe(told !== null);
 });
 
 test("the HQ's details are read only while they can be seen, and never go back in time", async () => {

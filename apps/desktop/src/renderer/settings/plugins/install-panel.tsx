@@ -14,8 +14,8 @@ import { Notice } from "../../ui/notice.tsx";
 export function InstallPanel() {
   const draft = useDraft("hq", "plugin to install", { source: "", name: "" });
   const { source, name } = draft.value;
-  const { busy, failure, run } = useWrite("The plugin could not be installed");
-  const isInstalling = usePluginsStore(({ installing }) => installing) || busy;
+  const { failure, run } = useWrite("The plugin could not be installed");
+  const isInstalling = usePluginsStore(({ installing }) => installing);
   // About a plugin that was installed all the same.
   const [warning, setWarning] = useRefusal("Installing a plugin");
   const [note, setNote] = useState<string | null>(null);

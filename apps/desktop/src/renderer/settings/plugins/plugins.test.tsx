@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, test, vi } from "vitest";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { PluginRecord } from "../../../shared/integrations.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
-import { fakeBridge, installFakeBridge } from "../../testing/fake-bridge.ts";
+import { answerLost, fakeBridge, installFakeBridge } from "../../testing/fake-bridge.ts";
 import { PluginsScreen } from "./plugins-screen.tsx";
 
 afterEach(cleanup);
@@ -56,22 +56,31 @@ test("a plugin that was replaced since it was shown isn't trusted", async () => 
   await expect.poll(() => setState.mock.calls).toEqual([["notes", { trusted: true }]]);
 });
 
-test("whoever comes back during an install can't ask for it twice", async () => {
-  const installed = Promise.withResolvers<PluginRecord>();
+test("whoever comes back during an install can't ask for it until its end is known", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  let isAway = true;
+  const answer = Promise.withResolvers<PluginRecord>();
   installFakeBridge({
     plugins: {
       ...fakeBridge().api.plugins,
-      list: async () => [plugin],
-      install: () => installed.promise,
+      async list() {
+        if (isAway) throw new Error("HQ is not reachable.");
+        return [plugin, { ...plugin, name: "mail" }];
+      },
+      install: () => answer.promise,
     },
   });
   const page = render(<PluginsScreen />);
-  fireEvent.change(screen.getByLabelText("Source"), { target: { value: "git:a/notes" } });
+  fireEvent.change(screen.getByLabelText("Source"), { target: { value: "git:a/mail" } });
   fireEvent.click(screen.getByRole("button", { name: "Install" }));
   page.unmount();
   render(<PluginsScreen />);
+  answer.reject(answerLost());
+  await act(() => vi.advanceTimersByTimeAsync(10_000));
   expect(screen.getByRole("button", { name: "Installing..." })).toHaveProperty("disabled", true);
-  installed.resolve(plugin);
-  await screen.findByRole("button", { name: "Install" });
+  isAway = false;
+  await act(() => vi.advanceTimersByTimeAsync(20_000));
+  expect(screen.getByRole("button", { name: "Install" })).toBeTruthy();
   expect(screen.getByLabelText("Source")).toHaveProperty("value", "");
 });

@@ -116,12 +116,17 @@ test("a failure says what helps, and is counted once", async () => {
 });
 
 test("the HQ of another account is left alone, and whoever mistook the account can leave it", async () => {
-  await open({ accountSignedOut: async () => {} }, true);
+  const newHq = Promise.withResolvers<void>();
+  await open({ accountSignedOut: async () => {}, hqUseNewHq: () => newHq.promise }, true);
   expect(screen.getByRole("alert").textContent).toContain("belongs to a different orvanta account");
-  expect(screen.getByRole("button", { name: "Set up a new HQ" })).toBeTruthy();
   expect(bridge.calls).toEqual([]);
+  await press("Set up a new HQ");
   await press("Sign in with a different account");
-  expect(bridge.calls).toEqual([["accountSignedOut"]]);
+  await press("Try again");
+  await act(async () => newHq.reject(new Error("No new folder.")));
+  expect(bridge.calls).toEqual([["hqUseNewHq"]]);
+  await press("Sign in with a different account");
+  expect(bridge.calls.slice(1)).toEqual([["accountSignedOut"]]);
 
   await press("Try again");
   await fail(HQ_CREATION_FAILURE.signedOut);

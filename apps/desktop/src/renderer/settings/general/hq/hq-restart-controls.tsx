@@ -4,7 +4,6 @@ import { useStore } from "zustand";
 import type { HqVersionStatus } from "../../../../shared/hq.ts";
 import { api } from "../../../lib/bridge.ts";
 import { useFocusAfterWork } from "../../../lib/use-focus-after-work.ts";
-import { useToastIfLeft } from "../../../lib/use-refusal.ts";
 import { Button } from "../../../ui/button.tsx";
 import { ConfirmDialog } from "../../../ui/confirm-dialog.tsx";
 import { FailureLine } from "../../../ui/failure-line.tsx";
@@ -24,15 +23,15 @@ const hqRestart = createHqRestart();
 
 export function HqRestartControls() {
   const { context, readError, confirmation, restarting, result, ...actions } = useStore(hqRestart);
-  const { enter, read, ask, cancel } = actions;
-  const sayIfLeft = useToastIfLeft();
+  const { enter, read, ask, cancel, restart } = actions;
   const button = useRef<HTMLButtonElement>(null);
 
   useEffect(() => {
-    enter();
+    const leave = enter();
     const stopStatus = api().gatewayOnStatus(read);
     window.addEventListener("focus", read);
     return () => {
+      leave();
       stopStatus();
       window.removeEventListener("focus", read);
     };
@@ -40,12 +39,6 @@ export function HqRestartControls() {
 
   // The dialog closes while the button is off, so the focus can come back only at the end.
   const keepFocus = useFocusAfterWork(restarting);
-
-  const restart = async () => {
-    await actions.restart();
-    const { result } = hqRestart.getState();
-    if (typeof result === "object") sayIfLeft(`The HQ could not be restarted: ${result.failure}`);
-  };
 
   const failure = typeof result === "object" ? result.failure : null;
   const warning = context?.canRestart && context.version && WARNINGS[context.version.relation];

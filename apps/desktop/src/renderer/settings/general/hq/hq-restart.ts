@@ -3,6 +3,7 @@ import type { HqVersionContext } from "../../../../shared/hq.ts";
 import { createLatest } from "../../../../shared/latest.ts";
 import { api } from "../../../lib/bridge.ts";
 import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
+import { useUndoToastStore } from "../../../lib/undo-toast-store.ts";
 
 interface HqRestartState {
   readonly context: HqVersionContext | null;
@@ -11,8 +12,12 @@ interface HqRestartState {
   readonly confirmation: HqVersionContext | null;
   readonly restarting: boolean;
   readonly result: "idle" | "success" | { readonly failure: string };
-  /** The controls are shown anew: what an earlier visit has left goes, but not a restart that runs. */
-  enter(): void;
+  readonly isShown: boolean;
+  /**
+   * The controls are shown anew, until the answer is called: what an earlier visit has left goes, but
+   * not a restart that runs.
+   */
+  enter(): () => void;
   read(): Promise<void>;
   ask(): void;
   cancel(): void;
@@ -29,10 +34,12 @@ export function createHqRestart(): StoreApi<HqRestartState> {
     confirmation: null,
     restarting: false,
     result: "idle",
+    isShown: false,
 
     enter() {
-      set({ confirmation: null, result: "idle" });
+      set({ confirmation: null, result: "idle", isShown: true });
       get().read();
+      return () => set({ isShown: false });
     },
 
     async read() {
@@ -60,8 +67,12 @@ export function createHqRestart(): StoreApi<HqRestartState> {
         await read();
         if (mayRestart(get().context, confirmation)) set({ result: "success" });
       } catch (error) {
-        const isSameHq = get().context?.hqId === confirmation.hqId;
-        if (isSameHq) set({ result: { failure: ipcErrorMessage(error) } });
+        const failure = ipcErrorMessage(error);
+        const { context, isShown } = get();
+        if (context?.hqId === confirmation.hqId) set({ result: { failure } });
+        if (!isShown) {
+          useUndoToastStore.getState().show(`The HQ could not be restarted: ${failure}`);
+        }
       }
       set({ restarting: false });
     },

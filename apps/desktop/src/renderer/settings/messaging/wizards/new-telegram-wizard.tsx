@@ -1,5 +1,5 @@
 import { ExternalLink } from "lucide-react";
-import type { RoutingCondition } from "../../../../shared/integrations.ts";
+import type { RoutingCondition, TelegramBot } from "../../../../shared/integrations.ts";
 import { openWebAddress } from "../../../lib/web-address.ts";
 import { Button } from "../../../ui/button.tsx";
 import { Notice } from "../../../ui/notice.tsx";
@@ -7,14 +7,14 @@ import { firstRule } from "../routing-rules.ts";
 import { AgentChoice } from "./agent-choice.tsx";
 import { NameConnection, useConnectionName } from "./name-connection.tsx";
 import { ChoosePath, GUIDE, PATH_STEPS, type Path, telegramLink } from "./telegram-guide.tsx";
-import { type CheckedBot, PasteToken, RestrictSenders } from "./telegram-steps.tsx";
+import { PasteToken, RestrictSenders } from "./telegram-steps.tsx";
 import { createWizardForm, useWizard } from "./use-wizard.ts";
 import { DoneLink, Success, WizardPage, WizardStep } from "./wizard-parts.tsx";
 
 const telegram = createWizardForm(() => ({
   path: null as Path | null,
   token: "",
-  bot: null as CheckedBot | null,
+  bot: null as TelegramBot | null,
   allowedIds: "",
 }));
 const edit = telegram.useForm.setState;
@@ -35,7 +35,7 @@ export function NewTelegramWizard() {
     wizard.connect({
       name: connection.name,
       adapter: "telegram",
-      token: bot.token,
+      token: token.trim(),
       globalDenyList: [],
       routing: [firstRule(condition, agentId)],
     });

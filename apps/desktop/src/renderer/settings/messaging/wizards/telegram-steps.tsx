@@ -14,15 +14,10 @@ import { buildCondition, IDS_PLACEHOLDER } from "../routing-rules.ts";
 import { EXAMPLE_TOKEN, telegramLink } from "./telegram-guide.tsx";
 import { ErrorLine, InfoBox, Instructions, WizardStep } from "./wizard-parts.tsx";
 
-export interface CheckedBot extends TelegramBot {
-  /** As it was checked, whatever its field holds by now. */
-  readonly token: string;
-}
-
 interface PasteTokenProps {
   token: string;
   onChange: (token: string) => void;
-  onVerified: (bot: CheckedBot) => void;
+  onVerified: (bot: TelegramBot) => void;
   onBack: () => void;
 }
 
@@ -32,13 +27,12 @@ export function PasteToken({ token, onChange, onVerified, onBack }: PasteTokenPr
   const isShown = useIsShown();
 
   async function handleVerifyToken() {
-    const checked = token.trim();
     setVerifying(true);
     setError(null);
     try {
-      const bot = await api().channelsVerifyTelegramToken(checked);
+      const bot = await api().channelsVerifyTelegramToken(token.trim());
       // After "Back" a late answer would move the wizard on from another step.
-      if (isShown()) onVerified({ ...bot, token: checked });
+      if (isShown()) onVerified(bot);
     } catch (failure) {
       setError(ipcErrorMessage(failure));
     }
