@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
-import { act, cleanup, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, test, vi } from "vitest";
+import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { ProviderKeyCheck } from "../../../shared/models.ts";
 import { fakeBridge, installFakeBridge } from "../../testing/fake-bridge.ts";
 import { AiProviders } from "./ai-providers.tsx";
@@ -8,15 +9,17 @@ import { AiProviders } from "./ai-providers.tsx";
 afterEach(cleanup);
 
 const NOT_CHECKED: ProviderKeyCheck = { result: "not_checked", checkedAt: null };
+const ACCEPTED: ProviderKeyCheck = { result: "accepted", checkedAt: "2026-01-01T09:05:00Z" };
 
 const runtime = vi.fn(async () => ({ providers: [{ id: "zeta", label: "Zeta" }], plugins: [] }));
 const credentialsList = vi.fn(async () => ["zeta-api-key:work"]);
 
-async function open() {
+async function open(answers: Partial<BridgeApi> = {}) {
   const bridge = installFakeBridge({
     plugins: { ...fakeBridge().api.plugins, runtime },
     credentialsList,
     credentialsKeyCheck: async () => NOT_CHECKED,
+    ...answers,
   });
   await act(async () => render(<AiProviders />));
   return bridge;
@@ -29,4 +32,17 @@ test("the providers and their keys are there again when the HQ is", async () => 
   screen.getByText("The HQ is away.");
   await act(async () => emit("gatewayOnStatus", "healthy"));
   screen.getByText("work");
+});
+
+test("a check that ends after its page was left is shown to whoever is back", async () => {
+  const check = Promise.withResolvers<ProviderKeyCheck>();
+  const credentialsKeyCheck = vi.fn(async () => NOT_CHECKED);
+  await open({ credentialsKeyCheck, credentialsCheckKey: () => check.promise });
+  fireEvent.click(screen.getByRole("button", { name: /^Check again/ }));
+  cleanup();
+  await act(async () => render(<AiProviders />));
+  screen.getByText("Not checked");
+  credentialsKeyCheck.mockResolvedValue(ACCEPTED);
+  await act(async () => check.resolve(ACCEPTED));
+  screen.getByText(/^Accepted · checked/);
 });
