@@ -165,7 +165,8 @@ test.each<[SignInResult, number, string | undefined]>([
   const { unmount } = open("anthropic");
   const signedIn = Promise.withResolvers<SignInResult>();
   await press("Sign in with Claude");
-  installFakeBridge({ claudeCompleteOAuth: () => signedIn.promise });
+  const modelsRefresh = vi.fn(async () => ({ models: [] }));
+  installFakeBridge({ claudeCompleteOAuth: () => signedIn.promise, modelsRefresh });
   fireEvent.change(screen.getByLabelText("Code from Claude"), { target: { value: "good" } });
   await press("Connect");
   unmount();
@@ -174,6 +175,7 @@ test.each<[SignInResult, number, string | undefined]>([
   await act(async () => signedIn.resolve(result));
   stop();
   expect(readKeys).toHaveBeenCalledTimes(reads);
+  expect(modelsRefresh).toHaveBeenCalledTimes(reads);
   expect(useUndoToastStore.getState().toast?.message).toBe(told);
   expect(onConnected).not.toHaveBeenCalled();
 });

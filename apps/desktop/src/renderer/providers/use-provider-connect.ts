@@ -10,6 +10,7 @@ import { untilKnown } from "../lib/outcome-unknown.ts";
 import { useIsShown } from "../lib/use-is-shown.ts";
 import { useToastIfLeft } from "../lib/use-refusal.ts";
 import { oauthConfig } from "./provider-catalog.ts";
+import { refreshModels } from "./use-available-models.ts";
 
 /** How long the page waits for a sign-in in the browser. */
 const SIGN_IN_WAIT_MS = 120_000;
@@ -194,7 +195,9 @@ const failureOf = (result: { success: boolean; error?: string }): string | null 
 
 /** The HQ may have got the key of a sign-in that was abandoned too late. */
 function tellIfStored(reason: string | null): void {
-  if (reason === null) tellLateChange();
+  if (reason !== null) return;
+  tellLateChange();
+  refreshModels();
 }
 
 const plainError = (thrown: unknown, fallback: string): string =>
