@@ -3,10 +3,13 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { ProviderKeyCheck } from "../../../shared/models.ts";
-import { fakeBridge, installFakeBridge } from "../../testing/fake-bridge.ts";
+import { answerLost, fakeBridge, installFakeBridge } from "../../testing/fake-bridge.ts";
 import { AiProviders } from "./ai-providers.tsx";
 
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
 
 const NOT_CHECKED: ProviderKeyCheck = { result: "not_checked", checkedAt: null };
 const ACCEPTED: ProviderKeyCheck = { result: "accepted", checkedAt: "2026-01-01T09:05:00Z" };
@@ -45,4 +48,21 @@ test("a check that ends after its page was left is shown to whoever is back", as
   credentialsKeyCheck.mockResolvedValue(ACCEPTED);
   await act(async () => check.resolve(ACCEPTED));
   screen.getByText(/^Accepted · checked/);
+});
+
+test("a key of which the HQ tells late that it is removed goes all the same", async () => {
+  vi.useFakeTimers();
+  await open({ credentialsRemove: () => Promise.reject(answerLost()) });
+  const press = (name: string | RegExp) =>
+    act(async () => fireEvent.click(screen.getByRole("button", { name })));
+  await press(/^Remove key work/);
+  for (let reads = 0; reads < 5; reads += 1) {
+    credentialsList.mockRejectedValueOnce(new Error("The HQ is away."));
+  }
+  await press("Yes, remove");
+  await act(() => vi.advanceTimersByTimeAsync(5000));
+  screen.getByText(/We are checking whether this was done/);
+  credentialsList.mockResolvedValue([]);
+  await act(() => vi.advanceTimersByTimeAsync(20_000));
+  screen.getByText("No key");
 });

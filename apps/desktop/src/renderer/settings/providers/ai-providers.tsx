@@ -27,11 +27,11 @@ export function AiProviders() {
   const [disconnectConfirm, setDisconnectConfirm] = useState<string | null>(null);
   const removal = useWrite("The key could not be removed");
 
-  const handleDisconnect = (provider: string, name: string) =>
-    removal.run(async () => {
-      await keys.remove(provider, name);
-      setDisconnectConfirm((slot) => (slot === checkSlot(provider, name) ? null : slot));
-    });
+  const handleDisconnect = async (provider: string, name: string) => {
+    if (!(await removal.run(() => keys.remove(provider, name)))) return;
+    keys.removed(provider, name);
+    setDisconnectConfirm((slot) => (slot === checkSlot(provider, name) ? null : slot));
+  };
 
   return (
     <Page
