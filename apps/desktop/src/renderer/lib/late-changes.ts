@@ -1,8 +1,8 @@
 const readers = new Set<() => void>();
 
 /**
- * Calls `read` whenever a change is made whose page had been left: whoever came back before that read
- * what no longer holds. The answer ends it.
+ * Calls `read` whenever a change is made whose page had been left, or that was known only later: who
+ * read before that has what no longer holds. The answer ends it.
  */
 export function onLateChange(read: () => void): () => void {
   readers.add(read);

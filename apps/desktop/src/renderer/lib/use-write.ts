@@ -40,10 +40,16 @@ export function useWrite(
     isRunning.current = true;
     keepFocus();
     setBusy(true);
+    let isWorkOver = false;
+    const working = work().then(() => {
+      isWorkOver = true;
+    });
     // Until it is known what became of the change, nobody can ask for it twice.
-    const isDone = await follow(work(), textOf, ipcErrorMessage);
-    if (isDone && isShown()) onDone?.();
-    else if (isDone) tellLateChange();
+    const isDone = await follow(working, textOf, ipcErrorMessage);
+    const isHere = isShown();
+    if (isDone && isHere) onDone?.();
+    // Work that ended early has shown nothing of it.
+    if (isDone && !(isHere && isWorkOver)) tellLateChange();
     isRunning.current = false;
     setBusy(false);
     return isDone;

@@ -2,6 +2,8 @@ import { useCallback, useRef, useState } from "react";
 import type { ProviderKeyCheck } from "../../shared/models.ts";
 import { parseProviderSecretKey } from "../../shared/provider-credentials.ts";
 import { api } from "../lib/bridge.ts";
+import { tellLateChange } from "../lib/late-changes.ts";
+import { useIsShown } from "../lib/use-is-shown.ts";
 
 export type KeyCheck = ProviderKeyCheck | "checking";
 
@@ -19,6 +21,7 @@ const NOT_CHECKED: ProviderKeyCheck = { result: "not_checked", checkedAt: null }
 export function useKeyChecks(): KeyChecks {
   const [checks, setChecks] = useState<KeyChecks["checks"]>(new Map());
   const newest = useRef(new Map<string, { isRunning: boolean }>()).current;
+  const isShown = useIsShown();
 
   const startCheck = useCallback<KeyChecks["startCheck"]>(
     async (slot, provider, keyName) => {
@@ -30,8 +33,9 @@ export function useKeyChecks(): KeyChecks {
         .catch(() => NOT_CHECKED);
       own.isRunning = false;
       if (newest.get(slot) === own) setChecks((known) => new Map(known).set(slot, answer));
+      if (!isShown()) tellLateChange();
     },
-    [newest],
+    [newest, isShown],
   );
 
   const readStoredCheck = useCallback<KeyChecks["readStoredCheck"]>(

@@ -3,6 +3,7 @@ import { useRef, useState } from "react";
 import type { RuntimeProvider } from "../../shared/models.ts";
 import { api } from "../lib/bridge.ts";
 import { track } from "../lib/usage.ts";
+import { useKeyChecks } from "../providers/key-checks.ts";
 import { oauthConfig, sortProviders } from "../providers/provider-catalog.ts";
 import { ProviderConnectPanel } from "../providers/provider-connect-panel.tsx";
 import { useRuntimeProviders } from "../providers/use-runtime-providers.ts";
@@ -21,6 +22,7 @@ export function ProviderStep({ onEvent }: { onEvent: (event: SetupEvent) => void
   const [isConnecting, setConnecting] = useState(false);
   const picked = providers.find(({ id }) => id === pickedId) ?? providers[0];
   const { connected, doLater } = useEnd(onEvent);
+  const { startCheck } = useKeyChecks();
 
   return (
     <>
@@ -33,9 +35,7 @@ export function ProviderStep({ onEvent }: { onEvent: (event: SetupEvent) => void
             titleAs="h1"
             onConnected={() => {
               // Settings show what the provider said.
-              api()
-                .credentialsCheckKey(picked.id, "default")
-                .catch(() => {});
+              startCheck(picked.id, picked.id, "default");
               connected();
             }}
           />

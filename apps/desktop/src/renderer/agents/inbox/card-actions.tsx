@@ -45,18 +45,20 @@ export function CardActions({ item, limit, asksItself, card, onSettling }: CardA
     (await api().needsYouList())?.items.every((waiting) => waiting.id !== id);
 
   const own = ownActions(item, limit, {
-    send: (command) =>
-      write(async () => {
+    async send(command) {
+      const isDone = await write(async () => {
         onSettling();
         await settle(command, isSettled).catch((failure) => {
           // The matter may have been settled elsewhere.
           useNeedsYouStore.getState().load();
           throw failure;
         });
-        useNeedsYouStore.getState().resolve(id);
-        // The agent's line in the sidebar tells of its limit and its routines.
-        useWorkStore.getState().refresh(agentId);
-      }),
+      });
+      if (!isDone) return;
+      useNeedsYouStore.getState().resolve(id);
+      // The agent's line in the sidebar tells of its limit and its routines.
+      useWorkStore.getState().refresh(agentId);
+    },
     snooze(until) {
       onSettling();
       useNeedsYouStore.getState().snooze(id, until);

@@ -13,7 +13,7 @@ import { accepted, bootstrap, done, listOf, storedRun } from "../../chat-state/t
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { resetHqStores } from "../../hq-state/hq-store.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
-import { installFakeBridge } from "../../testing/fake-bridge.ts";
+import { answerLost, installFakeBridge } from "../../testing/fake-bridge.ts";
 import { TooltipProvider } from "../../ui/tooltip.tsx";
 import { limitRaise, usageLine } from "./inbox-words.ts";
 import { NeedsYouPage } from "./needs-you-page.tsx";
@@ -89,6 +89,20 @@ test("a settled card isn't brought back by a late list, and a held key settles n
   await act(async () => late.resolve({ items }));
   expect(screen.getAllByRole("listitem")).toEqual([card("Two")]);
   expect(calls.filter(([method]) => method === "routinePatch")).toHaveLength(1);
+});
+
+test("a card of which the HQ tells late that it is settled goes all the same", async () => {
+  const needsYouList = vi.fn().mockResolvedValue({ items: [item("One")] });
+  await openInbox({ needsYouList, routinePatch: () => Promise.reject(answerLost()) });
+  await load();
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  needsYouList.mockRejectedValue(new Error("HQ is not reachable."));
+  await act(async () => fireEvent.click(screen.getByRole("button", { name: "Resume routine" })));
+  await act(() => vi.advanceTimersByTimeAsync(5000));
+  needsYouList.mockResolvedValue({ items: [] });
+  await act(() => vi.advanceTimersByTimeAsync(20_000));
+  expect(screen.queryByRole("listitem")).toBeNull();
 });
 
 test("a card that is settled elsewhere leaves the focus to the one in its place", async () => {

@@ -20,7 +20,7 @@ import type { HqCreated } from "../../../shared/setup.ts";
 import { isUserSignOutPending } from "../../account/user-sign-out.ts";
 import { tellLateChange } from "../../lib/late-changes.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
-import { installFakeBridge } from "../../testing/fake-bridge.ts";
+import { answerLost, installFakeBridge } from "../../testing/fake-bridge.ts";
 import { AccountCard } from "./account-card.tsx";
 import { AccountHqList } from "./hq/account-hq-list.tsx";
 import { GatewayRuntimeSettings } from "./hq/gateway-runtime-settings.tsx";
@@ -249,6 +249,20 @@ test("a change that ends after its page was left and opened again shows there", 
   expect(select().value).toBe("en");
   await act(async () => saved.resolve());
   expect(select().value).toBe("de");
+});
+
+test("a change of which the HQ tells late that it was made is shown", async () => {
+  vi.useFakeTimers();
+  const speechGetLanguage = vi.fn().mockResolvedValue("en");
+  installFakeBridge({ speechGetLanguage, speechSetLanguage: () => Promise.reject(answerLost()) });
+  await show(<VoiceInputSettings />);
+  const select = screen.getByLabelText<HTMLSelectElement>("Language");
+  speechGetLanguage.mockRejectedValue(new Error("HQ is not reachable."));
+  await act(async () => fireEvent.change(select, { target: { value: "de" } }));
+  await act(() => vi.advanceTimersByTimeAsync(5000));
+  speechGetLanguage.mockResolvedValue("de");
+  await act(() => vi.advanceTimersByTimeAsync(20_000));
+  expect([select.value, select.disabled]).toEqual(["de", false]);
 });
 
 test("what could not be read while the HQ was away is read when it is back", async () => {

@@ -2,6 +2,7 @@ import { Plug } from "lucide-react";
 import { useState } from "react";
 import type { RuntimeProvider } from "../../../shared/models.ts";
 import { keepFocus } from "../../lib/keep-focus.ts";
+import { useRetryWhenHealthy } from "../../lib/use-retry-when-healthy.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { sortProviders } from "../../providers/provider-catalog.ts";
 import { ProviderConnectModal } from "../../providers/provider-connect-modal.tsx";
@@ -20,15 +21,17 @@ import { useProviderKeys } from "./use-provider-keys.ts";
 export function AiProviders() {
   const { providers, loading, error, refetch } = useRuntimeProviders();
   const keys = useProviderKeys(providers);
+  // Their own notice, which does so too, stands only above a provider.
+  useRetryWhenHealthy(keys.failure !== null && providers.length === 0, keys.reload);
   const [modal, setModal] = useState<(Connecting & { provider: RuntimeProvider }) | null>(null);
   const [disconnectConfirm, setDisconnectConfirm] = useState<string | null>(null);
   const removal = useWrite("The key could not be removed");
 
-  const handleDisconnect = (provider: string, name: string) =>
-    removal.run(async () => {
-      await keys.remove(provider, name);
-      setDisconnectConfirm((slot) => (slot === checkSlot(provider, name) ? null : slot));
-    });
+  const handleDisconnect = async (provider: string, name: string) => {
+    if (!(await removal.run(() => keys.remove(provider, name)))) return;
+    keys.removed(provider, name);
+    setDisconnectConfirm((slot) => (slot === checkSlot(provider, name) ? null : slot));
+  };
 
   return (
     <Page

@@ -21,7 +21,8 @@ interface ProviderKeys {
   runCheck(provider: string, name: string): void;
   /** A key was stored: every key of its provider is checked anew. */
   saved(provider: string, name: string): void;
-  remove(provider: string, name: string): Promise<void>;
+  remove(provider: string, name: string): Promise<unknown>;
+  removed(provider: string, name: string): void;
 }
 
 const readCredentials = () => api().credentialsList();
@@ -62,14 +63,17 @@ export function useProviderKeys(providers: readonly RuntimeProvider[]): Provider
       reload();
       refreshModels();
     },
-    async remove(provider, name) {
-      const removed = providerSecretKey(provider, name);
-      await settleRemoval(
-        () => api().credentialsRemove(removed),
-        async () => !(await api().credentialsList()).includes(removed),
+    remove(provider, name) {
+      const key = providerSecretKey(provider, name);
+      return settleRemoval(
+        () => api().credentialsRemove(key),
+        async () => !(await api().credentialsList()).includes(key),
       );
+    },
+    removed(provider, name) {
+      const key = providerSecretKey(provider, name);
       // It is gone even if the list can't be read now.
-      if (credentials) put(credentials.filter((credential) => credential !== removed));
+      if (credentials) put(credentials.filter((credential) => credential !== key));
       reload();
       refreshModels();
     },

@@ -1,0 +1,68 @@
+// @vitest-environment happy-dom
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, test, vi } from "vitest";
+import type { BridgeApi } from "../../../shared/bridge-api.ts";
+import type { ProviderKeyCheck } from "../../../shared/models.ts";
+import { answerLost, fakeBridge, installFakeBridge } from "../../testing/fake-bridge.ts";
+import { AiProviders } from "./ai-providers.tsx";
+
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+const NOT_CHECKED: ProviderKeyCheck = { result: "not_checked", checkedAt: null };
+const ACCEPTED: ProviderKeyCheck = { result: "accepted", checkedAt: "2026-01-01T09:05:00Z" };
+
+const runtime = vi.fn(async () => ({ providers: [{ id: "zeta", label: "Zeta" }], plugins: [] }));
+const credentialsList = vi.fn(async () => ["zeta-api-key:work"]);
+
+async function open(answers: Partial<BridgeApi> = {}) {
+  const bridge = installFakeBridge({
+    plugins: { ...fakeBridge().api.plugins, runtime },
+    credentialsList,
+    credentialsKeyCheck: async () => NOT_CHECKED,
+    ...answers,
+  });
+  await act(async () => render(<AiProviders />));
+  return bridge;
+}
+
+test("the providers and their keys are there again when the HQ is", async () => {
+  runtime.mockRejectedValueOnce(new Error("The HQ is away."));
+  credentialsList.mockRejectedValueOnce(new Error("The HQ is away."));
+  const { emit } = await open();
+  screen.getByText("The HQ is away.");
+  await act(async () => emit("gatewayOnStatus", "healthy"));
+  screen.getByText("work");
+});
+
+test("a check that ends after its page was left is shown to whoever is back", async () => {
+  const check = Promise.withResolvers<ProviderKeyCheck>();
+  const credentialsKeyCheck = vi.fn(async () => NOT_CHECKED);
+  await open({ credentialsKeyCheck, credentialsCheckKey: () => check.promise });
+  fireEvent.click(screen.getByRole("button", { name: /^Check again/ }));
+  cleanup();
+  await act(async () => render(<AiProviders />));
+  screen.getByText("Not checked");
+  credentialsKeyCheck.mockResolvedValue(ACCEPTED);
+  await act(async () => check.resolve(ACCEPTED));
+  screen.getByText(/^Accepted · checked/);
+});
+
+test("a key of which the HQ tells late that it is removed goes all the same", async () => {
+  vi.useFakeTimers();
+  await open({ credentialsRemove: () => Promise.reject(answerLost()) });
+  const press = (name: string | RegExp) =>
+    act(async () => fireEvent.click(screen.getByRole("button", { name })));
+  await press(/^Remove key work/);
+  for (let reads = 0; reads < 5; reads += 1) {
+    credentialsList.mockRejectedValueOnce(new Error("The HQ is away."));
+  }
+  await press("Yes, remove");
+  await act(() => vi.advanceTimersByTimeAsync(5000));
+  screen.getByText(/We are checking whether this was done/);
+  credentialsList.mockResolvedValue([]);
+  await act(() => vi.advanceTimersByTimeAsync(20_000));
+  screen.getByText("No key");
+});
