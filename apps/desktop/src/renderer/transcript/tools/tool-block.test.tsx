@@ -33,8 +33,12 @@ test.each<[string, Partial<ToolCall> & { fields?: object }, string]>([
   ],
   [
     "a written file, indented",
-    { name: "write", fields: { path: "a.json", content: '{"a":1}' }, result: "Wrote it" },
-    '{\n  "a": 1\n}\n',
+    {
+      name: "write",
+      fields: { path: "a.json", content: '{"id":1234567890123456789}' },
+      result: "Wrote it",
+    },
+    '{\n  "id": 1234567890123456789\n}\n',
   ],
   [
     "a to-do list",
