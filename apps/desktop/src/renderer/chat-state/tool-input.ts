@@ -1,5 +1,6 @@
 import { parseJson } from "../../shared/json.ts";
 import { isRecord } from "../../shared/records.ts";
+import { cutText } from "../lib/cut-text.ts";
 import { parseSendMessageResult, sendMessageRecipient } from "./send-message-result.ts";
 import { isTodoWrite, normalizeTool } from "./tool-names.ts";
 
@@ -107,9 +108,9 @@ export function truncate(text: string, max = 60): string {
   const [file] = /[\\/][^\\/]*$/.exec(text) ?? [];
   if (file && !/\s/.test(text)) {
     const kept = max - file.length - 1;
-    if (kept >= 4) return `${text.slice(0, kept)}…${file}`;
+    if (kept >= 4) return `${cutText(text, kept)}…${file}`;
   }
-  return `${text.slice(0, max)}…`;
+  return `${cutText(text, max)}…`;
 }
 
 /** "/usr/bin/git status" reads "git status". */

@@ -12,6 +12,9 @@ import { isTodoWrite, normalizeTool } from "./tool-names.ts";
 const MAX_ERROR = 40;
 const MAX_INLINE_WORDS = 40;
 
+/** What a listing holds in place of entries. */
+export const EMPTY_DIRECTORY = "(empty directory)";
+
 /** A few words on what a call gave, for its collapsed line. */
 export function resultSummary(
   name: string,
@@ -34,7 +37,7 @@ export function resultSummary(
     case "read":
       return count(lines, "line", "lines");
     case "ls": {
-      if (body === "(empty directory)") return "empty";
+      if (body === EMPTY_DIRECTORY) return "empty";
       const declared = /\((\d+) entr(?:y|ies)\)/.exec(content)?.[1];
       return count(declared ? Number(declared) : lines, "entry", "entries");
     }

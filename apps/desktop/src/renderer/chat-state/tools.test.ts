@@ -25,6 +25,7 @@ const file = `/${"f".repeat(19)}`;
 it.each([
   ["x".repeat(60), "x".repeat(60)],
   ["x".repeat(61), `${"x".repeat(60)}…`],
+  [`${"x".repeat(59)}🦊x`, `${"x".repeat(59)}…`],
   [`${"d".repeat(50)}${file}`, `${"d".repeat(39)}…${file}`],
   [`C:\\${"d".repeat(50)}\\main.ts`, `C:\\${"d".repeat(48)}…\\main.ts`],
   [`dir/${"f".repeat(70)}`, `${`dir/${"f".repeat(70)}`.slice(0, 60)}…`],

@@ -30,13 +30,16 @@ test("finished rows stay the same objects while a reply streams", () => {
 });
 
 test.each([
-  ["No update.", ["message:r1-user"]],
-  ["no UPDATE", ["message:r1-user"]],
-  ["No updates", ["message:r1-user", "segment:r1-reply"]],
-])("a routine's reply %j leaves the rows %j", (text, keys) => {
+  ["No update.", "completed", ["message:r1-user"]],
+  ["no UPDATE", "completed", ["message:r1-user"]],
+  ["No updates", "completed", ["message:r1-user", "segment:r1-reply"]],
+  ["No update.", "failed", ["message:r1-user", "segment:r1-reply"]],
+] as const)("a routine's reply %j that has %s leaves the rows %j", (text, status, keys) => {
   const [message, reply] = storedRun("r1", 1);
   const content = { type: "assistant", events: [word(text)] } as const;
-  const rows = timelineRows(project({ ...message, origin: "routine" }, { ...reply, content }));
+  const rows = timelineRows(
+    project({ ...message, origin: "routine" }, { ...reply, status, content }),
+  );
   expect(rows.map(({ key }) => key)).toEqual(keys);
   expect(rows[0]).toMatchObject({ isQuiet: keys.length === 1 });
 });

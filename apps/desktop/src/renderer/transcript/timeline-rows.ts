@@ -51,14 +51,15 @@ export function timelineRows(projection: ConversationProjection, start = 0): Tim
   );
   const events = mergeSubagentEventLists(replies.map((reply) => reply?.events ?? null));
 
-  /** A routine that has nothing to tell is one line, without its reply. */
+  /** A routine that has nothing to tell, not even a failure, is one line, without its reply. */
   const isQuietRun = (index: number): boolean => {
     const entry = timeline[index];
     if (entry?.kind !== "message" || messages.get(entry.messageId)?.origin !== "routine") {
       return false;
     }
     const reply = replies[index + 1];
-    return reply !== undefined && reply.status !== "streaming" && isQuiet(reply.events);
+    if (!reply || reply.status === "streaming" || reply.status === "failed") return false;
+    return isQuiet(reply.events);
   };
 
   const rows = timeline.slice(start).flatMap((entry, offset): TimelineRow[] => {

@@ -147,8 +147,9 @@ describe("the list", () => {
       row("ended", { lastSeq: 9, updatedAt: at(2) }),
       row("quiet", { ...quiet, updatedAt: at(2) }),
     ];
-    const said = (text: string, hour: number) => ({
+    const said = (text: string, hour: number, status = "completed") => ({
       ...storedRun("r1", 1)[1],
+      status,
       updatedAt: at(hour),
       content: { type: "assistant", events: [{ type: "text_delta", text }] },
     });
@@ -180,6 +181,12 @@ describe("the list", () => {
       "gateway:old",
       "gateway:quiet",
     ]);
+
+    chat.hq.conversations = [row("failed", { ...quiet, updatedAt: at(6) })];
+    reads(said("No update.", 6, "failed"));
+    await chat.get().loadConversations();
+    await settle();
+    expect(chat.get().unreadConversations).toContain("gateway:failed");
   });
 
   it("tells nobody of a frame that changes nothing they see", async () => {

@@ -250,12 +250,13 @@ function missingOnes(
   });
 }
 
-/** A reply with something in it. */
-const isNews = ({ content }: ConversationMessage): boolean =>
+/** A reply with something in it, or one that failed. */
+const isNews = ({ status, content }: ConversationMessage): boolean =>
   content.type === "assistant" &&
-  !isQuietReply(
-    content.events.map(({ type, text }) => (type === "text_delta" ? text : "")).join(""),
-  );
+  (status === "failed" ||
+    !isQuietReply(
+      content.events.map(({ type, text }) => (type === "text_delta" ? text : "")).join(""),
+    ));
 
 /**
  * What the later pages have brought stays, where this one still leads to it: its last chat is as it

@@ -4,6 +4,7 @@ import type {
   BrowserViewServerFrame,
   RelayedClientFrame,
 } from "../../../shared/chat-frames.ts";
+import { cutText } from "../../lib/cut-text.ts";
 
 const MAX_VIEW_TEXT_LENGTH = 4096;
 
@@ -139,16 +140,10 @@ export function createViewerController({
       held.clear();
     },
     text(text) {
-      if (text !== "") forward({ kind: "text", text: truncateText(text) });
+      if (text !== "") forward({ kind: "text", text: cutText(text, MAX_VIEW_TEXT_LENGTH) });
     },
   };
 }
 
 const cdpModifiers = ({ altKey, ctrlKey, metaKey, shiftKey }: KeyPress): number =>
   (altKey ? 1 : 0) + (ctrlKey ? 2 : 0) + (metaKey ? 4 : 0) + (shiftKey ? 8 : 0);
-
-/** Never between the halves of a surrogate pair. */
-const truncateText = (text: string): string =>
-  text.length <= MAX_VIEW_TEXT_LENGTH
-    ? text
-    : text.slice(0, MAX_VIEW_TEXT_LENGTH).replace(/[\uD800-\uDBFF]$/, "");

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { type GrowingCode, highlightGrowing } from "./growing-code.ts";
-import { highlight } from "./highlight.ts";
+import { highlight, highlightCommand } from "./highlight.ts";
 
 test("colours that span lines are given to each of them", () => {
   const lines = highlight("a /* one\n   two */ b", "typescript");
@@ -8,6 +8,11 @@ test("colours that span lines are given to each of them", () => {
     [{ text: "a " }, { text: "/* one", tone: "comment" }],
     [{ text: "   two */", tone: "comment" }, { text: " b" }],
   ]);
+});
+
+test("a command of several lines keeps its line breaks", () => {
+  const command = "cd app\nnpm test\n\necho 'a\nb'";
+  expect(highlightCommand(command).reduce((text, token) => text + token.text, "")).toBe(command);
 });
 
 const grow = (code: string, language: string | undefined, before?: GrowingCode) =>

@@ -38,8 +38,11 @@ export function highlight(code: string, language: string | undefined): CodeLine[
 export const guessLanguage = (code: string): string | undefined =>
   highlighter.highlightAuto(code.slice(0, SAMPLE_LENGTH)).data?.language;
 
+/** The command as one text, with its line breaks in it. */
 export const highlightCommand = (command: string): CodeLine =>
-  linesOf(shell.highlight("bash", command)).flat();
+  linesOf(shell.highlight("bash", command)).flatMap((line, index) =>
+    index > 0 ? [{ text: "\n" }, ...line] : line,
+  );
 
 type Highlighted = ReturnType<typeof highlighter.highlight>;
 type HighlightedNode = Highlighted["children"][number];

@@ -25,6 +25,12 @@ test.each<[string, Partial<ToolCall> & { fields?: object }, string]>([
     { name: "ls", result: "<path>/src</path>\n<type>directory</type>\na/\nb.txt\n(2 entries)" },
     "/srca/b.txt",
   ],
+  [
+    "no file of an empty folder",
+    { name: "ls", result: "<path>/src</path>\n<type>directory</type>\n(empty directory)" },
+    "(empty directory)",
+  ],
+  ["an empty file", { result: "<path>a</path>\n<content>\n</content>" }, "No output"],
   ["a short text", { name: "bash", fields: { command: "x" }, result: "done" }, "done"],
   [
     "an output as it is, with its first column and its indentation",
@@ -33,8 +39,12 @@ test.each<[string, Partial<ToolCall> & { fields?: object }, string]>([
   ],
   [
     "a written file, indented",
-    { name: "write", fields: { path: "a.json", content: '{"a":1}' }, result: "Wrote it" },
-    '{\n  "a": 1\n}\n',
+    {
+      name: "write",
+      fields: { path: "a.json", content: '{"id":1234567890123456789}' },
+      result: "Wrote it",
+    },
+    '{\n  "id": 1234567890123456789\n}\n',
   ],
   [
     "a to-do list",

@@ -2,7 +2,7 @@ import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { readToolText } from "../../chat-state/tool-envelope.ts";
 import { normalizeTool } from "../../chat-state/tool-names.ts";
-import { fitsInline } from "../../chat-state/tool-result.ts";
+import { EMPTY_DIRECTORY, fitsInline } from "../../chat-state/tool-result.ts";
 import { detectLanguage } from "../code/languages.ts";
 import { CodeArea } from "./code-area.tsx";
 import { DiffView } from "./diff-view.tsx";
@@ -22,20 +22,22 @@ interface ToolResultProps {
 /** What a finished call gave, in the view that suits it. */
 export function ToolResult({ name, input, result, isError, details }: ToolResultProps) {
   if (isError) return <CodeArea code={result} className="text-bad" />;
-  if (result.trim() === "") return <p className="text-ink-faint text-small italic">No output</p>;
+  const { path, type, content } = readToolText(result);
+  // An empty file's text has an envelope all the same.
+  if (content === "") return <p className="text-ink-faint text-small italic">No output</p>;
 
   const inputPath = pathIn(input);
   const diff = isRecord(details) && name === "edit" ? details.diff : undefined;
   if (typeof diff === "string" && diff.trim() !== "")
     return <DiffView diff={diff} path={inputPath} />;
 
-  const { path, type, content } = readToolText(result);
   const language = detectLanguage(path ?? inputPath);
   const pathLine = path && <PathLine path={path} />;
   const isRead = normalizeTool(name) === "read";
   const isNumbered = isRead && isNumberedSource(content);
 
-  if (type === "directory" || (path && !isNumbered && isDirectoryListing(content))) {
+  const isDirectory = type === "directory" && content !== EMPTY_DIRECTORY;
+  if (isDirectory || (path && !isNumbered && isDirectoryListing(content))) {
     return (
       <>
         {pathLine}

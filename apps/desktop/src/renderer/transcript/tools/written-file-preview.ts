@@ -31,7 +31,14 @@ export function writtenFile(name: string, input: string): WrittenFilePreview | n
   }
 }
 
+/** Its numbers stay as they were written: read as numbers, long ids would end in zeros. */
 function indented(json: string): string {
-  const value = parseJson(json);
-  return value === undefined ? json : JSON.stringify(value, null, 2);
+  try {
+    const value = JSON.parse(json, (_, value, { source = "" }) =>
+      typeof value === "number" ? JSON.rawJSON(source) : value,
+    );
+    return JSON.stringify(value, null, 2);
+  } catch {
+    return json;
+  }
 }
