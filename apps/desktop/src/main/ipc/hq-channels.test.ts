@@ -233,6 +233,15 @@ describe("an HQ's refusal", () => {
   });
 });
 
+it.each([
+  ["channels:remove", "ada"],
+  ["routines:list", "ada"],
+  ["skills:get", "ada", "tea"],
+])("takes the page of a tunnel without its HQ for no answer to %s", async (channel, ...args) => {
+  answer = { status: 404, type: "text/html", body: "<h1>No such tunnel</h1>" };
+  await expect(ask(channel, ...args)).rejects.toThrow("HQ is not reachable");
+});
+
 it("asks an HQ without work of its own for none", async () => {
   capabilities = ["chat-archive-v1"];
   expect(await ask("needsYou:list")).toBeNull();

@@ -38,7 +38,7 @@ import {
   threadDetail,
   threadPage,
 } from "./answers/work.ts";
-import { hqFetch, hqJson } from "./hq-fetch.ts";
+import { hqFetch, hqJson, refusalText } from "./hq-fetch.ts";
 import { type AssertHqThere, hqHeaders, sendable } from "./hq-headers.ts";
 import { gatewayHttpError, goalCommandError } from "./management-errors.ts";
 
@@ -305,7 +305,7 @@ export class GatewayManagementClient {
     if (!answer.ok && answer.status !== 404 && answer.status !== 409) {
       throw await gatewayHttpError(answer, "decidePhoneApproval");
     }
-    await discard(answer);
+    await refusalText(answer);
     return answer.ok ? "done" : answer.status === 404 ? "expired" : "stopped";
   }
 
@@ -419,7 +419,7 @@ export class GatewayManagementClient {
   ): Promise<T | null> {
     const answer = await this.#send(method, path);
     if (!absent.includes(answer.status)) return decoded(answer, label, reader);
-    await discard(answer);
+    await refusalText(answer);
     return null;
   }
 

@@ -19,11 +19,20 @@ export const hqFetch = (address: string, init: RequestInit): Promise<Response> =
  */
 export async function hqJson<T>(answer: Response, route: string, reader: Reader<T>): Promise<T> {
   const value = parseJson(await answer.text().catch(outOfReach));
-  if (value === undefined) {
-    throw new HqUnreachableError("HQ is not reachable. Something else answered in its place.");
-  }
+  if (value === undefined) throw elseAnswered();
   return fromHq(value, route, reader);
 }
+
+/** What an answer that isn't a success says. Fails when it isn't the HQ's. */
+export async function refusalText(answer: Response): Promise<string> {
+  const text = await answer.text().catch(() => "");
+  // A tunnel without its HQ shows a page, which must not pass for the HQ's own "not found".
+  if (answer.status === 404 && text.trimStart().startsWith("<")) throw elseAnswered();
+  return text;
+}
+
+const elseAnswered = () =>
+  new HqUnreachableError("HQ is not reachable. Something else answered in its place.");
 
 /** Fails with a sentence for the page when the value as a whole is odd. */
 export function fromHq<T>(value: unknown, route: string, reader: Reader<T>): T {
