@@ -234,11 +234,12 @@ describe("an HQ's refusal", () => {
 });
 
 it.each([
-  ["channels:remove", "ada"],
-  ["routines:list", "ada"],
-  ["skills:get", "ada", "tea"],
-])("takes the page of a tunnel without its HQ for no answer to %s", async (channel, ...args) => {
-  answer = { status: 404, type: "text/html", body: "<h1>No such tunnel</h1>" };
+  [404, "channels:remove", "ada"],
+  [404, "routines:list", "ada"],
+  [404, "skills:get", "ada", "tea"],
+  [200, "agents:disable", "ada"],
+])("takes a web page with the status %s for no answer to %s", async (status, channel, ...args) => {
+  answer = { status, type: "text/html", body: "<h1>No such tunnel</h1>" };
   await expect(ask(channel, ...args)).rejects.toThrow("HQ is not reachable");
 });
 

@@ -23,11 +23,13 @@ export async function hqJson<T>(answer: Response, route: string, reader: Reader<
   return fromHq(value, route, reader);
 }
 
-/** What an answer that isn't a success says. Fails when it isn't the HQ's. */
-export async function refusalText(answer: Response): Promise<string> {
+/** What an answer says that nobody reads as data. Fails when it isn't the HQ's. */
+export async function spokenText(answer: Response): Promise<string> {
   const text = await answer.text().catch(() => "");
-  // A tunnel without its HQ shows a page, which must not pass for the HQ's own "not found".
-  if (answer.status === 404 && text.trimStart().startsWith("<")) throw elseAnswered();
+  // A tunnel without its HQ and a network's sign-in show a page, which must not pass for the HQ's own
+  // "done" or "not found".
+  const couldPass = answer.ok || answer.status === 404;
+  if (couldPass && text.trimStart().startsWith("<")) throw elseAnswered();
   return text;
 }
 

@@ -5,7 +5,7 @@ import type { GoalRefusal } from "../../../shared/work.ts";
 import { orElse } from "../../lib/reader.ts";
 import { withoutSecrets } from "../../lib/without-secrets.ts";
 import { goalSnapshot } from "./answers/work.ts";
-import { fromHq, refusalText } from "./hq-fetch.ts";
+import { fromHq, spokenText } from "./hq-fetch.ts";
 
 /** An answer of the HQ that isn't a success. */
 export class GatewayHttpError extends Error {
@@ -49,7 +49,7 @@ export async function gatewayHttpError(
   label: string,
   secrets: readonly string[] = [],
 ): Promise<GatewayHttpError> {
-  const body = withoutSecrets(await refusalText(answer), secrets);
+  const body = withoutSecrets(await spokenText(answer), secrets);
   const typed = answer.headers.get("content-type")?.includes("application/json");
   const value = typed ? parseJson(body) : undefined;
   return new GatewayHttpError(
@@ -61,7 +61,7 @@ export async function gatewayHttpError(
 }
 
 export async function goalCommandError(answer: Response): Promise<GoalCommandError> {
-  const body = await refusalText(answer);
+  const body = await spokenText(answer);
   return new GoalCommandError(answer.status, goalRefusal(parseJson(body)), body);
 }
 
