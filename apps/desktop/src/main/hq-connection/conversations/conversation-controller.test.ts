@@ -82,7 +82,6 @@ describe("while the HQ can't be reached", () => {
   it.each<[string, Answer | "gone"]>([
     ["a 502", { status: 502 }],
     ["the HQ's own word", { status: 503, body: starting }],
-    ["a relay's page", { status: 404, type: "text/html", body: "<h1>No such tunnel</h1>" }],
     ["a refused connection", "gone"],
   ])("lists the cached conversations read-only and refuses changes: %s", async (_case, failure) => {
     const controller = setUp();

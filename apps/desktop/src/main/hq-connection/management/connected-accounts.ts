@@ -14,7 +14,7 @@ import {
   accountsSnapshot,
   heldAction,
 } from "./answers/accounts.ts";
-import { fromHq, hqFetch, hqJson, spokenText } from "./hq-fetch.ts";
+import { fromHq, hqFetch, hqJson } from "./hq-fetch.ts";
 import { hqHeaders, type ManagementAccess } from "./hq-headers.ts";
 
 /** What lies below the accounts waits for them. */
@@ -29,7 +29,7 @@ export async function readConnectedAccounts(
     signal: AbortSignal.timeout(READ_TIMEOUT_MS),
   });
   if (answer.ok) return hqJson(answer, "accounts", accountsSnapshot);
-  await spokenText(answer);
+  await answer.body?.cancel();
   if (answer.status === 404) return null;
   throw new Error(`The HQ could not read the accounts (HTTP ${answer.status}).`);
 }
@@ -72,7 +72,7 @@ const requestInit = ({ managementToken, headers }: ManagementAccess): RequestIni
 });
 
 async function refusalOf(answer: Response): Promise<AccountRefusal> {
-  const parsed = parseJson(await spokenText(answer));
+  const parsed = parseJson(await answer.text());
   const body = isRecord(parsed) ? parsed : {};
   const hasReason = isRecord(body.details) && typeof body.details.reason === "string";
   return {

@@ -38,7 +38,7 @@ import {
   threadDetail,
   threadPage,
 } from "./answers/work.ts";
-import { hqFetch, hqJson, spokenText } from "./hq-fetch.ts";
+import { acceptUnread, hqFetch, hqJson } from "./hq-fetch.ts";
 import { type AssertHqThere, hqHeaders, sendable } from "./hq-headers.ts";
 import { gatewayHttpError, goalCommandError } from "./management-errors.ts";
 
@@ -305,7 +305,7 @@ export class GatewayManagementClient {
     if (!answer.ok && answer.status !== 404 && answer.status !== 409) {
       throw await gatewayHttpError(answer, "decidePhoneApproval");
     }
-    await spokenText(answer);
+    await discard(answer);
     return answer.ok ? "done" : answer.status === 404 ? "expired" : "stopped";
   }
 
@@ -419,7 +419,7 @@ export class GatewayManagementClient {
   ): Promise<T | null> {
     const answer = await this.#send(method, path);
     if (!absent.includes(answer.status)) return decoded(answer, label, reader);
-    await spokenText(answer);
+    await discard(answer);
     return null;
   }
 
@@ -431,7 +431,7 @@ export class GatewayManagementClient {
   ): Promise<void> {
     const answer = await this.#send(method, path, options);
     if (!answer.ok) throw await gatewayHttpError(answer, label, options?.secrets);
-    await spokenText(answer);
+    await acceptUnread(answer);
   }
 }
 

@@ -23,14 +23,10 @@ export async function hqJson<T>(answer: Response, route: string, reader: Reader<
   return fromHq(value, route, reader);
 }
 
-/** What an answer says that nobody reads as data. Fails when it isn't the HQ's. */
-export async function spokenText(answer: Response): Promise<string> {
+/** Ends a success that nobody reads. Fails when a page stands in the HQ's place, as of a network's sign-in. */
+export async function acceptUnread(answer: Response): Promise<void> {
   const text = await answer.text().catch(() => "");
-  // A tunnel without its HQ and a network's sign-in show a page, which must not pass for the HQ's own
-  // "done" or "not found".
-  const couldPass = answer.ok || answer.status === 404;
-  if (couldPass && text.trimStart().startsWith("<")) throw elseAnswered();
-  return text;
+  if (text.trimStart().startsWith("<")) throw elseAnswered();
 }
 
 const elseAnswered = () =>

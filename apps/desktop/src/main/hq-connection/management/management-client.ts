@@ -28,7 +28,7 @@ import {
 } from "./answers/hq.ts";
 import { connector, plugin, pluginInstallAnswer, plugins } from "./answers/integrations.ts";
 import { keyCheck, runtimePlugins } from "./answers/models.ts";
-import { hqFetch, hqJson, spokenText } from "./hq-fetch.ts";
+import { hqFetch, hqJson } from "./hq-fetch.ts";
 import { hqHeaders } from "./hq-headers.ts";
 
 /** The HQ's words reach the user as they are. */
@@ -316,7 +316,7 @@ export class ManagementClient {
             body: JSON.stringify(body),
           }),
     });
-    if (!answer.ok) throw new DirectClientError(answer.status, await spokenText(answer));
+    if (!answer.ok) throw new DirectClientError(answer.status, await answer.text());
     return hqJson(answer, `${method} ${name}`, reader);
   }
 }

@@ -5,7 +5,7 @@ import type { GoalRefusal } from "../../../shared/work.ts";
 import { orElse } from "../../lib/reader.ts";
 import { withoutSecrets } from "../../lib/without-secrets.ts";
 import { goalSnapshot } from "./answers/work.ts";
-import { fromHq, spokenText } from "./hq-fetch.ts";
+import { fromHq } from "./hq-fetch.ts";
 
 /** An answer of the HQ that isn't a success. */
 export class GatewayHttpError extends Error {
@@ -49,7 +49,7 @@ export async function gatewayHttpError(
   label: string,
   secrets: readonly string[] = [],
 ): Promise<GatewayHttpError> {
-  const body = withoutSecrets(await spokenText(answer), secrets);
+  const body = withoutSecrets(await bodyText(answer), secrets);
   const typed = answer.headers.get("content-type")?.includes("application/json");
   const value = typed ? parseJson(body) : undefined;
   return new GatewayHttpError(
@@ -61,7 +61,7 @@ export async function gatewayHttpError(
 }
 
 export async function goalCommandError(answer: Response): Promise<GoalCommandError> {
-  const body = await spokenText(answer);
+  const body = await bodyText(answer);
   return new GoalCommandError(answer.status, goalRefusal(parseJson(body)), body);
 }
 
@@ -77,3 +77,5 @@ function goalRefusal(value: unknown): GoalRefusal | null {
     snapshot: fromHq(details.snapshot, "goalCommand", orElse(goalSnapshot, null)),
   };
 }
+
+const bodyText = (answer: Response): Promise<string> => answer.text().catch(() => "");
