@@ -108,7 +108,9 @@ test("the shell works by keyboard and has its names", async () => {
   await page.getByRole("dialog", { name: "Select agent" }).waitFor();
   await page.keyboard.press("Escape");
 
-  await page.keyboard.press("Control+b");
+  // Held down, until it repeats.
+  for (const key of ["Control", "b", "b"]) await page.keyboard.down(key);
+  for (const key of ["b", "Control"]) await page.keyboard.up(key);
   await page.getByRole("button", { name: "Expand sidebar" }).first().waitFor();
   expect(await seriousFaults(page)).toEqual([]);
   await agent.focus();

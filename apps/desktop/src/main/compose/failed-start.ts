@@ -4,6 +4,7 @@ import { bridge } from "../../shared/bridge-contract.ts";
 import { createChannelRegistry } from "../ipc/channel-registry.ts";
 import { errorMessage } from "../lib/error-message.ts";
 import { kmLogPath } from "./data-home.ts";
+import { startAnew } from "./updater.ts";
 
 /** When the services can't be built: the page says why, and offers a new start or the way out. */
 export function answerFailedStart(failure: unknown): void {
@@ -25,8 +26,7 @@ export function answerFailedStart(failure: unknown): void {
     error: errorMessage(failure),
   }));
   channels.handle(bridge.setupEnsureGateway, () => {
-    app.relaunch();
-    app.exit(0);
+    startAnew();
     // An answer would tell the page that the HQ runs.
     return new Promise<never>(() => {});
   });

@@ -1,4 +1,3 @@
-import { app } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
 import { singleFlight } from "../../shared/single-flight.ts";
 import { createHqCreation } from "../hq-lifecycle/creation/create-hq.ts";
@@ -14,6 +13,7 @@ import type { HqWatch } from "./hq-watch.ts";
 import type { LocalHqServices } from "./local-hq.ts";
 import type { QuitServices } from "./quit.ts";
 import type { SetupServices } from "./setup.ts";
+import { startAnew } from "./updater.ts";
 import type { UsageData } from "./usage-data.ts";
 
 export type OwnHqServices = ReturnType<typeof createOwnHqServices>;
@@ -44,8 +44,7 @@ export function createOwnHqServices(deps: {
         chooseNewFolder: deps.hqChoice.chooseNewFolder,
         relaunch() {
           deps.quit.flow.allowQuit();
-          app.relaunch();
-          app.exit(0);
+          startAnew();
         },
       },
       giveUpOldHq,

@@ -14,6 +14,9 @@ import {
 import { INSTALLER_RUNNING_DIALOG, updateInstalling } from "../update/installer-guard.ts";
 import type { Installer } from "../update/ready-update.ts";
 
+/** None before it is loaded, nor in a build without a feed. */
+let updater: AppUpdater | null = null;
+
 /** Answers true when this start must not go on. */
 export async function exitForRunningInstaller(): Promise<boolean> {
   const isBundle = app.isPackaged && process.platform === "darwin";
@@ -29,10 +32,17 @@ export async function startUpdater(
 ): Promise<void> {
   const loading = loadUpdater();
   ipcMain.handle(bridge.updateCheck.channel, async () => checkForUpdateNow(await loading));
-  const updater = await loading;
+  updater = await loading;
   if (!updater) return;
   forwardUpdateEvents(updater, push);
   setupAutoUpdater(updater, { appName: app.getName(), notify, onDownloaded });
+}
+
+/** An update that waits stays for a later quit: on Windows its installer ends whatever has begun anew. */
+export function startAnew(): void {
+  if (updater) updater.autoInstallOnAppQuit = false;
+  app.relaunch();
+  app.exit(0);
 }
 
 async function loadUpdater(): Promise<AppUpdater | null> {

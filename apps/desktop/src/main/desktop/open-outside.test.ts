@@ -1,8 +1,9 @@
-import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { pathToFileURL } from "node:url";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { mayOpenAddress, openFolder } from "./open-outside.ts";
+import { openAddress, openFolder } from "./open-outside.ts";
 
 test.each([
   ["https://example.com/a?b", true],
@@ -13,8 +14,19 @@ test.each([
   ["file:///home/ada/My%20HQ/logs%2Fx", false],
   ["javascript:alert(1)", false],
   ["example.com", false],
-])("%s may be opened: %s", (address, allowed) => {
-  expect(mayOpenAddress(address, "/home/ada/My HQ/logs")).toBe(allowed);
+])("%s may be opened: %s", async (address, allowed) => {
+  const open = vi.fn(async () => {});
+  await openAddress(address, "/home/ada/My HQ/logs", open).catch(() => {});
+  expect(open).toHaveBeenCalledTimes(allowed ? 1 : 0);
+});
+
+test("an HQ that never ran gets a logs folder to open, but no folder of its own", async () => {
+  const home = await mkdtemp(join(tmpdir(), "open-logs-"));
+  onTestFinished(() => rm(home, { recursive: true }));
+  const openLogs = (logs: string) => openAddress(pathToFileURL(logs).href, logs, async () => {});
+  await openLogs(join(home, "logs"));
+  await openLogs(join(home, "away", "logs"));
+  expect(await readdir(home)).toEqual(["logs"]);
 });
 
 test("only folders are opened, and a program is only shown", async () => {

@@ -3,8 +3,19 @@ import { mkdir, stat } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
-/** Whether a page may have an address opened by the system; of files only the HQ's logs folder. */
-export function mayOpenAddress(address: string, logsFolder: string): boolean {
+/** For pages. Of files only the HQ's logs folder is opened. */
+export async function openAddress(
+  address: string,
+  logsFolder: string,
+  open: (address: string) => Promise<void>,
+): Promise<void> {
+  if (!mayOpen(address, logsFolder)) throw new Error("orvanta can't open this address.");
+  // An HQ that never ran here has written none yet. Its own folder, which may be away, isn't made.
+  if (address.startsWith("file:")) await mkdir(logsFolder).catch(() => undefined);
+  await open(address);
+}
+
+function mayOpen(address: string, logsFolder: string): boolean {
   const url = URL.parse(address);
   switch (url?.protocol) {
     case "http:":

@@ -1,7 +1,7 @@
 import { dialog, shell } from "electron";
 import type { BuildInfo } from "../../shared/app.ts";
 import { bridge } from "../../shared/bridge-contract.ts";
-import { mayOpenAddress, openFolder } from "../desktop/open-outside.ts";
+import { openAddress, openFolder } from "../desktop/open-outside.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
 
 /** What pages ask of the application itself and of the desktop around it. */
@@ -11,12 +11,9 @@ export function registerDesktopChannels(
 ): void {
   channels.handle(bridge.getVersion, () => deps.build.version);
   channels.handle(bridge.getBuildInfo, () => deps.build);
-  channels.handle(bridge.openExternal, async (address) => {
-    if (!mayOpenAddress(address, deps.logsFolder)) {
-      throw new Error("orvanta can't open this address.");
-    }
-    await shell.openExternal(address);
-  });
+  channels.handle(bridge.openExternal, (address) =>
+    openAddress(address, deps.logsFolder, (allowed) => shell.openExternal(allowed)),
+  );
   channels.handle(bridge.openPath, (path) => openFolder(path, shell));
   channels.handle(bridge.dialogOpenDirectory, async () => {
     const { filePaths } = await dialog.showOpenDialog({

@@ -226,11 +226,17 @@ describe("an HQ's refusal", () => {
     ["subagents:stop", ["s"], { status: 404, body: record }, "It has ended."],
     ["agents:list", [], { status: 503, body: "" }, "HQ could not do this now. Try again."],
     ["routines:patch", ["r", {}], { status: 404 }, "HQ refused the request (404)."],
+    ["channels:remove", ["ada"], { status: 404 }, "HQ refused the request (404)."],
     ["autonomy:patch", ["a", {}], { status: 409, body: record }, "It has ended."],
   ])("otherwise reaches the page in words: %s", async (channel, args, given, message) => {
     answer = given;
     await expect(ask(channel, ...args)).rejects.toThrow(message);
   });
+});
+
+it("takes a network's sign-in page for no sign that a change was made", async () => {
+  answer = { status: 200, type: "text/html", body: "<h1>Welcome to our café</h1>" };
+  await expect(ask("agents:disable", "ada")).rejects.toThrow("HQ is not reachable");
 });
 
 it("asks an HQ without work of its own for none", async () => {

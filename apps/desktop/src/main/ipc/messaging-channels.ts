@@ -20,8 +20,9 @@ export function registerMessagingChannels(
   );
   channels.handle(bridge.channelsRemove, async (name) =>
     (await hq()).removeChannel(name).catch((error) => {
-      // It is gone, as was asked: the answer to an earlier try may have been lost.
-      if (!isGatewayHttpError(error) || error.status !== 404) throw error;
+      // It is gone, as was asked: the answer to an earlier try may have been lost. Only the HQ itself can
+      // say so: a relay whose HQ is away answers 404 too.
+      if (!isGatewayHttpError(error) || error.apiError?.code !== "not_found") throw error;
     }),
   );
   channels.handle(bridge.channelsVerifyTelegramToken, (token) =>

@@ -209,13 +209,19 @@ test.each([
   ]);
 });
 
-test.each(["codex", "openrouter"])(
-  "a %s sign-in that is cancelled while the HQ starts opens no browser",
-  async (provider) => {
+test.each([
+  ["codex", "default"],
+  ["openrouter", "default"],
+  // The HQ is asked whether it has one of such a name already.
+  ["openrouter", "of old"],
+])(
+  'a %s sign-in for the key "%s" that is cancelled while the HQ starts opens no browser',
+  async (provider, keyName) => {
+    await client.setCredential("openrouter-api-key:of old", "x");
     const started = Promise.withResolvers<void>();
     hqStart = started.promise;
     browse = vi.fn(allow);
-    const abandoned = page.ask(`${provider}:startOAuth`, "default");
+    const abandoned = page.ask(`${provider}:startOAuth`, keyName);
     await page.ask(`${provider}:cancelOAuth`);
     started.resolve();
     expect(await abandoned).toMatchObject({ success: false });

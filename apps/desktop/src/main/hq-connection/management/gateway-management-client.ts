@@ -38,7 +38,7 @@ import {
   threadDetail,
   threadPage,
 } from "./answers/work.ts";
-import { hqFetch, hqJson } from "./hq-fetch.ts";
+import { acceptUnread, hqFetch, hqJson } from "./hq-fetch.ts";
 import { type AssertHqThere, hqHeaders, sendable } from "./hq-headers.ts";
 import { gatewayHttpError, goalCommandError } from "./management-errors.ts";
 
@@ -431,7 +431,7 @@ export class GatewayManagementClient {
   ): Promise<void> {
     const answer = await this.#send(method, path, options);
     if (!answer.ok) throw await gatewayHttpError(answer, label, options?.secrets);
-    await discard(answer);
+    await acceptUnread(answer);
   }
 }
 

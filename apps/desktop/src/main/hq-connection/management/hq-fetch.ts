@@ -19,11 +19,18 @@ export const hqFetch = (address: string, init: RequestInit): Promise<Response> =
  */
 export async function hqJson<T>(answer: Response, route: string, reader: Reader<T>): Promise<T> {
   const value = parseJson(await answer.text().catch(outOfReach));
-  if (value === undefined) {
-    throw new HqUnreachableError("HQ is not reachable. Something else answered in its place.");
-  }
+  if (value === undefined) throw elseAnswered();
   return fromHq(value, route, reader);
 }
+
+/** Ends a success that nobody reads. Fails when a page stands in the HQ's place, as of a network's sign-in. */
+export async function acceptUnread(answer: Response): Promise<void> {
+  const text = await answer.text().catch(() => "");
+  if (text.trimStart().startsWith("<")) throw elseAnswered();
+}
+
+const elseAnswered = () =>
+  new HqUnreachableError("HQ is not reachable. Something else answered in its place.");
 
 /** Fails with a sentence for the page when the value as a whole is odd. */
 export function fromHq<T>(value: unknown, route: string, reader: Reader<T>): T {

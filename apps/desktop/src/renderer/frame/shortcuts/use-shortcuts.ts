@@ -37,7 +37,8 @@ export function useShortcuts(toggleSheet: () => void): void {
       const command = matchShortcut(event, isMac);
       if (!command) return;
       event.preventDefault();
-      run(command);
+      // Held down, the keys step through the tabs. Whatever else they did they would soon undo.
+      if (!event.repeat || command.endsWith("-tab")) run(command);
     };
     window.addEventListener("keydown", onKeyDown);
     const stopMenu = api().onShortcutCommand(run);
