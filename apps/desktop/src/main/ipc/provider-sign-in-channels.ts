@@ -92,12 +92,12 @@ export function registerProviderSignInChannels(
   channels.handle(bridge.codexRefreshToken, () => SIGNED_IN);
 
   channels.handle(bridge.openrouterStartOAuth, (keyName) =>
-    answering("[openrouter-auth] sign-in error:", async () => {
-      const name = providerSecretKey("openrouter", keyName);
-      if (!isKeyName(keyName) && !(await (await deps.hq()).listCredentials()).includes(name)) {
-        return { success: false, error: KEY_NAME_ERROR };
-      }
-      return openRouter.run(async (cancelled) => {
+    answering("[openrouter-auth] sign-in error:", () =>
+      openRouter.run(async (cancelled) => {
+        const name = providerSecretKey("openrouter", keyName);
+        if (!isKeyName(keyName) && !(await (await deps.hq()).listCredentials()).includes(name)) {
+          return { success: false, error: KEY_NAME_ERROR };
+        }
         const handOver = await prepareHandOver(deps, cancelled);
         const outcome = await startOpenRouterOAuth(
           { service: services.openRouter, openBrowser },
@@ -110,8 +110,8 @@ export function registerProviderSignInChannels(
           setCredentialAndRecordSetup(hq, name, outcome.key, markSetupCompleted),
         );
         return isKept ? SIGNED_IN : { success: false, error: FAILURE_MESSAGE.cancelled };
-      });
-    }),
+      }),
+    ),
   );
   channels.handle(bridge.openrouterCancelOAuth, openRouter.cancel);
 }
