@@ -145,6 +145,7 @@ test("quitting with the HQ ends both, even when the HQ listens to nothing", asyn
   playTrial(home.data, { http: [{ route: "*", drop: true }], process: { ignoreShutdown: true } });
   const stopping = await api.listen("onHqStopping");
   await control.clickTrayItem("Quit orvanta…");
+  await control.clickTrayItem("Quit orvanta…");
   await expect.poll(() => control.boxes()).toMatchObject([{ message: "Quit orvanta?" }]);
   await control.answerBox("Quit and stop HQ");
   await expect.poll(stopping).toHaveLength(1);

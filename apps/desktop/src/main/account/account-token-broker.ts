@@ -20,18 +20,18 @@ export interface AccountTokenBroker {
 export interface AccountTokenBrokerDeps {
   /** Asks the page; false when there is nobody to ask. */
   readonly request: (id: string) => boolean;
-  readonly now?: () => number;
 }
 
 export function createAccountTokenBroker(deps: AccountTokenBrokerDeps): AccountTokenBroker {
-  const { now = Date.now } = deps;
   let cached: { readonly token: string; readonly since: number; readonly until: number } | null =
     null;
   let open: { readonly id: string; readonly answer: PromiseWithResolvers<string | null> } | null =
     null;
 
   const tokenGoodFor = (milliseconds: number) =>
-    cached && now() >= cached.since && now() < cached.until - milliseconds ? cached.token : null;
+    cached && Date.now() >= cached.since && Date.now() < cached.until - milliseconds
+      ? cached.token
+      : null;
 
   const settle = (token: string | null) => {
     open?.answer.resolve(token);
@@ -53,7 +53,7 @@ export function createAccountTokenBroker(deps: AccountTokenBrokerDeps): AccountT
     getToken: async () => tokenGoodFor(FRESHNESS_MARGIN_MS) ?? open?.answer.promise ?? ask(),
     resolve: (id, token) => {
       if (open?.id !== id) return;
-      const since = now();
+      const since = Date.now();
       cached = token ? { token, since, until: endOf(token, since) } : null;
       settle(token || null);
     },

@@ -73,6 +73,7 @@ export function watchHq(deps: {
       // An HQ that is up already would pass for a starting one until the first poll.
       if (runtime.onlineWith() !== undefined) void poller.pollNow();
     },
+    pollNow: poller.pollNow,
     forgetConnector: poller.forgetConnector,
     stop() {
       chatRecovery.stop();

@@ -30,6 +30,7 @@ export async function superviseLocalHq(deps: {
   /** The user wants to see what happened. */
   onNoticeClicked: () => void;
   recovery: () => SecretStoreRecovery;
+  pollNow: () => Promise<void>;
 }) {
   const { controlPlane, push } = deps;
   const { folder, hqLabel, settings } = deps.home;
@@ -42,10 +43,16 @@ export async function superviseLocalHq(deps: {
   gate.blocked = deps.home.olderData.blocked;
   const isActive = async () => (await settings.get()).gatewayConnection?.mode !== "relay";
 
+  /** No page waits for it, and it would pass for ill until the next poll. */
+  const bringBack = async () => {
+    await hq.start();
+    void deps.pollNow();
+  };
+
   const keychainRetry = createKeychainRetry({
     async start() {
       if (await deps.recovery().pending()) return deps.recovery().resume();
-      return (await isActive()) ? hq.start() : keychain.getRemoteGatewaySecrets();
+      return (await isActive()) ? bringBack() : keychain.getRemoteGatewaySecrets();
     },
     isWaiting: async () => supervisor.waitingForKeychain && isActive(),
     onEnd: () => push(bridge.onSetupChanged),
@@ -62,7 +69,7 @@ export async function superviseLocalHq(deps: {
         return false;
       }
     },
-    start: () => hq.start(),
+    start: bringBack,
     isHqGone: () => supervisor.localHqGone(),
     whyItEnded: () => describeHqEnd(folder.dir),
     onGivenUp() {
@@ -112,6 +119,7 @@ export async function superviseLocalHq(deps: {
 
   return {
     hq,
+    bringBack,
     gate,
     supervisor,
     keychain,

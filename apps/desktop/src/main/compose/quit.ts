@@ -71,15 +71,12 @@ export function createQuitServices(deps: {
     showWindow: mainWindow.reveal,
   });
 
-  // In this order: the first decides, the others follow what it decided.
-  app.on("before-quit", flow.onBeforeQuit);
   app.on("before-quit", (event) => {
+    flow.onBeforeQuit(event);
     if (event.defaultPrevented) return;
     tray.tearDown();
     deps.usage.end();
-  });
-  app.on("before-quit", (event) => {
-    if (!event.defaultPrevented) inBackground(cleanUp(), "[km] quit clean-up failed:");
+    inBackground(cleanUp(), "[km] quit clean-up failed:");
   });
 
   const allowSystemEnd = () => flow.allowQuitFor(ANNOUNCED_QUIT_MS);

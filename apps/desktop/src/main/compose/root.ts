@@ -47,6 +47,7 @@ export async function registerIpcHandlers(deps: {
     ...ground,
     onNoticeClicked: () => tray.open(),
     recovery: () => recovery,
+    pollNow: () => watch.pollNow(),
   });
   const connection = createHqConnection({
     local: localHq.hq,

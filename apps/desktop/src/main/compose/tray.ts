@@ -65,7 +65,7 @@ export function createDesktopTray(deps: {
   async function startStoppedHq(): Promise<void> {
     const isStopped = tray.pollerStatus() === "unhealthy" && localHq.gate.blocked === null;
     if (isStopped && (await deps.isConfigured()) && (await localHq.isActive())) {
-      await localHq.hq.start();
+      await localHq.bringBack();
     }
   }
 

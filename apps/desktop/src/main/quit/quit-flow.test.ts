@@ -132,8 +132,13 @@ test("quitting with the HQ needs a yes, stops it once and always ends in a quit"
   expect(remember).not.toHaveBeenCalled();
   expect(refused.flow.isQuitting()).toBe(false);
 
-  const { flow, deps } = flowWith({ stopHq: vi.fn(async () => Promise.reject(new Error("no"))) });
+  const confirm = vi.fn<QuitFlowDeps["confirm"]>(async () => true);
+  const stopHq = vi.fn(async () => Promise.reject(new Error("no")));
+  const { flow, deps } = flowWith({ confirm, stopHq });
   await Promise.all([flow.quitHqFromTray(), flow.quitHqFromTray()]);
+  await flow.quitHqFromTray();
+  // The second question closes the first, and a third isn't needed.
+  expect(confirm.mock.calls.map(([{ signal }]) => signal?.aborted)).toEqual([true, false]);
   expect(deps.noticeHqStopping).toHaveBeenCalledOnce();
   expect(deps.stopHq).toHaveBeenCalledOnce();
   expect(deps.quit).toHaveBeenCalledOnce();

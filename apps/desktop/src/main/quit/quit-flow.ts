@@ -96,9 +96,18 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     return deps.isHqHere() ? QUIT_OTHER_HQ_DIALOG : QUIT_ALONE_DIALOG;
   };
 
+  let asked = new AbortController();
+  /** The tray, keys and pages lead here. The newest question is in sight, and closes the one before. */
+  const confirm = async (box: MessageBoxOptions) => {
+    asked.abort();
+    asked = new AbortController();
+    const { signal } = asked;
+    return (await deps.confirm({ ...box, signal })) && !signal.aborted;
+  };
+
   const quitAlone = async () => {
     const box = { ...QUIT_ALONE_DIALOG, detail: DEPLOYMENT_ENDS };
-    if (deps.isDeploying() && !(await deps.confirm(box))) return;
+    if (deps.isDeploying() && !(await confirm(box))) return;
     quitting = true;
     deps.quit();
   };
@@ -156,7 +165,7 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
     async quitHqFromTray(onConfirmed) {
       const box = await quitQuestion();
       const detail = deps.isDeploying() ? `${box.detail} ${DEPLOYMENT_ENDS}` : box.detail;
-      if (!(await deps.confirm({ ...box, detail }))) return;
+      if (!stopping && !(await confirm({ ...box, detail }))) return;
       await onConfirmed?.().catch((error: unknown) => {
         console.error("[quit] could not save the close sheet choice:", error);
       });

@@ -25,7 +25,7 @@ function withOldHq() {
       secrets = next;
     }),
   };
-  const remoteSecrets = vi.fn(keychain.getRemoteGatewaySecrets);
+  const remoteSecrets = vi.fn(() => keychain.getRemoteGatewaySecrets());
   const local = { running: async () => null } as Partial<LocalHq> as LocalHq;
   const activeHq = createActiveHq({ local, settings, remoteSecrets });
   const refresh = vi.fn(async () => {});
@@ -138,9 +138,11 @@ test("a failed switch leaves the old address with its own tokens, or leaves no a
 
 test("a keychain that has locked itself, and isn't opened now, costs nobody the old HQ", async () => {
   const { keychain, chooseNew, pair } = withOldHq();
-  // What it held is still known, until something is written there.
-  keychain.setRemoteGatewaySecrets.mockImplementation(async () => {
-    keychain.getRemoteGatewaySecrets = () => Promise.reject(new Error("locked"));
+  // What it held is still known, until something else is written there.
+  keychain.setRemoteGatewaySecrets.mockImplementation(async ({ managementToken }) => {
+    if (managementToken !== "old-management") {
+      keychain.getRemoteGatewaySecrets = () => Promise.reject(new Error("locked"));
+    }
     throw new Error("locked");
   });
   await expect(chooseNew()).rejects.toThrow("locked");

@@ -13,6 +13,7 @@ function recoveringWindow() {
   });
   const window = Object.assign(new EventEmitter(), { webContents: page, isDestroyed: () => false });
   const clock = { now: 0 };
+  vi.spyOn(performance, "now").mockImplementation(() => clock.now);
   const boxes: { title: string | undefined; choose: (label: string) => Promise<void> }[] = [];
   const quit = vi.fn();
 
@@ -35,7 +36,6 @@ function recoveringWindow() {
     },
     quit,
     isQuitting: () => false,
-    now: () => clock.now,
   });
   const settle = () => new Promise((resolve) => setImmediate(resolve));
   const crash = (reason = "crashed") => {

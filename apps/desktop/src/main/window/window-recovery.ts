@@ -36,10 +36,8 @@ export function installWindowRecovery(
     /** Answers when the quit is on its way, or when the user has cancelled it. */
     quit: () => Promise<void>;
     isQuitting: () => boolean;
-    now?: () => number;
   },
 ): void {
-  const now = deps.now ?? (() => performance.now());
   let reloads: readonly number[] = [];
   let open: { readonly question: Question; readonly cancel: AbortController } | undefined;
 
@@ -72,7 +70,7 @@ export function installWindowRecovery(
   window.webContents.on("render-process-gone", async (_event, { reason }) => {
     if (reason === "clean-exit" || deps.isQuitting() || open?.question === CRASHED) return;
     open?.cancel.abort();
-    const time = now();
+    const time = performance.now();
     reloads = reloads.filter((reload) => time - reload < AUTO_RELOAD_WINDOW_MS);
     if (reloads.length < MAX_AUTO_RELOADS) {
       reloads = [...reloads, time];

@@ -295,6 +295,7 @@ describe("a creation and its callers", () => {
       )
       .mockRejectedValueOnce(new TypeError("fetch failed"))
       .mockResolvedValueOnce(new Response("", { status: 503 }))
+      .mockResolvedValueOnce(new Response("<title>Sign in to this network</title>"))
       .mockResolvedValueOnce(
         Response.json({ gatewayId: "hq", dialToken: "dial", subdomain: "hq.relay.test" }),
       );
@@ -310,7 +311,7 @@ describe("a creation and its callers", () => {
       { hqId: "hq", displayName: "Studio" },
       () => {},
     );
-    await Promise.all([enrolled, vi.advanceTimersByTimeAsync(10_000)]);
+    await Promise.all([enrolled, vi.advanceTimersByTimeAsync(12_000)]);
     expect(saveIssuedGateway).toHaveBeenCalledWith(expect.objectContaining({ dialToken: "dial" }));
   });
 

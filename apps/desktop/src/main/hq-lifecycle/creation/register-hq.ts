@@ -10,7 +10,6 @@ import type {
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { ControlPlaneError } from "../../lib/control-plane-error.ts";
 import { quietDelay } from "../../lib/timers.ts";
-import { isTransportFailure } from "../../lib/transport-failure.ts";
 import type { IssuedGateway } from "../keychain/issued-gateway.ts";
 import { asLocalHqStep } from "./registration-failure.ts";
 
@@ -69,15 +68,10 @@ async function awaitApproval(
     }
     await quietDelay(Math.min(HQ_APPROVAL_CHECK_MS, timeLeft));
     answer = await controlPlane.createGateway(request).catch((error: unknown) => {
-      if (isRefused(error)) throw error;
+      if (error instanceof ControlPlaneError && error.status < 500) throw error;
+      // Out of reach for a moment, the account keeps the phone's answer until it is asked again.
       return first;
     });
   }
   return answer;
 }
-
-/** An account that is only out of reach for a moment keeps the phone's answer until it is asked again. */
-const isRefused = (error: unknown): boolean =>
-  error instanceof ControlPlaneError
-    ? error.status < 500
-    : !(error instanceof Error && isTransportFailure(error.cause));

@@ -34,7 +34,8 @@ function remembered(entry: KeychainEntry): KeychainEntry {
   let text: string | undefined;
   async function change(write: Promise<unknown>, next?: string): Promise<void> {
     latest.outdate();
-    text = undefined;
+    // A keychain that refuses what it holds already still holds it.
+    if (text !== next) text = undefined;
     await write;
     latest.outdate();
     text = next;

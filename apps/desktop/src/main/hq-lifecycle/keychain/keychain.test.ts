@@ -55,6 +55,8 @@ describe("in the system's keychain", () => {
   testOnLinux("a frozen keychain is waited for, and holds up nothing else", async () => {
     const store = open();
     await store.setGatewayToken("a", "bearer");
+    const impatient = createDefaultKeychainStore({ service, timeoutMs: 500 });
+    await impatient.getGatewayToken("a");
     const daemon = keychainProcess();
     process.kill(daemon, "SIGSTOP");
     const reads = Promise.all([open().getGatewayToken("a"), store.getChatToken("never read")]);
@@ -64,8 +66,9 @@ describe("in the system's keychain", () => {
       await sleep(100);
       longestPause = Math.max(longestPause, performance.now() - before);
     }
-    // Whoever has had it needn't ask again.
-    expect(await store.getGatewayToken("a")).toBe("bearer");
+    // Whoever has had it needn't ask again, also after the same was written in vain.
+    await expect(impatient.setGatewayToken("a", "bearer")).rejects.toThrow("did not answer");
+    expect(await impatient.getGatewayToken("a")).toBe("bearer");
     process.kill(daemon, "SIGCONT");
     expect(await reads).toEqual(["bearer", null]);
     // One unanswered call lasts two seconds.

@@ -103,7 +103,8 @@ test("a sign-in that failed between two polls is told, but not what was before i
   });
   await nextPoll();
   connectors.mockReturnValueOnce(before.promise);
-  await nextPoll();
+  // Whoever has asked for the HQ's health doesn't wait for them.
+  await poller.pollNow();
   poller.forgetConnector("mail");
   before.resolve(needsSignIn);
   await vi.advanceTimersByTimeAsync(0);

@@ -3,6 +3,7 @@ import type { ConnectorStatusChange } from "../../../shared/integrations.ts";
 import { createLatest } from "../../../shared/latest.ts";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { errorMessage } from "../../lib/error-message.ts";
+import { inBackground } from "../../lib/in-background.ts";
 
 const INTERVAL_MS = 5000;
 /** A healthy HQ that nobody looks at is only asked every sixth time, and only whether it lives. */
@@ -54,16 +55,21 @@ export function createGatewayPoller(deps: {
     const lists = createLatest();
     let stopped = false;
 
+    const followConnectors = async (client: HqClient) => {
+      const listed = lists.begin();
+      const list = await connectors.read(client);
+      if (list && !stopped && listed.isNews()) connectors.report(list);
+    };
     const poll = async () => {
       const asked = health.begin();
-      const listed = lists.begin();
       try {
         const client = await deps.getClient();
         const answer = await client?.health();
         if (stopped || !asked.isNews()) return;
         apply(answer?.status === "healthy" ? "healthy" : "unhealthy", answer);
-        const list = client && deps.isSeen() && (await connectors.read(client));
-        if (list && !stopped && listed.isNews()) connectors.report(list);
+        if (!client || !deps.isSeen()) return;
+        // The HQ may take its time for them, and whoever waits for a poll asks only for its health.
+        inBackground(followConnectors(client), "[km] could not tell of the connectors:");
       } catch {
         if (!stopped && asked.isNews()) apply("unhealthy");
       }
