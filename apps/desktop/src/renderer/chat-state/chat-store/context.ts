@@ -41,8 +41,8 @@ export interface ChatContext extends ChatDependencies {
     key: ConversationKey,
     entries: ConversationEntries | ((state: ChatStore) => ConversationEntries),
   ) => void;
-  /** What the user is deleting here: that it goes is no news to him. */
-  readonly deleting: Set<ConversationKey>;
+  /** What the user is deleting or archiving here: that it goes is no news, and nothing begins in it. */
+  readonly leaving: Set<ConversationKey>;
   /** Operations that only the store itself uses. */
   readonly inner: InnerOperations;
 }

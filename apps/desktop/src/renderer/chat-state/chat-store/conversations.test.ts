@@ -249,6 +249,20 @@ describe("changes of a conversation", () => {
     },
   );
 
+  it.each([
+    ["deleted", (chat: Harness) => chat.get().deleteConversation(c1)],
+    ["archived", (chat: Harness) => chat.get().archiveConversation(c1, "shortcut")],
+  ])("doesn't use an untouched chat that is being %s", async (_, leave) => {
+    const chat = chatHarness({
+      chatCreateConversation: async () => row("new"),
+      chatDeleteConversation: () => new Promise(() => {}),
+      chatArchiveConversation: () => new Promise(() => {}),
+    });
+    await chat.get().loadConversations();
+    void leave(chat);
+    await expect(chat.get().createConversation("a1")).resolves.toMatchObject({ id: "new" });
+  });
+
   it("begins one chat for two clicks", async () => {
     const chat = chatHarness({ chatCreateConversation: async () => row("new") });
     chat.hq.conversations = [];
