@@ -64,6 +64,8 @@ export interface InnerOperations {
   /** These throw the sentence that says why the conversation can't be changed now. */
   assertWritable(ref: ConversationRef): ProjectedConversation;
   assertMutable(ref: ConversationRef): ProjectedConversation;
+  /** A chat that is being opened has no link yet: its command waits, wherever the user is by then. */
+  onceOpen<Answer>(ref: ConversationRef, send: () => Answer | Promise<Answer>): Promise<Answer>;
   generationOf(key: ConversationKey): number;
   isHeld(key: ConversationKey): boolean;
   /** After a gap, and when asked to resubscribe, the frames that follow are asked for again too. */

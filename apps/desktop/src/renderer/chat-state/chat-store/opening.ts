@@ -264,6 +264,18 @@ export function opening(context: ChatContext) {
         return summary;
       },
 
+      async onceOpen(ref, send) {
+        if (conversationKey(ref) in get().openingPromiseByConversation) {
+          await actions.openConversation(ref, "command").catch(() => {});
+        }
+        try {
+          return send();
+        } finally {
+          // On its way it needs no open chat.
+          actions.closeConversation(ref, "command").catch(() => {});
+        }
+      },
+
       generationOf,
       isHeld,
 
