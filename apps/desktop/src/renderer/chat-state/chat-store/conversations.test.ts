@@ -567,6 +567,28 @@ describe("refused stops and answers", () => {
     expect(chat.get().commandIssuesByConversation).toEqual({});
   });
 
+  it("sends an answer that was given while the chat was still being opened", async () => {
+    const read = Promise.withResolvers<ConversationBootstrap>();
+    const chat = chatHarness({ chatGetInitialState: () => read.promise });
+    const running = row("c1", { status: "running", activeTurnId: "r1" });
+    chat.hq.conversations = [running];
+    const opened = chat.openChat();
+    await settle();
+    chat.get().answerQuestion(c1, "q1", "Yes");
+    const [user, reply] = storedRun("r1", 1);
+    const events = [{ type: "question", id: "q1" }];
+    const asking = {
+      ...reply,
+      status: "streaming",
+      content: { type: "assistant", events },
+    } as const;
+    read.resolve(bootstrap({ messages: [user, asking] }, running));
+    await opened;
+    await settle();
+    expect(chat.calls.at(-1)?.[0]).toBe("chatAnswerQuestion");
+    expect(states(chat)).toEqual(["pending"]);
+  });
+
   it("ignores a refusal about a run that is over", async () => {
     const chat = await askingChat();
     chat.get().cancelMessage(c1);

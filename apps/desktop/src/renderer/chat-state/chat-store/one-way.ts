@@ -61,7 +61,9 @@ export function oneWay({ chat, get, change, randomId, track, inner }: ChatContex
           [questionId]: { runId, questionId, answer, state: "pending" },
         },
       }));
-      chat.chatAnswerQuestion(ref, runId, questionId, answer, token);
+      void inner.onceOpen(ref, () =>
+        chat.chatAnswerQuestion(ref, runId, questionId, answer, token),
+      );
       track("question_answered");
     },
 
