@@ -211,6 +211,7 @@ describe("a stop", () => {
     };
     const socket = await subscribe();
     connect();
+    await elapse(5000);
     await stop();
     const again = await subscribe();
     again.close(4401);
@@ -223,17 +224,22 @@ describe("a stop", () => {
     await socket.closed;
   });
 
-  it("goes out over the new connection when the HQ is reached anew meanwhile", async () => {
-    await subscribe();
-    const reading = Promise.withResolvers<void>();
-    find = () => reading.promise.then(() => found);
-    chat.cancel(ref, "turn", "token");
-    connect();
-    reading.resolve();
-    const socket = await subscribe();
-    expect(await socket.next()).toEqual({ type: "cancel", id: "turn" });
-    expect(issues()).toEqual([]);
-  });
+  it.each(["just before", "meanwhile"])(
+    "goes out over the new connection when the HQ is reached anew %s",
+    async (moment) => {
+      await subscribe();
+      const reading = Promise.withResolvers<void>();
+      find = () => reading.promise.then(() => found);
+      if (moment === "just before") connect();
+      chat.cancel(ref, "turn", "token");
+      if (moment === "meanwhile") connect();
+      reading.resolve();
+      await new Promise(setImmediate);
+      const socket = await subscribe();
+      expect(await socket.next()).toEqual({ type: "cancel", id: "turn" });
+      expect(issues()).toEqual([]);
+    },
+  );
 
   it("isn't lost when the HQ refused a new subscription", async () => {
     const first = chat.subscribe(ref, 5, PAGE);

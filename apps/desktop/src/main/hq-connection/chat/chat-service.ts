@@ -232,11 +232,11 @@ export function createChatService(deps: {
     for (;;) {
       const line = current;
       try {
+        await line?.awaited.get(ref.id)?.subscribed;
         return await subscribed(ref);
       } catch (error) {
         const isReplaced = line !== current && lifecycle === watchOf(ref).lifecycle;
         if (!isReplaced) throw error;
-        await current?.awaited.get(ref.id)?.subscribed;
       }
     }
   }

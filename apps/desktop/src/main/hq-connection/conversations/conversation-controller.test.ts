@@ -154,6 +154,11 @@ describe("while the HQ can't be reached", () => {
 });
 
 describe("conversations that were deleted elsewhere", () => {
+  it("count as deleted when they are to be deleted here too", async () => {
+    rows = [];
+    await expect(setUp().delete(ref("a"), 1)).resolves.toBeUndefined();
+  });
+
   it("are found out on the first full page after a gap, and only there", async () => {
     await setUp().list();
     rows = rows.filter(({ id }) => id !== "b").map((row) => ({ ...row, revision: 2 }));

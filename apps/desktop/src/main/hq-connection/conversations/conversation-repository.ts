@@ -135,9 +135,8 @@ export function createConversationRepository(deps: {
   /** The conversation as the HQ has it now, or null once it is purged. */
   async function refresh(id: string): Promise<HqConversationSummary | null> {
     const summary = await client.getConversation(id).catch((error) => {
+      if (isGone(error)) return null;
       if (!isGatewayHttpError(error) || error.status !== 404) throw error;
-      if (error.apiError?.code === "not_found") return null;
-      // Only the HQ itself can say that it is gone: a relay whose HQ is away answers 404 too.
       throw new HqUnreachableError(error.message);
     });
     if (!summary || summary.status === "deleted") {
@@ -219,7 +218,10 @@ export function createConversationRepository(deps: {
     async delete(id, revision) {
       await write(
         async () => {
-          await client.deleteConversation(id, revision);
+          // What is gone counts as deleted, whoever did it.
+          await client.deleteConversation(id, revision).catch((error) => {
+            if (!isGone(error)) throw error;
+          });
           await cache.removeConversation(id);
           return true;
         },
@@ -233,6 +235,10 @@ export function createConversationRepository(deps: {
 
 const holds = (summary: HqConversationSummary, patch: ConversationPatch): boolean =>
   "title" in patch ? summary.title === patch.title : (summary.effort ?? null) === patch.effort;
+
+/** Only the HQ itself can say so: a relay whose HQ is away answers 404 too. */
+const isGone = (error: unknown): boolean =>
+  isGatewayHttpError(error) && error.status === 404 && error.apiError?.code === "not_found";
 
 /** A 503 is an answer of the HQ; a 502 is one of whatever stands before it. */
 const isNetworkFailure = (error: unknown): boolean =>

@@ -21,7 +21,7 @@ import type { ChatActions, MainChatReservation } from "./state.ts";
 import { isIdle, isUnusedConversation, summaryOf, takesNewConversations } from "./summaries.ts";
 
 /** Nothing changes here before the HQ has answered; then its answer is taken in. */
-export function commands({ chat, get, set, track, randomId, deleting, inner }: ChatContext) {
+export function commands({ chat, get, set, track, randomId, leaving, inner }: ChatContext) {
   /** The latest change of each chat that is on its way. */
   const changing = new Map<ConversationKey, Promise<void>>();
 
@@ -42,6 +42,15 @@ export function commands({ chat, get, set, track, randomId, deleting, inner }: C
     } finally {
       if (changing.get(key) === running) changing.delete(key);
     }
+  }
+
+  function whileLeaving<Answer>(
+    ref: ConversationRef,
+    command: () => Promise<Answer>,
+  ): Promise<Answer> {
+    const key = conversationKey(ref);
+    leaving.add(key);
+    return command().finally(() => leaving.delete(key));
   }
 
   /** By agent: whoever asks for a new chat again while the HQ makes one gets the same. */
@@ -73,6 +82,7 @@ export function commands({ chat, get, set, track, randomId, deleting, inner }: C
       (summary) =>
         summary.agentId === agentId &&
         isUnusedConversation(summary) &&
+        !leaving.has(conversationKey(summary)) &&
         // The row hears of a chat's first message only some time after it was sent.
         !projections[conversationKey(summary)]?.messages.size,
     );
@@ -150,8 +160,7 @@ export function commands({ chat, get, set, track, randomId, deleting, inner }: C
       const key = conversationKey(ref);
       await change(ref, async () => {
         const { revision } = assertDeletable(ref);
-        deleting.add(key);
-        await chat.chatDeleteConversation(ref, revision).finally(() => deleting.delete(key));
+        await whileLeaving(ref, () => chat.chatDeleteConversation(ref, revision));
       });
       forgetDrafts((owner) => owner === draftOwner(key));
       inner.purgeConversation(ref);
@@ -159,7 +168,7 @@ export function commands({ chat, get, set, track, randomId, deleting, inner }: C
 
     async archiveConversation(ref, source) {
       const reservation = get().mainChatSelectionGeneration;
-      const answer = await chat.chatArchiveConversation(ref);
+      const answer = await whileLeaving(ref, () => chat.chatArchiveConversation(ref));
       if (!answer.ok) return refusalSentence(answer);
       inner.reconcile(answer.conversation);
       track("chat_archived", { source });

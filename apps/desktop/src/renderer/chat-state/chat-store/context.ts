@@ -41,8 +41,8 @@ export interface ChatContext extends ChatDependencies {
     key: ConversationKey,
     entries: ConversationEntries | ((state: ChatStore) => ConversationEntries),
   ) => void;
-  /** What the user is deleting here: that it goes is no news to him. */
-  readonly deleting: Set<ConversationKey>;
+  /** What the user is deleting or archiving here: that it goes is no news, and nothing begins in it. */
+  readonly leaving: Set<ConversationKey>;
   /** Operations that only the store itself uses. */
   readonly inner: InnerOperations;
 }
@@ -64,6 +64,8 @@ export interface InnerOperations {
   /** These throw the sentence that says why the conversation can't be changed now. */
   assertWritable(ref: ConversationRef): ProjectedConversation;
   assertMutable(ref: ConversationRef): ProjectedConversation;
+  /** A chat that is being opened has no link yet: its command waits, wherever the user is by then. */
+  onceOpen<Answer>(ref: ConversationRef, send: () => Answer | Promise<Answer>): Promise<Answer>;
   generationOf(key: ConversationKey): number;
   isHeld(key: ConversationKey): boolean;
   /** After a gap, and when asked to resubscribe, the frames that follow are asked for again too. */

@@ -256,6 +256,20 @@ describe("changes of a conversation", () => {
     },
   );
 
+  it.each([
+    ["deleted", (chat: Harness) => chat.get().deleteConversation(c1)],
+    ["archived", (chat: Harness) => chat.get().archiveConversation(c1, "shortcut")],
+  ])("doesn't use an untouched chat that is being %s", async (_, leave) => {
+    const chat = chatHarness({
+      chatCreateConversation: async () => row("new"),
+      chatDeleteConversation: () => new Promise(() => {}),
+      chatArchiveConversation: () => new Promise(() => {}),
+    });
+    await chat.get().loadConversations();
+    void leave(chat);
+    await expect(chat.get().createConversation("a1")).resolves.toMatchObject({ id: "new" });
+  });
+
   it("begins one chat for two clicks", async () => {
     const chat = chatHarness({ chatCreateConversation: async () => row("new") });
     chat.hq.conversations = [];
@@ -558,6 +572,28 @@ describe("refused stops and answers", () => {
     expect(states(chat)).toEqual(["ended", "ended"]);
     expect(chat.get().pendingLegacyCommandsByConversation["gateway:c1"]).toEqual({});
     expect(chat.get().commandIssuesByConversation).toEqual({});
+  });
+
+  it("sends an answer that was given while the chat was still being opened", async () => {
+    const read = Promise.withResolvers<ConversationBootstrap>();
+    const chat = chatHarness({ chatGetInitialState: () => read.promise });
+    const running = row("c1", { status: "running", activeTurnId: "r1" });
+    chat.hq.conversations = [running];
+    const opened = chat.openChat();
+    await settle();
+    chat.get().answerQuestion(c1, "q1", "Yes");
+    const [user, reply] = storedRun("r1", 1);
+    const events = [{ type: "question", id: "q1" }];
+    const asking = {
+      ...reply,
+      status: "streaming",
+      content: { type: "assistant", events },
+    } as const;
+    read.resolve(bootstrap({ messages: [user, asking] }, running));
+    await opened;
+    await settle();
+    expect(chat.calls.at(-1)?.[0]).toBe("chatAnswerQuestion");
+    expect(states(chat)).toEqual(["pending"]);
   });
 
   it("ignores a refusal about a run that is over", async () => {

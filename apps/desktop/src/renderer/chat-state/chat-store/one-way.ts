@@ -5,7 +5,7 @@ import type { ChatActions, LegacyCommand } from "./state.ts";
 import { summaryOf } from "./summaries.ts";
 
 /** Stops and answers: the HQ doesn't acknowledge them, only a refusal comes back. */
-export function oneWay({ chat, get, change, randomId, track }: ChatContext) {
+export function oneWay({ chat, get, change, randomId, track, inner }: ChatContext) {
   const activeTurnOf = (ref: ConversationRef) => summaryOf(get(), ref)?.activeTurnId ?? null;
   const rowOf = (ref: ConversationRef) =>
     get().conversations.find((summary) => sameConversation(summary, ref));
@@ -32,14 +32,15 @@ export function oneWay({ chat, get, change, randomId, track }: ChatContext) {
       if (!rowOf(ref)) return;
       const turnId = activeTurnOf(ref) ?? get().localTurnIds[conversationKey(ref)];
       if (turnId === undefined) return;
-      chat.chatCancel(ref, turnId, remember(ref, turnId, { kind: "cancel" }));
+      const token = remember(ref, turnId, { kind: "cancel" });
+      void inner.onceOpen(ref, () => chat.chatCancel(ref, turnId, token));
       track("turn_stopped");
     },
 
     cancelStep(ref) {
       const turnId = activeTurnOf(ref);
       if (turnId === null) return false;
-      chat.chatCancelStep(ref, turnId);
+      void inner.onceOpen(ref, () => chat.chatCancelStep(ref, turnId));
       return true;
     },
 
@@ -60,7 +61,9 @@ export function oneWay({ chat, get, change, randomId, track }: ChatContext) {
           [questionId]: { runId, questionId, answer, state: "pending" },
         },
       }));
-      chat.chatAnswerQuestion(ref, runId, questionId, answer, token);
+      void inner.onceOpen(ref, () =>
+        chat.chatAnswerQuestion(ref, runId, questionId, answer, token),
+      );
       track("question_answered");
     },
 

@@ -53,6 +53,26 @@ describe("holding a conversation open", () => {
     expect(chat.callsOf("chatSubscribeConversation")).toEqual([]);
   });
 
+  it.each([
+    ["on show", ["chatCancel"]],
+    ["left", ["chatCancel", "chatUnsubscribeConversation"]],
+  ])("lets a stop wait for its link, in a chat that is %s by then", async (state, calls) => {
+    const linked = Promise.withResolvers<void>();
+    const chat = chatHarness({ chatSubscribeConversation: () => linked.promise });
+    chat.hq.conversations = [summary({ status: "running", activeTurnId: "r1" })];
+    const opened = chat.openChat();
+    await settle();
+    const before = chat.calls.length;
+    chat.get().cancelMessage(c1);
+    if (state === "left") await chat.get().closeConversation(c1, "main-chat");
+    await settle();
+    expect(chat.calls).toHaveLength(before);
+    linked.resolve();
+    await opened;
+    await settle();
+    expect(chat.calls.slice(before).map(([name]) => name)).toEqual(calls);
+  });
+
   it("keeps why an opening failed until the next one", async () => {
     const chat = chatHarness({ chatGetInitialState: () => Promise.reject(new Error("No route")) });
     await expect(chat.get().openConversation(c1, "main-chat")).rejects.toThrow("No route");

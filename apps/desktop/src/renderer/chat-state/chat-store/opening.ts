@@ -53,12 +53,13 @@ export function opening(context: ChatContext) {
     const key = conversationKey(ref);
     const isCurrent = () => generationOf(key) === generation && isHeld(key);
     const issueBefore = get().connectionIssue;
+    const answersBefore = get().answerAttemptsByConversation[key] ?? {};
     try {
       const bootstrap = await chat.chatGetInitialState(ref);
       if (!isCurrent()) return;
       // Whoever reads far back keeps his place when the link was lost, unless messages are missing between.
       installBootstrap(ref, bootstrap, isReopening && overlaps(get().projections[key], bootstrap));
-      change(key, (state) => withLostAnswersRejected(state, key));
+      change(key, (state) => withLostAnswersRejected(state, key, answersBefore));
       // An archived one has nothing more to tell.
       if (bootstrap.conversation.status !== "archived") {
         await chat.chatSubscribeConversation(ref, bootstrap.throughSeq);
@@ -262,6 +263,18 @@ export function opening(context: ChatContext) {
         const summary = assertWritable(ref);
         if (!isIdle(summary)) throw new Error("This conversation is read-only");
         return summary;
+      },
+
+      async onceOpen(ref, send) {
+        if (conversationKey(ref) in get().openingPromiseByConversation) {
+          await actions.openConversation(ref, "command").catch(() => {});
+        }
+        try {
+          return send();
+        } finally {
+          // On its way it needs no open chat.
+          actions.closeConversation(ref, "command").catch(() => {});
+        }
       },
 
       generationOf,

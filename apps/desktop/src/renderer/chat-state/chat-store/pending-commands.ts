@@ -28,18 +28,19 @@ export function withCommandsEnded(
 
 /**
  * The HQ acknowledges no answer. A run that still stands at its question after the link was lost
- * never got one, and would wait for good: the user may send it again.
+ * never got the one that went out before, and would wait for good: the user may send it again.
  */
 export function withLostAnswersRejected(
   { answerAttemptsByConversation, projections }: ConversationRecords,
   key: ConversationKey,
+  before = answerAttemptsByConversation[key],
 ): ConversationEntries {
   const attempts = answerAttemptsByConversation[key];
   const projection = projections[key];
   const entry = projection?.timeline.findLast((entry) => entry.kind === "assistant_segment");
   const last = entry && projection?.liveSegments.get(entry.assistantMessageId)?.events.at(-1);
   const lost = last?.type === "question" ? attempts?.[String(last.id)] : undefined;
-  return lost?.state === "pending"
+  return lost?.state === "pending" && lost === before?.[lost.questionId]
     ? {
         answerAttemptsByConversation: {
           ...attempts,

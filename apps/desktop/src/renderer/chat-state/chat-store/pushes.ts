@@ -18,7 +18,7 @@ import type { AnswerAttempt, ChatActions } from "./state.ts";
 import { summaryOf } from "./summaries.ts";
 
 /** Refused commands, lost links and changes from elsewhere, as the main process pushes them. */
-export function pushes({ chat, get, set, change, followers, deleting, inner }: ChatContext) {
+export function pushes({ chat, get, set, change, followers, leaving, inner }: ChatContext) {
   const isEvery = ({ id }: ConversationRef) => id === EVERY_CONVERSATION.id;
 
   async function everythingChanged(areHeldOnesStale: boolean): Promise<void> {
@@ -57,7 +57,7 @@ export function pushes({ chat, get, set, change, followers, deleting, inner }: C
     const isShown = key === keyOrNull(get().selectedConversationRef);
     const title = summaryOf(get(), ref)?.title ?? "The chat";
     inner.purgeConversation(ref);
-    if (!isShown || deleting.has(key)) return;
+    if (!isShown || leaving.has(key)) return;
     const isReplaced = get().selectedConversationRef !== null;
     set({ selectionFailure: isReplaced ? `“${title}” was deleted elsewhere.` : null });
   }

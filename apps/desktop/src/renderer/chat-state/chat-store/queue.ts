@@ -25,7 +25,7 @@ export function queue(context: ChatContext) {
   ): Promise<Frame> {
     const generation = inner.generationOf(conversationKey(ref));
     try {
-      const frame = await send();
+      const frame = await inner.onceOpen(ref, send);
       onTaken?.();
       await acknowledge(context, ref, generation, frame);
       return frame;
@@ -78,8 +78,9 @@ export function queue(context: ChatContext) {
     },
 
     async resumeFollowUps(ref) {
-      const { queueRevision } = queueOf(ref);
-      await command(ref, () => chat.chatResumeFollowUps(ref, randomId(), queueRevision));
+      await command(ref, () =>
+        chat.chatResumeFollowUps(ref, randomId(), queueOf(ref).queueRevision),
+      );
     },
   } satisfies Partial<ChatActions>;
 }

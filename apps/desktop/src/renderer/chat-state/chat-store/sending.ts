@@ -65,8 +65,8 @@ export function sending(context: ChatContext, turns: TurnTracker) {
       const generation = inner.generationOf(key);
       begin(key, projection, intent);
 
-      const frame = await chat
-        .chatSend(ref, turnId, text, images, questionAnswers, retryOf)
+      const frame = await inner
+        .onceOpen(ref, () => chat.chatSend(ref, turnId, text, images, questionAnswers, retryOf))
         .catch((error) => {
           inner.handleApiError(error);
           const refusal = mobileError(error);

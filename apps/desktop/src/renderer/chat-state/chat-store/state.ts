@@ -79,7 +79,12 @@ export interface ConversationRecords {
 
 /** Who holds a conversation open. */
 export type ConversationOwnerId =
-  "main-chat" | "message-box" | "office" | `subagent-live:${string}` | `needs-you:${string}`;
+  | "main-chat"
+  | "message-box"
+  | "command"
+  | "office"
+  | `subagent-live:${string}`
+  | `needs-you:${string}`;
 
 export interface BrowserSessionState {
   readonly open: boolean;

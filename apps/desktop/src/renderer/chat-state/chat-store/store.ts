@@ -34,8 +34,8 @@ export function createChatStore(dependencies: ChatDependencies) {
 
     // Its operations call each other in circles: it is filled once all of them exist.
     const inner = {} as InnerOperations;
-    const deleting = new Set<ConversationKey>();
-    const context: ChatContext = { ...dependencies, after, get, set, change, deleting, inner };
+    const leaving = new Set<ConversationKey>();
+    const context: ChatContext = { ...dependencies, after, get, set, change, leaving, inner };
     const turns = createTurnTracker(dependencies.track, dependencies.now);
 
     /** Whoever watches the whole store is told only when something has changed. */
