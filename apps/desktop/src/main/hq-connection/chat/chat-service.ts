@@ -171,20 +171,26 @@ export function createChatService(deps: {
   }
 
   /** As long as nothing has gone out, a command may move on to the line that replaces its own. */
-  async function ready(ref: ConversationRef) {
+  async function movingOn<Found>(ref: ConversationRef, find: () => Promise<Found>): Promise<Found> {
     const { lifecycle } = watchOf(ref);
     for (;;) {
-      const started = start(ref);
+      const line = current;
       try {
-        await started.line.awaited.get(ref.id)?.subscribed;
-        const { conversation } = await stableConversation(ref, started);
-        assertCurrent(ref, started);
-        return { conversation, started };
+        return await find();
       } catch (error) {
-        const isReplaced = started.line !== current && lifecycle === watchOf(ref).lifecycle;
+        const isReplaced = line !== current && lifecycle === watchOf(ref).lifecycle;
         if (!isReplaced) throw error;
+        await current?.awaited.get(ref.id)?.subscribed;
       }
     }
+  }
+
+  async function ready(ref: ConversationRef) {
+    const started = start(ref);
+    await started.line.awaited.get(ref.id)?.subscribed;
+    const { conversation } = await stableConversation(ref, started);
+    assertCurrent(ref, started);
+    return { conversation, started };
   }
 
   async function holding<Outcome>(
@@ -209,7 +215,7 @@ export function createChatService(deps: {
     command: (line: Line, conversation: ConversationSummary) => Promise<Frame>,
   ): Promise<Frame> =>
     holding(ref, async () => {
-      const { conversation, started } = await ready(ref);
+      const { conversation, started } = await movingOn(ref, () => ready(ref));
       try {
         return await command(started.line, conversation);
       } finally {
@@ -226,28 +232,14 @@ export function createChatService(deps: {
     return { ...found, started };
   }
 
-  /** A stop that hasn't gone out moves on too; an answer is given back to the page instead. */
-  async function subscribedByNow(ref: ConversationRef) {
-    const { lifecycle } = watchOf(ref);
-    for (;;) {
-      const line = current;
-      try {
-        return await subscribed(ref);
-      } catch (error) {
-        const isReplaced = line !== current && lifecycle === watchOf(ref).lifecycle;
-        if (!isReplaced) throw error;
-        await current?.awaited.get(ref.id)?.subscribed;
-      }
-    }
-  }
-
   async function dispatch(
     context: CommandContext,
     write: (transport: ConversationChatTransport) => void,
   ): Promise<void> {
     const { conversation: ref, commandId, kind } = context;
-    const find = kind === "cancel" ? subscribedByNow : subscribed;
-    const { conversation, attempt, started } = await find(ref);
+    // An answer is given back to the page, which lets the user send it again.
+    const finding = kind === "cancel" ? movingOn(ref, () => subscribed(ref)) : subscribed(ref);
+    const { conversation, attempt, started } = await finding;
     if (conversation.activeTurnId !== commandId) {
       throw new Error(`Conversation "${ref.id}" does not have active turn "${commandId}"`);
     }
@@ -276,7 +268,7 @@ export function createChatService(deps: {
   }
 
   async function stopStep(ref: ConversationRef, turnId: string): Promise<void> {
-    const { conversation, started } = await subscribedByNow(ref);
+    const { conversation, started } = await movingOn(ref, () => subscribed(ref));
     if (conversation.activeTurnId !== turnId) return;
     assertCurrent(ref, started);
     started.line.transport.cancelStep(ref.id, turnId);
