@@ -4,7 +4,6 @@ import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
 import type { GatewayConnectionProfile } from "../../../shared/hq.ts";
 import { createLatest } from "../../../shared/latest.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
-import { quietDelay } from "../../lib/timers.ts";
 import { HqUnreachableError } from "../../lib/transport-failure.ts";
 import { type ActiveHq, type ConnectionSettings, clientFor } from "../active-hq/active-hq.ts";
 import {
@@ -27,9 +26,6 @@ import {
 import { createHqEvents } from "../events/hq-events.ts";
 import type { GatewayChatConnection } from "../sockets/chat-socket.ts";
 import type { ChatService } from "./chat-service.ts";
-
-/** The pages don't wait longer for an HQ that is slow to open its events. */
-const EVENTS_PATIENCE_MS = 1000;
 
 /**
  * Points conversations and chat at the active HQ: online once the HQ is verified, otherwise
@@ -202,7 +198,7 @@ export function createChatRuntime(deps: {
       const online = await refresh(isCurrent);
       if (!isCurrent()) return null;
       // What changes between the pages' reading and the first event would never be told.
-      if (online) await Promise.race([events.restart(), quietDelay(EVENTS_PATIENCE_MS)]);
+      if (online) await events.restart();
       if (!isCurrent()) return null;
       if (online || !isAwayKnown) announceChange(online);
       return online;

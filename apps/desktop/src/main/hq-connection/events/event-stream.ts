@@ -4,12 +4,14 @@ import type { GatewayEndpoint } from "../active-hq/endpoint.ts";
 import { hqHeaders } from "../management/hq-headers.ts";
 
 const RETRY_MS = 5000;
+/** Nobody waits longer for an HQ that is slow to open its events. */
+const PATIENCE_MS = 1000;
 /** An HQ writes a comment line at least once a minute, also when nothing happens. */
 const SILENCE_LIMIT_MS = 180_000;
 
 /** One lasting connection to the HQ's events. */
 export interface GatewayEventStreamManager {
-  /** Opens a new connection in place of the current one; resolves when it is open or has failed. */
+  /** Opens a new connection in place of the current one; resolves when it is open, fails or is late. */
   restart(): Promise<void>;
   stop(): void;
 }
@@ -18,22 +20,29 @@ export function createGatewayEventStreamManager(deps: {
   getEndpoint(): Promise<GatewayEndpoint | null>;
   /** The next event waits until this one is handled. */
   onEvent(type: string, data: string): Promise<void>;
-  /** What happened before is lost. `isRetry`: the stream had failed or ended by itself. */
-  onOpened(isRetry: boolean): void;
+  /** What happened before is lost. `isAwaited`: whoever restarted the stream still waits for it. */
+  onOpened(isAwaited: boolean): void;
 }): GatewayEventStreamManager {
   let current = new AbortController();
 
   async function follow(signal: AbortSignal, onTried: () => void): Promise<void> {
-    for (let isRetry = false; !signal.aborted; isRetry = true) {
+    let isAwaited = true;
+    const goOn = () => {
+      isAwaited = false;
+      endPatience();
+      onTried();
+    };
+    const endPatience = quietTimeout(goOn, PATIENCE_MS);
+    while (!signal.aborted) {
       const opened = () => {
-        deps.onOpened(isRetry);
-        onTried();
+        deps.onOpened(isAwaited);
+        goOn();
       };
       await read(signal, opened).catch((error) => {
         if (signal.aborted) return;
         console.warn("[sse] Gateway event stream disconnected:", errorMessage(error));
       });
-      onTried();
+      goOn();
       await quietDelay(RETRY_MS, signal);
     }
   }

@@ -101,6 +101,15 @@ it("comes back 5 s after its end and says once that something was missed", async
   await seenNext(opened, ["gateway:event", "agent:removed", "{}"]);
 });
 
+it("says that something was missed when the HQ opened it too late to be waited for", async () => {
+  const begun = events.restart();
+  const [, response] = await once(hq, "request");
+  await elapse(1000);
+  await begun;
+  response.writeHead(200).flushHeaders();
+  await seenNext(opened, resynced);
+});
+
 it("shows no key to whoever listens where an HQ has ended", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => undefined);
   const asked = vi.fn();

@@ -28,10 +28,10 @@ export function createHqEvents(deps: {
       });
     },
 
-    onOpened(isRetry) {
+    onOpened(isAwaited) {
       deps.push(bridge.onGatewayEventsOpened);
-      // Whoever restarts the stream has the conversations read again anyway.
-      if (!isRetry) return;
+      // Whoever waits for the stream has the conversations read again then.
+      if (isAwaited) return;
       deps.push(bridge.onChatConversationInvalidated, {
         type: "resynced",
         conversation: EVERY_CONVERSATION,
