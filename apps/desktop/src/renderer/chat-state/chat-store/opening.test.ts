@@ -6,6 +6,7 @@ import {
   c1,
   done,
   event,
+  listOf,
   storedRun,
   summary,
   word,
@@ -268,6 +269,26 @@ describe("a lost link", () => {
     await chat.advance(1000);
     expect(chat.get().connectionIssue).toMatchObject({ message, retryable: false });
     expect(chat.nextWait()).toBeNull();
+  });
+
+  it("is left to the HQ's return while that is away", async () => {
+    const chat = chatHarness();
+    await chat.openChat();
+    const { chatGetInitialState, chatListConversations } = chat.bridge;
+    chat.bridge.chatGetInitialState = () => Promise.reject(apiError("gateway_offline"));
+    chat.bridge.chatListConversations = async () => ({
+      ...listOf([summary({ offline: true, readOnly: true })]),
+      gatewayOnline: false,
+    });
+    chat.get().handleConnectionIssue(lost());
+    const said = new Set<string | undefined>();
+    chat.store.subscribe(({ connectionIssue }) => said.add(connectionIssue?.message));
+    await chat.advance(200_000);
+    expect([...said]).toEqual([lost().message, undefined]);
+
+    Object.assign(chat.bridge, { chatGetInitialState, chatListConversations });
+    await chat.advance(30_000);
+    expect(KEY in chat.get().subscribedConversations).toBe(true);
   });
 
   it("is of no account once the chat turns out to be archived", async () => {
