@@ -54,8 +54,11 @@ export interface InnerOperations {
   /** Takes in what the HQ says of a conversation: row, open projection, unread mark, "working". */
   reconcile(summary: ConversationSummary): void;
   refreshSummary(ref: ConversationRef): Promise<void>;
-  /** For what nothing else would ask again; an HQ that is back is asked for everything. */
-  tryLater(attempt: number, read: () => void): void;
+  /**
+   * Reads what nothing else would ask for again. Fails with the first try; the next ones follow by
+   * themselves, for all that failed under the same name.
+   */
+  readSurely(name: string, read: () => Promise<unknown>): Promise<void>;
   /** After a revision conflict: takes the HQ's copy in and gives its revision. */
   adoptConflict(ref: ConversationRef, error: unknown): number | null;
   handleApiError(error: unknown): void;

@@ -118,6 +118,18 @@ describe("a gap in the stream", () => {
     expect(projection?.lastAppliedSeq).toBe(3);
   });
 
+  it("shows another device's message at a second try too, though no other news come", async () => {
+    const chat = chatHarness();
+    await chat.openChat();
+    const { chatGetInitialState } = chat.bridge;
+    chat.hq.bootstrap = bootstrap({ messages: storedRun("r1", 1), throughSeq: 1 });
+    chat.bridge.chatGetInitialState = () => Promise.reject(apiError("unavailable"));
+    await expect(chat.get().applyFrame(accepted("r1", 1))).rejects.toThrow("unavailable");
+    chat.bridge.chatGetInitialState = chatGetInitialState;
+    await chat.advance(1000);
+    expect(chat.get().projections[KEY]?.messages.has("r1-user")).toBe(true);
+  });
+
   it("loses no word when the conversation is read twice at once", async () => {
     const chat = chatHarness();
     await chat.openChat();
