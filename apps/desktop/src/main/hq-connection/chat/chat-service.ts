@@ -8,7 +8,7 @@ import {
   UNTITLED,
 } from "../../../shared/conversations.ts";
 import type { MobileApiError } from "../../../shared/hq-error.ts";
-import type { ChatTransportError } from "../../../shared/wire/chat-errors.ts";
+import { ChatTransportError } from "../../../shared/wire/chat-errors.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
 import { quietDelay, quietTimeout } from "../../lib/timers.ts";
 import { chatConnection, type GatewayEndpoint } from "../active-hq/endpoint.ts";
@@ -288,8 +288,11 @@ export function createChatService(deps: {
       line.dispatches.rebase(ref.id, conversation.activeTurnId, attempt);
       line.sockets.delete(ref.id);
       await line.transport.open(conversation, sinceSeq);
+      if (!isNewest()) return;
       // Its socket may have failed again before this heard that it was subscribed.
-      if (isNewest() && !line.sockets.has(ref.id)) line.sockets.set(ref.id, "subscribed");
+      const failure = line.sockets.get(ref.id);
+      if (failure instanceof ChatTransportError) throw failure;
+      line.sockets.set(ref.id, "subscribed");
     };
 
     const opening = open();
