@@ -102,7 +102,7 @@ export interface InnerOperations {
   // Sub-agents
   clearSubagents(): void;
   isKnownSubagent(subagentId: string): boolean;
-  /** Its conversation was read ahead of the frames, which now tell its card nothing any more. */
-  catchUpSubagent(subagentId: string): void;
+  /** Its conversation was read, maybe ahead of the frames, which then tell its card nothing any more. */
+  catchUpSubagent(subagentId: string, isAhead: boolean): void;
   applySubagentFrames(subagentId: string, frames: readonly MobileSequencedFrame[]): void;
 }
