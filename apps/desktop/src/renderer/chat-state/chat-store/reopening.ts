@@ -158,7 +158,7 @@ export function reopening(context: ChatContext) {
 
       recoverOpening(ref, error) {
         const key = conversationKey(ref);
-        // An attempt goes on by itself, and a sub-agent comes back with its next card.
+        // An attempt goes on by itself, and so does that of a sub-agent's card.
         if (reopens.get(key)?.inFlight || inner.isKnownSubagent(ref.id)) return;
         const final = nonRetryableReopenIssue(error, ref);
         if (final) {
