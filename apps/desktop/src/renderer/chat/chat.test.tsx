@@ -185,6 +185,20 @@ test("a name is finished before it is saved: nothing typed after Return gets los
   expect(selectedTab()).toBe("Mine");
 });
 
+test("a name that is saved late leaves the next one's field open", async () => {
+  const saved = Promise.withResolvers<ReturnType<typeof summary>>();
+  await openChat({ chatRenameConversation: () => saved.promise });
+  const field = () => screen.getByRole<HTMLInputElement>("textbox", { name: /Rename/ });
+  fireEvent.keyDown(tab("Plans"), { key: "F2" });
+  fireEvent.change(field(), { target: { value: "Mine" } });
+  fireEvent.keyDown(field(), { key: "Enter" });
+  fireEvent.keyDown(field(), { key: "Escape" });
+  fireEvent.keyDown(tab("Plans"), { key: "F2" });
+  fireEvent.change(field(), { target: { value: "Ours" } });
+  await act(async () => saved.resolve(summary({ title: "Mine", revision: 2 })));
+  expect(field().value).toBe("Ours");
+});
+
 test("a name that is refused once its field has gone is told all the same", async () => {
   let refuse = (_: unknown) => {};
   await openChat({

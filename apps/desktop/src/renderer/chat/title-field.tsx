@@ -29,35 +29,29 @@ export function TitleField({
 }: TitleFieldProps) {
   /** The chat may get another name while nothing is typed here. */
   const [untouched] = useState(chat.title);
-  const last = useRef<{ readonly title: string; readonly state: "pending" | "conflict" }>(null);
+  const [last, setLast] = useState<{ readonly title: string; readonly isSaving: boolean }>();
   /** A field that goes loses the focus, which must not save once more. */
   const isClosed = useRef(false);
-  /** What was typed now would go with the field. */
-  const [isSaving, setSaving] = useState(false);
   const isShown = useIsShown();
 
   const close = () => {
+    // Who gave up waiting may have opened the next field by now.
+    if (isClosed.current) return;
     isClosed.current = true;
     onClose();
   };
 
   const save = async (typed: string, isExplicit: boolean) => {
     const title = typed.trim();
-    if (isClosed.current) return;
-    const isUntouched = !last.current && title === untouched;
+    if (isClosed.current || last?.isSaving) return;
+    const isUntouched = !last && title === untouched;
     if (!title || isUntouched || title === chat.title) return close();
-    const isRepeated = last.current?.title === title;
-    if (isRepeated && (last.current?.state === "pending" || !isExplicit)) return;
-    last.current = { title, state: "pending" };
-    setSaving(true);
+    if (last?.title === title && !isExplicit) return;
+    setLast({ title, isSaving: true });
     try {
       await useChatStore.getState().renameConversation(refFor(chat), title);
     } catch (failure) {
-      if (isRevisionConflict(failure) && isShown()) {
-        last.current = { title, state: "conflict" };
-        setSaving(false);
-        return;
-      }
+      if (isRevisionConflict(failure) && isShown()) return setLast({ title, isSaving: false });
       onFailure(renameFailure(title, failure));
     }
     close();
@@ -79,7 +73,8 @@ export function TitleField({
       aria-label={label}
       dir="auto"
       defaultValue={untouched}
-      readOnly={isSaving}
+      // What was typed now would go with the field.
+      readOnly={last?.isSaving}
       // biome-ignore lint/a11y/noAutofocus: the user has just asked for this field
       autoFocus
       onFocus={({ currentTarget }) => currentTarget.select()}

@@ -197,6 +197,18 @@ describe("a conversation's socket", () => {
     chat.releaseAllConversationWatches();
     await socket.closed;
   });
+
+  it("isn't taken for subscribed when it fails right behind that", async () => {
+    const subscribed = chat.subscribe(ref, 0, PAGE);
+    const socket = await hq.socket();
+    await socket.next();
+    socket.send({ type: "hello_ack", contractVersion: 1 });
+    const { id } = await socket.next();
+    const answer = { type: "conversation_subscribed", id, conversationId: ref.id, throughSeq: 0 };
+    socket.send(answer, { type: "unheard of" });
+    await expect(subscribed).rejects.toThrow();
+    expect(page.on("chat:connectionError")).toHaveLength(1);
+  });
 });
 
 describe("a stop", () => {

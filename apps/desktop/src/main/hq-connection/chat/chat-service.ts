@@ -8,7 +8,7 @@ import {
   UNTITLED,
 } from "../../../shared/conversations.ts";
 import type { MobileApiError } from "../../../shared/hq-error.ts";
-import type { ChatTransportError } from "../../../shared/wire/chat-errors.ts";
+import { ChatTransportError } from "../../../shared/wire/chat-errors.ts";
 import type { PushToPage } from "../../lib/push-to-page.ts";
 import { quietDelay, quietTimeout } from "../../lib/timers.ts";
 import { chatConnection, type GatewayEndpoint } from "../active-hq/endpoint.ts";
@@ -171,20 +171,31 @@ export function createChatService(deps: {
   }
 
   /** As long as nothing has gone out, a command may move on to the line that replaces its own. */
-  async function ready(ref: ConversationRef) {
+  async function movingOn<Found>(ref: ConversationRef, find: () => Promise<Found>): Promise<Found> {
     const { lifecycle } = watchOf(ref);
     for (;;) {
-      const started = start(ref);
+      const line = current;
       try {
-        await started.line.awaited.get(ref.id)?.subscribed;
-        const { conversation } = await stableConversation(ref, started);
-        assertCurrent(ref, started);
-        return { conversation, started };
+        return await find();
       } catch (error) {
-        const isReplaced = started.line !== current && lifecycle === watchOf(ref).lifecycle;
+        const isReplaced = line !== current && lifecycle === watchOf(ref).lifecycle;
         if (!isReplaced) throw error;
       }
     }
+  }
+
+  /** After the HQ was reached anew, a page that held the conversation subscribes to it again. */
+  async function startOnceHeld(ref: ConversationRef): Promise<TransportSnapshot> {
+    const started = start(ref);
+    await started.line.awaited.get(ref.id)?.subscribed;
+    return started;
+  }
+
+  async function ready(ref: ConversationRef) {
+    const started = await startOnceHeld(ref);
+    const { conversation } = await stableConversation(ref, started);
+    assertCurrent(ref, started);
+    return { conversation, started };
   }
 
   async function holding<Outcome>(
@@ -209,7 +220,7 @@ export function createChatService(deps: {
     command: (line: Line, conversation: ConversationSummary) => Promise<Frame>,
   ): Promise<Frame> =>
     holding(ref, async () => {
-      const { conversation, started } = await ready(ref);
+      const { conversation, started } = await movingOn(ref, () => ready(ref));
       try {
         return await command(started.line, conversation);
       } finally {
@@ -218,36 +229,24 @@ export function createChatService(deps: {
     });
 
   /** For commands whose refusal could only come back over a live socket. */
-  async function subscribed(ref: ConversationRef) {
-    const started = start(ref);
+  async function subscribed(ref: ConversationRef, started = start(ref)) {
     const found = await stableConversation(ref, started);
     const socket = started.line.sockets.get(ref.id);
     if (socket !== "subscribed") throw new NotSubscribedError(socket);
     return { ...found, started };
   }
 
-  /** A stop that hasn't gone out moves on too; an answer is given back to the page instead. */
-  async function subscribedByNow(ref: ConversationRef) {
-    const { lifecycle } = watchOf(ref);
-    for (;;) {
-      const line = current;
-      try {
-        await line?.awaited.get(ref.id)?.subscribed;
-        return await subscribed(ref);
-      } catch (error) {
-        const isReplaced = line !== current && lifecycle === watchOf(ref).lifecycle;
-        if (!isReplaced) throw error;
-      }
-    }
-  }
+  const subscribedForStop = (ref: ConversationRef) =>
+    movingOn(ref, async () => subscribed(ref, await startOnceHeld(ref)));
 
   async function dispatch(
     context: CommandContext,
     write: (transport: ConversationChatTransport) => void,
   ): Promise<void> {
     const { conversation: ref, commandId, kind } = context;
-    const find = kind === "cancel" ? subscribedByNow : subscribed;
-    const { conversation, attempt, started } = await find(ref);
+    // An answer is given back to the page, which lets the user send it again.
+    const finding = kind === "cancel" ? subscribedForStop(ref) : subscribed(ref);
+    const { conversation, attempt, started } = await finding;
     if (conversation.activeTurnId !== commandId) {
       throw new Error(`Conversation "${ref.id}" does not have active turn "${commandId}"`);
     }
@@ -276,7 +275,7 @@ export function createChatService(deps: {
   }
 
   async function stopStep(ref: ConversationRef, turnId: string): Promise<void> {
-    const { conversation, started } = await subscribedByNow(ref);
+    const { conversation, started } = await subscribedForStop(ref);
     if (conversation.activeTurnId !== turnId) return;
     assertCurrent(ref, started);
     started.line.transport.cancelStep(ref.id, turnId);
@@ -296,8 +295,11 @@ export function createChatService(deps: {
       line.dispatches.rebase(ref.id, conversation.activeTurnId, attempt);
       line.sockets.delete(ref.id);
       await line.transport.open(conversation, sinceSeq);
+      if (!isNewest()) return;
       // Its socket may have failed again before this heard that it was subscribed.
-      if (isNewest() && !line.sockets.has(ref.id)) line.sockets.set(ref.id, "subscribed");
+      const failure = line.sockets.get(ref.id);
+      if (failure instanceof ChatTransportError) throw failure;
+      line.sockets.set(ref.id, "subscribed");
     };
 
     const opening = open();

@@ -54,8 +54,11 @@ export interface InnerOperations {
   /** Takes in what the HQ says of a conversation: row, open projection, unread mark, "working". */
   reconcile(summary: ConversationSummary): void;
   refreshSummary(ref: ConversationRef): Promise<void>;
-  /** For what nothing else would ask again; an HQ that is back is asked for everything. */
-  tryLater(attempt: number, read: () => void): void;
+  /**
+   * Reads what nothing else would ask for again. Fails with the first try; the next ones follow by
+   * themselves, for all that failed under the same name.
+   */
+  readSurely(name: string, read: () => Promise<unknown>): Promise<void>;
   /** After a revision conflict: takes the HQ's copy in and gives its revision. */
   adoptConflict(ref: ConversationRef, error: unknown): number | null;
   handleApiError(error: unknown): void;
@@ -101,7 +104,7 @@ export interface InnerOperations {
   // Sub-agents
   clearSubagents(): void;
   isKnownSubagent(subagentId: string): boolean;
-  /** Its conversation was read ahead of the frames, which now tell its card nothing any more. */
-  catchUpSubagent(subagentId: string): void;
+  /** Its conversation was read, maybe ahead of the frames, which then tell its card nothing any more. */
+  catchUpSubagent(subagentId: string, isAhead: boolean): void;
   applySubagentFrames(subagentId: string, frames: readonly MobileSequencedFrame[]): void;
 }

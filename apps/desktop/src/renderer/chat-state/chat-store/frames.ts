@@ -74,7 +74,10 @@ export function frames(context: ChatContext, turns: TurnTracker) {
       }
     }
     const hasGap = (frames.at(-1)?.seq ?? 0) > state.lastAppliedSeq;
-    if (needsBootstrap) await inner.refreshProjection(ref, { hasGap });
+    if (needsBootstrap) {
+      const read = () => inner.refreshProjection(ref, { hasGap });
+      await inner.readSurely(`messages of ${ref.id}`, read);
+    }
   }
 
   /** How sub-agents fare at a run's end is told in no frame; the run's summary comes as news anyway. */

@@ -66,7 +66,7 @@ export function lists(context: ChatContext) {
       offline.afterPage();
       if (isBack) void inner.resumeOpenConversations();
       for (const row of apart) void inner.refreshSummary(refFor(row));
-      if (page.gatewayOnline) findTabsWithoutRow();
+      if (page.gatewayOnline) readSurely("tabs", findTabsWithoutRow).catch(() => {});
     } catch (error) {
       if (request !== firstPage) return;
       offline.afterFailedFirstPage(error);
@@ -76,19 +76,37 @@ export function lists(context: ChatContext) {
     }
   }
 
-  function tryLater(attempt: number, read: () => void): void {
-    if (isOffline(get()) || attempt === MAX_CONVERSATION_REOPEN_ATTEMPTS) return;
-    after(reopenDelayMs(attempt), read);
+  /** By name: what calls the next try off. */
+  const nextTries = new Map<string, () => void>();
+
+  async function readSurely(
+    name: string,
+    read: () => Promise<unknown>,
+    attempt = 0,
+  ): Promise<void> {
+    const callOffNext = () => nextTries.get(name)?.();
+    callOffNext();
+    try {
+      await read();
+    } catch (error) {
+      inner.handleApiError(error);
+      callOffNext();
+      // An HQ that was away is asked for everything.
+      const isAway = mobileError(error)?.code === "gateway_offline";
+      if (!isAway && attempt < MAX_CONVERSATION_REOPEN_ATTEMPTS) {
+        const tryAgain = () => void readSurely(name, read, attempt + 1).catch(() => {});
+        nextTries.set(name, after(reopenDelayMs(attempt), tryAgain));
+      }
+      throw error;
+    }
   }
 
   /** A tab from an earlier start may lie beyond the first page, or its chat may be gone. */
-  function findTabsWithoutRow(attempt = 0): void {
+  async function findTabsWithoutRow(): Promise<void> {
     const { openTabKeys, conversations, ensureConversation } = get();
     const listed = new Set(conversations.map(conversationKey));
     const missing = openTabKeys.filter((tab) => !listed.has(tab)).map(conversationRefFromKey);
-    Promise.all(missing.map(ensureConversation)).catch(() =>
-      tryLater(attempt, () => findTabsWithoutRow(attempt + 1)),
-    );
+    await Promise.all(missing.map(ensureConversation));
   }
 
   /** A chat's row tells of its last run alone, and one without news may follow one with some. */
@@ -120,17 +138,12 @@ export function lists(context: ChatContext) {
     if (summary.offline && get().gatewayOnline) offline.markOffline();
   }
 
-  async function refreshSummary(ref: ConversationRef, attempt = 0): Promise<void> {
+  async function readSummary(ref: ConversationRef): Promise<void> {
     const key = conversationKey(ref);
     const purges = inner.purgeCountOf(key);
-    try {
-      const summary = await chat.chatGetConversation(ref);
-      if (!summary || summary.status === "deleted") return;
-      if (inner.purgeCountOf(key) === purges) inner.reconcile(summary);
-    } catch (error) {
-      inner.handleApiError(error);
-      tryLater(attempt, () => void refreshSummary(ref, attempt + 1));
-    }
+    const summary = await chat.chatGetConversation(ref);
+    if (!summary || summary.status === "deleted") return;
+    if (inner.purgeCountOf(key) === purges) inner.reconcile(summary);
   }
 
   const actions = {
@@ -211,8 +224,9 @@ export function lists(context: ChatContext) {
         noticeCached(summary);
       },
 
-      refreshSummary: (ref) => refreshSummary(ref),
-      tryLater,
+      refreshSummary: (ref) =>
+        readSurely(`summary of ${ref.id}`, () => readSummary(ref)).catch(() => {}),
+      readSurely,
 
       adoptConflict(ref, error) {
         const conflict = mobileError(error);

@@ -6,6 +6,7 @@ import {
   c1,
   done,
   event,
+  listOf,
   storedRun,
   summary,
   word,
@@ -135,6 +136,18 @@ describe("a gap in the stream", () => {
     ]);
     expect(projection?.liveSegments.get("r1-reply")?.events).toEqual([word("On "), word("and on")]);
     expect(projection?.lastAppliedSeq).toBe(3);
+  });
+
+  it("shows another device's message at a second try too, though no other news come", async () => {
+    const chat = chatHarness();
+    await chat.openChat();
+    const { chatGetInitialState } = chat.bridge;
+    chat.hq.bootstrap = bootstrap({ messages: storedRun("r1", 1), throughSeq: 1 });
+    chat.bridge.chatGetInitialState = () => Promise.reject(apiError("unavailable"));
+    await expect(chat.get().applyFrame(accepted("r1", 1))).rejects.toThrow("unavailable");
+    chat.bridge.chatGetInitialState = chatGetInitialState;
+    await chat.advance(1000);
+    expect(chat.get().projections[KEY]?.messages.has("r1-user")).toBe(true);
   });
 
   it("loses no word when the conversation is read twice at once", async () => {
@@ -288,6 +301,26 @@ describe("a lost link", () => {
     await chat.advance(1000);
     expect(chat.get().connectionIssue).toMatchObject({ message, retryable: false });
     expect(chat.nextWait()).toBeNull();
+  });
+
+  it("is left to the HQ's return while that is away", async () => {
+    const chat = chatHarness();
+    await chat.openChat();
+    const { chatGetInitialState, chatListConversations } = chat.bridge;
+    chat.bridge.chatGetInitialState = () => Promise.reject(apiError("gateway_offline"));
+    chat.bridge.chatListConversations = async () => ({
+      ...listOf([summary({ offline: true, readOnly: true })]),
+      gatewayOnline: false,
+    });
+    chat.get().handleConnectionIssue(lost());
+    const said = new Set<string | undefined>();
+    chat.store.subscribe(({ connectionIssue }) => said.add(connectionIssue?.message));
+    await chat.advance(200_000);
+    expect([...said]).toEqual([lost().message, undefined]);
+
+    Object.assign(chat.bridge, { chatGetInitialState, chatListConversations });
+    await chat.advance(30_000);
+    expect(KEY in chat.get().subscribedConversations).toBe(true);
   });
 
   it("is of no account once the chat turns out to be archived", async () => {

@@ -87,7 +87,7 @@ export function opening(context: ChatContext) {
     newerFrames: readonly MobileSequencedFrame[] = [],
   ): void {
     const key = conversationKey(ref);
-    const isAhead = key in get().projections && bootstrap.throughSeq > lastSeqOf(key);
+    const isAhead = bootstrap.throughSeq > lastSeqOf(key);
     set((state) => {
       const intents = state.ordinarySendIntentsByConversation[key];
       const isOnItsWay = (turnId: string) => isUnacceptedSend(intents?.[turnId]);
@@ -111,7 +111,7 @@ export function opening(context: ChatContext) {
         }),
       };
     });
-    if (isAhead) inner.catchUpSubagent(ref.id);
+    inner.catchUpSubagent(ref.id, isAhead);
   }
 
   async function reread(

@@ -37,16 +37,12 @@ export function pushes({ chat, get, set, change, followers, leaving, inner }: Ch
   const announcedRuns = new Map<ConversationKey, string>();
 
   /**
-   * Whether this news is that of a run whose first frame has been applied and whose message is there,
-   * so that nothing is left to read. Any other may tell of a notice, which has no frame; and at its
-   * end a reply becomes a message.
+   * Whether this news is that of a run whose first frame has been applied, so that nothing is left to
+   * read. Any other may tell of a notice, which has no frame; and at its end a reply becomes a message.
    */
   function isKnownStart({ activeTurnId }: ConversationSummary, key: ConversationKey): boolean {
     const isNew = activeTurnId !== null && announcedRuns.get(key) !== activeTurnId;
-    const open = get().projections[key];
-    if (!isNew || open?.conversation.activeTurnId !== activeTurnId) return false;
-    const message = open.identityBridges.userMessageIdByRunId.get(activeTurnId);
-    if (message === undefined || !open.messages.has(message)) return false;
+    if (!isNew || get().projections[key]?.conversation.activeTurnId !== activeTurnId) return false;
     announcedRuns.set(key, activeTurnId);
     return true;
   }
@@ -76,17 +72,6 @@ export function pushes({ chat, get, set, change, followers, leaving, inner }: Ch
     // Restored on another device: until now it was held without a live link.
     if (wasArchived && summary.status !== "archived") await inner.reopenForOwners(ref);
     else if (!isKnownStart(summary, key)) await inner.refreshProjection(ref);
-  }
-
-  /** A change is told only once: were it not read then, a chat could seem to work for good. */
-  async function readChange(ref: ConversationRef, attempt = 0): Promise<void> {
-    try {
-      await changed(ref);
-    } catch (error) {
-      inner.handleApiError(error);
-      inner.tryLater(attempt, () => void readChange(ref, attempt + 1).catch(() => {}));
-      throw error;
-    }
   }
 
   return {
@@ -163,7 +148,8 @@ export function pushes({ chat, get, set, change, followers, leaving, inner }: Ch
         removed(ref);
         return;
       }
-      await readChange(ref);
+      // Were it not read, a chat could seem to work for good.
+      await inner.readSurely(`change of ${ref.id}`, () => changed(ref));
     },
   } satisfies Partial<ChatActions>;
 }

@@ -12,6 +12,7 @@ import {
   keyOrNull,
 } from "../conversation-keys.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
+import { isOffline } from "./offline.ts";
 import { reopenDelayMs } from "./retry-delay.ts";
 import type { ChatActions } from "./state.ts";
 
@@ -90,6 +91,8 @@ export function reopening(context: ChatContext) {
       if (isCurrent()) reopens.delete(key);
     } catch (error) {
       if (!isCurrent()) return;
+      // An HQ that is away resumes its chats when it is back.
+      if (isOffline(get())) return cancelReopen(key);
       reopen.inFlight = false;
       const final = nonRetryableReopenIssue(error, ref);
       if (final) {
@@ -155,7 +158,7 @@ export function reopening(context: ChatContext) {
 
       recoverOpening(ref, error) {
         const key = conversationKey(ref);
-        // An attempt goes on by itself, and a sub-agent comes back with its next card.
+        // An attempt goes on by itself, and so does that of a sub-agent's card.
         if (reopens.get(key)?.inFlight || inner.isKnownSubagent(ref.id)) return;
         const final = nonRetryableReopenIssue(error, ref);
         if (final) {

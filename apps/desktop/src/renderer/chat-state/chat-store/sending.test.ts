@@ -132,6 +132,19 @@ it("counts a message as sent when its conversation was closed before its answer"
   expect(chat.get().localTurnIds).toEqual({});
 });
 
+it("leaves nothing working when a run has ended before its answer came to a chat that was left", async () => {
+  const { chat, answer } = sendingChat();
+  await chat.openChat();
+  const sent = chat.get().sendMessage(c1, "Hello");
+  await chat.get().closeConversation(c1, "main-chat");
+  chat.hq.conversations = [summary({ revision: 3, lastSeq: 3 })];
+  await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+  answer.resolve(accepted("id-1", 1));
+  await sent;
+  await settle();
+  expect(chat.get().localTurnIds).toEqual({});
+});
+
 it("sends the same words anew once the first ones have arrived, however long ago", async () => {
   const { chat, answer } = sendingChat();
   await chat.openChat();

@@ -9,7 +9,7 @@ import { withOptimisticMessage, withoutOptimisticMessage } from "../projection/o
 import { acknowledge } from "./acknowledge.ts";
 import type { ChatContext } from "./context.ts";
 import type { ChatActions, SendIntent, SentMessage } from "./state.ts";
-import { queuePauseNotice } from "./summaries.ts";
+import { isIdle, queuePauseNotice, summaryOf } from "./summaries.ts";
 
 /** The ordinary message: shown at once, then confirmed or taken back as the HQ answers. */
 export function sending(context: ChatContext, turns: TurnTracker) {
@@ -85,9 +85,15 @@ export function sending(context: ChatContext, turns: TurnTracker) {
       if (isPlaced && isPast(get().projections[key], frame)) takeBack(key, turnId, true);
       else {
         const left = isPlaced ? undefined : ({ ...intent, acceptedByHq: true } as const);
-        change(key, (state) => ({
-          ordinarySendIntentsByConversation: withIntent(state, key, turnId, left),
-        }));
+        change(key, (state) => {
+          const chat = summaryOf(state, ref);
+          // The news of its end could not settle it as long as this answer was missing.
+          const isOver = chat && isIdle(chat) && chat.revision >= frame.revision;
+          return {
+            ordinarySendIntentsByConversation: withIntent(state, key, turnId, left),
+            ...(isOver && state.localTurnIds[key] === turnId && { localTurnIds: undefined }),
+          };
+        });
       }
     },
   } satisfies Partial<ChatActions>;

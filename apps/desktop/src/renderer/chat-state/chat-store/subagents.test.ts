@@ -3,7 +3,7 @@ import type { ConversationMessage, SubagentEntry } from "../../../shared/convers
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
 import { subagentDraft } from "../subagent-rows.ts";
 import { accepted, c1, done, event, storedRun, summary, word } from "../testing/fixtures.ts";
-import { chatHarness, settle } from "./testing/harness.ts";
+import { apiError, chatHarness, settle } from "./testing/harness.ts";
 
 const child = (changes: Partial<SubagentEntry> = {}): SubagentEntry => ({
   id: "s1",
@@ -188,6 +188,37 @@ it("tells of a transcript that can't be read until it has been", async () => {
   await chat.get().loadSubagentTranscript("s1");
   const read = { transcriptFailure: null, transcriptLoaded: true };
   expect(chat.get().subagentUi.s1).toMatchObject(read);
+});
+
+it("follows a sub-agent whose card was opened while the HQ was away", async () => {
+  const chat = chatHarness({ subagentsList: async () => [child()] });
+  await chat.openChat();
+  const { chatGetInitialState } = chat.bridge;
+  const isAway = () => Promise.reject(apiError("gateway_offline"));
+  Object.assign(chat.bridge, { chatGetInitialState: isAway, conversationMessages: isAway });
+  void chat.get().loadSubagentTranscript("s1");
+  chat.get().subscribeSubagent("s1");
+  await settle();
+  const items = storedRun("r1", 1);
+  const conversationMessages = async () => ({ items, nextCursor: null });
+  Object.assign(chat.bridge, { chatGetInitialState, conversationMessages });
+  await chat.advance(2000);
+  expect(chat.get().subagentUi.s1?.transcriptFailure).toBeNull();
+  expect(rows(chat)).toEqual(["r1-user completed", "r1-reply completed"]);
+});
+
+it("shows the end of a turn that ended while its transcript was read for the first time", async () => {
+  const [user, reply] = storedRun("r1", 0);
+  const read = Promise.withResolvers<{ items: ConversationMessage[]; nextCursor: null }>();
+  const chat = await watchingChat({ conversationMessages: () => read.promise });
+  const loading = chat.get().loadSubagentTranscript("s1");
+  await chat.get().applyFrame(accepted("r1", 1, inChild));
+  chat.bridge.conversationMessages = async () => ({ items: [user, reply], nextCursor: null });
+  await chat.get().applyFrame({ ...done("r1", 2), ...inChild });
+  read.resolve({ items: [user, { ...reply, status: "streaming" }], nextCursor: null });
+  await loading;
+  await settle();
+  expect(rows(chat)).toEqual(["r1-user completed", "r1-reply completed"]);
 });
 
 it("shows the newest transcript when an older read is answered last", async () => {

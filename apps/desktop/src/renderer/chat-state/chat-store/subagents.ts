@@ -56,10 +56,8 @@ export function subagents(context: ChatContext) {
   /** The rows that the page added to a transcript itself and the HQ hasn't listed yet. */
   const localRows = new Map<string, Set<string>>();
   const latest = createLatest();
-  /** A transcript is read again with each turn that ends, also while it is being read. */
+  /** Of the transcripts on show: each is read again with every turn that ends, also while it is read. */
   const transcriptReads = new Map<string, Latest>();
-  /** Grows when everything here is reset. */
-  let generation = 0;
 
   const cardOf = (id: string) => get().subagentUi[id] ?? CLOSED_CARD;
   const isSubscribed = (id: string) =>
@@ -87,9 +85,10 @@ export function subagents(context: ChatContext) {
 
   /** Resolves with true once the sub-agent's conversation is live for this hold. */
   async function open(id: string, hold: Hold): Promise<boolean> {
-    await get()
-      .openConversation(hqConversation(id), ownerId(id))
-      .catch(() => {});
+    const follow = async () => {
+      if (holds.get(id) === hold) await get().openConversation(hqConversation(id), ownerId(id));
+    };
+    await inner.readSurely(`sub-agent ${id}`, follow).catch(() => {});
     return holds.get(id) === hold && isSubscribed(id);
   }
 
@@ -100,7 +99,7 @@ export function subagents(context: ChatContext) {
 
   async function reload(id: string): Promise<void> {
     const list = get().refreshSubagents();
-    if (cardOf(id).transcriptLoaded) await get().loadSubagentTranscript(id, true);
+    if (transcriptReads.has(id)) await get().loadSubagentTranscript(id, true);
     await list;
   }
 
@@ -152,6 +151,7 @@ export function subagents(context: ChatContext) {
         if (holds.get(id) !== hold || hold.holders > 0) return;
         holds.delete(id);
         close(id);
+        transcriptReads.delete(id);
         change(id, { transcriptLoaded: false, transcriptFailure: null });
       });
     },
@@ -160,12 +160,13 @@ export function subagents(context: ChatContext) {
 
     async loadSubagentTranscript(id, force = false) {
       if (cardOf(id).transcriptLoaded && !force) return;
-      const started = generation;
-      const reading = transcriptReadsOf(id).begin();
+      const reads = transcriptReadsOf(id);
+      const reading = reads.begin();
+      const isOnShow = () => transcriptReads.get(id) === reads;
       change(id, { transcriptFailure: null });
       try {
         const page = await subagentApi().conversationMessages(id);
-        if (generation !== started || !reading.isNews()) return;
+        if (!isOnShow() || !reading.isNews()) return;
         inner.flushFrames();
         const rows = localRowsOf(id);
         const key = conversationKey(hqConversation(id));
@@ -176,7 +177,7 @@ export function subagents(context: ChatContext) {
         localRows.set(id, new Set(merged.local.map((row) => row.id)));
         change(id, { transcript: merged.transcript, transcriptLoaded: true });
       } catch (error) {
-        if (generation === started && reading.isLast()) {
+        if (isOnShow() && reading.isLast()) {
           change(id, { transcriptFailure: ipcErrorMessage(error) });
         }
       }
@@ -269,7 +270,6 @@ export function subagents(context: ChatContext) {
     actions,
     inner: {
       clearSubagents() {
-        generation += 1;
         latest.outdate();
         const held = [...holds.keys()];
         holds.clear();
@@ -287,9 +287,9 @@ export function subagents(context: ChatContext) {
 
       isKnownSubagent: (id) => known.has(id),
 
-      catchUpSubagent(id) {
-        const isShown = holds.has(id) && cardOf(id).transcriptLoaded;
-        if (isShown) void get().loadSubagentTranscript(id, true);
+      catchUpSubagent(id, isAhead) {
+        const isDue = transcriptReads.has(id) && (isAhead || cardOf(id).transcriptFailure !== null);
+        if (isDue) void get().loadSubagentTranscript(id, true);
       },
 
       applySubagentFrames(id, frames: readonly MobileSequencedFrame[]) {

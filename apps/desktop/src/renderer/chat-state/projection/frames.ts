@@ -86,7 +86,11 @@ function endRun(
   projection: ConversationProjection,
   frame: DoneFrame | ErrorFrame,
 ): ConversationProjection {
-  const ended = extendReply(projection, frame, closingEvents(frame), terminalSegmentStatus(frame));
+  const last = extendReply(projection, frame, closingEvents(frame), terminalSegmentStatus(frame));
+  // A steer has ended the parts of the reply before it.
+  const ended = [...last.liveSegments.values()]
+    .filter(({ runId, status }) => runId === frame.runId && status === "streaming")
+    .reduce((state, segment) => withSegment(state, { ...segment, status: "completed" }), last);
   const { conversation } = ended;
   // The end of another run says nothing about the one that is active now.
   if (conversation.activeTurnId !== frame.runId) return ended;

@@ -62,23 +62,26 @@ test("the user is asked about a message only after a pause in writing on", async
   expect(screen.getByRole("dialog")).toBeTruthy();
 });
 
-test("the user is asked also after a look at another chat, but not in that one", async () => {
+test.each([
+  ["after", true],
+  ["before", false],
+])("a question that comes %s the user is back in its chat is asked there", async (_, isBack) => {
   let refuse = (_: unknown) => {};
   const chat = await openChat({
     chatEnqueueInput: () => new Promise((_, reject) => (refuse = reject)),
   });
   chat.hq.c2 = bootstrap({}, { ...dates, ...running });
-  for (const isBack of [false, true]) {
-    await show(dates);
-    messageBox().focus();
-    write("maybe");
-    await press("Enter");
-    await show(plans);
-    if (isBack) await show(dates);
-    refuse(refusal("delivery_choice_required", { confidence: 0.4 }));
-    await after(20);
-    expect(screen.queryByRole("dialog") !== null).toBe(isBack);
-  }
+  await show(dates);
+  messageBox().focus();
+  write("maybe");
+  await press("Enter");
+  await show(plans);
+  if (isBack) await show(dates);
+  refuse(refusal("delivery_choice_required", { confidence: 0.4 }));
+  await after(20);
+  expect(screen.queryByRole("dialog") !== null).toBe(isBack);
+  if (!isBack) await show(dates);
+  expect(screen.getByRole("dialog")).toBeTruthy();
 });
 
 test("the button sends too, and leaves the keyboard to the message box", async () => {

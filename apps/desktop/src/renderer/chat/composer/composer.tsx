@@ -19,11 +19,11 @@ import { takeFocus } from "../take-focus.ts";
 import { AttachButton } from "./attach-button.tsx";
 import { ComposerProblems } from "./composer-problems.tsx";
 import { draftFor, NO_CONVERSATION } from "./conversation-drafts.ts";
-import { type Delivery, UNCLASSIFIED } from "./delivery-choice.ts";
+import { deliver } from "./deliver.ts";
+import { type Delivery, type DeliveryChoicePrompt, UNCLASSIFIED } from "./delivery-choice.ts";
 import { DeliveryChooser } from "./delivery-chooser.tsx";
 import { addImageFiles, type DraftStore, isComplete, removeImage, writeText } from "./draft.ts";
 import { Thumbnails } from "./thumbnails.tsx";
-import { useDelivery } from "./use-delivery.ts";
 import { useMaxImages } from "./use-max-images.ts";
 
 interface ComposerProps {
@@ -54,7 +54,6 @@ export function ChatComposer({
   const maxImages = useMaxImages();
   const draftStore = draftFor(conversationKey);
   const draft = useStore(draftStore);
-  const { choice, ask, deliver } = useDelivery(conversationKey, draftStore);
   const returnKeySends = useUIStore((state) => state.composerReturnKeySends);
   const hasPlace = conversationKey !== NO_CONVERSATION;
   const canSend =
@@ -64,8 +63,12 @@ export function ChatComposer({
     !draft.isSending &&
     isComplete(draft, maxImages);
 
+  const ask = (choice: DeliveryChoicePrompt | null) => draftStore.setState({ choice });
+  const choice = isReplying && canSend ? draft.choice : null;
   // There is nothing to choose any more once the reply has ended.
-  if (choice && !(isReplying && canSend)) ask(null);
+  useEffect(() => {
+    if (draft.choice && !choice) draftStore.setState({ choice: null });
+  }, [draftStore, draft.choice, choice]);
   useEffect(() => caretToEnd(fieldRef.current), [fieldRef]);
   useFocusWhenEditable(fieldRef, isEditable);
   useComposing(fieldRef, draftStore);
@@ -73,11 +76,11 @@ export function ChatComposer({
   const submit = (wantsChoice: boolean) => {
     if (!canSend) return;
     if (isReplying && wantsChoice) ask(UNCLASSIFIED);
-    else deliver(isReplying ? "auto" : "send");
+    else deliver(conversationKey, draftStore, isReplying ? "auto" : "send");
   };
   const choose = (delivery: Delivery) => {
     ask(null);
-    deliver(delivery);
+    deliver(conversationKey, draftStore, delivery);
   };
   const attach = (files: readonly File[]) => {
     if (files.length > 0 && (hasPlace || isEditable)) addImageFiles(draftStore, files, maxImages);

@@ -1,6 +1,7 @@
 import { createStore, type StoreApi } from "zustand/vanilla";
 import type { DeliveryBehavior, MobileImage } from "../../../shared/chat-frames.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
+import type { DeliveryChoicePrompt } from "./delivery-choice.ts";
 import {
   attachmentFromFile,
   type ImageAttachment,
@@ -30,6 +31,8 @@ export interface ComposerDraft {
   readonly imageProblem: string | null;
   readonly isSending: boolean;
   readonly failure: string | null;
+  /** The user is asked how it reaches the running reply. */
+  readonly choice: DeliveryChoicePrompt | null;
   /** Once the draft may have left, until the outcome is known. */
   readonly sentAs: SentCommand | null;
   /** An input method is writing a word into the draft's field: it would come twice if that changed. */
@@ -52,6 +55,7 @@ export const createDraft = (text = "", images: readonly ImageAttachment[] = []):
     imageProblem: null,
     isSending: false,
     failure: null,
+    choice: null,
     sentAs: null,
     isComposing: false,
   }));
