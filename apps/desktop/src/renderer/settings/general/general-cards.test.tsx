@@ -117,8 +117,18 @@ test("how the set-up of remote access ended is told to whoever has left its card
   };
   await setUpAndLeave();
   await act(async () => created.reject(new Error("No network")));
-  const { toast } = useUndoToastStore.getState();
+  const { toast, dismiss } = useUndoToastStore.getState();
   expect(toast?.message).toBe("Remote access could not be set up: No network");
+  dismiss();
+
+  created = Promise.withResolvers();
+  await setUpAndLeave();
+  await show(<HqCard />);
+  await click(screen.getByRole("button", { name: "Set up remote access" }));
+  await act(async () => created.reject(new Error("No network")));
+  screen.getByText("No network");
+  expect(useUndoToastStore.getState().toast).toBeNull();
+  cleanup();
 
   created = Promise.withResolvers();
   await setUpAndLeave();

@@ -10,14 +10,24 @@ import { FailureNotice } from "../../../ui/failure-notice.tsx";
 import { Reading } from "../../../ui/read-state.tsx";
 import { ResetHq } from "./reset-hq.tsx";
 
-const sayUnseenFailure = (error: string) =>
-  useUndoToastStore.getState().show(`Remote access could not be set up: ${error}`);
+let isShown = false;
+
+/** Whoever has come back and joined the set-up reads there why it failed. */
+function sayUnseenFailure(error: string): void {
+  if (!isShown) useUndoToastStore.getState().show(`Remote access could not be set up: ${error}`);
+}
 
 /** Registers an HQ that was set up without the account. */
 export function HqSetup({ onDone }: { onDone: () => void }) {
   const create = useHqCreate(false, sayUnseenFailure);
   const { phase, progress, approval, error, start } = create;
 
+  useEffect(() => {
+    isShown = true;
+    return () => {
+      isShown = false;
+    };
+  }, []);
   useEffect(() => {
     if (phase === "ready") onDone();
   }, [phase, onDone]);
