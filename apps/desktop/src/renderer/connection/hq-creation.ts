@@ -42,8 +42,14 @@ export interface HqCreation {
 
 const NO_PROGRESS = { start: "pending", register: "pending", relay: "pending" } as const;
 
-/** The page's side of an HQ's creation. It begins by looking at what the account has already. */
-export function createHqCreation(otherAccount: boolean): HqCreation {
+/**
+ * The page's side of an HQ's creation. It begins by looking at what the account has already.
+ * `onUnseenFailure` is told why it failed after its screen was left.
+ */
+export function createHqCreation(
+  otherAccount: boolean,
+  onUnseenFailure?: (error: string) => void,
+): HqCreation {
   const state = createStore<HqCreationState>(() => ({
     phase: otherAccount ? "failed" : "checking",
     gateways: [],
@@ -91,15 +97,18 @@ export function createHqCreation(otherAccount: boolean): HqCreation {
       error: null,
       failedStage: null,
     });
-    const outcome = await api()
+    const { result, error } = await api()
       .hqCreate()
       .then(
-        (result) => () => set({ phase: "ready", result, approval: null }),
-        (failure) => () => fail(ipcErrorMessage(failure)),
+        (result) => ({ result, error: null }),
+        (failure) => ({ result: null, error: ipcErrorMessage(failure) }),
       );
     isRunning = false;
-    if (shown === showing) outcome();
-    else tellLateChange();
+    if (shown !== showing) {
+      tellLateChange();
+      if (error !== null) onUnseenFailure?.(error);
+    } else if (error !== null) fail(error);
+    else set({ phase: "ready", result, approval: null });
   }
 
   function fail(error: string) {

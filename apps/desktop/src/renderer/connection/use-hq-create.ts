@@ -4,8 +4,11 @@ import { createHqCreation, type HqCreationState } from "./hq-creation.ts";
 
 export type HqCreate = HqCreationState & { readonly start: () => Promise<void> };
 
-export function useHqCreate(otherAccount = false): HqCreate {
-  const [creation] = useState(() => createHqCreation(otherAccount));
+export function useHqCreate(
+  otherAccount = false,
+  onUnseenFailure?: (error: string) => void,
+): HqCreate {
+  const [creation] = useState(() => createHqCreation(otherAccount, onUnseenFailure));
   useEffect(() => creation.enter(), [creation]);
   return { ...useStore(creation.state), start: creation.start };
 }

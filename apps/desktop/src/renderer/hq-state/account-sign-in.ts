@@ -20,6 +20,8 @@ export interface SignInRequest {
   /** Kept across retries, so that the HQ starts one attempt only. */
   readonly requestId: string;
   readonly attemptId: string | null;
+  /** Before it: that the account is connected afterwards says nothing of this sign-in, then. */
+  readonly wasConnected: boolean;
 }
 
 /** The one browser sign-in that the page follows. */
@@ -28,9 +30,9 @@ export type FollowedSignIn = SignInRequest & SignInPhase;
 const POLL_GRACE_MS = 60_000;
 
 export const inPhase = (
-  { place, operation, requestId, attemptId }: SignInRequest,
+  { place, operation, requestId, attemptId, wasConnected }: SignInRequest,
   phase: SignInPhase,
-): FollowedSignIn => ({ place, operation, requestId, attemptId, ...phase });
+): FollowedSignIn => ({ place, operation, requestId, attemptId, wasConnected, ...phase });
 
 /** The deadline is the attempt's remaining life by the HQ's clock, counted from `now` on ours. */
 export function accepted(
@@ -60,21 +62,25 @@ export function settled(
   snapshot: ConnectedAccountsSnapshot | null,
   now: number,
 ): FollowedSignIn | null {
-  if (signIn.phase === "unsent" && isConnected(signIn.operation, snapshot)) return null;
+  if (signIn.phase === "unsent" && !signIn.wasConnected && isConnected(signIn.operation, snapshot))
+    return null;
   if (signIn.phase !== "open") return signIn;
   const attempt = snapshot && attemptOf(signIn, snapshot);
   const isOver = attempt?.phase === "ended" || (snapshot && !attempt) || now > signIn.pollUntil;
   return isOver ? inPhase(signIn, { phase: "ended", end: attempt?.end ?? "interrupted" }) : signIn;
 }
 
-const isConnected = (operation: SignInOperation, snapshot: ConnectedAccountsSnapshot | null) =>
+export const isConnected = (
+  operation: SignInOperation,
+  snapshot: ConnectedAccountsSnapshot | null,
+): boolean =>
   snapshot?.accounts.some(
     ({ id, serviceId, label, status }) =>
       status === "connected" &&
       (operation.type === "connect"
         ? serviceId === operation.serviceId && label === operation.label
         : id === operation.accountId),
-  );
+  ) ?? false;
 
 const attemptOf = ({ attemptId }: SignInRequest, { attempts }: ConnectedAccountsSnapshot) =>
   attempts.find(({ id }) => id === attemptId);

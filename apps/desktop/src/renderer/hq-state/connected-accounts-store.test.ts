@@ -145,20 +145,22 @@ test.each([
   expect(read).toHaveBeenCalledTimes(reads);
 });
 
-test("a sign-in that did not start is forgotten once its account is connected", async () => {
+test("a sign-in that did not start is forgotten once its account is connected, if it wasn't before", async () => {
   const account = { id: "a", serviceId: "mail", label: "Work", status: "connected", allowed: [] };
   installFakeBridge({
     connectedAccountsCommand: () => Promise.reject(new Error("No connection.")),
     connectedAccountsGet: vi
       .fn()
       .mockResolvedValueOnce(snapshot(1))
-      .mockResolvedValueOnce(snapshot(2, { accounts: [account] })),
+      .mockResolvedValue(snapshot(2, { accounts: [account] })),
   });
   await store().startSignIn("mail", CONNECT);
   await store().load();
   expect(store().signIn?.phase).toBe("unsent");
   await store().load();
   expect(store().signIn).toBe(null);
+  await store().startSignIn("mail", CONNECT);
+  expect(store().signIn?.phase).toBe("unsent");
 });
 
 test("a yes whose answer is lost for long is said to be unknown, and then judged", async () => {

@@ -14,6 +14,7 @@ import {
   accepted,
   type FollowedSignIn,
   inPhase,
+  isConnected,
   refusalText,
   type SignInOperation,
   type SignInRequest,
@@ -166,7 +167,13 @@ export const useConnectedAccountsStore = createHqStore<ConnectedAccountsStore>((
     },
 
     startSignIn: (place, operation) =>
-      sendSignIn({ place, operation, requestId: crypto.randomUUID(), attemptId: null }),
+      sendSignIn({
+        place,
+        operation,
+        requestId: crypto.randomUUID(),
+        attemptId: null,
+        wasConnected: isConnected(operation, get().snapshot),
+      }),
 
     async retrySignIn() {
       const { signIn } = get();

@@ -17,8 +17,8 @@ import {
 import { fromHq, hqFetch, hqJson } from "./hq-fetch.ts";
 import { hqHeaders, type ManagementAccess } from "./hq-headers.ts";
 
-/** What lies below the accounts waits for them. */
-const READ_TIMEOUT_MS = 5000;
+/** As long as a remote HQ may take, and no longer: what lies below the accounts waits for them. */
+const READ_TIMEOUT_MS = 10_000;
 
 /** Null from an HQ that knows no accounts. */
 export async function readConnectedAccounts(

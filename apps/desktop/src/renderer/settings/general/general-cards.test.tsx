@@ -100,8 +100,8 @@ test("what the account says of this HQ is read for whoever signs in while it is 
   expect(screen.getByLabelText<HTMLInputElement>("Name of this HQ").value).toBe("Studio");
 });
 
-test("remote access that was set up while its card was left shows as set up", async () => {
-  const created = Promise.withResolvers<HqCreated>();
+test("how the set-up of remote access ended is told to whoever has left its card", async () => {
+  let created = Promise.withResolvers<HqCreated>();
   let enrolled = false;
   installFakeBridge({
     controlPlaneStatus: async () => ({ enrolled }) as ControlPlaneStatus,
@@ -109,10 +109,29 @@ test("remote access that was set up while its card was left shows as set up", as
     hqKeychainItemExists: async () => false,
     hqCreate: () => created.promise,
   });
+  const setUpAndLeave = async () => {
+    await show(<HqCard />);
+    await click(screen.getByRole("button", { name: "Set up remote access" }));
+    screen.getByText("Setting up your HQ. Keep this window open.");
+    cleanup();
+  };
+  await setUpAndLeave();
+  await act(async () => created.reject(new Error("No network")));
+  const { toast, dismiss } = useUndoToastStore.getState();
+  expect(toast?.message).toBe("Remote access could not be set up: No network");
+  dismiss();
+
+  created = Promise.withResolvers();
+  await setUpAndLeave();
   await show(<HqCard />);
   await click(screen.getByRole("button", { name: "Set up remote access" }));
-  screen.getByText("Setting up your HQ. Keep this window open.");
+  await act(async () => created.reject(new Error("No network")));
+  screen.getByText("No network");
+  expect(useUndoToastStore.getState().toast).toBeNull();
   cleanup();
+
+  created = Promise.withResolvers();
+  await setUpAndLeave();
   await show(<HqCard />);
   screen.getByText(/not set up for remote access yet/);
   enrolled = true;

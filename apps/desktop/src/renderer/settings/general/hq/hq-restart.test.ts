@@ -4,12 +4,14 @@ import type { HqVersionContext, HqVersionStatus } from "../../../../shared/hq.ts
 import { installFakeBridge } from "../../../testing/fake-bridge.ts";
 import { createHqRestart } from "./hq-restart.ts";
 
+const FIRST_START = "2026-01-01T00:00:00Z";
+
 const LOCAL: HqVersionContext = {
   hqId: "attic",
   displayName: "Attic",
   canRestart: true,
   version: { relation: "unknown" } as HqVersionStatus,
-  startedAt: null,
+  startedAt: FIRST_START,
   relay: null,
 };
 
@@ -55,9 +57,12 @@ test("a refused restart is a failure; one whose check fails afterwards is not", 
     result: { failure: "The local HQ target changed." },
     restarting: false,
   });
-  await state().read();
-  expect(state().result).not.toBe("idle");
-  answer.mockResolvedValueOnce({ ...LOCAL, startedAt: "2026-01-01T00:00:00Z" });
+  for (const startedAt of [null, FIRST_START]) {
+    answer.mockResolvedValueOnce({ ...LOCAL, startedAt });
+    await state().read();
+    expect(state().result).not.toBe("idle");
+  }
+  answer.mockResolvedValueOnce({ ...LOCAL, startedAt: "2026-01-02T00:00:00Z" });
   await state().read();
   expect(state().result).toBe("idle");
 

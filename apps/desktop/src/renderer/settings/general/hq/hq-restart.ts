@@ -86,11 +86,11 @@ function afterAnswer(
   const isSameHq = last?.hqId === answer.hqId;
   // An answer without a version has verified nothing either: the warning stays.
   const staysUnverified = isSameHq && !answer.version && last.version?.relation === "unknown";
-  const { startedAt } = answer;
-  const hasBegunAnew = startedAt !== null && startedAt !== last?.startedAt;
-  const isOutdated = typeof result === "object" && hasBegunAnew;
+  // One that was silent for a while has not begun anew.
+  const startedAt = answer.startedAt ?? (isSameHq ? last.startedAt : null);
+  const isOutdated = typeof result === "object" && startedAt !== last?.startedAt;
   return {
-    context: staysUnverified ? { ...answer, version: last.version } : answer,
+    context: { ...answer, startedAt, version: staysUnverified ? last.version : answer.version },
     readError: false,
     result: isSameHq && last.canRestart === answer.canRestart && !isOutdated ? result : "idle",
     confirmation: confirmation && mayRestart(answer, confirmation) ? confirmation : null,

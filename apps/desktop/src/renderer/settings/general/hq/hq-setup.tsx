@@ -4,16 +4,30 @@ import { HQ_CREATION_FAILURE } from "../../../../shared/hq-creation-failure.ts";
 import { CreationApproval, CreationStages } from "../../../connection/creation-progress.tsx";
 import { KeychainPromptPreview } from "../../../connection/keychain-explanation.tsx";
 import { type HqCreate, useHqCreate } from "../../../connection/use-hq-create.ts";
+import { useUndoToastStore } from "../../../lib/undo-toast-store.ts";
 import { Button, buttonClass } from "../../../ui/button.tsx";
 import { FailureNotice } from "../../../ui/failure-notice.tsx";
 import { Reading } from "../../../ui/read-state.tsx";
 import { ResetHq } from "./reset-hq.tsx";
 
+let isShown = false;
+
+/** Whoever has come back and joined the set-up reads there why it failed. */
+function sayUnseenFailure(error: string): void {
+  if (!isShown) useUndoToastStore.getState().show(`Remote access could not be set up: ${error}`);
+}
+
 /** Registers an HQ that was set up without the account. */
 export function HqSetup({ onDone }: { onDone: () => void }) {
-  const create = useHqCreate();
+  const create = useHqCreate(false, sayUnseenFailure);
   const { phase, progress, approval, error, start } = create;
 
+  useEffect(() => {
+    isShown = true;
+    return () => {
+      isShown = false;
+    };
+  }, []);
   useEffect(() => {
     if (phase === "ready") onDone();
   }, [phase, onDone]);
