@@ -398,6 +398,21 @@ describe("changes of a conversation", () => {
     }
   });
 
+  it("shows the end of a chat that was archived elsewhere just as it was being opened", async () => {
+    const chat = chatHarness({
+      chatSubscribeConversation: async () => {
+        throw apiError("validation_failed", { retryable: false });
+      },
+    });
+    await expect(chat.openChat()).rejects.toThrow();
+    expect(chat.get().connectionIssue).not.toBeNull();
+    chat.hq.conversations = [row("c1", { status: "archived", revision: 2 })];
+    chat.hq.bootstrap = bootstrap({ messages: storedRun("r1", 1) });
+    await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+    expect(chat.get().projections["gateway:c1"]?.messages.size).toBe(2);
+    expect(chat.get().connectionIssue).toBeNull();
+  });
+
   it("subscribes to a chat that was restored while it was still being opened", async () => {
     const archived = row("c1", { status: "archived" });
     const read = Promise.withResolvers<ConversationBootstrap>();

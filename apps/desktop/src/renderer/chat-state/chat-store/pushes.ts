@@ -73,9 +73,13 @@ export function pushes({ chat, get, set, change, followers, deleting, inner }: C
       return;
     }
     inner.reconcile(summary);
-    // Restored on another device: until now it was held without a live link.
-    if (wasArchived && summary.status !== "archived") await inner.reopenForOwners(ref);
-    else if (!isKnownStart(summary, key)) await inner.refreshProjection(ref);
+    // An archived one is held without a live link: only a new opening shows what changed.
+    const isUnlinked = !(key in get().subscribedConversations);
+    if (isUnlinked && (wasArchived || summary.status === "archived")) {
+      await inner.reopenForOwners(ref);
+      return;
+    }
+    if (!isKnownStart(summary, key)) await inner.refreshProjection(ref);
   }
 
   /** A change is told only once: were it not read then, a chat could seem to work for good. */
