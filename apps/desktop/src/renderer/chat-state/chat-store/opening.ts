@@ -288,6 +288,8 @@ export function opening(context: ChatContext) {
         return refresh.done;
       },
 
+      rereadEnd: (key) => refreshes.get(key)?.done.catch(() => {}),
+
       noteApplied(key, frames) {
         for (const reading of readings) if (reading.key === key) reading.frames.push(...frames);
       },

@@ -66,6 +66,7 @@ export function pushes({ chat, get, set, change, followers, deleting, inner }: C
     const key = conversationKey(ref);
     const purges = inner.purgeCountOf(key);
     const wasArchived = get().projections[key]?.conversation.status === "archived";
+    const earlierReread = inner.rereadEnd(key);
     const summary = await chat.chatGetConversation(ref);
     if (inner.purgeCountOf(key) !== purges) return;
     if (!summary || summary.status === "deleted") {
@@ -79,6 +80,7 @@ export function pushes({ chat, get, set, change, followers, deleting, inner }: C
       await inner.reopenForOwners(ref);
       return;
     }
+    await earlierReread;
     if (!isKnownStart(summary, key)) await inner.refreshProjection(ref);
   }
 
