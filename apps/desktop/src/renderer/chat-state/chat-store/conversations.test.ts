@@ -568,6 +568,19 @@ describe("refused stops and answers", () => {
     expect(chat.get().commandIssuesByConversation).toEqual({});
   });
 
+  it("stops a reply whose chat is still being opened once that is done", async () => {
+    const subscribed = Promise.withResolvers<void>();
+    const chat = chatHarness({ chatSubscribeConversation: () => subscribed.promise });
+    chat.hq.conversations = [row("c1", { status: "running", activeTurnId: "r1" })];
+    const opened = chat.openChat();
+    await settle();
+    chat.get().cancelMessage(c1);
+    expect(chat.callsOf("chatCancel")).toEqual([]);
+    subscribed.resolve();
+    await opened;
+    expect(chat.callsOf("chatCancel")).toEqual([["chatCancel", c1, "r1", "id-1"]]);
+  });
+
   it("ignores a refusal about a run that is over", async () => {
     const chat = await askingChat();
     chat.get().cancelMessage(c1);

@@ -27,19 +27,27 @@ export function oneWay({ chat, get, change, randomId, track }: ChatContext) {
     return token;
   }
 
+  /** The main process can't stop what the page is still opening. Should that fail, it says why not. */
+  function whenOpened(ref: ConversationRef, stop: () => void): void {
+    const opening = get().openingPromiseByConversation[conversationKey(ref)];
+    if (opening) opening.then(stop, stop);
+    else stop();
+  }
+
   return {
     cancelMessage(ref) {
       if (!rowOf(ref)) return;
       const turnId = activeTurnOf(ref) ?? get().localTurnIds[conversationKey(ref)];
       if (turnId === undefined) return;
-      chat.chatCancel(ref, turnId, remember(ref, turnId, { kind: "cancel" }));
+      const token = remember(ref, turnId, { kind: "cancel" });
+      whenOpened(ref, () => chat.chatCancel(ref, turnId, token));
       track("turn_stopped");
     },
 
     cancelStep(ref) {
       const turnId = activeTurnOf(ref);
       if (turnId === null) return false;
-      chat.chatCancelStep(ref, turnId);
+      whenOpened(ref, () => chat.chatCancelStep(ref, turnId));
       return true;
     },
 
