@@ -413,25 +413,31 @@ describe("changes of a conversation", () => {
     expect(chat.get().connectionIssue).toBeNull();
   });
 
-  it("subscribes to a chat that was restored while it was still being opened", async () => {
-    const archived = row("c1", { status: "archived" });
-    const read = Promise.withResolvers<ConversationBootstrap>();
-    const chat = chatHarness({
-      chatRestoreConversation: async () => ({ ok: true, conversation: row("c1", { revision: 2 }) }),
-    });
-    chat.hq.conversations = [archived];
-    const { chatGetInitialState } = chat.bridge;
-    chat.bridge.chatGetInitialState = () => read.promise;
-    const opened = chat.openChat();
-    await settle();
-    const restored = chat.get().restoreConversation(c1, "bar");
-    await settle();
-    chat.bridge.chatGetInitialState = chatGetInitialState;
-    chat.hq.conversations = [row("c1", { revision: 2 })];
-    read.resolve(bootstrap({}, archived));
-    await Promise.all([opened, restored]);
-    expect(Object.keys(chat.get().subscribedConversations)).toEqual(["gateway:c1"]);
-  });
+  it.each(["here", "elsewhere"])(
+    "subscribes to a chat that was restored %s while it was still being opened",
+    async (place) => {
+      const restored = row("c1", { revision: 2 });
+      const read = Promise.withResolvers<ConversationBootstrap>();
+      const chat = chatHarness({
+        chatRestoreConversation: async () => ({ ok: true, conversation: restored }),
+      });
+      chat.hq.conversations = [row("c1", { status: "archived" })];
+      const { chatGetInitialState } = chat.bridge;
+      chat.bridge.chatGetInitialState = () => read.promise;
+      const opened = chat.openChat();
+      await settle();
+      chat.hq.conversations = [restored];
+      const told =
+        place === "here"
+          ? chat.get().restoreConversation(c1, "bar")
+          : chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+      await settle();
+      chat.bridge.chatGetInitialState = chatGetInitialState;
+      read.resolve(bootstrap({}, { status: "archived" }));
+      await Promise.all([opened, told]);
+      expect(Object.keys(chat.get().subscribedConversations)).toEqual(["gateway:c1"]);
+    },
+  );
 });
 
 describe("a conversation that is gone", () => {

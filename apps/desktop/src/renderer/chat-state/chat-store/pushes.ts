@@ -65,7 +65,6 @@ export function pushes({ chat, get, set, change, followers, deleting, inner }: C
   async function changed(ref: ConversationRef): Promise<void> {
     const key = conversationKey(ref);
     const purges = inner.purgeCountOf(key);
-    const wasArchived = get().projections[key]?.conversation.status === "archived";
     const earlierReread = inner.rereadEnd(key);
     const summary = await chat.chatGetConversation(ref);
     if (inner.purgeCountOf(key) !== purges) return;
@@ -73,13 +72,11 @@ export function pushes({ chat, get, set, change, followers, deleting, inner }: C
       removed(ref);
       return;
     }
+    const wasArchived = get().projections[key]?.conversation.status === "archived";
     inner.reconcile(summary);
     // An archived one is held without a live link: only a new opening shows what changed.
-    const isUnlinked = !(key in get().subscribedConversations);
-    if (isUnlinked && (wasArchived || summary.status === "archived")) {
-      await inner.reopenForOwners(ref);
-      return;
-    }
+    const mayBeUnlinked = wasArchived || summary.status === "archived";
+    if (mayBeUnlinked && (await inner.reopenForOwners(ref))) return;
     await earlierReread;
     if (!isKnownStart(summary, key)) await inner.refreshProjection(ref);
   }
