@@ -480,6 +480,17 @@ describe("a conversation that is gone", () => {
       .catch(() => {});
     expect(chat.get()).toMatchObject({ selectedConversationRef: null, selectionFailure });
   });
+
+  it("isn't brought back by the late answer to a change", async () => {
+    const answer = Promise.withResolvers<ConversationSummary>();
+    const chat = chatHarness({ chatSetConversationEffort: () => answer.promise });
+    await chat.openChat();
+    const changed = chat.get().setConversationEffort(c1, "high");
+    await chat.get().invalidateConversation({ type: "deleted", conversation: c1 });
+    answer.resolve(row("c1", { revision: 2 }));
+    await changed;
+    expect(chat.get().conversations).toEqual([]);
+  });
 });
 
 describe("news from the HQ", () => {

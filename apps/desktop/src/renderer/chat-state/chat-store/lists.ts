@@ -121,12 +121,9 @@ export function lists(context: ChatContext) {
   }
 
   async function refreshSummary(ref: ConversationRef, attempt = 0): Promise<void> {
-    const key = conversationKey(ref);
-    const purges = inner.purgeCountOf(key);
     try {
       const summary = await chat.chatGetConversation(ref);
-      if (!summary || summary.status === "deleted") return;
-      if (inner.purgeCountOf(key) === purges) inner.reconcile(summary);
+      if (summary && summary.status !== "deleted") inner.reconcile(summary);
     } catch (error) {
       inner.handleApiError(error);
       tryLater(attempt, () => void refreshSummary(ref, attempt + 1));
@@ -201,6 +198,9 @@ export function lists(context: ChatContext) {
       },
 
       reconcile(summary) {
+        const isListed = get().conversations.some((row) => sameConversation(row, summary));
+        // A late answer brings nothing back that is gone.
+        if (!isListed && inner.purgeCountOf(conversationKey(summary)) > 0) return;
         lookBehindQuietRuns([summary]);
         set((state) => ({
           conversations: mergeConversations(state.conversations, [summary]),
