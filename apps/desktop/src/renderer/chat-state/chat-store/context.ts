@@ -71,8 +71,8 @@ export interface InnerOperations {
     ref: ConversationRef,
     options?: { resubscribe?: boolean; hasGap?: boolean },
   ): Promise<void>;
-  /** The end of the re-read that is under way now, which may be from before what is told next. */
-  rereadEnd(key: ConversationKey): Promise<void> | undefined;
+  /** The end of the reading that is under way now, which may be from before what is told next. */
+  readingEnd(key: ConversationKey): Promise<void> | undefined;
   /** Frames that were applied: a read that is under way may not hold them yet. */
   noteApplied(key: ConversationKey, frames: readonly MobileSequencedFrame[]): void;
   /** Opens a conversation again that owners hold without a live link; false where there is none. */

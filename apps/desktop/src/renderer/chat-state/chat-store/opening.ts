@@ -288,7 +288,8 @@ export function opening(context: ChatContext) {
         return refresh.done;
       },
 
-      rereadEnd: (key) => refreshes.get(key)?.done.catch(() => {}),
+      readingEnd: (key) =>
+        (refreshes.get(key)?.done ?? get().openingPromiseByConversation[key])?.catch(() => {}),
 
       noteApplied(key, frames) {
         for (const reading of readings) if (reading.key === key) reading.frames.push(...frames);

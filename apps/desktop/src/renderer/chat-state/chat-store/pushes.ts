@@ -65,7 +65,7 @@ export function pushes({ chat, get, set, change, followers, deleting, inner }: C
   async function changed(ref: ConversationRef): Promise<void> {
     const key = conversationKey(ref);
     const purges = inner.purgeCountOf(key);
-    const earlierReread = inner.rereadEnd(key);
+    const earlierReading = inner.readingEnd(key);
     const summary = await chat.chatGetConversation(ref);
     if (inner.purgeCountOf(key) !== purges) return;
     if (!summary || summary.status === "deleted") {
@@ -77,7 +77,7 @@ export function pushes({ chat, get, set, change, followers, deleting, inner }: C
     // An archived one is held without a live link: only a new opening shows what changed.
     const mayBeUnlinked = wasArchived || summary.status === "archived";
     if (mayBeUnlinked && (await inner.reopenForOwners(ref))) return;
-    await earlierReread;
+    await earlierReading;
     if (!isKnownStart(summary, key)) await inner.refreshProjection(ref);
   }
 
