@@ -585,6 +585,27 @@ describe("refused stops and answers", () => {
     expect(chat.get().commandIssuesByConversation).toEqual({});
   });
 
+  it("lets an answer be given again that was lost with the link, also with a notice below", async () => {
+    const chat = chatHarness();
+    chat.hq.conversations = [row("c1", { status: "running", activeTurnId: "r1" })];
+    const [user, reply] = storedRun("r1", 1);
+    const events = [{ type: "question", id: "q1", question: "Which?" }];
+    const asking = {
+      ...reply,
+      status: "streaming",
+      content: { type: "assistant", events },
+    } as const;
+    const content = { type: "notice", kind: "routine", text: "It is on" } as const;
+    const notice = { ...reply, id: "n", turnId: "n", runId: "n", ordinal: 3, content };
+    chat.hq.bootstrap = bootstrap({ messages: [user, asking, notice] });
+    await chat.openChat();
+    chat.get().answerQuestion(c1, "q1", "This");
+    expect(states(chat)).toEqual(["pending"]);
+    const conversation = { id: "*", origin: "gateway" } as const;
+    await chat.get().invalidateConversation({ type: "changed", conversation });
+    expect(states(chat)).toEqual(["rejected"]);
+  });
+
   it("stops a reply whose chat is still being opened once that is done", async () => {
     const subscribed = Promise.withResolvers<void>();
     const chat = chatHarness({ chatSubscribeConversation: () => subscribed.promise });
