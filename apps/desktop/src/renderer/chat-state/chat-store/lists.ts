@@ -200,7 +200,9 @@ export function lists(context: ChatContext) {
       reconcile(summary) {
         const isListed = get().conversations.some((row) => sameConversation(row, summary));
         // A late answer brings nothing back that is gone.
-        if (!isListed && inner.purgeCountOf(conversationKey(summary)) > 0) return;
+        const key = conversationKey(summary);
+        if (!isListed && inner.purgeCountOf(key) > 0) return;
+        const wasArchived = get().projections[key]?.conversation.status === "archived";
         lookBehindQuietRuns([summary]);
         set((state) => ({
           conversations: mergeConversations(state.conversations, [summary]),
@@ -209,6 +211,9 @@ export function lists(context: ChatContext) {
           projections: withSummary(state, summary),
         }));
         noticeCached(summary);
+        // Restored, whoever tells so first: until now it was held without a live link.
+        if (wasArchived && summary.status !== "archived")
+          void inner.reopenForOwners(refFor(summary));
       },
 
       refreshSummary: (ref) => refreshSummary(ref),

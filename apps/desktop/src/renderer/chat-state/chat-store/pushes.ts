@@ -72,11 +72,9 @@ export function pushes({ chat, get, set, change, followers, deleting, inner }: C
       removed(ref);
       return;
     }
-    const wasArchived = get().projections[key]?.conversation.status === "archived";
     inner.reconcile(summary);
     // An archived one is held without a live link: only a new opening shows what changed.
-    const mayBeUnlinked = wasArchived || summary.status === "archived";
-    if (mayBeUnlinked && (await inner.reopenForOwners(ref))) return;
+    if (summary.status === "archived" && (await inner.reopenForOwners(ref))) return;
     await earlierReading;
     if (!isKnownStart(summary, key)) await inner.refreshProjection(ref);
   }
