@@ -38,6 +38,18 @@ it("reads the list every 20 seconds while a sub-agent runs", async () => {
   expect(chat.nextWait()).toBeNull();
 });
 
+it("reads the list again when the chat screen comes back, which heard of nothing meanwhile", async () => {
+  const chat = chatHarness();
+  await chat.get().loadConversations();
+  const leave = chat.get().retainMainChatSurface();
+  await chat.get().selectConversation(c1);
+  leave();
+  chat.bridge.subagentsList = async () => [child({ status: "done" })];
+  chat.get().retainMainChatSurface();
+  await settle();
+  expect(chat.get().subagents).toHaveLength(1);
+});
+
 it("drops an older answer, and one for a chat that isn't selected any more", async () => {
   const chat = await watchingChat();
   const answers: PromiseWithResolvers<SubagentEntry[]>[] = [];
