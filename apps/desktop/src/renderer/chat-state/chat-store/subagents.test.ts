@@ -291,3 +291,23 @@ it("doubles no word of a reply that streams while its transcript is read", async
   await chat.draw();
   expect(chat.get().subagentUi.s1?.transcript?.[1]?.content).toMatchObject({ events: words });
 });
+
+it("shows that a sub-agent has ended which was still speaking when its transcript was read", async () => {
+  const [user, reply] = storedRun("r1", 0);
+  const items = [user, { ...reply, status: "streaming" } as const];
+  const chat = chatHarness({
+    subagentsList: async () => [child()],
+    conversationMessages: async () => ({ items, nextCursor: null }),
+  });
+  await chat.openChat();
+  chat.hq.conversations = [summary({ id: "s1" })];
+  chat.hq.bootstrap = { ...chat.hq.bootstrap, messages: [user, reply], throughSeq: 3 };
+  const opened = Promise.withResolvers<void>();
+  chat.bridge.chatSubscribeConversation = () => opened.promise;
+  chat.get().subscribeSubagent("s1");
+  await chat.get().loadSubagentTranscript("s1");
+  expect(rows(chat)).toEqual(["r1-user completed", "r1-reply streaming"]);
+  opened.resolve();
+  await settle();
+  expect(rows(chat)).toEqual(["r1-user completed", "r1-reply completed"]);
+});
