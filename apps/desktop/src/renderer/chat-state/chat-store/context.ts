@@ -76,10 +76,12 @@ export interface InnerOperations {
     ref: ConversationRef,
     options?: { resubscribe?: boolean; hasGap?: boolean },
   ): Promise<void>;
+  /** The end of the reading that is under way now, which may be from before what is told next. */
+  readingEnd(key: ConversationKey): Promise<void> | undefined;
   /** Frames that were applied: a read that is under way may not hold them yet. */
   noteApplied(key: ConversationKey, frames: readonly MobileSequencedFrame[]): void;
-  /** Opens a conversation again that owners hold without a live link. */
-  reopenForOwners(ref: ConversationRef): Promise<void>;
+  /** Opens a conversation again that owners hold without a live link; false where there is none. */
+  reopenForOwners(ref: ConversationRef): Promise<boolean>;
   purgeConversation(ref: ConversationRef): void;
   purgeCountOf(key: ConversationKey): number;
 

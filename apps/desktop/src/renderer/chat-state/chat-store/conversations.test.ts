@@ -419,25 +419,46 @@ describe("changes of a conversation", () => {
     }
   });
 
-  it("subscribes to a chat that was restored while it was still being opened", async () => {
-    const archived = row("c1", { status: "archived" });
-    const read = Promise.withResolvers<ConversationBootstrap>();
+  it("shows the end of a chat that was archived elsewhere just as it was being opened", async () => {
     const chat = chatHarness({
-      chatRestoreConversation: async () => ({ ok: true, conversation: row("c1", { revision: 2 }) }),
+      chatSubscribeConversation: async () => {
+        throw apiError("validation_failed", { retryable: false });
+      },
     });
-    chat.hq.conversations = [archived];
-    const { chatGetInitialState } = chat.bridge;
-    chat.bridge.chatGetInitialState = () => read.promise;
-    const opened = chat.openChat();
-    await settle();
-    const restored = chat.get().restoreConversation(c1, "bar");
-    await settle();
-    chat.bridge.chatGetInitialState = chatGetInitialState;
-    chat.hq.conversations = [row("c1", { revision: 2 })];
-    read.resolve(bootstrap({}, archived));
-    await Promise.all([opened, restored]);
-    expect(Object.keys(chat.get().subscribedConversations)).toEqual(["gateway:c1"]);
+    await expect(chat.openChat()).rejects.toThrow();
+    expect(chat.get().connectionIssue).not.toBeNull();
+    chat.hq.conversations = [row("c1", { status: "archived", revision: 2 })];
+    chat.hq.bootstrap = bootstrap({ messages: storedRun("r1", 1) });
+    await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+    expect(chat.get().projections["gateway:c1"]?.messages.size).toBe(2);
+    expect(chat.get().connectionIssue).toBeNull();
   });
+
+  it.each(["here", "elsewhere"])(
+    "subscribes to a chat that was restored %s while it was still being opened",
+    async (place) => {
+      const restored = row("c1", { revision: 2 });
+      const read = Promise.withResolvers<ConversationBootstrap>();
+      const chat = chatHarness({
+        chatRestoreConversation: async () => ({ ok: true, conversation: restored }),
+      });
+      chat.hq.conversations = [row("c1", { status: "archived" })];
+      const { chatGetInitialState } = chat.bridge;
+      chat.bridge.chatGetInitialState = () => read.promise;
+      const opened = chat.openChat();
+      await settle();
+      chat.hq.conversations = [restored];
+      const told =
+        place === "here"
+          ? chat.get().restoreConversation(c1, "bar")
+          : chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+      await settle();
+      chat.bridge.chatGetInitialState = chatGetInitialState;
+      read.resolve(bootstrap({}, { status: "archived" }));
+      await Promise.all([opened, told]);
+      expect(Object.keys(chat.get().subscribedConversations)).toEqual(["gateway:c1"]);
+    },
+  );
 });
 
 describe("a conversation that is gone", () => {
@@ -479,6 +500,17 @@ describe("a conversation that is gone", () => {
       .selectConversation(c2)
       .catch(() => {});
     expect(chat.get()).toMatchObject({ selectedConversationRef: null, selectionFailure });
+  });
+
+  it("isn't brought back by the late answer to a change", async () => {
+    const answer = Promise.withResolvers<ConversationSummary>();
+    const chat = chatHarness({ chatSetConversationEffort: () => answer.promise });
+    await chat.openChat();
+    const changed = chat.get().setConversationEffort(c1, "high");
+    await chat.get().invalidateConversation({ type: "deleted", conversation: c1 });
+    answer.resolve(row("c1", { revision: 2 }));
+    await changed;
+    expect(chat.get().conversations).toEqual([]);
   });
 });
 
@@ -594,6 +626,41 @@ describe("refused stops and answers", () => {
     await settle();
     expect(chat.calls.at(-1)?.[0]).toBe("chatAnswerQuestion");
     expect(states(chat)).toEqual(["pending"]);
+  });
+
+  it("lets an answer be given again that was lost with the link, also with a notice below", async () => {
+    const chat = chatHarness();
+    chat.hq.conversations = [row("c1", { status: "running", activeTurnId: "r1" })];
+    const [user, reply] = storedRun("r1", 1);
+    const events = [{ type: "question", id: "q1", question: "Which?" }];
+    const asking = {
+      ...reply,
+      status: "streaming",
+      content: { type: "assistant", events },
+    } as const;
+    const content = { type: "notice", kind: "routine", text: "It is on" } as const;
+    const notice = { ...reply, id: "n", turnId: "n", runId: "n", ordinal: 3, content };
+    chat.hq.bootstrap = bootstrap({ messages: [user, asking, notice] });
+    await chat.openChat();
+    chat.get().answerQuestion(c1, "q1", "This");
+    expect(states(chat)).toEqual(["pending"]);
+    const conversation = { id: "*", origin: "gateway" } as const;
+    await chat.get().invalidateConversation({ type: "changed", conversation });
+    expect(states(chat)).toEqual(["rejected"]);
+  });
+
+  it("stops a reply whose chat is still being opened once that is done", async () => {
+    const subscribed = Promise.withResolvers<void>();
+    const chat = chatHarness({ chatSubscribeConversation: () => subscribed.promise });
+    chat.hq.conversations = [row("c1", { status: "running", activeTurnId: "r1" })];
+    const opened = chat.openChat();
+    await settle();
+    chat.get().cancelMessage(c1);
+    expect(chat.callsOf("chatCancel")).toEqual([]);
+    subscribed.resolve();
+    await opened;
+    await settle();
+    expect(chat.callsOf("chatCancel")).toEqual([["chatCancel", c1, "r1", "id-1"]]);
   });
 
   it("ignores a refusal about a run that is over", async () => {

@@ -139,11 +139,8 @@ export function lists(context: ChatContext) {
   }
 
   async function readSummary(ref: ConversationRef): Promise<void> {
-    const key = conversationKey(ref);
-    const purges = inner.purgeCountOf(key);
     const summary = await chat.chatGetConversation(ref);
-    if (!summary || summary.status === "deleted") return;
-    if (inner.purgeCountOf(key) === purges) inner.reconcile(summary);
+    if (summary && summary.status !== "deleted") inner.reconcile(summary);
   }
 
   const actions = {
@@ -214,6 +211,11 @@ export function lists(context: ChatContext) {
       },
 
       reconcile(summary) {
+        const isListed = get().conversations.some((row) => sameConversation(row, summary));
+        // A late answer brings nothing back that is gone.
+        const key = conversationKey(summary);
+        if (!isListed && inner.purgeCountOf(key) > 0) return;
+        const wasArchived = get().projections[key]?.conversation.status === "archived";
         lookBehindQuietRuns([summary]);
         set((state) => ({
           conversations: mergeConversations(state.conversations, [summary]),
@@ -222,6 +224,9 @@ export function lists(context: ChatContext) {
           projections: withSummary(state, summary),
         }));
         noticeCached(summary);
+        // Restored, whoever tells so first: until now it was held without a live link.
+        if (wasArchived && summary.status !== "archived")
+          void inner.reopenForOwners(refFor(summary));
       },
 
       refreshSummary: (ref) =>

@@ -173,6 +173,29 @@ describe("a gap in the stream", () => {
   });
 });
 
+it.each(["is open", "is being opened"])(
+  "reads a chat again that %s and changes meanwhile",
+  async (how) => {
+    const chat = chatHarness();
+    if (how === "is open") await chat.openChat();
+    const reads = [1, 2].map(() => Promise.withResolvers<ConversationBootstrap>());
+    let read = 0;
+    chat.bridge.chatGetInitialState = () => reads[read++]?.promise ?? Promise.reject();
+    const tell = () => chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+    const news = how === "is open" ? [tell(), tell()] : [chat.openChat()];
+    await settle();
+    news.push(tell(), tell());
+    await settle();
+    for (const messages of [[], storedRun("r1", 1)]) {
+      reads[read - 1]?.resolve(bootstrap({ messages }));
+      await settle();
+    }
+    await Promise.all(news);
+    expect(read).toBe(2);
+    expect(chat.get().projections[KEY]?.messages.has("r1-user")).toBe(true);
+  },
+);
+
 it("subscribes again after a reconnect though news of the chat are being read just then", async () => {
   const chat = chatHarness();
   await chat.openChat();

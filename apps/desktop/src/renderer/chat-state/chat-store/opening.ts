@@ -60,8 +60,8 @@ export function opening(context: ChatContext) {
       // Whoever reads far back keeps his place when the link was lost, unless messages are missing between.
       installBootstrap(ref, bootstrap, isReopening && overlaps(get().projections[key], bootstrap));
       change(key, (state) => withLostAnswersRejected(state, key, answersBefore));
-      // An archived one has nothing more to tell.
-      if (bootstrap.conversation.status !== "archived") {
+      // An archived one has nothing more to tell. By now the list may know better than this read.
+      if (summaryOf(get(), ref)?.status !== "archived") {
         await chat.chatSubscribeConversation(ref, bootstrap.throughSeq);
         if (!isCurrent()) return;
         change(key, { subscribedConversations: ref });
@@ -301,6 +301,9 @@ export function opening(context: ChatContext) {
         return refresh.done;
       },
 
+      readingEnd: (key) =>
+        (refreshes.get(key)?.done ?? get().openingPromiseByConversation[key])?.catch(() => {}),
+
       noteApplied(key, frames) {
         for (const reading of readings) if (reading.key === key) reading.frames.push(...frames);
       },
@@ -310,9 +313,9 @@ export function opening(context: ChatContext) {
         // An opening under way may have read it as it was.
         await get().openingPromiseByConversation[key]?.catch(() => {});
         const [owner] = ownersOf(key);
-        if (owner && !isSubscribed(key)) {
-          await actions.openConversation(ref, owner).catch(() => {});
-        }
+        if (!owner || isSubscribed(key)) return false;
+        await actions.openConversation(ref, owner).catch(() => {});
+        return true;
       },
     } satisfies Partial<InnerOperations>,
   };

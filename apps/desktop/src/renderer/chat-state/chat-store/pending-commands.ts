@@ -37,7 +37,11 @@ export function withLostAnswersRejected(
 ): ConversationEntries {
   const attempts = answerAttemptsByConversation[key];
   const projection = projections[key];
-  const entry = projection?.timeline.findLast((entry) => entry.kind === "assistant_segment");
+  const run = projection?.conversation.activeTurnId;
+  // A notice may stand below the question.
+  const entry = projection?.timeline
+    .filter((entry) => entry.kind === "assistant_segment")
+    .findLast(({ runId }) => runId === run);
   const last = entry && projection?.liveSegments.get(entry.assistantMessageId)?.events.at(-1);
   const lost = last?.type === "question" ? attempts?.[String(last.id)] : undefined;
   return lost?.state === "pending" && lost === before?.[lost.questionId]

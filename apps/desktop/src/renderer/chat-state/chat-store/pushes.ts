@@ -61,7 +61,7 @@ export function pushes({ chat, get, set, change, followers, leaving, inner }: Ch
   async function changed(ref: ConversationRef): Promise<void> {
     const key = conversationKey(ref);
     const purges = inner.purgeCountOf(key);
-    const wasArchived = get().projections[key]?.conversation.status === "archived";
+    const earlierReading = inner.readingEnd(key);
     const summary = await chat.chatGetConversation(ref);
     if (inner.purgeCountOf(key) !== purges) return;
     if (!summary || summary.status === "deleted") {
@@ -69,9 +69,10 @@ export function pushes({ chat, get, set, change, followers, leaving, inner }: Ch
       return;
     }
     inner.reconcile(summary);
-    // Restored on another device: until now it was held without a live link.
-    if (wasArchived && summary.status !== "archived") await inner.reopenForOwners(ref);
-    else if (!isKnownStart(summary, key)) await inner.refreshProjection(ref);
+    // An archived one is held without a live link: only a new opening shows what changed.
+    if (summary.status === "archived" && (await inner.reopenForOwners(ref))) return;
+    await earlierReading;
+    if (!isKnownStart(summary, key)) await inner.refreshProjection(ref);
   }
 
   return {

@@ -76,10 +76,12 @@ export function selection(context: ChatContext) {
 
     retainMainChatSurface() {
       const own = changeSurface(true);
-      const { selectedConversationRef: selected, subagentsRead } = get();
-      if (selected) hold(selected).catch(ignoreFailure);
-      // One from an earlier start was selected before there was an HQ to ask.
-      if (selected && !subagentsRead) get().refreshSubagents().catch(ignoreFailure);
+      const { selectedConversationRef: selected } = get();
+      if (selected) {
+        hold(selected).catch(ignoreFailure);
+        // Nobody has heard of them since the screen went, or the start.
+        get().refreshSubagents().catch(ignoreFailure);
+      }
       return () => {
         if (surface !== own) return;
         changeSurface(false);

@@ -86,7 +86,8 @@ export const inStepWithFrames = (
 ): Transcript =>
   stored.map((row) => {
     const live = row.status === "streaming" && projection?.liveSegments.get(row.id);
-    return live ? { ...row, content: { type: "assistant", events: live.events } } : row;
+    if (!live) return row;
+    return { ...row, status: live.status, content: { type: "assistant", events: live.events } };
   });
 
 /**

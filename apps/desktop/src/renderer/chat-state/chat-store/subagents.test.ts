@@ -38,6 +38,18 @@ it("reads the list every 20 seconds while a sub-agent runs", async () => {
   expect(chat.nextWait()).toBeNull();
 });
 
+it("reads the list again when the chat screen comes back, which heard of nothing meanwhile", async () => {
+  const chat = chatHarness();
+  await chat.get().loadConversations();
+  const leave = chat.get().retainMainChatSurface();
+  await chat.get().selectConversation(c1);
+  leave();
+  chat.bridge.subagentsList = async () => [child({ status: "done" })];
+  chat.get().retainMainChatSurface();
+  await settle();
+  expect(chat.get().subagents).toHaveLength(1);
+});
+
 it("drops an older answer, and one for a chat that isn't selected any more", async () => {
   const chat = await watchingChat();
   const answers: PromiseWithResolvers<SubagentEntry[]>[] = [];
@@ -309,4 +321,24 @@ it("doubles no word of a reply that streams while its transcript is read", async
   void chat.get().applyFrame({ ...event("r1", 4, words[2]), ...inChild });
   await chat.draw();
   expect(chat.get().subagentUi.s1?.transcript?.[1]?.content).toMatchObject({ events: words });
+});
+
+it("shows that a sub-agent has ended which was still speaking when its transcript was read", async () => {
+  const [user, reply] = storedRun("r1", 0);
+  const items = [user, { ...reply, status: "streaming" } as const];
+  const chat = chatHarness({
+    subagentsList: async () => [child()],
+    conversationMessages: async () => ({ items, nextCursor: null }),
+  });
+  await chat.openChat();
+  chat.hq.conversations = [summary({ id: "s1" })];
+  chat.hq.bootstrap = { ...chat.hq.bootstrap, messages: [user, reply], throughSeq: 3 };
+  const opened = Promise.withResolvers<void>();
+  chat.bridge.chatSubscribeConversation = () => opened.promise;
+  chat.get().subscribeSubagent("s1");
+  await chat.get().loadSubagentTranscript("s1");
+  expect(rows(chat)).toEqual(["r1-user completed", "r1-reply streaming"]);
+  opened.resolve();
+  await settle();
+  expect(rows(chat)).toEqual(["r1-user completed", "r1-reply completed"]);
 });

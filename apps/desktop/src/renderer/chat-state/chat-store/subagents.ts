@@ -139,7 +139,11 @@ export function subagents(context: ChatContext) {
       const hold = { holders: 1 };
       holds.set(id, hold);
       known.add(id);
-      void open(id, hold);
+      void open(id, hold).then((live) => {
+        // What was read before the frames came may lack some, or hold some of them already.
+        const isStreaming = cardOf(id).transcript?.some(({ status }) => status === "streaming");
+        if (live && isStreaming) void get().loadSubagentTranscript(id, true);
+      });
     },
 
     unsubscribeSubagent(id) {
