@@ -58,9 +58,9 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
       }),
   });
 
-  /** The page's alert says why, also when that is known only later. */
+  /** The page's alert says why, in place of an older failure, also when that is known only later. */
   const inAlert = (place: "error" | "allowlistError") => (failure: unknown) => {
-    const say = (reason: unknown) => set({ [place]: ipcErrorMessage(reason) });
+    const say = (reason: unknown) => set({ error: null, [place]: ipcErrorMessage(reason) });
     say(failure);
     if (failure instanceof OutcomeUnknownError) {
       failure.outcome.then(() => set({ [place]: null }), say);
