@@ -101,3 +101,26 @@ test("an install whose answer was lost isn't proven by a plugin of a list that w
   const { install } = usePluginsStore.getState();
   await expect(install({ source: "git:a/mail" })).rejects.toThrow("HQ did not answer.");
 });
+
+test("whoever doesn't want to wait for the HQ can leave its question, and hears of a failure", async () => {
+  const answer = Promise.withResolvers<PluginRecord>();
+  const setState = vi.fn(() => answer.promise);
+  installFakeBridge({
+    plugins: {
+      ...fakeBridge().api.plugins,
+      list: async () => [{ ...plugin, trusted: false }],
+      setState,
+    },
+  });
+  render(<PluginsScreen />);
+  for (const name of ["Trust", "Trust Plugin"]) {
+    fireEvent.click(await screen.findByRole("button", { name }));
+  }
+  await expect.poll(() => setState.mock.calls).toHaveLength(1);
+  fireEvent.keyDown(screen.getByRole("dialog"), { key: "Escape" });
+  expect(screen.queryByRole("dialog")).toBeNull();
+  answer.reject(new Error("HQ not running"));
+  await expect
+    .poll(() => useUndoToastStore.getState().toast?.message)
+    .toBe("notes could not be trusted: HQ not running");
+});
