@@ -124,3 +124,24 @@ test("whoever doesn't want to wait for the HQ can leave its question, and hears 
     .poll(() => useUndoToastStore.getState().toast?.message)
     .toBe("notes could not be trusted: HQ not running");
 });
+
+test("a plugin's trust isn't asked for over another question", async () => {
+  const off = { ...plugin, name: "mail", enabled: false, trusted: false };
+  const answer = Promise.withResolvers<PluginRecord>();
+  const list = vi.fn(async () => [plugin, { ...off, enabled: true }]);
+  installFakeBridge({
+    plugins: {
+      ...fakeBridge().api.plugins,
+      list: list.mockResolvedValueOnce([plugin, off]),
+      setState: () => answer.promise,
+    },
+  });
+  render(<PluginsScreen />);
+  fireEvent.click(await screen.findByRole("button", { name: "Enable" }));
+  fireEvent.click(screen.getAllByRole("button", { name: "Remove" })[0] as Element);
+  await act(async () => answer.resolve({ ...off, enabled: true }));
+  await screen.findByText(/^Not trusted/);
+  expect(screen.getAllByRole("dialog").map((dialog) => dialog.textContent)).toEqual([
+    expect.stringMatching(/^Remove plugin\?notes/),
+  ]);
+});
