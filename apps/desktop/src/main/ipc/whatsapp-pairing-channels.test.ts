@@ -12,11 +12,13 @@ import { registerWhatsAppPairingHandlers } from "./whatsapp-pairing-channels.ts"
 async function setUp({ storeStatus = 200 } = {}) {
   const dataFolder = mkdtempSync(join(tmpdir(), "orvanta-cloud-"));
   const cloud = await startCloud({ accountPort: 0, controlPlanePort: 0, dataFolder });
-  const hq = await startAnsweringServer(({ line }) =>
-    line === "GET /credentials"
-      ? { body: ["whatsapp-auth:0a:old", "whatsapp-auth:0b:other"] }
-      : { status: storeStatus },
-  );
+  const startHq = () =>
+    startAnsweringServer(({ line }) =>
+      line === "GET /credentials"
+        ? { body: ["whatsapp-auth:0a:old", "whatsapp-auth:0b:other"] }
+        : { status: storeStatus },
+    );
+  let hq = await startHq();
   vi.stubEnv("ORVANTA_WHATSAPP_URL", cloud.applicationEnv.ORVANTA_WHATSAPP_URL);
   onTestFinished(async () => {
     vi.unstubAllEnvs();
@@ -46,16 +48,23 @@ async function setUp({ storeStatus = 200 } = {}) {
   }
   /** Answers "linked" or why not. */
   const pair = () => calls.ask("whatsapp:startPairing", "0a").then(() => "linked", String);
-  return { hq, page, pushed, operate, pair };
+  async function restartHq() {
+    hq.close();
+    hq = await startHq();
+  }
+  return { requests: () => hq.requests, restartHq, page, pushed, operate, pair };
 }
 
 test("of two starts in a row only the second pairs, and its keys replace its old ones", async () => {
-  const { hq, page, pushed, operate, pair } = await setUp();
+  const { requests, restartHq, page, pushed, operate, pair } = await setUp();
   const [first, second] = [pair(), pair()];
   expect(await first).toContain("aborted");
+  await operate();
+  // It takes a while to fetch the phone, and the HQ may listen elsewhere by then.
+  await restartHq();
   await operate("scan");
   expect(await second).toBe("linked");
-  expect(hq.requests.slice(1)).toMatchObject([
+  expect(requests().slice(1)).toMatchObject([
     { line: "DELETE /credentials/whatsapp-auth%3A0a%3Aold" },
     { body: { key: "whatsapp-auth:0a:identity" } },
     { body: { key: "whatsapp-auth:0a:session" } },

@@ -40,13 +40,14 @@ export function registerWhatsAppPairingHandlers(
 }
 
 async function pair(appId: string, pairing: AbortController, { hq, push }: PairingDeps) {
-  const store = pairingCredentials(await hq(), appId);
+  // Without an HQ there is no use in a scan.
+  await hq();
   const [{ startWhatsAppPairing }, { default: encoder }] = await Promise.all([
     import("@zelk/channels"),
     import("qrcode"),
   ]);
   await startWhatsAppPairing(
-    store,
+    pairingCredentials(hq, appId),
     {
       onQr: (text) =>
         encoder.toDataURL(text).then(
@@ -60,15 +61,16 @@ async function pair(appId: string, pairing: AbortController, { hq, push }: Pairi
   );
 }
 
-function pairingCredentials(hq: GatewayManagementClient, appId: string): CredentialStore {
+/** Asks for the HQ each time: until the code is scanned it may have been started anew, elsewhere. */
+function pairingCredentials(hq: PairingDeps["hq"], appId: string): CredentialStore {
   const prefix = `whatsapp-auth:${appId}:`;
   return {
     // The HQ never gives a credential's value back.
     get: async () => null,
-    set: (key, value) => hq.setCredential(prefix + key, value),
-    delete: (key) => hq.removeCredential(prefix + key),
+    set: async (key, value) => (await hq()).setCredential(prefix + key, value),
+    delete: async (key) => (await hq()).removeCredential(prefix + key),
     list: async () =>
-      (await hq.listCredentials())
+      (await (await hq()).listCredentials())
         .filter((name) => name.startsWith(prefix))
         .map((name) => name.slice(prefix.length)),
   };

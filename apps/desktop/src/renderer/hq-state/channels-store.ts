@@ -36,10 +36,13 @@ export const useChannelsStore = createHqStore<ChannelsStore>((set, get) => {
     async createChannel(config) {
       const isThere = (channels: readonly ChannelRecord[]) =>
         channels.some(({ name }) => name === config.name);
-      const wasThere = isThere(get().channels);
+      const { channels: before, loading, error } = get();
+      // An empty list may be one that nobody has read.
+      const wasRead = before.length > 0 || (!loading && error === null);
+      const wasFree = wasRead && !isThere(before);
       await change({
         send: () => api().channelsCreate(config),
-        find: (channels) => !wasThere && isThere(channels),
+        find: (channels) => wasFree && isThere(channels),
       });
     },
     updateChannel: (name, patchFor) =>

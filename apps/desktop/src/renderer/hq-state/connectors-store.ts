@@ -58,9 +58,9 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
       }),
   });
 
-  /** The page's alert says why, also when that is known only later. */
+  /** The page's alert says why, in place of an older failure, also when that is known only later. */
   const inAlert = (place: "error" | "allowlistError") => (failure: unknown) => {
-    const say = (reason: unknown) => set({ [place]: ipcErrorMessage(reason) });
+    const say = (reason: unknown) => set({ error: null, [place]: ipcErrorMessage(reason) });
     say(failure);
     if (failure instanceof OutcomeUnknownError) {
       failure.outcome.then(() => set({ [place]: null }), say);
@@ -95,7 +95,7 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
 
     addConnector(config) {
       const { name } = config;
-      const isTaken = get().connectors.some((one) => one.name === name);
+      const wasFree = get().loaded && get().connectors.every((one) => one.name !== name);
       return send(
         name,
         () => api().mcpAddConnector(config),
@@ -103,7 +103,7 @@ export const useConnectorsStore = createHqStore<ConnectorsStore>((set, get) => {
           if (refusal.includes("already exists")) return nameTaken(name);
           return /allow-?list/i.test(refusal) ? FAILED.addForeign : FAILED.add;
         },
-        (connector) => connector !== undefined && !isTaken,
+        (connector) => connector !== undefined && wasFree,
       );
     },
     reconnectConnector: (name) =>

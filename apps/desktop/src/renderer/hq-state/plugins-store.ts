@@ -74,12 +74,14 @@ export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
         await get().setState(seen.name, { trusted: true });
       }),
 
-    // The HQ decides the new plugin's name: with the answer lost, it is the one that is new.
+    // The HQ decides the new plugin's name: with the answer lost, it is the one that is new. In a
+    // list that wasn't read before, nobody can tell which that is.
     install(request) {
-      const before = new Set(get().records.map(({ name }) => name));
+      const { records: before, loaded } = get();
       const installing = change<PluginInstallAnswer>({
         send: () => api().plugins.install(request),
-        find: (records) => records.find(({ name }) => !before.has(name)),
+        find: (records) =>
+          loaded && records.find(({ name }) => before.every((one) => one.name !== name)),
       }).catch(readAndRethrow);
       const end = () => set({ installing: false });
       set({ installing: true });

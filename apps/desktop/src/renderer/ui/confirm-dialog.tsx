@@ -48,7 +48,8 @@ export function ConfirmDialog({
   return (
     <Dialog
       open
-      onOpenChange={() => busy || onClose()}
+      // What was sent goes on. An HQ that doesn't answer would lock the whole window, also what starts it.
+      onOpenChange={onClose}
       title={title}
       description={description}
       closeButton={closeButton}

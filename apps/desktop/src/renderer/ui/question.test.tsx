@@ -2,6 +2,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { useRef, useState } from "react";
 import { afterEach, expect, test, vi } from "vitest";
+import { ignoreStrayPresses } from "../lib/stray-presses.ts";
 import { Question } from "./question.tsx";
 
 const remove = vi.fn();
@@ -51,4 +52,19 @@ test("a yes that is on its way can't be taken back", () => {
   fireEvent.keyDown(button("Cancel"), { key: "Escape" });
   fireEvent.click(document.body);
   expect(screen.getByRole("group", { name: "Remove it?" })).toBeTruthy();
+});
+
+test("a question that comes up under the resting pointer isn't answered by a click meant for what was there", () => {
+  ignoreStrayPresses(window);
+  const place = { clientX: 5, clientY: 5 };
+  fireEvent.pointerMove(document.body, place);
+  render(<Row />);
+  ask();
+  fireEvent.pointerOver(button("Remove"), place);
+  fireEvent.click(button("Remove"), { ...place, detail: 1 });
+  expect(remove).not.toHaveBeenCalled();
+  fireEvent.pointerMove(button("Remove"), { clientX: 6, clientY: 5 });
+  fireEvent.pointerOver(button("Remove"), { clientX: 7, clientY: 5 });
+  fireEvent.click(button("Remove"), { clientX: 7, clientY: 5, detail: 1 });
+  expect(remove).toHaveBeenCalledOnce();
 });

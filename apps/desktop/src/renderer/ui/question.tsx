@@ -1,4 +1,5 @@
 import { type ReactNode, type RefObject, useEffect, useId, useRef } from "react";
+import { onAimedClick } from "../lib/first-click.ts";
 import { Button, type ButtonProps } from "./button.tsx";
 import { cx } from "./cx.ts";
 
@@ -34,7 +35,8 @@ export function Answers({
         busy={busy}
         disabled={unavailable !== undefined}
         title={unavailable}
-        onClick={onYes}
+        // Some questions come up by themselves, under a pointer that is about to press something else.
+        onClick={onAimedClick(onYes)}
       >
         {yes}
       </Button>

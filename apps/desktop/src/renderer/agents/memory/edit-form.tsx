@@ -55,8 +55,8 @@ export function EditForm({ agentId, entry, error, onSave, onClose }: EditFormPro
       width="wide"
       title={<span className="wrap-anywhere font-mono text-ui">{name}</span>}
       actions={actions}
-      // Until the HQ has answered, the text is only here.
-      onOpenChange={() => saving || onClose()}
+      // Who doesn't want to wait for an HQ that is away may leave: the draft stays.
+      onOpenChange={() => (saving && error === null) || onClose()}
       onOpenAutoFocus={(event) => {
         event.preventDefault();
         firstField.current?.focus();

@@ -11,8 +11,8 @@ import { TextField } from "../../ui/field.tsx";
 import { FoldingCard } from "../../ui/folding-card.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 
-/** The addresses that connectors may have. Failures stand in the page's alert. */
-export function AllowlistSection() {
+/** The addresses that connectors may have. Failures stand in the page's alert, which `onWrite` empties. */
+export function AllowlistSection({ onWrite }: { onWrite: () => void }) {
   const { allowlist, loadAllowlist, changeAllowlist } = useConnectorsStore();
   const { busy, run } = useWrite("The URL Allowlist could not be saved");
   const draft = useDraft("hq", "URL pattern", "");
@@ -24,6 +24,7 @@ export function AllowlistSection() {
   /** The button that asked is switched off meanwhile, and would lose the focus. */
   function write(change: () => Promise<unknown>) {
     field.current?.focus();
+    onWrite();
     return run(change);
   }
 

@@ -90,8 +90,11 @@ function Controls({ connector, flows }: Omit<ConnectorCardProps, "heading">) {
   const { busy: isRemoving, run } = useWrite(`${name} could not be removed`);
   const disabled = flows.busyAction !== null || flows.dialog !== null || isRemoving;
 
-  // The page's alert says why it failed.
-  const remove = () => run(() => useConnectorsStore.getState().removeConnector(name));
+  function remove() {
+    // The page's alert says why it failed, once it says nothing older.
+    flows.clearError();
+    return run(() => useConnectorsStore.getState().removeConnector(name));
+  }
   function cancel() {
     // Its own button goes with what it cancels.
     signIn.current?.focus();

@@ -78,7 +78,7 @@ export function ConnectorsPage() {
             flows={flows}
           />
         ))}
-        <AllowlistSection />
+        <AllowlistSection onWrite={flows.clearError} />
       </div>
       {flows.dialog && <AddConnectorModal flows={flows} />}
     </Page>

@@ -1,10 +1,17 @@
 // @vitest-environment happy-dom
+import {
+  createMemoryHistory,
+  createRootRoute,
+  createRouter,
+  RouterProvider,
+} from "@tanstack/react-router";
 import { act, cleanup, fireEvent, render, renderHook, screen } from "@testing-library/react";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { ConnectorRecord } from "../../../shared/integrations.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
+import { TooltipProvider } from "../../ui/tooltip.tsx";
 import {
   type ConnectorDraft,
   connectorConfig,
@@ -12,6 +19,7 @@ import {
   EMPTY_DRAFT,
 } from "./connector-draft.ts";
 import { ConnectorForm } from "./connector-form.tsx";
+import { ConnectorsPage } from "./connectors-page.tsx";
 import { useConnectorFlows } from "./use-connector-flows.ts";
 
 describe("the form", () => {
@@ -145,4 +153,32 @@ describe("an authorization", () => {
     await act(() => flows().connect("mail", "reconnectConnector"));
     expect(flows()).toMatchObject({ dialog: null, busyAction: null, actionError });
   });
+});
+
+test("the page's alert tells the newest failure, whatever the last one was about", async () => {
+  const transport = { type: "sse", url: "https://a.test" };
+  const mail = {
+    name: "mail",
+    status: "error",
+    transport,
+    tools: [],
+  } as unknown as ConnectorRecord;
+  installFakeBridge({
+    mcpListConnectors: async () => [mail],
+    mcpReconnectConnector: async () => mail,
+    mcpGetAllowlist: async () => ["a"],
+    mcpSetAllowlist: () => Promise.reject(new Error("The disk is full.")),
+  });
+  const routeTree = createRootRoute({ component: ConnectorsPage });
+  const router = createRouter({ routeTree, history: createMemoryHistory() });
+  render(<RouterProvider router={router as never} />, { wrapper: TooltipProvider });
+  for (const [name, told] of [
+    ["Reconnect", /^The connector did not connect/],
+    ["Remove", /^Could not remove the connector/],
+    ["URL Allowlist", /^Could not remove the connector/],
+    ["Remove a", /^The disk is full/],
+  ] as const) {
+    fireEvent.click(await screen.findByRole("button", { name }));
+    await screen.findByText(told);
+  }
 });

@@ -39,7 +39,9 @@ export function PluginCard({ plugin }: { plugin: PluginRecord }) {
       () => setState(name, next),
       () => {
         const changed = usePluginsStore.getState().records.find((one) => one.name === name);
-        if ("enabled" in next && changed && needsTrust(changed)) setDialog("trust");
+        // Over another question, a click that was meant for that one would trust the plugin.
+        const isFree = document.querySelector("[role=dialog]") === null;
+        if ("enabled" in next && changed && needsTrust(changed) && isFree) setDialog("trust");
       },
     );
   }

@@ -2,6 +2,8 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { PluginRecord } from "../../../shared/integrations.ts";
+import { resetHqStores } from "../../hq-state/hq-store.ts";
+import { usePluginsStore } from "../../hq-state/plugins-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { answerLost, fakeBridge, installFakeBridge } from "../../testing/fake-bridge.ts";
 import { PluginsScreen } from "./plugins-screen.tsx";
@@ -59,19 +61,21 @@ test("a plugin that was replaced since it was shown isn't trusted", async () => 
 test("whoever comes back during an install can't ask for it until its end is known", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  let isAway = true;
+  let [isAway, isInstalled] = [false, false];
   const answer = Promise.withResolvers<PluginRecord>();
   installFakeBridge({
     plugins: {
       ...fakeBridge().api.plugins,
       async list() {
         if (isAway) throw new Error("HQ is not reachable.");
-        return [plugin, { ...plugin, name: "mail" }];
+        return isInstalled ? [plugin, { ...plugin, name: "mail" }] : [plugin];
       },
       install: () => answer.promise,
     },
   });
   const page = render(<PluginsScreen />);
+  await act(() => vi.advanceTimersByTimeAsync(0));
+  isAway = true;
   fireEvent.change(screen.getByLabelText("Source"), { target: { value: "git:a/mail" } });
   fireEvent.click(screen.getByRole("button", { name: "Install" }));
   page.unmount();
@@ -79,8 +83,65 @@ test("whoever comes back during an install can't ask for it until its end is kno
   answer.reject(answerLost());
   await act(() => vi.advanceTimersByTimeAsync(10_000));
   expect(screen.getByRole("button", { name: "Installing..." })).toHaveProperty("disabled", true);
-  isAway = false;
+  [isAway, isInstalled] = [false, true];
   await act(() => vi.advanceTimersByTimeAsync(20_000));
   expect(screen.getByRole("button", { name: "Install" })).toBeTruthy();
   expect(screen.getByLabelText("Source")).toHaveProperty("value", "");
+});
+
+test("an install whose answer was lost isn't proven by a plugin of a list that was never read", async () => {
+  resetHqStores();
+  installFakeBridge({
+    plugins: {
+      ...fakeBridge().api.plugins,
+      list: async () => [plugin],
+      install: () => Promise.reject(answerLost()),
+    },
+  });
+  const { install } = usePluginsStore.getState();
+  await expect(install({ source: "git:a/mail" })).rejects.toThrow("HQ did not answer.");
+});
+
+test("whoever doesn't want to wait for the HQ can leave its question, and hears of a failure", async () => {
+  const answer = Promise.withResolvers<PluginRecord>();
+  const setState = vi.fn(() => answer.promise);
+  installFakeBridge({
+    plugins: {
+      ...fakeBridge().api.plugins,
+      list: async () => [{ ...plugin, trusted: false }],
+      setState,
+    },
+  });
+  render(<PluginsScreen />);
+  for (const name of ["Trust", "Trust Plugin"]) {
+    fireEvent.click(await screen.findByRole("button", { name }));
+  }
+  await expect.poll(() => setState.mock.calls).toHaveLength(1);
+  fireEvent.keyDown(screen.getByRole("dialog"), { key: "Escape" });
+  expect(screen.queryByRole("dialog")).toBeNull();
+  answer.reject(new Error("HQ not running"));
+  await expect
+    .poll(() => useUndoToastStore.getState().toast?.message)
+    .toBe("notes could not be trusted: HQ not running");
+});
+
+test("a plugin's trust isn't asked for over another question", async () => {
+  const off = { ...plugin, name: "mail", enabled: false, trusted: false };
+  const answer = Promise.withResolvers<PluginRecord>();
+  const list = vi.fn(async () => [plugin, { ...off, enabled: true }]);
+  installFakeBridge({
+    plugins: {
+      ...fakeBridge().api.plugins,
+      list: list.mockResolvedValueOnce([plugin, off]),
+      setState: () => answer.promise,
+    },
+  });
+  render(<PluginsScreen />);
+  fireEvent.click(await screen.findByRole("button", { name: "Enable" }));
+  fireEvent.click(screen.getAllByRole("button", { name: "Remove" })[0] as Element);
+  await act(async () => answer.resolve({ ...off, enabled: true }));
+  await screen.findByText(/^Not trusted/);
+  expect(screen.getAllByRole("dialog").map((dialog) => dialog.textContent)).toEqual([
+    expect.stringMatching(/^Remove plugin\?notes/),
+  ]);
 });
