@@ -396,8 +396,16 @@ describe("a start that can't succeed says why", () => {
     );
   });
 
+  /** As on a busy computer, where a process needs a while to end. */
+  const endsSlowly = `
+    import { closeSync } from "node:fs";
+    closeSync(3);
+    setTimeout(() => process.kill(process.pid, "SIGKILL"), 500);
+    await new Promise(() => {});
+  `;
+
   test.for([
-    ["the memory is gone", 'process.kill(process.pid, "SIGKILL")', /^The HQ found too little mem/],
+    ["the memory is gone", endsSlowly, /^The HQ found too little memory/],
     ["its program was cut", "const cut = {", /^The HQ's program is damaged/],
     ["its database is torn", writing("hq.db", "torn ".repeat(1000)), /^The HQ can't read its data/],
     ["its agents are torn", writing("agents.json", "[{"), /^The HQ can't read its data/],
