@@ -420,7 +420,11 @@ describe("a start that can't succeed says why", () => {
     const full = "The disk is full. Free some space, then try again.";
     const startFailure = (app: TestInstallation) =>
       app.launch().ensureRunning().catch(describeHqStartError);
-    const writes = 'import { writeFileSync } from "node:fs"; writeFileSync("/dev/full", "x");';
+    const writes = `
+      import { writeFileSync } from "node:fs";
+      console.log("Much was said before.\\n".repeat(300));
+      writeFileSync("/dev/full", "x");
+    `;
     expect(await startFailure(install(writes))).toBe(full);
 
     const silent = install();
