@@ -71,6 +71,16 @@ test("an HQ outlives the application and is adopted by the next launch", async (
   expect(next.versionStatus).toMatchObject({ relation: "same", updated: false });
 });
 
+test("an HQ that still starts when the application is quit serves the next launch", async ({
+  install,
+}) => {
+  const app = install();
+  app.play({ process: { startDelayMs: 1000 } });
+  void app.launch().ensureRunning();
+  await vi.waitFor(() => expect(app.read("logs/hq.log")).toContain("HQ starting"), 20_000);
+  expect(await (await app.launch().ensureRunning()).listAgents()).toBeInstanceOf(Array);
+});
+
 test("an HQ that has just proven itself is asked again only after its end", async ({ install }) => {
   const app = install();
   const supervisor = app.launch();
