@@ -1,5 +1,6 @@
 import { singleFlight } from "../../shared/single-flight.ts";
 import type { HqConnection } from "../hq-connection/hq-connection.ts";
+import { connectToRelay } from "../hq-lifecycle/creation/restart-with-relay.ts";
 import { readHqMeta } from "../hq-lifecycle/data-home/hq-meta.ts";
 import { issuedGatewayProbeAccounts } from "../hq-lifecycle/keychain/accounts.ts";
 import type { SecretStoreRecovery } from "../hq-lifecycle/secrets/recovery/recovery.ts";
@@ -110,6 +111,7 @@ export function createSetupServices(deps: {
       await retryBlockedMove();
       try {
         await startOrRestart();
+        await connectToRelay(localHq.hq, isRegistered);
         await deps.watch.refreshChat();
       } catch (error) {
         throw new Error(describeHqStartError(error), { cause: error });
