@@ -121,7 +121,10 @@ export async function superviseLocalHq(deps: {
     webChatToken,
     /** Whether the pages work with it, and not with a remote one. */
     isActive,
-    givenUpFor: crashRestart.givenUpFor,
+    async givenUpFor() {
+      if (!(await isActive())) return null;
+      return crashRestart.isInCharge() ? crashRestart.givenUpFor() : hq.stoppedFor();
+    },
     onPoll: (status: Parameters<typeof crashRestart.onPoll>[0]) =>
       inBackground(crashRestart.onPoll(status), RESTART_FAILED),
   };

@@ -500,8 +500,10 @@ test("a broken HQ is started again for who asks for that, not for every read", a
   expect(starts()).toBe(1);
   await expect(hq.start()).rejects.toThrow("The HQ stopped before it was ready.");
   expect(starts()).toBe(2);
+  expect(hq.stoppedFor()).toBe("The HQ stopped before it was ready.");
   app.play({});
   await hq.start();
+  expect(hq.stoppedFor()).toBeNull();
   await (await hq.client())?.listAgents();
 });
 
