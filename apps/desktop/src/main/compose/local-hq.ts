@@ -121,6 +121,8 @@ export async function superviseLocalHq(deps: {
     webChatToken,
     /** Whether the pages work with it, and not with a remote one. */
     isActive,
+    /** It ended by itself, and is started again after a while or not at all. */
+    isLeftAlone: crashRestart.isInCharge,
     async givenUpFor() {
       if (!(await isActive())) return null;
       return crashRestart.isInCharge() ? crashRestart.givenUpFor() : hq.stoppedFor();

@@ -79,7 +79,11 @@ export function createSetupServices(deps: {
         ...localHq,
         recovery,
         completion,
-        hq: activeHq.client,
+        async hq() {
+          // A window that is opened or loaded anew needn't wait for an HQ that ended.
+          if (localHq.isLeftAlone() && (await localHq.isActive())) await localHq.hq.start();
+          return activeHq.client();
+        },
       });
       // Its screen has no button for that, and a remote HQ has no start that would arm the retry.
       if (status.state === "waiting-secure-storage") localHq.keychainRetry.arm();
