@@ -60,6 +60,13 @@ test("a lost HQ comes back by itself, and the reply that ended with it says so",
   await conversation(app).getByText("Response interrupted").waitFor();
 });
 
+test("a window that is loaded while the HQ is gone needn't wait for it to come back by itself", async () => {
+  const { api, home } = await openWithHq();
+  process.kill(runningHqs(home.data)[0] ?? 0, "SIGKILL");
+  await expect.poll(() => runningHqs(home.data)).toEqual([]);
+  expect(await api.setupStatus()).toEqual({ state: "ready" });
+});
+
 test("a silent HQ leaves its chats readable, and everything works when it answers again", async () => {
   const { api, home } = await openWithHq();
   const [agent] = await api.agentsList();

@@ -125,7 +125,7 @@ export function openChannels(deps: {
     ...deps.ownHq,
     hqId: folder.hqId,
     settings,
-    restartHq: localHq.hq.restart,
+    restartHq: () => localHq.hq.restart().finally(watch.pushStatus),
     refreshChat: watch.refreshChat,
   });
   registerProviderSignInChannels(channels, {

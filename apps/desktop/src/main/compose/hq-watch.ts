@@ -68,6 +68,8 @@ export function watchHq(deps: {
 
   return {
     status: () => poller.status,
+    /** With it the pages ask whether it takes a hand to start the HQ. */
+    pushStatus,
     start() {
       poller.start();
       // An HQ that is up already would pass for a starting one until the first poll.

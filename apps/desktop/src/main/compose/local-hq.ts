@@ -129,7 +129,12 @@ export async function superviseLocalHq(deps: {
     webChatToken,
     /** Whether the pages work with it, and not with a remote one. */
     isActive,
-    givenUpFor: crashRestart.givenUpFor,
+    /** It ended by itself, and is started again after a while or not at all. */
+    isLeftAlone: crashRestart.isInCharge,
+    async givenUpFor() {
+      if (!(await isActive())) return null;
+      return crashRestart.isInCharge() ? crashRestart.givenUpFor() : hq.stoppedFor();
+    },
     onPoll: (status: Parameters<typeof crashRestart.onPoll>[0]) =>
       inBackground(crashRestart.onPoll(status), RESTART_FAILED),
   };

@@ -1,5 +1,6 @@
 import { singleFlight } from "../../shared/single-flight.ts";
 import type { HqConnection } from "../hq-connection/hq-connection.ts";
+import { connectToRelay } from "../hq-lifecycle/creation/restart-with-relay.ts";
 import { readHqMeta } from "../hq-lifecycle/data-home/hq-meta.ts";
 import { issuedGatewayProbeAccounts } from "../hq-lifecycle/keychain/accounts.ts";
 import type { SecretStoreRecovery } from "../hq-lifecycle/secrets/recovery/recovery.ts";
@@ -78,7 +79,11 @@ export function createSetupServices(deps: {
         ...localHq,
         recovery,
         completion,
-        hq: activeHq.client,
+        async hq() {
+          // A window that is opened or loaded anew needn't wait for an HQ that ended.
+          if (localHq.isLeftAlone() && (await localHq.isActive())) await localHq.hq.start();
+          return activeHq.client();
+        },
       });
       // Its screen has no button for that, and a remote HQ has no start that would arm the retry.
       if (status.state === "waiting-secure-storage") localHq.keychainRetry.arm();
@@ -110,6 +115,7 @@ export function createSetupServices(deps: {
       await retryBlockedMove();
       try {
         await startOrRestart();
+        await connectToRelay(localHq.hq, isRegistered);
         await deps.watch.refreshChat();
       } catch (error) {
         throw new Error(describeHqStartError(error), { cause: error });

@@ -9,7 +9,7 @@ export function registerLocalHqChannels(
   channels: ChannelRegistry,
   deps: {
     status: () => GatewayStatus;
-    givenUpFor: () => string | null;
+    givenUpFor: () => Promise<string | null>;
     name: () => Promise<string>;
     label: () => Promise<string>;
     chatTokenNotice: ChatTokenNotice;

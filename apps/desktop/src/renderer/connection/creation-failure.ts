@@ -9,6 +9,8 @@ const STOP_HQ =
 /** What to do next, by how the failure begins. */
 const HINTS: readonly (readonly [beginning: string, hint: string])[] = [
   ["The HQ does not answer yet.", STOP_HQ],
+  // Its "Quit orvanta" alone leaves the HQ as it is.
+  ["The HQ (pid", STOP_HQ],
   // The HQ of this folder goes on with a key that the keychain has lost.
   ["Another HQ already runs in this folder", STOP_HQ],
   ["Another orvanta HQ uses this folder", STOP_HQ],

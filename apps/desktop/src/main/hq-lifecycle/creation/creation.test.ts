@@ -26,6 +26,7 @@ import { switchToNewHq } from "./new-hq.ts";
 import { enrollGateway } from "./register-hq.ts";
 import { asLocalHqStep, describeRegistrationError } from "./registration-failure.ts";
 import { resetHq } from "./reset-hq.ts";
+import { connectToRelay } from "./restart-with-relay.ts";
 
 const EMAIL = "ada@example.test";
 
@@ -104,6 +105,7 @@ describe("with the account", () => {
       });
     return {
       create: createHqCreation(deps),
+      deps,
       supervisor,
       progress,
       assertChoiceCanBeStored,
@@ -168,6 +170,22 @@ describe("with the account", () => {
     await create();
     expect(await gateways()).toEqual(registered);
     expect(await supervisor.getIssuedGateway()).not.toBeNull();
+  });
+
+  test("an HQ that was left before its last restart gets its relay all the same", async () => {
+    const { create, deps, supervisor, gate } = await launch();
+    vi.spyOn(console, "warn").mockReturnValueOnce();
+    vi.spyOn(deps.hq, "restart").mockRejectedValueOnce(new Error("does not answer"));
+    await expect(create()).rejects.toThrow("does not answer");
+
+    const hq = createLocalHq(supervisor, gate);
+    const relay = async () => (await (await hq.start()).runtimeStatus()).relay?.connection;
+    expect(await relay()).toBe("disabled");
+    await connectToRelay(hq, deps.isRegistered);
+    expect(await relay()).not.toBe("disabled");
+    const { pid } = await installation.running();
+    await connectToRelay(hq, deps.isRegistered);
+    expect((await installation.running()).pid).toBe(pid);
   });
 
   test("an account with a phone has to approve the HQ", async () => {

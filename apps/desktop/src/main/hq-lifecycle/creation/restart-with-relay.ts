@@ -8,3 +8,12 @@ export async function restartWithRelay(hq: Pick<GuardedHq, "start" | "restart">)
   const answering = hq.start();
   await within(answering, 30_000, "The HQ did not answer within 30 seconds after the restart.");
 }
+
+/** An HQ that was registered, and then left before that restart, goes on without its relay. */
+export async function connectToRelay(
+  hq: Pick<GuardedHq, "running" | "restart">,
+  isRegistered: () => Promise<boolean>,
+): Promise<void> {
+  const status = await (await hq.running())?.runtimeStatus().catch(() => null);
+  if (status?.relay?.connection === "disabled" && (await isRegistered())) await hq.restart();
+}

@@ -113,8 +113,7 @@ function handOverBearers(hq: LaunchedHq, bearers: HqBearers): void {
     hq.spawnError = new Error("the HQ has no secrets pipe");
     return;
   }
-  pipe.on("error", (error) => {
-    hq.spawnError ??= error;
-  });
+  // It breaks when the HQ ends, a moment before the exit that says more.
+  pipe.on("error", () => undefined);
   pipe.end(`${JSON.stringify(bearers)}\n`);
 }

@@ -65,6 +65,7 @@ export function defaultChannelPortFree(port: number): Promise<boolean> {
     };
     socket.once("connect", () => end(false));
     socket.once("error", () => end(true));
-    socket.once("timeout", () => end(true));
+    // This process may have been held up itself, and the connection stand already.
+    socket.once("timeout", () => setImmediate(end, true));
   });
 }

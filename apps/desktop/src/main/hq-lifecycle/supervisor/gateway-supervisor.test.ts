@@ -71,6 +71,16 @@ test("an HQ outlives the application and is adopted by the next launch", async (
   expect(next.versionStatus).toMatchObject({ relation: "same", updated: false });
 });
 
+test("an HQ that still starts when the application is quit serves the next launch", async ({
+  install,
+}) => {
+  const app = install();
+  app.play({ process: { startDelayMs: 1000 } });
+  void app.launch().ensureRunning();
+  await vi.waitFor(() => expect(app.read("logs/hq.log")).toContain("HQ starting"), 20_000);
+  expect(await (await app.launch().ensureRunning()).listAgents()).toBeInstanceOf(Array);
+});
+
 test("an HQ that has just proven itself is asked again only after its end", async ({ install }) => {
   const app = install();
   const supervisor = app.launch();
@@ -396,8 +406,16 @@ describe("a start that can't succeed says why", () => {
     );
   });
 
+  /** As on a busy computer, where a process needs a while to end. */
+  const endsSlowly = `
+    import { closeSync } from "node:fs";
+    closeSync(3);
+    setTimeout(() => process.kill(process.pid, "SIGKILL"), 500);
+    await new Promise(() => {});
+  `;
+
   test.for([
-    ["the memory is gone", 'process.kill(process.pid, "SIGKILL")', /^The HQ found too little mem/],
+    ["the memory is gone", endsSlowly, /^The HQ found too little memory/],
     ["its program was cut", "const cut = {", /^The HQ's program is damaged/],
     ["its database is torn", writing("hq.db", "torn ".repeat(1000)), /^The HQ can't read its data/],
     ["its agents are torn", writing("agents.json", "[{"), /^The HQ can't read its data/],
@@ -412,7 +430,11 @@ describe("a start that can't succeed says why", () => {
     const full = "The disk is full. Free some space, then try again.";
     const startFailure = (app: TestInstallation) =>
       app.launch().ensureRunning().catch(describeHqStartError);
-    const writes = 'import { writeFileSync } from "node:fs"; writeFileSync("/dev/full", "x");';
+    const writes = `
+      import { writeFileSync } from "node:fs";
+      console.log("Much was said before.\\n".repeat(300));
+      writeFileSync("/dev/full", "x");
+    `;
     expect(await startFailure(install(writes))).toBe(full);
 
     const silent = install();
@@ -478,8 +500,10 @@ test("a broken HQ is started again for who asks for that, not for every read", a
   expect(starts()).toBe(1);
   await expect(hq.start()).rejects.toThrow("The HQ stopped before it was ready.");
   expect(starts()).toBe(2);
+  expect(hq.stoppedFor()).toBe("The HQ stopped before it was ready.");
   app.play({});
   await hq.start();
+  expect(hq.stoppedFor()).toBeNull();
   await (await hq.client())?.listAgents();
 });
 

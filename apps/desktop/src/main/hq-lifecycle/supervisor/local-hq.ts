@@ -12,6 +12,8 @@ export interface GuardedHq extends LocalHq {
   /** Starts or adopts it, for somebody who asked for that. */
   start(): Promise<GatewayManagementClient>;
   restart(): Promise<GatewayManagementClient>;
+  /** Why it takes a hand to start it, if it does. */
+  stoppedFor(): string | null;
 }
 
 export function createLocalHq(
@@ -53,5 +55,6 @@ export function createLocalHq(
     },
     start,
     restart: () => attempt(() => supervisor.restart()),
+    stoppedFor: () => (failure && !mayPass ? failure.message : null),
   };
 }

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from "node:timers/promises";
 import type { GatewayManagementClient } from "../../hq-connection/management/gateway-management-client.ts";
 import { isGatewayHttpError } from "../../hq-connection/management/management-errors.ts";
 import { failureSentence } from "../../hq-connection/management/told-failure.ts";
@@ -20,7 +21,7 @@ import {
   settleBearers,
 } from "./start-secrets.ts";
 import { observeVersion } from "./version.ts";
-import { waitForHq } from "./wait-for-hq.ts";
+import { HqFolderTakenError, waitForHq } from "./wait-for-hq.ts";
 
 /** Adopts the HQ that runs in the folder, else starts the shipped one. */
 export async function startHq(
@@ -43,7 +44,29 @@ export async function startHq(
   const secrets = options.secrets ?? (await readStartSecrets(hq, run, management));
   const bearers = await settleBearers(hq, run, secrets);
   const instanceId = await run.wait(readOrCreateHqInstanceId(hq.folder.dir));
-  return serve(hq, run, launch(hq, bearers, instanceId, secrets), bearers);
+  const launched = launch(hq, bearers, instanceId, secrets);
+  return serve(hq, run, launched, bearers).catch(async (error) => {
+    if (!(error instanceof HqFolderTakenError)) throw error;
+    const other = await awaitOtherHq(hq, run, bearers.management, options.replacesOlder);
+    if (!other) throw error;
+    return other;
+  });
+}
+
+/** An earlier launch may have been quit while its HQ started, which goes on by itself. */
+async function awaitOtherHq(
+  hq: HqContext,
+  run: Operation,
+  management: string,
+  replacesOlder: boolean,
+): Promise<GatewayManagementClient | null> {
+  const deadline = performance.now() + hq.startTimeoutMs;
+  while (performance.now() < deadline) {
+    const adopted = await adoptHq(hq, run, management, replacesOlder);
+    if (adopted) return adopted;
+    await run.wait(delay(200));
+  }
+  return null;
 }
 
 async function adoptHq(

@@ -9,8 +9,14 @@ import type { Operation } from "./operation.ts";
 import { traceOfTrouble } from "./troubles.ts";
 
 const POLL_MS = 200;
-/** The folder's lock is held by another live HQ. */
 const HQ_LOCK_EXIT_CODE = 3;
+
+/** Another live HQ holds the folder's lock. */
+export class HqFolderTakenError extends Error {
+  constructor(dir: string) {
+    super(`Another HQ already runs in this folder (${dir}). Quit it, then try again.`);
+  }
+}
 
 export interface ServingHq {
   readonly ports: PortsFile;
@@ -50,9 +56,7 @@ export async function waitForHq(
 }
 
 async function exitFailure({ code, signal }: HqExit, dir: string): Promise<Error> {
-  if (code === HQ_LOCK_EXIT_CODE) {
-    return new Error(`Another HQ already runs in this folder (${dir}). Quit it, then try again.`);
-  }
+  if (code === HQ_LOCK_EXIT_CODE) return new HqFolderTakenError(dir);
   const how = signal ? `by signal ${signal}` : `with code ${code}`;
   return new Error(`HQ process exited ${how} before it answered /health. See hq.log.`, {
     cause: await traceOfTrouble(dir),
