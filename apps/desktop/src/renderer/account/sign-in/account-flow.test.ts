@@ -11,6 +11,7 @@ const user = (email: string, organizations: string[] = ["org-1"]): SdkUser => ({
   primaryEmailAddress: { emailAddress: email },
   emailAddresses: [{ emailAddress: email }],
   organizationMemberships: organizations.map((id) => ({ organization: { id } })),
+  reload: async () => {},
 });
 
 /** The SDK, with an account service that accepts everything unless a test says otherwise. */
@@ -299,4 +300,20 @@ test("a second try uses the organisation that the first one made, however late",
   expect(state().step).toBe("done");
   expect(clerk.createOrganization).toHaveBeenCalledOnce();
   expect(clerk.setActive).toHaveBeenCalledWith({ organization: "org-new" });
+});
+
+test("a second try finds the organisation that the first one made, though its answer was lost", async () => {
+  clerk.createOrganization = vi.fn(async () => {
+    throw new TypeError("Failed to fetch");
+  });
+  const reload = async () => Object.assign(clerk, { user: user("ada@x.test", ["org-lost"]) });
+  Object.assign(clerk, { user: { ...user("ada@x.test", []), reload }, session: { id: "s-1" } });
+  flow.sessionChanged();
+  await flush();
+  expect(state().step).toBe("error");
+  flow.actions.retry();
+  await flush();
+  expect(state().step).toBe("done");
+  expect(clerk.createOrganization).toHaveBeenCalledOnce();
+  expect(clerk.setActive).toHaveBeenCalledWith({ organization: "org-lost" });
 });

@@ -52,6 +52,8 @@ export interface SdkUser {
   readonly primaryEmailAddress: { readonly emailAddress: string } | null;
   readonly emailAddresses: readonly { readonly emailAddress: string }[];
   readonly organizationMemberships: readonly { readonly organization: { readonly id: string } }[];
+  /** Reads all of it anew. */
+  reload(): Promise<unknown>;
 }
 
 export interface AccountClerk {
