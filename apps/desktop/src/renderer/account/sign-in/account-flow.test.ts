@@ -113,6 +113,18 @@ test("a code leads to a reported sign-in with an organisation", async () => {
   expect(reported).toEqual([["ada@x.test", { sessionId: "session-1", orgId: "org-1" }]]);
 });
 
+test("a code counts for the sign-in it was mailed for, whatever else is answered late", async () => {
+  await flow.actions.startEmail("ada@x.test");
+  const verifyCode = refused("resource_not_found");
+  flow.update({
+    clerk,
+    signIn: { ...signIn, emailCode: { ...signIn.emailCode, verifyCode } },
+    signUp,
+  });
+  await flow.actions.verifyCode("123456");
+  expect(state().step).toBe("done");
+});
+
 test("a session that was there at the launch is accepted and not reported again", async () => {
   await sessionAppears("ada@x.test");
   expect(state()).toMatchObject({ step: "done", fresh: false });

@@ -75,7 +75,11 @@ export function createAccountFlow(deps: {
 }): AccountFlow {
   let { sdk } = deps;
   const loaded = Promise.withResolvers<void>();
-  let codeBelongsTo: "signIn" | "signUp" = "signIn";
+  /**
+   * What the code was sent for. The SDK puts whatever was answered last in its place, be it a sign-in
+   * that was given up.
+   */
+  let codeFor = { isNew: false, signIn: sdk.signIn, signUp: sdk.signUp };
   let latestCall = 0;
   let passwordOwner: { readonly attemptId: number; readonly signUpId: string } | null = null;
   let browserTimer: ReturnType<typeof setTimeout> | undefined;
@@ -192,7 +196,7 @@ export function createAccountFlow(deps: {
     const email = address.trim();
     begin({ kind: "email", email });
     set({ email, provider: null });
-    return act(async (attempt) => {
+    await act(async (attempt) => {
       await endLeftSession();
       const { signIn, signUp } = sdk;
       const started = await withTimeLimit(
@@ -207,15 +211,17 @@ export function createAccountFlow(deps: {
         await accepted(signIn.emailCode.sendCode());
       }
       if (!attempts.isCurrent(attempt)) return;
-      codeBelongsTo = isNew ? "signUp" : "signIn";
+      codeFor = { isNew, signIn, signUp };
       ask("code");
     });
+    // An answer that is still to come must not end up in the next try.
+    if (state.getState().step === "email") resetSignIn();
   }
 
   const verifyCode = (code: string) =>
     act(async (attempt) => {
-      const { clerk, signIn, signUp } = sdk;
-      if (codeBelongsTo === "signUp") {
+      const { isNew, signIn, signUp } = codeFor;
+      if (isNew) {
         await accepted(signUp.verifications.verifyEmailCode({ code }));
         return completeSignUp(attempt, signUp);
       }
@@ -223,7 +229,7 @@ export function createAccountFlow(deps: {
       const isTransfer =
         (!error || errorCode(error) === TRANSFER_CODE) &&
         (signIn.isTransferable ||
-          clerk.client?.signIn.firstFactorVerification.status === "transferable");
+          sdk.clerk.client?.signIn.firstFactorVerification.status === "transferable");
       if (error && !isTransfer) throw error;
       if (signIn.status === "complete") return complete(attempt, signIn);
       if (isTransfer) {
@@ -249,12 +255,8 @@ export function createAccountFlow(deps: {
 
   const resend = () =>
     act(async () => {
-      const { signIn, signUp } = sdk;
-      await accepted(
-        codeBelongsTo === "signUp"
-          ? signUp.verifications.sendEmailCode()
-          : signIn.emailCode.sendCode(),
-      );
+      const { isNew, signIn, signUp } = codeFor;
+      await accepted(isNew ? signUp.verifications.sendEmailCode() : signIn.emailCode.sendCode());
       set({ notice: ACCOUNT_MESSAGES.codeResent });
     });
 
@@ -264,8 +266,10 @@ export function createAccountFlow(deps: {
     leave();
     latestCall += 1;
     set({ error: null, notice: null, busy: false, step: "email" });
-    sdk.signIn.reset().catch(() => {});
+    resetSignIn();
   }
+
+  const resetSignIn = () => void sdk.signIn.reset().catch(() => {});
 
   async function startSso(provider: BrowserProvider) {
     if (browser.isClosed()) return openBrowserAgain();
