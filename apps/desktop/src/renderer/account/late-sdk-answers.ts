@@ -1,0 +1,21 @@
+import { isRecord } from "../../shared/records.ts";
+
+/** Less may be between the clocks of the service's computers. */
+const CLOCKS_DIFFER_MS = 1000;
+
+/**
+ * Each answer tells the authentication SDK who is signed in. One that was overtaken on its way knows
+ * nothing of a sign-in that came after it, and would end that. Call this before the SDK's provider is
+ * mounted.
+ */
+export function ignoreLateSdkAnswers(): void {
+  let newest = 0;
+  Object.assign(window, {
+    __internal_onAfterResponse: async (_request: unknown, { payload }: { payload: unknown }) => {
+      const client = isRecord(payload) ? payload.client : null;
+      if (!isRecord(payload) || !isRecord(client) || typeof client.updated_at !== "number") return;
+      if (client.updated_at < newest - CLOCKS_DIFFER_MS) delete payload.client;
+      else newest = Math.max(newest, client.updated_at);
+    },
+  });
+}
