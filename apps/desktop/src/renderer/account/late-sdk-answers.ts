@@ -12,10 +12,13 @@ export function ignoreLateSdkAnswers(): void {
   let newest = 0;
   Object.assign(window, {
     __internal_onAfterResponse: async (_request: unknown, { payload }: { payload: unknown }) => {
-      const client = isRecord(payload) ? payload.client : null;
-      if (!isRecord(payload) || !isRecord(client) || typeof client.updated_at !== "number") return;
-      if (client.updated_at < newest - CLOCKS_DIFFER_MS) delete payload.client;
-      else newest = Math.max(newest, client.updated_at);
+      // A refusal tells it in its details.
+      const places = isRecord(payload) ? [payload, payload.meta].filter(isRecord) : [];
+      for (const place of places) {
+        const updatedAt = isRecord(place.client) ? Number(place.client.updated_at) : 0;
+        if (updatedAt < newest - CLOCKS_DIFFER_MS) delete place.client;
+        else newest = Math.max(newest, updatedAt);
+      }
     },
   });
 }
