@@ -75,6 +75,7 @@ beforeEach(() => {
   clerk = {
     client: {
       signedInSessions: [],
+      reload: async () => {},
       signIn: {
         firstFactorVerification: {
           status: null,
@@ -147,6 +148,16 @@ test("a session that was left without the service is ended before the next sign-
   await flush();
   expect(clerk.client?.signIn.authenticateWithRedirect).not.toHaveBeenCalled();
   expect(state()).toMatchObject({ step: "email", ssoBlockedUntil: null });
+});
+
+test("a session whose beginning was never told is ended before the next sign-in", async () => {
+  const signedInSessions: object[] = [];
+  const reload = async () => signedInSessions.push({});
+  clerk.client = clerk.client && { ...clerk.client, signedInSessions, reload };
+  vi.spyOn(signIn, "create").mockImplementationOnce(refused("session_exists"));
+  await flow.actions.startEmail("ada@x.test");
+  expect(clerk.signOut).toHaveBeenCalledOnce();
+  expect(state()).toMatchObject({ step: "code", error: null });
 });
 
 test("after a start without the service, nothing is asked of it before the SDK has loaded", async () => {

@@ -184,7 +184,21 @@ export function createAccountFlow(deps: {
     return isNeeded;
   }
 
-  /** One that the service wasn't told of. It opens no other beside it. */
+  /** The service opens no session beside another, and may know of one that nobody uses any more. */
+  async function besideNoSession(start: () => Promise<void>) {
+    await endLeftSession();
+    try {
+      await start();
+    } catch (error) {
+      const { client } = sdk.clerk;
+      if (errorCode(error) !== "session_exists" || !client) throw error;
+      // The answer that told of it was lost.
+      await withTimeLimit(client.reload());
+      await endLeftSession();
+      await start();
+    }
+  }
+
   async function endLeftSession() {
     const { session, client, signOut } = sdk.clerk;
     if (!session && client?.signedInSessions.length) await withTimeLimit(signOut(noNavigate, {}));
@@ -197,19 +211,18 @@ export function createAccountFlow(deps: {
     begin({ kind: "email", email });
     set({ email, provider: null });
     await act(async (attempt) => {
-      await endLeftSession();
       const { signIn, signUp } = sdk;
-      const started = await withTimeLimit(
-        signIn.create({ identifier: email, signUpIfMissing: true }),
-      );
-      const isNew = errorCode(started.error) === "form_identifier_not_found";
+      let isNew = false;
+      await besideNoSession(() =>
+        accepted(signIn.create({ identifier: email, signUpIfMissing: true })),
+      ).catch((error) => {
+        isNew = errorCode(error) === "form_identifier_not_found";
+        if (!isNew) throw error;
+      });
       if (isNew) {
         await accepted(signUp.create({ emailAddress: email }));
         await accepted(signUp.verifications.sendEmailCode());
-      } else {
-        assertAccepted(started);
-        await accepted(signIn.emailCode.sendCode());
-      }
+      } else await accepted(signIn.emailCode.sendCode());
       if (!attempts.isCurrent(attempt)) return;
       codeFor = { isNew, signIn, signUp };
       ask("code");
@@ -311,12 +324,13 @@ export function createAccountFlow(deps: {
   async function openBrowser(attempt: AccountAttempt, provider: BrowserProvider) {
     // On a busy computer the first click comes before the SDK has loaded.
     if (!sdk.clerk.client) await withTimeLimit(loaded.promise);
-    await endLeftSession();
-    if (!attempts.isCurrent(attempt)) return;
-    await sdk.clerk.client?.signIn.authenticateWithRedirect({
-      strategy: `oauth_${provider}`,
-      redirectUrl: deps.redirectUrl,
-      redirectUrlComplete: deps.redirectUrl,
+    await besideNoSession(async () => {
+      if (!attempts.isCurrent(attempt)) return;
+      await sdk.clerk.client?.signIn.authenticateWithRedirect({
+        strategy: `oauth_${provider}`,
+        redirectUrl: deps.redirectUrl,
+        redirectUrlComplete: deps.redirectUrl,
+      });
     });
   }
 
@@ -373,9 +387,8 @@ export function createAccountFlow(deps: {
 /** Nothing on the present screen helps: the sign-in ends with its sentence. */
 class SignInEnded extends Error {}
 
-const accepted = async (call: Promise<SdkAnswer>) => assertAccepted(await withTimeLimit(call));
-
-function assertAccepted({ error }: SdkAnswer) {
+async function accepted(call: Promise<SdkAnswer>) {
+  const { error } = await withTimeLimit(call);
   if (error) throw error;
 }
 

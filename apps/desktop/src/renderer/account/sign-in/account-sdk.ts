@@ -64,6 +64,7 @@ export interface AccountClerk {
     | {
         /** Those that the service knows of. */
         readonly signedInSessions: readonly object[];
+        reload(): Promise<unknown>;
         readonly signIn: {
           readonly firstFactorVerification: {
             readonly status: string | null;
