@@ -11,6 +11,11 @@ export function sessionRoutes(accounts: Accounts): Routes {
     "GET /v1/environment": () => json(environment),
     "GET /v1/client": forClient((client) => resources.client(client)),
 
+    "GET /v1/me": forClient((client, request) => {
+      const session = sessionOf(client, request.url.searchParams.get("_clerk_session_id"));
+      return { ...resources.session(session).user };
+    }),
+
     "POST /v1/client/sessions/:id/touch": forClient((client, request) => {
       const session = sessionOf(client, request.params.id);
       if ("active_organization_id" in request.fields) {

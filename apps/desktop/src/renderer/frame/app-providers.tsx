@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import { AccountRecovery } from "../account/account-recovery.ts";
 import { AccountSessionReporter } from "../account/account-session-reporter.tsx";
 import { AccountTokenResponder } from "../account/account-token-responder.tsx";
+import { ignoreLateSdkAnswers } from "../account/late-sdk-answers.ts";
 import { allowLoopbackAccountService } from "../account/loopback-account-service.ts";
 import { SdkAccount } from "../account/sdk-account.tsx";
 import { doWithoutSdkScreens } from "../account/sdk-screens.ts";
@@ -12,6 +13,7 @@ import type { AppRouter } from "./routes/router.tsx";
 import { splitHref } from "./routes/split-href.ts";
 
 doWithoutSdkScreens();
+ignoreLateSdkAnswers();
 allowLoopbackAccountService(api().accountKey);
 
 const SIGN_IN_PATH = "/account";

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useEffectEvent, useRef, useState } from "react";
 import { useStore } from "zustand";
 import type { GatewayConnectionStatus } from "../../shared/hq.ts";
 import { useAccountAuth } from "../account/use-account-auth.ts";
@@ -20,7 +20,9 @@ export function SetupWizard({ onComplete }: { onComplete: (path?: string) => voi
   const [wizard] = useState(createWizard);
   const state = useSteadyState(useStore(wizard.state));
   const { step, generation, facts } = state;
-  useEffect(() => wizard.enter(), [wizard]);
+  const { isSignedIn, orgId } = useAccountAuth();
+  const hasOrganization = useEffectEvent(() => !isSignedIn || !!orgId);
+  useEffect(() => wizard.enter(hasOrganization), [wizard]);
   useAccountChanges(wizard);
   const [isChoosing, setChoosing] = useState(false);
   const editConnection = () => setChoosing(true);

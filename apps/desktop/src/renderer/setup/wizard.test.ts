@@ -19,11 +19,11 @@ const shown = (step?: SetupStep) =>
 const saved = () => localStorage.getItem("zelk.setup.skipped");
 const factReads = () => bridge.calls.filter(([method]) => method === "setupFacts").length;
 
-async function enter(known: SetupFacts, skipped?: string) {
+async function enter(known: SetupFacts, skipped?: string, hasOrganization = true) {
   facts = known;
   if (skipped) localStorage.setItem("zelk.setup.skipped", skipped);
   wizard = createWizard();
-  wizard.enter();
+  wizard.enter(() => hasOrganization);
   await shown();
 }
 
@@ -43,6 +43,13 @@ test.each<[string, Partial<SetupFacts>, string, SetupStep, SetupStep | null]>([
 ])("it begins where something is open: %s", async (_, known, skipped, step, startTarget) => {
   await enter({ ...EMPTY_FACTS, ...known }, skipped);
   expect(state()).toMatchObject({ step, startTarget });
+});
+
+test("a sign-up that was left before its organisation was made goes on", async () => {
+  await enter({ ...EMPTY_FACTS, signedIn: true }, "[]", false);
+  expect(state().step).toBe("account");
+  raise("signed-in");
+  await shown("hq");
 });
 
 test("from the sign-in to the closing page", async () => {

@@ -35,8 +35,11 @@ export interface WizardState {
 
 export interface Wizard {
   readonly state: StoreApi<WizardState>;
-  /** Finds the first step that still needs doing; the answer ends the wizard. */
-  enter(): () => void;
+  /**
+   * Finds the first step that still needs doing; the answer ends the wizard. A user without an
+   * organisation, which a sign-up makes last, finishes signing in first.
+   */
+  enter(hasOrganization: () => boolean): () => void;
   /** An event of a step, which was shown as part of `shown`. */
   handle(event: SetupEvent, shown: Pick<WizardState, "step" | "generation">): void;
   hqRuns(): void;
@@ -108,10 +111,10 @@ export function createWizard(): Wizard {
   return {
     state,
 
-    enter() {
+    enter(hasOrganization) {
       landAfter(
         () => readFacts(),
-        (facts) => deriveInitialStep(facts, get().skipped),
+        (facts) => (hasOrganization() ? deriveInitialStep(facts, get().skipped) : "account"),
         (error) => {
           console.warn("setupFacts failed; starting at the first step", error);
           return "account";

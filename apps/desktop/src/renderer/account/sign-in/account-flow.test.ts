@@ -11,6 +11,7 @@ const user = (email: string, organizations: string[] = ["org-1"]): SdkUser => ({
   primaryEmailAddress: { emailAddress: email },
   emailAddresses: [{ emailAddress: email }],
   organizationMemberships: organizations.map((id) => ({ organization: { id } })),
+  reload: async () => {},
 });
 
 /** The SDK, with an account service that accepts everything unless a test says otherwise. */
@@ -74,6 +75,7 @@ beforeEach(() => {
   clerk = {
     client: {
       signedInSessions: [],
+      reload: async () => {},
       signIn: {
         firstFactorVerification: {
           status: null,
@@ -112,6 +114,18 @@ test("a code leads to a reported sign-in with an organisation", async () => {
   expect(reported).toEqual([["ada@x.test", { sessionId: "session-1", orgId: "org-1" }]]);
 });
 
+test("a code counts for the sign-in it was mailed for, whatever else is answered late", async () => {
+  await flow.actions.startEmail("ada@x.test");
+  const verifyCode = refused("resource_not_found");
+  flow.update({
+    clerk,
+    signIn: { ...signIn, emailCode: { ...signIn.emailCode, verifyCode } },
+    signUp,
+  });
+  await flow.actions.verifyCode("123456");
+  expect(state().step).toBe("done");
+});
+
 test("a session that was there at the launch is accepted and not reported again", async () => {
   await sessionAppears("ada@x.test");
   expect(state()).toMatchObject({ step: "done", fresh: false });
@@ -134,6 +148,16 @@ test("a session that was left without the service is ended before the next sign-
   await flush();
   expect(clerk.client?.signIn.authenticateWithRedirect).not.toHaveBeenCalled();
   expect(state()).toMatchObject({ step: "email", ssoBlockedUntil: null });
+});
+
+test("a session whose beginning was never told is ended before the next sign-in", async () => {
+  const signedInSessions: object[] = [];
+  const reload = async () => signedInSessions.push({});
+  clerk.client = clerk.client && { ...clerk.client, signedInSessions, reload };
+  vi.spyOn(signIn, "create").mockImplementationOnce(refused("session_exists"));
+  await flow.actions.startEmail("ada@x.test");
+  expect(clerk.signOut).toHaveBeenCalledOnce();
+  expect(state()).toMatchObject({ step: "code", error: null });
 });
 
 test("after a start without the service, nothing is asked of it before the SDK has loaded", async () => {
@@ -299,4 +323,20 @@ test("a second try uses the organisation that the first one made, however late",
   expect(state().step).toBe("done");
   expect(clerk.createOrganization).toHaveBeenCalledOnce();
   expect(clerk.setActive).toHaveBeenCalledWith({ organization: "org-new" });
+});
+
+test("a second try finds the organisation that the first one made, though its answer was lost", async () => {
+  clerk.createOrganization = vi.fn(async () => {
+    throw new TypeError("Failed to fetch");
+  });
+  const reload = async () => Object.assign(clerk, { user: user("ada@x.test", ["org-lost"]) });
+  Object.assign(clerk, { user: { ...user("ada@x.test", []), reload }, session: { id: "s-1" } });
+  flow.sessionChanged();
+  await flush();
+  expect(state().step).toBe("error");
+  flow.actions.retry();
+  await flush();
+  expect(state().step).toBe("done");
+  expect(clerk.createOrganization).toHaveBeenCalledOnce();
+  expect(clerk.setActive).toHaveBeenCalledWith({ organization: "org-lost" });
 });

@@ -75,7 +75,11 @@ export function createAccountFlow(deps: {
 }): AccountFlow {
   let { sdk } = deps;
   const loaded = Promise.withResolvers<void>();
-  let codeBelongsTo: "signIn" | "signUp" = "signIn";
+  /**
+   * What the code was sent for. The SDK puts whatever was answered last in its place, be it a sign-in
+   * that was given up.
+   */
+  let codeFor = { isNew: false, signIn: sdk.signIn, signUp: sdk.signUp };
   let latestCall = 0;
   let passwordOwner: { readonly attemptId: number; readonly signUpId: string } | null = null;
   let browserTimer: ReturnType<typeof setTimeout> | undefined;
@@ -180,7 +184,21 @@ export function createAccountFlow(deps: {
     return isNeeded;
   }
 
-  /** One that the service wasn't told of. It opens no other beside it. */
+  /** The service opens no session beside another, and may know of one that nobody uses any more. */
+  async function besideNoSession(start: () => Promise<void>) {
+    await endLeftSession();
+    try {
+      await start();
+    } catch (error) {
+      const { client } = sdk.clerk;
+      if (errorCode(error) !== "session_exists" || !client) throw error;
+      // The answer that told of it was lost.
+      await withTimeLimit(client.reload());
+      await endLeftSession();
+      await start();
+    }
+  }
+
   async function endLeftSession() {
     const { session, client, signOut } = sdk.clerk;
     if (!session && client?.signedInSessions.length) await withTimeLimit(signOut(noNavigate, {}));
@@ -192,30 +210,31 @@ export function createAccountFlow(deps: {
     const email = address.trim();
     begin({ kind: "email", email });
     set({ email, provider: null });
-    return act(async (attempt) => {
-      await endLeftSession();
+    await act(async (attempt) => {
       const { signIn, signUp } = sdk;
-      const started = await withTimeLimit(
-        signIn.create({ identifier: email, signUpIfMissing: true }),
-      );
-      const isNew = errorCode(started.error) === "form_identifier_not_found";
+      let isNew = false;
+      await besideNoSession(() =>
+        accepted(signIn.create({ identifier: email, signUpIfMissing: true })),
+      ).catch((error) => {
+        isNew = errorCode(error) === "form_identifier_not_found";
+        if (!isNew) throw error;
+      });
       if (isNew) {
         await accepted(signUp.create({ emailAddress: email }));
         await accepted(signUp.verifications.sendEmailCode());
-      } else {
-        assertAccepted(started);
-        await accepted(signIn.emailCode.sendCode());
-      }
+      } else await accepted(signIn.emailCode.sendCode());
       if (!attempts.isCurrent(attempt)) return;
-      codeBelongsTo = isNew ? "signUp" : "signIn";
+      codeFor = { isNew, signIn, signUp };
       ask("code");
     });
+    // An answer that is still to come must not end up in the next try.
+    if (state.getState().step === "email") resetSignIn();
   }
 
   const verifyCode = (code: string) =>
     act(async (attempt) => {
-      const { clerk, signIn, signUp } = sdk;
-      if (codeBelongsTo === "signUp") {
+      const { isNew, signIn, signUp } = codeFor;
+      if (isNew) {
         await accepted(signUp.verifications.verifyEmailCode({ code }));
         return completeSignUp(attempt, signUp);
       }
@@ -223,7 +242,7 @@ export function createAccountFlow(deps: {
       const isTransfer =
         (!error || errorCode(error) === TRANSFER_CODE) &&
         (signIn.isTransferable ||
-          clerk.client?.signIn.firstFactorVerification.status === "transferable");
+          sdk.clerk.client?.signIn.firstFactorVerification.status === "transferable");
       if (error && !isTransfer) throw error;
       if (signIn.status === "complete") return complete(attempt, signIn);
       if (isTransfer) {
@@ -249,12 +268,8 @@ export function createAccountFlow(deps: {
 
   const resend = () =>
     act(async () => {
-      const { signIn, signUp } = sdk;
-      await accepted(
-        codeBelongsTo === "signUp"
-          ? signUp.verifications.sendEmailCode()
-          : signIn.emailCode.sendCode(),
-      );
+      const { isNew, signIn, signUp } = codeFor;
+      await accepted(isNew ? signUp.verifications.sendEmailCode() : signIn.emailCode.sendCode());
       set({ notice: ACCOUNT_MESSAGES.codeResent });
     });
 
@@ -264,8 +279,10 @@ export function createAccountFlow(deps: {
     leave();
     latestCall += 1;
     set({ error: null, notice: null, busy: false, step: "email" });
-    sdk.signIn.reset().catch(() => {});
+    resetSignIn();
   }
+
+  const resetSignIn = () => void sdk.signIn.reset().catch(() => {});
 
   async function startSso(provider: BrowserProvider) {
     if (browser.isClosed()) return openBrowserAgain();
@@ -307,12 +324,13 @@ export function createAccountFlow(deps: {
   async function openBrowser(attempt: AccountAttempt, provider: BrowserProvider) {
     // On a busy computer the first click comes before the SDK has loaded.
     if (!sdk.clerk.client) await withTimeLimit(loaded.promise);
-    await endLeftSession();
-    if (!attempts.isCurrent(attempt)) return;
-    await sdk.clerk.client?.signIn.authenticateWithRedirect({
-      strategy: `oauth_${provider}`,
-      redirectUrl: deps.redirectUrl,
-      redirectUrlComplete: deps.redirectUrl,
+    await besideNoSession(async () => {
+      if (!attempts.isCurrent(attempt)) return;
+      await sdk.clerk.client?.signIn.authenticateWithRedirect({
+        strategy: `oauth_${provider}`,
+        redirectUrl: deps.redirectUrl,
+        redirectUrlComplete: deps.redirectUrl,
+      });
     });
   }
 
@@ -369,9 +387,8 @@ export function createAccountFlow(deps: {
 /** Nothing on the present screen helps: the sign-in ends with its sentence. */
 class SignInEnded extends Error {}
 
-const accepted = async (call: Promise<SdkAnswer>) => assertAccepted(await withTimeLimit(call));
-
-function assertAccepted({ error }: SdkAnswer) {
+async function accepted(call: Promise<SdkAnswer>) {
+  const { error } = await withTimeLimit(call);
   if (error) throw error;
 }
 

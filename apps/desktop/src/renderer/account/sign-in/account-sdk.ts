@@ -52,6 +52,8 @@ export interface SdkUser {
   readonly primaryEmailAddress: { readonly emailAddress: string } | null;
   readonly emailAddresses: readonly { readonly emailAddress: string }[];
   readonly organizationMemberships: readonly { readonly organization: { readonly id: string } }[];
+  /** Reads all of it anew. */
+  reload(): Promise<unknown>;
 }
 
 export interface AccountClerk {
@@ -62,6 +64,7 @@ export interface AccountClerk {
     | {
         /** Those that the service knows of. */
         readonly signedInSessions: readonly object[];
+        reload(): Promise<unknown>;
         readonly signIn: {
           readonly firstFactorVerification: {
             readonly status: string | null;

@@ -1,11 +1,13 @@
-import type { AccountClerk } from "./account-sdk.ts";
+import type { AccountClerk, SdkUser } from "./account-sdk.ts";
 
 const DEFAULT_ORGANIZATION_NAME = "My crewlet";
 
-type OrganizationCalls = Pick<
-  AccountClerk,
-  "user" | "organization" | "setActive" | "createOrganization"
->;
+export type Member = Pick<SdkUser, "organizationMemberships">;
+
+interface OrganizationCalls
+  extends Pick<AccountClerk, "organization" | "setActive" | "createOrganization"> {
+  readonly user: Member | null;
+}
 
 /** Every HQ belongs to an organisation, so whoever signs in gets one to work in. */
 export async function ensureOrganization(

@@ -2,7 +2,7 @@ import type { AccountIdentity } from "../../../shared/account.ts";
 import { SessionChangedError } from "./account-messages.ts";
 import type { AccountClerk, SdkUser } from "./account-sdk.ts";
 import type { AccountAttempt, Attempts } from "./attempts.ts";
-import { ensureOrganization } from "./ensure-organization.ts";
+import { ensureOrganization, type Member } from "./ensure-organization.ts";
 import { withTimeLimit } from "./time-limit.ts";
 
 export interface Finisher {
@@ -29,33 +29,31 @@ export function createFinisher(deps: FinisherDeps): Finisher {
   let latest: { readonly attemptId: number; readonly run: Promise<void> } | null = null;
   /** A membership list lags behind, and a second try must not make a second organisation. */
   let created: { readonly userId: string; readonly orgId: string } | null = null;
+  /** The service has made one, perhaps, without its answer arriving. */
+  let isCreationUnanswered = false;
 
   const release = ({ id }: AccountAttempt) => {
     if (claimed === id) claimed = null;
   };
 
-  const userWithCreatedOrganization = (): SdkUser | null => {
+  const userWithCreatedOrganization = (): Member | null => {
     const { user } = clerk();
     if (!user || user.id !== created?.userId) return user ?? null;
     const { orgId: id } = created;
     const memberships = user.organizationMemberships;
     if (memberships.some(({ organization }) => organization.id === id)) return user;
-    return {
-      id: user.id,
-      primaryEmailAddress: user.primaryEmailAddress,
-      emailAddresses: user.emailAddresses,
-      organizationMemberships: [{ organization: { id } }, ...memberships],
-    };
+    return { organizationMemberships: [{ organization: { id } }, ...memberships] };
   };
 
-  async function complete(attempt: AccountAttempt, userId: string, sessionId: string) {
+  async function complete(attempt: AccountAttempt, owner: SdkUser, sessionId: string) {
     const assertCurrentSession = () => {
       const { user, session } = clerk();
-      const isSame = user?.id === userId && session?.id === sessionId;
+      const isSame = user?.id === owner.id && session?.id === sessionId;
       if (!isSame || !attempts.isCurrent(attempt) || !attempts.ownsActiveSession()) {
         throw new SessionChangedError();
       }
     };
+    if (isCreationUnanswered) await withTimeLimit(owner.reload());
     await ensureOrganization(
       {
         get user() {
@@ -65,16 +63,19 @@ export function createFinisher(deps: FinisherDeps): Finisher {
           return clerk().organization;
         },
         setActive: (choice) => withTimeLimit(clerk().setActive(choice)),
-        createOrganization: (start) =>
-          withTimeLimit(
+        createOrganization(start) {
+          isCreationUnanswered = true;
+          return withTimeLimit(
             // Its late answer still counts for the next try.
             clerk()
               .createOrganization(start)
               .then((organization) => {
-                created = { userId, orgId: organization.id };
+                isCreationUnanswered = false;
+                created = { userId: owner.id, orgId: organization.id };
                 return organization;
               }),
-          ),
+          );
+        },
       },
       assertCurrentSession,
     );
@@ -109,7 +110,7 @@ export function createFinisher(deps: FinisherDeps): Finisher {
         return Promise.resolve();
       }
       claimed = attempt.id;
-      const run = complete(attempt, user.id, session.id).then(deps.onDone, (error) =>
+      const run = complete(attempt, user, session.id).then(deps.onDone, (error) =>
         fail(attempt, error),
       );
       latest = { attemptId: attempt.id, run };

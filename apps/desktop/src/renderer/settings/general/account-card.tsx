@@ -16,8 +16,9 @@ export function AccountCard() {
   const signingOut = useWrite("Signing out", "We could not sign you out. Try again.");
   const isAway = useIsAccountAway();
 
-  // While a sign-out runs, the SDK knows of nobody for a moment.
-  const showsUser = auth.isSignedIn || signingOut.busy;
+  // A sign-in that was left before its end has no organisation yet, and the way to it ends it. While
+  // a sign-out runs, the SDK knows of nobody for a moment.
+  const showsUser = (auth.isSignedIn && auth.orgId) || signingOut.busy;
   const lastEmail = useRef(email);
   if (email) lastEmail.current = email;
   return (

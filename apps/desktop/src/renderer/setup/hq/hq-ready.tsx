@@ -23,7 +23,8 @@ export function HqReady({ initialName, onEvent }: HqReadyProps) {
     event.preventDefault();
     run(async () => {
       const newName = name.trim();
-      if (newName && newName !== initialName) await api().hqRename(newName);
+      // A name that could not be saved may have reached the account all the same.
+      if (newName && (newName !== initialName || error)) await api().hqRename(newName);
       track("setup_step", { step: "hq", result: "ok" });
       onEvent({ type: "hq-ready" });
     });

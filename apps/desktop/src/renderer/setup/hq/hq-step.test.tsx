@@ -57,8 +57,12 @@ test("an account without HQs gets one at once, with a name of the user's choice"
   await press("Continue");
   expect(screen.getByRole("alert").textContent).toBe("no network");
   expect(document.activeElement).toBe(name);
+  fireEvent.change(name, { target: { value: "Studio Mac" } });
   await press("Continue");
-  expect(called("hqRename").at(-1)).toEqual(["hqRename", "Attic Mac"]);
+  expect(called("hqRename")).toEqual([
+    ["hqRename", "Attic Mac"],
+    ["hqRename", "Studio Mac"],
+  ]);
   expect(onEvent).toHaveBeenCalledWith({ type: "hq-ready" });
 });
 
