@@ -64,7 +64,7 @@ export function commands({ chat, get, set, track, randomId, deleting, inner }: C
 
   async function unusedOrNew(
     agentId: string,
-    comingChat: MainChatReservation,
+    reservation: MainChatReservation,
   ): Promise<ConversationSummary> {
     await inner.whenFirstPageRead();
     if (!takesNewConversations(get())) throw new Error(HQ_OFFLINE_MESSAGE);
@@ -77,7 +77,7 @@ export function commands({ chat, get, set, track, randomId, deleting, inner }: C
         !projections[conversationKey(summary)]?.messages.size,
     );
     if (unused) return unused;
-    set({ comingChat });
+    set({ comingChat: { agentId, reservation } });
     return createOnce(agentId);
   }
 
