@@ -389,6 +389,21 @@ test("a model that is being saved can be taken back in another chat of its agent
   expect(screen.getByTitle("Change model (claude)")).toBeTruthy();
 });
 
+test("a model that the last HQ is still saving doesn't hold up the next one's", async () => {
+  const agentsUpdate = vi.fn<BridgeApi["agentsUpdate"]>(() => new Promise(() => {}));
+  const models = [{ value: "gemini", label: "Gemini", provider: "any" }];
+  const chat = await openChat({ agentsUpdate, modelsList: async () => ({ models }) });
+  for (const hq of [1, 2]) {
+    fireEvent.click(screen.getByTitle(/^Change model/));
+    fireEvent.click(screen.getByRole("option", { name: "Gemini" }));
+    await after(20);
+    expect(agentsUpdate).toHaveBeenCalledTimes(hq);
+    act(() => chat.emit("onHqSwitched"));
+    await after(20);
+    await show(plans);
+  }
+});
+
 test("a change that failed is told also to whoever has left the chat screen", async () => {
   let refuse = (_: unknown) => {};
   await openChat({

@@ -4,7 +4,7 @@ import { CHAT_ARCHIVE_CAPABILITY } from "../hq-state/hq-capabilities.ts";
 import { useHqCapability } from "../hq-state/use-hq-capability.ts";
 import { ArchivedChatBar } from "./archived-chat-bar.tsx";
 import { ChatComposer } from "./composer/composer.tsx";
-import { isChatComing, NO_CONVERSATION } from "./composer/conversation-drafts.ts";
+import { comingChatKey, NO_CONVERSATION } from "./composer/conversation-drafts.ts";
 import { type SelectedChat, useSelectedChat } from "./selected-chat.ts";
 
 const WRITE = "Type a message…";
@@ -13,14 +13,14 @@ const WRITE = "Type a message…";
 export function MessageBox({ fieldRef }: { fieldRef: RefObject<HTMLTextAreaElement | null> }) {
   const chat = useSelectedChat();
   const isOnline = useChatStore((state) => state.gatewayOnline);
-  const isComing = useChatStore(isChatComing);
+  const comingKey = useChatStore(comingChatKey);
   const archives = useHqCapability(CHAT_ARCHIVE_CAPABILITY);
 
-  if (isComing) {
+  if (comingKey) {
     return (
       <ChatComposer
         key="coming"
-        conversationKey={NO_CONVERSATION}
+        conversationKey={comingKey}
         isReplying={false}
         isEditable
         isReachable={false}

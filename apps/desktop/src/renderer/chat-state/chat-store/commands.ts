@@ -73,7 +73,7 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
 
   async function unusedOrNew(
     agentId: string,
-    comingChat: MainChatReservation,
+    reservation: MainChatReservation,
   ): Promise<ConversationSummary> {
     await inner.whenFirstPageRead();
     if (!takesNewConversations(get())) throw new Error(HQ_OFFLINE_MESSAGE);
@@ -87,7 +87,7 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
         !projections[conversationKey(summary)]?.messages.size,
     );
     if (unused) return unused;
-    set({ comingChat });
+    set({ comingChat: { agentId, reservation } });
     return createOnce(agentId);
   }
 

@@ -42,8 +42,11 @@ export interface ChatState extends ConversationRecords {
   readonly mainChatSurfaceActive: boolean;
   /** Grows with every claim to the selection, and as the chat screen comes and goes. */
   readonly mainChatSelectionGeneration: MainChatReservation;
-  /** The claim of the chat that the HQ is making. */
-  readonly comingChat: MainChatReservation | null;
+  /** The chat that the HQ is making, with its claim. */
+  readonly comingChat: {
+    readonly agentId: string;
+    readonly reservation: MainChatReservation;
+  } | null;
   /** The selected conversation's own sub-agents, in the HQ's order. */
   readonly subagents: readonly SubagentEntry[];
   /** How the last read of that list ended; null until one has. */

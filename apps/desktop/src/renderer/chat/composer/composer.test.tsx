@@ -95,20 +95,25 @@ test("the button sends too, and leaves the keyboard to the message box", async (
   expect(document.activeElement).toBe(messageBox());
 });
 
-test("what is typed while the HQ makes a new chat is meant for that one", async () => {
+test.each([false, true])("a coming chat gets what is typed for it (left: %s)", async (isLeft) => {
   const made = Promise.withResolvers<typeof plans>();
   const chat = await openChat({ chatCreateConversation: () => made.promise });
   write("To the old one");
-  act(() => void useChatStore.getState().createConversation("a1"));
-  await after(20);
+  const begin = async () => {
+    act(() => void useChatStore.getState().createConversation("a1"));
+    await after(20);
+  };
+  await begin();
   expect(messageBox().value).toBe("");
   messageBox().focus();
   write("Hello");
   await press("Enter");
-  const next = { ...plans, id: "c3", title: "New Conversation" };
+  if (isLeft) await show(dates);
+  const next = { ...plans, id: "c3", title: "New Conversation", lastSeq: 0 };
   chat.hq.c3 = bootstrap({}, next);
   await act(async () => made.resolve(next));
   await after(20);
+  if (isLeft) await begin();
   expect(messageBox().value).toBe("Hello");
   expect(chat.sent()).toEqual([]);
   await show(plans);

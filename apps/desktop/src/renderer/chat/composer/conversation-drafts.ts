@@ -1,9 +1,11 @@
 import type { MobileImage } from "../../../shared/chat-frames.ts";
 import type { ChatState } from "../../chat-state/chat-store/state.ts";
+import { isUnusedConversation } from "../../chat-state/chat-store/summaries.ts";
 import {
   type ConversationKey,
   conversationKey,
   draftOwner,
+  sameConversation,
 } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
@@ -12,7 +14,7 @@ import { type ComposerDraft, createDraft, type DraftStore } from "./draft.ts";
 import { attachmentFromMobileImage, mobileImage } from "./images.ts";
 import { holdUntilKnown } from "./late-arrival.ts";
 
-/** The message box also shows while no conversation is selected, or the new one is on its way. */
+/** The message box also shows while no conversation is selected. */
 export const NO_CONVERSATION: ConversationKey = "gateway:no-conversation";
 
 /** Until they are sent, their pictures last as long as the page. */
@@ -60,16 +62,26 @@ export function draftFor(conversation: ConversationKey): DraftStore {
 
 const messageKey = (conversation: ConversationKey) => draftKey(draftOwner(conversation), "message");
 
-/** A new chat was asked for, and the HQ is still making it: what is typed now is meant for that one. */
-export const isChatComing = ({ comingChat, mainChatSelectionGeneration }: ChatState): boolean =>
-  comingChat === mainChatSelectionGeneration;
+const nextChatWith = (agentId: string): ConversationKey => `gateway:next-with-${agentId}`;
 
-// The draft itself goes over, with the pictures that are still being read and what is said of them.
-useChatStore.subscribe((state, before) => {
-  const { selectedConversationRef: selected } = state;
-  if (!selected || selected === before.selectedConversationRef || !isChatComing(before)) return;
-  const draft = draftFor(NO_CONVERSATION);
-  const [oldKey, newKey] = [messageKey(NO_CONVERSATION), messageKey(conversationKey(selected))];
+/** A new chat was asked for, and the HQ is still making it: what is typed now is meant for that one. */
+export const comingChatKey = ({
+  comingChat,
+  mainChatSelectionGeneration,
+}: ChatState): ConversationKey | null =>
+  comingChat?.reservation === mainChatSelectionGeneration ? nextChatWith(comingChat.agentId) : null;
+
+// It is there when that chat is shown, also to whoever has looked at another one meanwhile. The draft
+// itself goes over, with the pictures that are still being read and what is said of them.
+useChatStore.subscribe(({ selectedConversationRef: selected, conversations }, before) => {
+  if (!selected || selected === before.selectedConversationRef) return;
+  const chat = conversations.find((summary) => sameConversation(summary, selected));
+  if (!chat || !isUnusedConversation(chat)) return;
+  const coming = nextChatWith(chat.agentId);
+  const draft = draftFor(coming);
+  const { text, images, reading, imageProblem } = draft.getState();
+  if (text === "" && images.length + reading === 0 && imageProblem === null) return;
+  const [oldKey, newKey] = [messageKey(coming), messageKey(conversationKey(selected))];
   drafts.delete(oldKey);
   keepDraft(oldKey, undefined);
   drafts.set(newKey, draft);

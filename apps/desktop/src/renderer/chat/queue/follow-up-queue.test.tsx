@@ -153,12 +153,16 @@ test("after a removal the focus goes to the next follow-up, then to the message 
   expect(screen.queryByRole("region", { name: "Follow Up queue" })).toBeNull();
 });
 
-test("a removal that failed is told also in another chat: the follow-up will go out", async () => {
+test("a removal can't be asked for twice, and one that failed is told also in another chat", async () => {
   let refuse = (_: unknown) => {};
   await openQueue({
     chatRemoveFollowUp: () => new Promise((_, reject) => (refuse = reject)),
   });
   await click("Remove Follow Up, position 1 of 2");
+  await show(dates);
+  await show(plans);
+  const remove = { name: "Remove Follow Up, position 1 of 2" };
+  expect(screen.getByRole<HTMLButtonElement>("button", remove).disabled).toBe(true);
   await show(dates);
   refuse(new Error("Busy"));
   await after(20);

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useState } from "react";
+import { type RefObject, useEffect } from "react";
 import { useShallow } from "zustand/react/shallow";
 import type { PendingInput } from "../../../shared/chat-frames.ts";
 import type { ConversationProjection } from "../../chat-state/projection/model.ts";
@@ -9,6 +9,7 @@ import { Button } from "../../ui/button.tsx";
 import { SectionHeading } from "../../ui/section-heading.tsx";
 import type { SelectedChat } from "../selected-chat.ts";
 import { takeFocus } from "../take-focus.ts";
+import { useUnderWay } from "../use-under-way.ts";
 import { reopenEdits, rescueEdits } from "./follow-up-editors.ts";
 import { FollowUpRow } from "./follow-up-row.tsx";
 
@@ -22,7 +23,7 @@ export function FollowUpQueue({ chat, messageBox }: FollowUpQueueProps) {
   const { key, ref } = chat;
   const items = useChatStore(useShallow(({ projections }) => followUps(projections[key])));
   const isPaused = useChatStore((state) => state.projections[key]?.queuePaused ?? false);
-  const [isResuming, setResuming] = useState(false);
+  const [isResuming, run] = useUnderWay(`resumption ${key}`);
   const [failure, say] = useRefusal("Changing a Follow Up");
 
   useEffect(() => {
@@ -34,11 +35,9 @@ export function FollowUpQueue({ chat, messageBox }: FollowUpQueueProps) {
 
   const report = (error: unknown) =>
     say(error === null ? null : ipcErrorMessage(error) || "Unable to update this Follow Up.");
-  const resume = async () => {
+  const resume = () => {
     report(null);
-    setResuming(true);
-    await useChatStore.getState().resumeFollowUps(ref).catch(report);
-    setResuming(false);
+    run(() => useChatStore.getState().resumeFollowUps(ref).catch(report));
   };
 
   if (items.length === 0 && !isPaused) return null;

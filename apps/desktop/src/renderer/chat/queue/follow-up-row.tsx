@@ -1,5 +1,5 @@
 import { Pencil, Sparkles, Trash2 } from "lucide-react";
-import { type RefObject, useMemo, useRef, useState } from "react";
+import { type RefObject, useMemo, useRef } from "react";
 import { flushSync } from "react-dom";
 import type { PendingInput } from "../../../shared/chat-frames.ts";
 import type { ConversationRef } from "../../../shared/conversations.ts";
@@ -12,6 +12,7 @@ import { sendDraft } from "../composer/draft.ts";
 import { attachmentFromMobileImage } from "../composer/images.ts";
 import { Thumbnails } from "../composer/thumbnails.tsx";
 import { takeFocus } from "../take-focus.ts";
+import { useUnderWay } from "../use-under-way.ts";
 import { FollowUpEditor } from "./follow-up-editor.tsx";
 import { closeEditor, editorKey, openEditor, useFollowUpEditors } from "./follow-up-editors.ts";
 
@@ -35,20 +36,20 @@ export function FollowUpRow({
   const { inputId, revision, state } = item;
   const editor = editorKey(conversationKey(conversation), inputId);
   const draft = useFollowUpEditors((editors) => editors[editor]?.draft);
-  const [isRemoving, setRemoving] = useState(false);
+  const [isRemoving, run] = useUnderWay(`removal ${editor}`);
   const row = useRef<HTMLLIElement>(null);
 
-  const remove = async () => {
+  const remove = () => {
     const next = row.current?.nextElementSibling;
     report(null);
-    setRemoving(true);
-    try {
-      await useChatStore.getState().removeFollowUp(conversation, inputId, revision);
-      takeFocus(editButton(next) ?? messageBox.current);
-    } catch (failure) {
-      report(failure);
-      setRemoving(false);
-    }
+    run(async () => {
+      try {
+        await useChatStore.getState().removeFollowUp(conversation, inputId, revision);
+        takeFocus(editButton(next) ?? messageBox.current);
+      } catch (failure) {
+        report(failure);
+      }
+    });
   };
   const close = () => {
     flushSync(() => closeEditor(editor));

@@ -7,7 +7,7 @@ import { deleteFailure } from "../../chat-state/chat-errors.ts";
 import { effortLabel } from "../../chat-state/effort.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
-import { createHqStore } from "../../hq-state/hq-store.ts";
+import { createHqStore, onHqSwitch } from "../../hq-state/hq-store.ts";
 import { untilKnown } from "../../lib/outcome-unknown.ts";
 import type { ModelOption } from "../../providers/model-options.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
@@ -71,7 +71,12 @@ export function ChatStrip({ children }: { children: ReactNode }) {
   );
 }
 
-const inTurn = createTurns();
+let inTurn = createTurns();
+// The next HQ doesn't wait for what the last one leaves unanswered.
+onHqSwitch(() => {
+  inTurn = createTurns();
+});
+
 /**
  * By agent, the model chosen last, until it is saved: of the choices that wait for their turn only
  * that one is. Whoever leaves the chat meanwhile finds it in all the agent's chats.

@@ -8,8 +8,8 @@ import {
   effortLabel,
 } from "../../chat-state/effort.ts";
 import { takeFocus } from "../take-focus.ts";
+import { useUnderWay } from "../use-under-way.ts";
 import { STRIP_TRIGGER_CLASS, StripList, StripOption } from "./strip-list.tsx";
-import { useUnderWay } from "./use-under-way.ts";
 
 type Effort = MobileEffort | null;
 

@@ -9,9 +9,9 @@ import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { untilKnown } from "../../lib/outcome-unknown.ts";
 import { DropdownMenu, type MenuEntry } from "../../ui/menu.tsx";
 import { showFailure } from "../toasts.tsx";
+import { useUnderWay } from "../use-under-way.ts";
 import { RemoteFolderDialog } from "./remote-folder-dialog.tsx";
 import { STRIP_TRIGGER_CLASS } from "./strip-list.tsx";
-import { useUnderWay } from "./use-under-way.ts";
 
 /** The folder that the agent works in, in all its chats. */
 export function ChatWorkspacePicker({ agent }: { agent: AgentRecord }) {
