@@ -345,12 +345,17 @@ describe("changes of a conversation", () => {
     const chat = chatHarness({
       chatRenameConversation: (_, revision, title) =>
         revision === 1 ? first.promise : Promise.resolve(row("c1", { revision: 3, title })),
+      chatArchiveConversation: async () => ({
+        ok: true,
+        conversation: row("c1", { revision: 4, status: "archived" }),
+      }),
       chatDeleteConversation: async () => {},
     });
     await chat.openChat();
     const changes = [
       chat.get().renameConversation(c1, "Plnas"),
       chat.get().renameConversation(c1, "Plans"),
+      chat.get().archiveConversation(c1, "menu"),
       chat.get().deleteConversation(c1),
     ];
     await settle();
@@ -359,7 +364,7 @@ describe("changes of a conversation", () => {
     expect(chat.callsOf("chatRenameConversation").map(([, , revision]) => revision)).toEqual([
       1, 2,
     ]);
-    expect(chat.callsOf("chatDeleteConversation")).toEqual([["chatDeleteConversation", c1, 3]]);
+    expect(chat.callsOf("chatDeleteConversation")).toEqual([["chatDeleteConversation", c1, 4]]);
   });
 
   it("knows the chat's revision after a change of its queue, which no other news follow", async () => {
