@@ -96,16 +96,26 @@ describe("the list", () => {
     expect(ids(chat.get().conversations)).toEqual(["c2", "c1"]);
   });
 
-  it("keeps a chat that began elsewhere while the first page was read", async () => {
+  it("knows better than a first page what happened while that was read", async () => {
     const chat = chatHarness();
+    const tell = (type: "changed" | "deleted", id: string) =>
+      chat.get().invalidateConversation({ type, conversation: { id, origin: "gateway" } });
+    chat.hq.conversations = [row("c1"), row("deleted"), row("older")];
+    await chat.get().loadConversations();
+
     const page = Promise.withResolvers<ReturnType<typeof listOf>>();
     chat.bridge.chatListConversations = () => page.promise;
     const read = chat.get().loadConversations();
-    chat.hq.conversations = [row("c1"), row("c2")];
-    await chat.get().invalidateConversation({ type: "changed", conversation: c2 });
-    page.resolve(listOf([row("c1")]));
+    const updatedAt = "2026-02-01T00:00:00.000Z";
+    chat.hq.conversations = [row("c1"), row("older", { revision: 2, updatedAt }), row("new")];
+    await Promise.all([
+      tell("changed", "older"),
+      tell("changed", "new"),
+      tell("deleted", "deleted"),
+    ]);
+    page.resolve(listOf([row("c1"), row("deleted")], "later"));
     await read;
-    expect(ids(chat.get().conversations)).toEqual(["c2", "c1"]);
+    expect(ids(chat.get().conversations)).toEqual(["older", "new", "c1"]);
   });
 
   it("keeps the later pages while the first one still leads to them", async () => {
