@@ -97,7 +97,6 @@ export const createGoalStore = () =>
           const send = () => api().goalCommand(id, request);
           const say = (reason: string) => setError(id, reason);
           const answer = await untilKnown(settleBySending(send), say);
-          reads.supersede(id);
           if (answer.ok) {
             setError(id, null);
             apply(id, answer.result.snapshot);
@@ -106,7 +105,7 @@ export const createGoalStore = () =>
           const { error: refusal, message } = answer;
           if (refusal?.snapshot) apply(id, refusal.snapshot);
           setError(id, refusal ? goalErrorSentence(refusal.reason, refusal.message) : message);
-          if (refusal?.reason === "revision_conflict" && !refusal.snapshot) await get().load(id);
+          if (refusal?.reason === "revision_conflict" && !refusal.snapshot) await reads.refresh(id);
         } catch (error) {
           reads.supersede(id);
           setError(id, ipcErrorMessage(error));

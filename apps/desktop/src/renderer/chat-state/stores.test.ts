@@ -1,6 +1,12 @@
 import { describe, expect, it, vi } from "vitest";
 import type { AgentRecord } from "../../shared/agents.ts";
-import type { GoalRecord, GoalSnapshot, NeedsYouItem, RoutineRecord } from "../../shared/work.ts";
+import type {
+  GoalCommandAnswer,
+  GoalRecord,
+  GoalSnapshot,
+  NeedsYouItem,
+  RoutineRecord,
+} from "../../shared/work.ts";
 import { agentListStatus, createAgentsStore } from "../hq-state/agents-store.ts";
 import { useNeedsYouStore } from "../hq-state/needs-you-store.ts";
 import { createWorkStore } from "../hq-state/work-store.ts";
@@ -37,6 +43,24 @@ describe("goals", () => {
     await late;
     expect(getState().snapshots.c1).toEqual(snapshot(3, 2));
     expect(calls.at(-1)?.[2]).toMatchObject({ goalId: "g1", expectedControlRevision: 1 });
+  });
+
+  it("show what has happened since a command whose answer is late", async () => {
+    const answer = Promise.withResolvers<GoalCommandAnswer>();
+    const news = Promise.withResolvers<GoalSnapshot>();
+    const reads = [Promise.resolve(snapshot(1)), news.promise];
+    installFakeBridge({
+      goalGet: () => reads.shift() ?? failure("Too many reads"),
+      goalCommand: () => answer.promise,
+    });
+    const { getState } = createGoalStore();
+    await getState().load("c1");
+    const command = getState().command("c1", { type: "resume" });
+    getState().refreshForConversation("c1");
+    answer.resolve({ ok: true, result: { snapshot: snapshot(2) } });
+    await command;
+    news.resolve(snapshot(3));
+    await vi.waitFor(() => expect(getState().snapshots.c1?.cursor).toBe(3));
   });
 
   it("are read again after a conflict, and keep the refusal on show", async () => {

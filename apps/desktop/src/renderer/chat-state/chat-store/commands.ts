@@ -23,26 +23,43 @@ import { isIdle, isUnusedConversation, summaryOf, takesNewConversations } from "
 /** Nothing changes here before the HQ has answered; then its answer is taken in. */
 export function commands({ chat, get, set, track, randomId, leaving, inner }: ChatContext) {
   /** The latest change of each chat that is on its way. */
-  const changing = new Map<ConversationKey, Promise<void>>();
+  const changing = new Map<ConversationKey, Promise<unknown>>();
 
-  /**
-   * One after the other: a change names the revision that the one before has left. Every failed one
-   * may tell that the HQ is gone, or hold its newer copy.
-   */
-  async function change(ref: ConversationRef, command: () => Promise<void>): Promise<void> {
+  /** One after the other: a change names the revision that the one before has left. */
+  async function inTurn<Answer>(
+    ref: ConversationRef,
+    command: () => Promise<Answer>,
+  ): Promise<Answer> {
     const key = conversationKey(ref);
     const running = changing.get(key)?.then(command, command) ?? command();
     changing.set(key, running);
     try {
-      await running;
-    } catch (error) {
-      inner.adoptConflict(ref, error);
-      inner.handleApiError(error);
-      throw error;
+      return await running;
     } finally {
       if (changing.get(key) === running) changing.delete(key);
     }
   }
+
+  /** Every failed one may tell that the HQ is gone, or hold its newer copy. */
+  const change = (ref: ConversationRef, command: () => Promise<void>): Promise<void> =>
+    inTurn(ref, () =>
+      command().catch((error) => {
+        inner.adoptConflict(ref, error);
+        inner.handleApiError(error);
+        throw error;
+      }),
+    );
+
+  /** Into the archive, or out of it. */
+  const move = (
+    ref: ConversationRef,
+    send: (ref: ConversationRef) => Promise<ArchiveResult>,
+  ): Promise<ArchiveResult> =>
+    inTurn(ref, async () => {
+      const answer = await send(ref);
+      if (answer.ok) inner.reconcile(answer.conversation);
+      return answer;
+    });
 
   function whileLeaving<Answer>(
     ref: ConversationRef,
@@ -168,18 +185,16 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
 
     async archiveConversation(ref, source) {
       const reservation = get().mainChatSelectionGeneration;
-      const answer = await whileLeaving(ref, () => chat.chatArchiveConversation(ref));
+      const answer = await whileLeaving(ref, () => move(ref, chat.chatArchiveConversation));
       if (!answer.ok) return refusalSentence(answer);
-      inner.reconcile(answer.conversation);
       track("chat_archived", { source });
       await leaveArchived(answer.conversation, reservation);
       return null;
     },
 
     async restoreConversation(ref, source) {
-      const answer = await chat.chatRestoreConversation(ref);
+      const answer = await move(ref, chat.chatRestoreConversation);
       if (!answer.ok) return refusalSentence(answer);
-      inner.reconcile(answer.conversation);
       track("chat_restored", { source });
       // An archived conversation is held without a live link.
       await inner.reopenForOwners(ref);

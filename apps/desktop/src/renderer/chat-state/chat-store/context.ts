@@ -83,6 +83,9 @@ export interface InnerOperations {
   /** Opens a conversation again that owners hold without a live link; false where there is none. */
   reopenForOwners(ref: ConversationRef): Promise<boolean>;
   purgeConversation(ref: ConversationRef): void;
+  /** How many purges there have been. */
+  purgeCount(): number;
+  /** How many there were with the conversation's own last one; 0 before that. */
   purgeCountOf(key: ConversationKey): number;
 
   // Reopening

@@ -96,16 +96,26 @@ describe("the list", () => {
     expect(ids(chat.get().conversations)).toEqual(["c2", "c1"]);
   });
 
-  it("keeps a chat that began elsewhere while the first page was read", async () => {
+  it("knows better than a first page what happened while that was read", async () => {
     const chat = chatHarness();
+    const tell = (type: "changed" | "deleted", id: string) =>
+      chat.get().invalidateConversation({ type, conversation: { id, origin: "gateway" } });
+    chat.hq.conversations = [row("c1"), row("deleted"), row("older")];
+    await chat.get().loadConversations();
+
     const page = Promise.withResolvers<ReturnType<typeof listOf>>();
     chat.bridge.chatListConversations = () => page.promise;
     const read = chat.get().loadConversations();
-    chat.hq.conversations = [row("c1"), row("c2")];
-    await chat.get().invalidateConversation({ type: "changed", conversation: c2 });
-    page.resolve(listOf([row("c1")]));
+    const updatedAt = "2026-02-01T00:00:00.000Z";
+    chat.hq.conversations = [row("c1"), row("older", { revision: 2, updatedAt }), row("new")];
+    await Promise.all([
+      tell("changed", "older"),
+      tell("changed", "new"),
+      tell("deleted", "deleted"),
+    ]);
+    page.resolve(listOf([row("c1"), row("deleted")], "later"));
     await read;
-    expect(ids(chat.get().conversations)).toEqual(["c2", "c1"]);
+    expect(ids(chat.get().conversations)).toEqual(["older", "new", "c1"]);
   });
 
   it("keeps the later pages while the first one still leads to them", async () => {
@@ -345,12 +355,17 @@ describe("changes of a conversation", () => {
     const chat = chatHarness({
       chatRenameConversation: (_, revision, title) =>
         revision === 1 ? first.promise : Promise.resolve(row("c1", { revision: 3, title })),
+      chatArchiveConversation: async () => ({
+        ok: true,
+        conversation: row("c1", { revision: 4, status: "archived" }),
+      }),
       chatDeleteConversation: async () => {},
     });
     await chat.openChat();
     const changes = [
       chat.get().renameConversation(c1, "Plnas"),
       chat.get().renameConversation(c1, "Plans"),
+      chat.get().archiveConversation(c1, "menu"),
       chat.get().deleteConversation(c1),
     ];
     await settle();
@@ -359,7 +374,7 @@ describe("changes of a conversation", () => {
     expect(chat.callsOf("chatRenameConversation").map(([, , revision]) => revision)).toEqual([
       1, 2,
     ]);
-    expect(chat.callsOf("chatDeleteConversation")).toEqual([["chatDeleteConversation", c1, 3]]);
+    expect(chat.callsOf("chatDeleteConversation")).toEqual([["chatDeleteConversation", c1, 4]]);
   });
 
   it("knows the chat's revision after a change of its queue, which no other news follow", async () => {

@@ -41,10 +41,19 @@ export function lists(context: ChatContext) {
   let firstPage = 0;
   let reading: Promise<void> | null = null;
 
+  /** Without the chats that were deleted while it was on its way. */
+  async function readPage(cursor?: string): Promise<ConversationListResult> {
+    const purges = inner.purgeCount();
+    const page = await chat.chatListConversations(cursor);
+    const isThere = (row: ConversationSummary) =>
+      inner.purgeCountOf(conversationKey(row)) <= purges;
+    return { ...page, items: page.items.filter(isThere) };
+  }
+
   async function readFirstPage(request: number): Promise<void> {
-    const before = new Set(get().conversations.map(conversationKey));
+    const before = new Map(get().conversations.map((row) => [conversationKey(row), row.revision]));
     try {
-      const page = await chat.chatListConversations();
+      const page = await readPage();
       if (request !== firstPage) return;
       const apart = missingOnes(get(), page, before);
       const older = olderOnes(get(), page);
@@ -156,7 +165,7 @@ export function lists(context: ChatContext) {
       if (nextConversationCursor === null || reading) return;
       const request = firstPage;
       try {
-        const page = await chat.chatListConversations(nextConversationCursor);
+        const page = await readPage(nextConversationCursor);
         if (request !== firstPage) return;
         set((state) => ({
           conversations: mergeConversations(state.conversations, page.items),
@@ -253,19 +262,20 @@ export function lists(context: ChatContext) {
 
 /**
  * The chats that the user has open but the first page doesn't reach: without its row nothing can be
- * written in a chat. And those that the page can't know of, since they came while it was read. They
- * stay in the list, and the HQ is asked for each by itself.
+ * written in a chat. And those that came or changed while it was read, which may have moved them onto
+ * it. They stay in the list, and the HQ is asked for each by itself.
  */
 function missingOnes(
   { conversations, openTabKeys, conversationOwnersByConversation }: ChatStore,
   { items, nextCursor }: ConversationListResult,
-  before: ReadonlySet<ConversationKey>,
+  before: ReadonlyMap<ConversationKey, number>,
 ): readonly ConversationSummary[] {
   const listed = new Set(items.map(conversationKey));
   return conversations.filter((row) => {
     const key = conversationKey(row);
     const isOpen = openTabKeys.includes(key) || key in conversationOwnersByConversation;
-    return !listed.has(key) && (!before.has(key) || (isOpen && nextCursor !== null));
+    const isNews = before.get(key) !== row.revision;
+    return !listed.has(key) && (isNews || (isOpen && nextCursor !== null));
   });
 }
 

@@ -15,6 +15,7 @@ import type { ChatActions, ChatState } from "./state.ts";
 export function selection(context: ChatContext) {
   const { chat, get, set, inner } = context;
   const purgeCounts = new Map<ConversationKey, number>();
+  let purges = 0;
   /** Tells one showing of the chat screen from the next, which may begin before it ends. */
   let surface = 0;
 
@@ -118,7 +119,8 @@ export function selection(context: ChatContext) {
         const next = selectedAfterRemoval(before, key, openTabKeys);
         const isLinked = key in before.projections && inner.isHeld(key);
 
-        purgeCounts.set(key, (purgeCounts.get(key) ?? 0) + 1);
+        purges += 1;
+        purgeCounts.set(key, purges);
         inner.cancelReopen(key);
         inner.clearConnectionIssueFor(key);
         set((state) => ({
@@ -135,6 +137,7 @@ export function selection(context: ChatContext) {
       },
 
       purgeCountOf: (key) => purgeCounts.get(key) ?? 0,
+      purgeCount: () => purges,
 
       followSelectionSwitch(previous) {
         if (keyOrNull(previous) === keyOrNull(get().selectedConversationRef)) return;
