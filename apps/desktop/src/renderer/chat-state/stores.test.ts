@@ -4,7 +4,7 @@ import type { GoalRecord, GoalSnapshot, NeedsYouItem, RoutineRecord } from "../.
 import { agentListStatus, createAgentsStore } from "../hq-state/agents-store.ts";
 import { useNeedsYouStore } from "../hq-state/needs-you-store.ts";
 import { createWorkStore } from "../hq-state/work-store.ts";
-import { installFakeBridge } from "../testing/fake-bridge.ts";
+import { answerLost, installFakeBridge } from "../testing/fake-bridge.ts";
 import { createGoalStore } from "./goal-store.ts";
 import { createThreadStore } from "./thread-store.ts";
 
@@ -263,6 +263,17 @@ describe("agents", () => {
     slow.resolve([agent]);
     await overtaken;
     expect(agentListStatus(getState())).toBe("empty");
+  });
+
+  it("are known to work in the HQ's own folder again although the answer was lost", async () => {
+    const config = { workspace: "/hq/workspaces/a1" };
+    installFakeBridge({
+      agentsUpdate: () => Promise.reject(answerLost()),
+      agentsList: async () => [{ ...agent, config }],
+    });
+    const { getState } = createAgentsStore();
+    await getState().updateAgent("a1", { workspace: "" });
+    expect(getState().agents).toMatchObject([{ config }]);
   });
 
   it("are counted as deleted once the HQ has removed them", async () => {

@@ -11,6 +11,7 @@ import { forgetDrafts } from "./drafts.ts";
 import { holdList } from "./hq-list.ts";
 import { createHqStore } from "./hq-store.ts";
 import { settle } from "./settle.ts";
+import { customWorkspace } from "./workspace.ts";
 
 export interface AgentsStore {
   /** In the HQ's order. */
@@ -95,8 +96,12 @@ export const createAgentsStore = () =>
 
 export const useAgentsStore = createAgentsStore();
 
-const holds = (agent: AgentRecord, { name, ...config }: AgentPatch): boolean =>
-  (name === undefined || agent.name === name) && includes(agent.config, config);
+function holds({ id, name, config }: AgentRecord, patch: AgentPatch): boolean {
+  const { name: newName = name, workspace = config?.workspace, ...rest } = patch;
+  // Where none was chosen the HQ names the folder that it made.
+  const hasFolder = customWorkspace(workspace, id) === customWorkspace(config?.workspace, id);
+  return newName === name && hasFolder && includes(config, rest);
+}
 
 /** A disabled agent keeps its chats and takes no new ones. */
 export const isActiveAgent = ({ status }: AgentRecord): boolean =>
