@@ -14,6 +14,7 @@ import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 import { goneText } from "../use-open-forms.ts";
 import {
   changesOf,
+  everyUnitOf,
   initialState,
   type RoutineEdit,
   type RoutineFormState,
@@ -63,12 +64,14 @@ export function RoutineForm(props: RoutineFormProps) {
   }));
   const draft = useDraft(`agent:${agentId}`, routineDraft(routine), initial);
   const state = draft.value;
+  const [everyUnit] = useState(everyUnitOf(state));
+  const units = { ...zones, everyUnit };
   const { busy, failure, run } = useWrite(`${state.title || "The routine"} could not be saved`);
   // A save begins by reading what the HQ holds by now.
   const isSaving = busy || pending;
   // What is missing is said once it was missed, and no longer than it is.
   const [isTried, setTried] = useState(false);
-  const readEdit = () => routineEdit(state, routine && initial, zones, Date.now());
+  const readEdit = () => routineEdit(state, routine && initial, units, Date.now());
   const fault = isTried && readEdit();
   const change = (fields: Partial<RoutineFormState>) => draft.write({ ...state, ...fields });
 
@@ -85,7 +88,7 @@ export function RoutineForm(props: RoutineFormProps) {
     const routines = (await api().routinesList(agentId))?.items;
     const now = routines?.find(({ id }) => id === opened.id) ?? opened;
     const held = initialState(now, timeZone);
-    const edit = routineEdit(draft.over(held), held, zones, Date.now());
+    const edit = routineEdit(draft.over(held), held, units, Date.now());
     if (typeof edit === "string") throw new Error(edit);
     const changes = changesOf(edit, held);
     if (Object.keys(changes).length > 0) await onSubmit(edit, changes);
@@ -123,7 +126,7 @@ export function RoutineForm(props: RoutineFormProps) {
             {timeZoneInWords(zones.zone)}). The agent set it; it cannot be changed here.
           </p>
         ) : (
-          <ScheduleFields state={state} {...zones} onChange={change} />
+          <ScheduleFields state={state} {...units} onChange={change} />
         )}
       </Choice>
       <Choice label="Results go to">

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, it } from "vitest";
+import { afterEach, expect, it, vi } from "vitest";
 import type { RoutineRecord } from "../../../shared/work.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
@@ -61,6 +61,35 @@ it("no “Cancel” is offered while a save still reads what the HQ holds by now
   press("Save routine");
   await screen.findByRole("button", { name: "Saving…" });
   expect(screen.getByRole<HTMLButtonElement>("button", { name: "Cancel" }).disabled).toBe(true);
+});
+
+it.each([
+  ["minutes", 90, 120, "45", 45],
+  ["hours", 120, 90, "20", 1200],
+])("an interval in %s keeps its unit when it was changed elsewhere meanwhile", async (...row) => {
+  const [unit, opened, now, typed, everyMinutes] = row;
+  const routine = (everyMinutes: number) => {
+    const schedule = { kind: "interval", everyMinutes };
+    return { id: unit, title: "Brief", instructions: "Sum up.", schedule, state: "active" };
+  };
+  const { calls } = installFakeBridge({
+    routinesList: async () => ({ items: [routine(now) as RoutineRecord] }),
+  });
+  render(<RoutinesCard view={view} routines={[routine(opened) as RoutineRecord]} />);
+  await openEditor("Brief");
+  fireEvent.change(screen.getByLabelText(/^Every/, { selector: "input" }), {
+    target: { value: typed },
+  });
+  press("Save routine");
+  await screen.findByText(/^This was changed elsewhere meanwhile/);
+  press("Save routine");
+  await vi.waitFor(() =>
+    expect(calls).toContainEqual([
+      "routinePatch",
+      unit,
+      { schedule: { kind: "interval", everyMinutes } },
+    ]),
+  );
 });
 
 it("a routine that is deleted elsewhere leaves its open form with what was typed", async () => {
