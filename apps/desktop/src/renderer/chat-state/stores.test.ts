@@ -1,7 +1,7 @@
 import { describe, expect, it, vi } from "vitest";
 import type { AgentRecord } from "../../shared/agents.ts";
 import type { GoalRecord, GoalSnapshot, NeedsYouItem, RoutineRecord } from "../../shared/work.ts";
-import { agentListStatus, createAgentsStore } from "../hq-state/agents-store.ts";
+import { type AgentsStore, agentListStatus, createAgentsStore } from "../hq-state/agents-store.ts";
 import { useNeedsYouStore } from "../hq-state/needs-you-store.ts";
 import { createWorkStore } from "../hq-state/work-store.ts";
 import { answerLost, installFakeBridge } from "../testing/fake-bridge.ts";
@@ -265,15 +265,28 @@ describe("agents", () => {
     expect(agentListStatus(getState())).toBe("empty");
   });
 
-  it("are known to work in the HQ's own folder again although the answer was lost", async () => {
-    const config = { workspace: "/hq/workspaces/a1" };
+  it.each<[string, (store: AgentsStore) => Promise<void>, Partial<AgentRecord>]>([
+    [
+      "to work in the HQ's own folder",
+      ({ updateAgent }) => updateAgent("a1", { workspace: "" }),
+      { config: { workspace: "/hq/workspaces/a1" } },
+    ],
+    [
+      "to have all plugins",
+      ({ updateAgent }) => updateAgent("a1", { plugins: null }),
+      { config: { model: "m" } },
+    ],
+    ["to be on", ({ enableAgent }) => enableAgent("a1"), { status: "registered" }],
+  ])("are known %s again although the answer was lost", async (_, change, listed) => {
+    const lost = () => Promise.reject(answerLost());
     installFakeBridge({
-      agentsUpdate: () => Promise.reject(answerLost()),
-      agentsList: async () => [{ ...agent, config }],
+      agentsUpdate: lost,
+      agentsEnable: lost,
+      agentsList: async () => [{ ...agent, ...listed }],
     });
     const { getState } = createAgentsStore();
-    await getState().updateAgent("a1", { workspace: "" });
-    expect(getState().agents).toMatchObject([{ config }]);
+    await change(getState());
+    expect(getState().agents).toMatchObject([listed]);
   });
 
   it("are counted as deleted once the HQ has removed them", async () => {

@@ -47,10 +47,12 @@ export const createAgentsStore = () =>
         agents.map((agent) => (agent.id === id ? saved : agent)),
     });
 
-    const setStatus = (id: string, status: AgentRecord["status"], send: () => Promise<void>) =>
+    const setStatus = (id: string, status: "active" | "disabled", send: () => Promise<void>) =>
       change({
         send,
-        find: (agents) => agents.some((agent) => agent.id === id && agent.status === status),
+        // One that is on may also be listed as "registered".
+        find: (agents) =>
+          agents.some((agent) => agent.id === id && isActiveAgent(agent) === (status === "active")),
         apply: (agents) => agents.map((agent) => (agent.id === id ? { ...agent, status } : agent)),
       });
 
@@ -100,7 +102,9 @@ function holds({ id, name, config }: AgentRecord, patch: AgentPatch): boolean {
   const { name: newName = name, workspace = config?.workspace, ...rest } = patch;
   // Where none was chosen the HQ names the folder that it made.
   const hasFolder = customWorkspace(workspace, id) === customWorkspace(config?.workspace, id);
-  return newName === name && hasFolder && includes(config, rest);
+  // These are left out, or null, where all are meant.
+  const scope = { plugins: null, providers: null };
+  return newName === name && hasFolder && includes({ ...scope, ...config }, rest);
 }
 
 /** A disabled agent keeps its chats and takes no new ones. */
