@@ -136,6 +136,15 @@ describe("an agent's work", () => {
     await expect(getState().setLimit("a1", { dailyLimitUsd: 0 })).rejects.toThrow("Too low");
     await expect(getState().deleteRoutine("a1", "r1")).rejects.toThrow("Busy");
   });
+
+  it("has no routine left to delete where somebody else was faster", async () => {
+    installFakeBridge({
+      routineDelete: () => failure("The routine doesn't exist."),
+      routinesList: async () => ({ items: [] }),
+    });
+    const { getState } = createWorkStore();
+    await expect(getState().deleteRoutine("a1", "r1")).resolves.toBeUndefined();
+  });
 });
 
 describe("threads", () => {
