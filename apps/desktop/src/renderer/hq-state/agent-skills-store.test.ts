@@ -148,7 +148,8 @@ it("a skill before a plugin's of the same name comes and goes although the answe
     throw answerLost();
   };
   installFakeBridge({
-    skillsList: async () => [skill],
+    // What stands there by the time of the answer.
+    skillsList: () => Promise.resolve().then(() => [skill]),
     skillsGet: async () => skill,
     skillsGetConfig: async () => ({ paths: [] }),
     skillsInstall: leaving(skillOf("x")),

@@ -62,8 +62,9 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
   /** The HQ decides the name: with the answer lost, the skill is the one that is new. */
   async function installed(agentId: string, source: string, name?: string): Promise<void> {
     const keys = async () => (await api().skillsList(agentId)).map(skillKey);
-    // What the page holds may be another agent's, or older than the last install.
-    const before = keys().catch(() => null);
+    // What the page holds may be another agent's, or older than the last install. A list that is read
+    // while the install runs may hold its skill already.
+    const before = await keys().catch(() => null);
     const installing = settle(
       () =>
         api()
@@ -71,10 +72,7 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
           .catch((failure) => {
             throw installFailure(failure, source);
           }),
-      async () => {
-        const [known, now] = [await before, await keys()];
-        return known !== null && now.some((skill) => !known.includes(skill));
-      },
+      async () => before !== null && (await keys()).some((skill) => !before.includes(skill)),
     );
     await untilKnown(installing, sayer(agentId));
   }
