@@ -53,6 +53,7 @@ test("skills are edited and installed, and one agent's never pass for another's"
   await expect.poll(() => sent(/^PATCH .*skills\/config/)).toEqual([{ paths: ["/a", "/b"] }]);
 
   await mainButton(page, /^tidy-dates/).click();
+  playTrial(home.data, { http: [{ route: "DELETE *", loseAnswer: true, times: 1 }] });
   await mainButton(page, "Retire").first().click();
   await expect.poll(() => mainButton(page, "Retire").count()).toBe(2);
 

@@ -7,10 +7,10 @@ import type {
   NeedsYouItem,
   RoutineRecord,
 } from "../../shared/work.ts";
-import { agentListStatus, createAgentsStore } from "../hq-state/agents-store.ts";
+import { type AgentsStore, agentListStatus, createAgentsStore } from "../hq-state/agents-store.ts";
 import { useNeedsYouStore } from "../hq-state/needs-you-store.ts";
 import { createWorkStore } from "../hq-state/work-store.ts";
-import { installFakeBridge } from "../testing/fake-bridge.ts";
+import { answerLost, installFakeBridge } from "../testing/fake-bridge.ts";
 import { createGoalStore } from "./goal-store.ts";
 import { createThreadStore } from "./thread-store.ts";
 
@@ -160,6 +160,15 @@ describe("an agent's work", () => {
     await expect(getState().setLimit("a1", { dailyLimitUsd: 0 })).rejects.toThrow("Too low");
     await expect(getState().deleteRoutine("a1", "r1")).rejects.toThrow("Busy");
   });
+
+  it("has no routine left to delete where somebody else was faster", async () => {
+    installFakeBridge({
+      routineDelete: () => failure("The routine doesn't exist."),
+      routinesList: async () => ({ items: [] }),
+    });
+    const { getState } = createWorkStore();
+    await expect(getState().deleteRoutine("a1", "r1")).resolves.toBeUndefined();
+  });
 });
 
 describe("threads", () => {
@@ -287,6 +296,30 @@ describe("agents", () => {
     slow.resolve([agent]);
     await overtaken;
     expect(agentListStatus(getState())).toBe("empty");
+  });
+
+  it.each<[string, (store: AgentsStore) => Promise<void>, Partial<AgentRecord>]>([
+    [
+      "to work in the HQ's own folder",
+      ({ updateAgent }) => updateAgent("a1", { workspace: "" }),
+      { config: { workspace: "/hq/workspaces/a1" } },
+    ],
+    [
+      "to have all plugins",
+      ({ updateAgent }) => updateAgent("a1", { plugins: null }),
+      { config: { model: "m" } },
+    ],
+    ["to be on", ({ enableAgent }) => enableAgent("a1"), { status: "registered" }],
+  ])("are known %s again although the answer was lost", async (_, change, listed) => {
+    const lost = () => Promise.reject(answerLost());
+    installFakeBridge({
+      agentsUpdate: lost,
+      agentsEnable: lost,
+      agentsList: async () => [{ ...agent, ...listed }],
+    });
+    const { getState } = createAgentsStore();
+    await change(getState());
+    expect(getState().agents).toMatchObject([listed]);
   });
 
   it("are counted as deleted once the HQ has removed them", async () => {

@@ -140,6 +140,28 @@ it.each([
   expect([skillsInstall.mock.calls.length, store().picker]).toEqual([calls, null]);
 });
 
+it("a skill before a plugin's of the same name comes and goes although the answers are lost", async () => {
+  const ofPlugin: SkillRecord = { ...skillOf("x"), source: "plugin", editable: false };
+  let skill = ofPlugin;
+  const leaving = (now: SkillRecord) => async () => {
+    skill = now;
+    throw answerLost();
+  };
+  installFakeBridge({
+    // What stands there by the time of the answer.
+    skillsList: () => Promise.resolve().then(() => [skill]),
+    skillsGet: async () => skill,
+    skillsGetConfig: async () => ({ paths: [] }),
+    skillsInstall: leaving(skillOf("x")),
+    skillsRemove: leaving(ofPlugin),
+  });
+  await store().load("a");
+  await store().install("a", "git:o/x");
+  expect(store().skills).toEqual([skillOf("x")]);
+  await store().remove("a", "x");
+  expect(store().skills).toEqual([ofPlugin]);
+});
+
 it("an install whose answer was lost isn't taken for the one before it", async () => {
   const names = ["old"];
   installFakeBridge({

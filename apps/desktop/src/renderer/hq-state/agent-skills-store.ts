@@ -61,9 +61,10 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
 
   /** The HQ decides the name: with the answer lost, the skill is the one that is new. */
   async function installed(agentId: string, source: string, name?: string): Promise<void> {
-    const names = async () => (await api().skillsList(agentId)).map((skill) => skill.name);
-    // What the page holds may be another agent's, or older than the last install.
-    const before = names().catch(() => null);
+    const keys = async () => (await api().skillsList(agentId)).map(skillKey);
+    // What the page holds may be another agent's, or older than the last install. A list that is read
+    // while the install runs may hold its skill already.
+    const before = await keys().catch(() => null);
     const installing = settle(
       () =>
         api()
@@ -71,10 +72,7 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
           .catch((failure) => {
             throw installFailure(failure, source);
           }),
-      async () => {
-        const [known, now] = [await before, await names()];
-        return known !== null && now.some((skill) => !known.includes(skill));
-      },
+      async () => before !== null && (await keys()).some((skill) => !before.includes(skill)),
     );
     await untilKnown(installing, sayer(agentId));
   }
@@ -92,7 +90,11 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
       remove(
         agentId,
         () => api().skillsRemove(agentId, name),
-        async () => (await api().skillsGet(agentId, name)) === null,
+        async () => {
+          // It may have stood before a plugin's skill of the same name.
+          const now = await api().skillsGet(agentId, name);
+          return !now || !isEditable(now);
+        },
       ),
 
     async edit(agentId, name, textFrom) {
@@ -174,6 +176,9 @@ export const useAgentSkillsStore = createHqStore<AgentSkillsStore>((set, get) =>
     },
   };
 });
+
+/** Skills of different sources may share a name. */
+export const skillKey = ({ source, name }: SkillRecord): string => `${source}/${name}`;
 
 export const isEditable = ({ editable, source }: SkillRecord): boolean =>
   editable && source !== "plugin";

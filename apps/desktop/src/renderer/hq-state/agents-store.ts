@@ -11,6 +11,7 @@ import { forgetDrafts } from "./drafts.ts";
 import { holdList } from "./hq-list.ts";
 import { createHqStore } from "./hq-store.ts";
 import { settle } from "./settle.ts";
+import { customWorkspace } from "./workspace.ts";
 
 export interface AgentsStore {
   /** In the HQ's order. */
@@ -46,10 +47,12 @@ export const createAgentsStore = () =>
         agents.map((agent) => (agent.id === id ? saved : agent)),
     });
 
-    const setStatus = (id: string, status: AgentRecord["status"], send: () => Promise<void>) =>
+    const setStatus = (id: string, status: "active" | "disabled", send: () => Promise<void>) =>
       change({
         send,
-        find: (agents) => agents.some((agent) => agent.id === id && agent.status === status),
+        // One that is on may also be listed as "registered".
+        find: (agents) =>
+          agents.some((agent) => agent.id === id && isActiveAgent(agent) === (status === "active")),
         apply: (agents) => agents.map((agent) => (agent.id === id ? { ...agent, status } : agent)),
       });
 
@@ -95,8 +98,14 @@ export const createAgentsStore = () =>
 
 export const useAgentsStore = createAgentsStore();
 
-const holds = (agent: AgentRecord, { name, ...config }: AgentPatch): boolean =>
-  (name === undefined || agent.name === name) && includes(agent.config, config);
+function holds({ id, name, config }: AgentRecord, patch: AgentPatch): boolean {
+  const { name: newName = name, workspace = config?.workspace, ...rest } = patch;
+  // Where none was chosen the HQ names the folder that it made.
+  const hasFolder = customWorkspace(workspace, id) === customWorkspace(config?.workspace, id);
+  // These are left out, or null, where all are meant.
+  const scope = { plugins: null, providers: null };
+  return newName === name && hasFolder && includes({ ...scope, ...config }, rest);
+}
 
 /** A disabled agent keeps its chats and takes no new ones. */
 export const isActiveAgent = ({ status }: AgentRecord): boolean =>

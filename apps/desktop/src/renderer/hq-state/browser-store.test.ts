@@ -97,6 +97,20 @@ it("of several deletions each has its own outcome", async () => {
   expect(shown()).toEqual(["shop"]);
 });
 
+it("a deleted profile isn't brought back by a list that was read before", async () => {
+  const early = Promise.withResolvers<BrowserProfile[]>();
+  const answers = [early.promise];
+  installFakeBridge({
+    browserProfilesList: async () => answers.pop() ?? [],
+    browserProfilesDelete: async () => {},
+  });
+  const overtaken = store().recheckProfiles("a");
+  await store().removeProfile("a", "work");
+  early.resolve([{ name: "work" } as BrowserProfile]);
+  await overtaken;
+  expect(store().profilesByAgent.a).toEqual([]);
+});
+
 it("a deletion whose answer was lost is shown once it is known", async () => {
   let isReachable = true;
   const browserProfilesList = async () => {

@@ -14,7 +14,7 @@ import { includes, reuse } from "../lib/reuse.ts";
 import { withoutKey } from "../lib/without.ts";
 import { createHqStore } from "./hq-store.ts";
 import { useNeedsYouStore } from "./needs-you-store.ts";
-import { settle } from "./settle.ts";
+import { removeUnlessGone, settle } from "./settle.ts";
 
 export interface AgentWork {
   /** Null on an HQ without work of this kind. */
@@ -155,14 +155,11 @@ export const createWorkStore = () =>
           (routine) => lastRun(routine) !== before,
         );
       },
-      deleteRoutine: (agentId, routineId) =>
-        change(
-          agentId,
-          routineId,
-          "delete",
-          () => api().routineDelete(routineId),
-          (routine) => routine === undefined,
-        ),
+      deleteRoutine(agentId, routineId) {
+        const isGone = async () => (await routinesOf(agentId)).every(({ id }) => id !== routineId);
+        const remove = () => removeUnlessGone(() => api().routineDelete(routineId), isGone);
+        return run(agentId, routineId, "delete", remove, isGone);
+      },
     };
   });
 

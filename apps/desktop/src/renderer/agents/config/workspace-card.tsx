@@ -1,8 +1,8 @@
 import { FolderOpen, RotateCcw } from "lucide-react";
 import type { AgentConfig } from "../../../shared/agents.ts";
-import { customWorkspace } from "../../agent-parts/workspace.ts";
 import { WorkspaceField } from "../../agent-parts/workspace-field.tsx";
 import { useIsLocalHq } from "../../hq-state/use-hq-capability.ts";
+import { customWorkspace } from "../../hq-state/workspace.ts";
 import { api } from "../../lib/bridge.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import type { CardPlace } from "./card-place.ts";

@@ -1,5 +1,5 @@
 import { useAgentMemoryStore } from "../../hq-state/agent-memory-store.ts";
-import { useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
+import { skillKey, useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
 import { type ShownAgent, useShownAgent } from "../../hq-state/shown-agent.ts";
 import { TitledCard } from "../../ui/card.tsx";
 import { LinkButton } from "../../ui/link-button.tsx";
@@ -29,10 +29,10 @@ export function MemorySummary(props: SummaryProps) {
 
 export function SkillsSummary(props: SummaryProps) {
   const store = useShownAgent(useAgentSkillsStore, props.agentId);
-  const items = store.skills.map(({ source, name, description }) => ({
-    key: `${source}/${name}`,
-    primary: name,
-    secondary: description,
+  const items = store.skills.map((skill) => ({
+    key: skillKey(skill),
+    primary: skill.name,
+    secondary: skill.description,
   }));
   const texts = { title: "Skills", empty: "No skills yet.", failed: "The skills did not load." };
   return <SummaryCard {...props} {...texts} store={store} items={items} />;

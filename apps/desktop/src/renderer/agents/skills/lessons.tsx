@@ -1,4 +1,5 @@
 import type { LessonBook } from "../../../shared/agents.ts";
+import { settleBySending } from "../../hq-state/settle.ts";
 import { api } from "../../lib/bridge.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
@@ -16,7 +17,7 @@ export function Lessons({ agentId, name, book, onChange }: LessonsProps) {
   // One at a time: each answer is the whole book, and a late one would bring a lesson back.
   const { busy, failure: error, run } = useWrite(`A lesson of ${name} could not be retired`);
   const retire = (id: string) =>
-    run(() => api().skillsRetireLesson(agentId, name, id).then(onChange));
+    run(() => settleBySending(() => api().skillsRetireLesson(agentId, name, id)).then(onChange));
 
   return (
     <>

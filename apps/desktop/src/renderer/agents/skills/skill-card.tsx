@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import type { SkillRecord } from "../../../shared/agents.ts";
-import { isEditable, useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
+import { isEditable, skillKey, useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
 import { draftKey, keepDraft, useDraft } from "../../hq-state/drafts.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Badge } from "../../ui/badge.tsx";
@@ -81,7 +81,7 @@ export function SkillCard({ agentId, skill, form }: SkillCardProps) {
   );
 }
 
-const draftOf = ({ source, name }: SkillRecord): string => `skill ${source}/${name}`;
+const draftOf = (skill: SkillRecord): string => `skill ${skillKey(skill)}`;
 
 /** Read anew at each opening of the card: the agent may have changed them. */
 function Details({ agentId, skill, form }: SkillCardProps) {

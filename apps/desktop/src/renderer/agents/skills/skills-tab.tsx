@@ -1,6 +1,6 @@
 import { useRef, useState } from "react";
 import type { SkillRecord } from "../../../shared/agents.ts";
-import { useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
+import { skillKey, useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
 import { draftKey, keepDraft } from "../../hq-state/drafts.ts";
 import { useShownAgent } from "../../hq-state/shown-agent.ts";
 import { Button } from "../../ui/button.tsx";
@@ -104,7 +104,7 @@ export function SkillsTab({ agentId }: { agentId: string }) {
 
 function SkillList({ agentId, skills }: { agentId: string; skills: readonly SkillRecord[] }) {
   const [query, setQuery] = useState("");
-  const rows = useOpenForms(skills, keyOf);
+  const rows = useOpenForms(skills, skillKey);
   const found = new Set(matching(skills, query));
   return (
     <>
@@ -123,7 +123,7 @@ function SkillList({ agentId, skills }: { agentId: string; skills: readonly Skil
           .toSorted(([a], [b]) => a.name.localeCompare(b.name))
           .map(([skill, form]) => (
             // Only hidden, so that a draft outlasts the filter.
-            <li key={keyOf(skill)} hidden={!found.has(skill) && !form.isGone}>
+            <li key={skillKey(skill)} hidden={!found.has(skill) && !form.isGone}>
               <SkillCard agentId={agentId} skill={skill} form={form} />
             </li>
           ))}
@@ -131,5 +131,3 @@ function SkillList({ agentId, skills }: { agentId: string; skills: readonly Skil
     </>
   );
 }
-
-const keyOf = ({ source, name }: SkillRecord): string => `${source}/${name}`;

@@ -7,8 +7,7 @@ export interface RoutineFormState extends Omit<RoutineRequest, "schedule"> {
   /** As it is typed. */
   readonly at: string;
   readonly days: readonly number[];
-  readonly everyValue: number;
-  readonly everyUnit: "hours" | "minutes";
+  readonly everyMinutes: number;
   /** On the form's local clock, as "2026-01-05T08:00", with the time as it is typed. */
   readonly onceAt: string;
 }
@@ -16,17 +15,21 @@ export interface RoutineFormState extends Omit<RoutineRequest, "schedule"> {
 /** The HQ sets the next run anew from every schedule that it gets, so an unchanged one stays here. */
 export type RoutineEdit = Omit<RoutineRequest, "schedule"> & Partial<RoutineRequest>;
 
-/** Both are named beside their fields. */
-export interface FormZones {
+/** What is named beside the fields. It stays as it was when the form was opened. */
+export interface FormUnits {
   /** That of the routine's clock time. */
   readonly zone: string;
-  /** A single date is read on this computer's clock, as it was when the form was opened. */
+  /** A single date is read on this computer's clock. */
   readonly localZone: string;
+  readonly everyUnit: "hours" | "minutes";
 }
+
+export const everyUnitOf = ({ everyMinutes }: RoutineFormState): FormUnits["everyUnit"] =>
+  everyMinutes % 60 === 0 ? "hours" : "minutes";
 
 const INTERVAL_MINUTES = { min: 15, max: 10_080 };
 
-const SCHEDULE_FIELDS = ["kind", "at", "days", "everyValue", "everyUnit", "onceAt"] as const;
+const SCHEDULE_FIELDS = ["kind", "at", "days", "everyMinutes", "onceAt"] as const;
 
 export const initialState = (
   routine: RoutineRecord | null,
@@ -39,8 +42,7 @@ export const initialState = (
   kind: "daily",
   at: "08:00",
   days: [1],
-  everyValue: 4,
-  everyUnit: "hours",
+  everyMinutes: 240,
   onceAt: "",
   ...(routine && scheduleFields(routine.schedule, localZone)),
 });
@@ -52,12 +54,8 @@ function scheduleFields(schedule: RoutineSchedule, localZone: string): Partial<R
       return { kind: schedule.kind, at: schedule.at };
     case "weekly":
       return { kind: "weekly", at: schedule.at, days: schedule.days };
-    case "interval": {
-      const { kind, everyMinutes } = schedule;
-      return everyMinutes % 60 === 0
-        ? { kind, everyValue: everyMinutes / 60 }
-        : { kind, everyValue: everyMinutes, everyUnit: "minutes" };
-    }
+    case "interval":
+      return { kind: "interval", everyMinutes: schedule.everyMinutes };
     case "once":
       return { kind: "once", onceAt: localInputValue(localZone, Date.parse(schedule.at)) };
     default:
@@ -69,7 +67,7 @@ function scheduleFields(schedule: RoutineSchedule, localZone: string): Partial<R
 export function routineEdit(
   state: RoutineFormState,
   initial: RoutineFormState | null,
-  { zone, localZone }: FormZones,
+  units: FormUnits,
   now: number,
 ): RoutineEdit | string {
   const { destination, notify } = state;
@@ -81,7 +79,7 @@ export function routineEdit(
   if (instructions.length > 8192) return tooLong("instructions", instructions, 8192);
   const edit = { title, instructions, destination, notify };
   if (initial && !scheduleFieldsChanged(state, initial)) return edit;
-  const schedule = formSchedule(state, { zone, localZone }, now);
+  const schedule = formSchedule(state, units, now);
   return typeof schedule === "string" ? schedule : { ...edit, schedule };
 }
 
@@ -98,12 +96,11 @@ const scheduleFieldsChanged = (a: RoutineFormState, b: RoutineFormState): boolea
   SCHEDULE_FIELDS.some((field) => JSON.stringify(a[field]) !== JSON.stringify(b[field]));
 
 function formSchedule(
-  { kind, at, days, everyValue, everyUnit, onceAt }: RoutineFormState,
-  { zone: timezone, localZone }: FormZones,
+  { kind, at, days, everyMinutes, onceAt }: RoutineFormState,
+  { zone: timezone, localZone, everyUnit }: FormUnits,
   now: number,
 ): RoutineSchedule | string {
   if (kind === "interval") {
-    const everyMinutes = everyUnit === "hours" ? everyValue * 60 : everyValue;
     const { min, max } = INTERVAL_MINUTES;
     if (Number.isInteger(everyMinutes) && everyMinutes >= min && everyMinutes <= max) {
       return { kind, everyMinutes };

@@ -1,8 +1,9 @@
 import { type FormEvent, type ReactNode, useState } from "react";
-import type { RoutineRecord } from "../../../shared/work.ts";
+import type { RoutineRecord, RoutineSchedule } from "../../../shared/work.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
 import { api } from "../../lib/bridge.ts";
 import { bringIntoView } from "../../lib/bring-into-view.ts";
+import { useLayOver } from "../../lib/lay-over.ts";
 import { timeZoneInWords } from "../../lib/time-zones.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
@@ -14,11 +15,13 @@ import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 import { goneText } from "../use-open-forms.ts";
 import {
   changesOf,
+  everyUnitOf,
   initialState,
   type RoutineEdit,
   type RoutineFormState,
   routineEdit,
 } from "./routine-draft.ts";
+import { scheduleInWords } from "./routine-words.ts";
 import { ScheduleFields } from "./schedule-fields.tsx";
 
 /** The field of a routine's draft; null for a new one. */
@@ -63,12 +66,15 @@ export function RoutineForm(props: RoutineFormProps) {
   }));
   const draft = useDraft(`agent:${agentId}`, routineDraft(routine), initial);
   const state = draft.value;
+  const [everyUnit] = useState(everyUnitOf(state));
+  const units = { ...zones, everyUnit };
+  const layOver = useLayOver();
   const { busy, failure, run } = useWrite(`${state.title || "The routine"} could not be saved`);
   // A save begins by reading what the HQ holds by now.
   const isSaving = busy || pending;
   // What is missing is said once it was missed, and no longer than it is.
   const [isTried, setTried] = useState(false);
-  const readEdit = () => routineEdit(state, routine && initial, zones, Date.now());
+  const readEdit = () => routineEdit(state, routine && initial, units, Date.now());
   const fault = isTried && readEdit();
   const change = (fields: Partial<RoutineFormState>) => draft.write({ ...state, ...fields });
 
@@ -77,17 +83,23 @@ export function RoutineForm(props: RoutineFormProps) {
     const edit = readEdit();
     setTried(typeof edit === "string");
     if (typeof edit === "string") return;
-    const save = () => (routine ? saveOver(routine) : onSubmit(edit, edit));
+    const save = () => (routine ? saveOver(routine, edit) : onSubmit(edit, edit));
     if (await run(async () => draft.isEdited && save(), onSaved)) draft.letGo();
   }
   /** The agent may have changed its routine while the form was open. */
-  async function saveOver(opened: RoutineRecord) {
+  async function saveOver(listed: RoutineRecord, { schedule: chosen }: RoutineEdit) {
     const routines = (await api().routinesList(agentId))?.items;
-    const now = routines?.find(({ id }) => id === opened.id) ?? opened;
+    const now = routines?.find(({ id }) => id === listed.id) ?? listed;
+    // Parts of two schedules would make a third, which nobody has chosen.
+    const inWords = (one: RoutineSchedule) => scheduleInWords(one, timeZone);
+    if (chosen && schedule) layOver(inWords(schedule), inWords(chosen), inWords(now.schedule));
+
     const held = initialState(now, timeZone);
-    const edit = routineEdit(draft.over(held), held, zones, Date.now());
+    const { title, instructions, destination, notify } = state;
+    const merged = draft.over(held, { ...held, title, instructions, destination, notify });
+    const edit = routineEdit(merged, held, units, Date.now());
     if (typeof edit === "string") throw new Error(edit);
-    const changes = changesOf(edit, held);
+    const changes = { ...changesOf(edit, held), ...(chosen && { schedule: chosen }) };
     if (Object.keys(changes).length > 0) await onSubmit(edit, changes);
   }
   const cancel = () => {
@@ -123,7 +135,7 @@ export function RoutineForm(props: RoutineFormProps) {
             {timeZoneInWords(zones.zone)}). The agent set it; it cannot be changed here.
           </p>
         ) : (
-          <ScheduleFields state={state} {...zones} onChange={change} />
+          <ScheduleFields state={state} {...units} onChange={change} />
         )}
       </Choice>
       <Choice label="Results go to">

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, it } from "vitest";
-import type { RoutineRecord } from "../../../shared/work.ts";
+import { afterEach, expect, it, vi } from "vitest";
+import type { RoutinePatch, RoutineRecord, RoutineSchedule } from "../../../shared/work.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { RoutinesCard } from "./routines-card.tsx";
@@ -45,6 +45,9 @@ it.each([
   press("New routine");
 });
 
+const DAILY = { kind: "daily", at: "08:00", timezone: "UTC" } as const;
+const every = (everyMinutes: number) => ({ kind: "interval", everyMinutes }) as const;
+
 const openEditor = async (title: string) => {
   screen.getByRole("button", { name: `More for ${title}` }).focus();
   fireEvent.keyDown(document.activeElement as Element, { key: "Enter" });
@@ -61,6 +64,34 @@ it("no “Cancel” is offered while a save still reads what the HQ holds by now
   press("Save routine");
   await screen.findByRole("button", { name: "Saving…" });
   expect(screen.getByRole<HTMLButtonElement>("button", { name: "Cancel" }).disabled).toBe(true);
+});
+
+it.each<[string, RoutineSchedule, string, RoutineSchedule, RoutineSchedule]>([
+  ["45", every(90), "Every 2 hours", every(120), every(45)],
+  ["20", every(120), "Every 90 minutes", every(90), every(1200)],
+  ["9", DAILY, "Every 90 minutes", every(90), { ...DAILY, at: "09:00" }],
+])("“%s” typed into %j asks before it replaces “%s”", async (typed, opened, told, now, saved) => {
+  const routine = (schedule: RoutineSchedule) => {
+    const texts = { id: `${told} ${typed}`, title: "Brief", instructions: "Sum up." };
+    return { ...texts, schedule, state: "active" } as RoutineRecord;
+  };
+  const patches: RoutinePatch[] = [];
+  installFakeBridge({
+    routinesList: async () => ({ items: [routine(now)] }),
+    async routinePatch(_, patch) {
+      patches.push(patch);
+      return routine(saved);
+    },
+  });
+  const shown = render(<RoutinesCard view={view} routines={[routine(opened)]} />);
+  await openEditor("Brief");
+  const input = screen.getByLabelText(/^(Every|at)/, { selector: "input" });
+  fireEvent.change(input, { target: { value: typed } });
+  shown.rerender(<RoutinesCard view={view} routines={[routine(now)]} />);
+  press("Save routine");
+  await screen.findByText(new RegExp(`Save again to replace this: “${told}”`));
+  press("Save routine");
+  await vi.waitFor(() => expect(patches).toEqual([{ schedule: saved }]));
 });
 
 it("a routine that is deleted elsewhere leaves its open form with what was typed", async () => {

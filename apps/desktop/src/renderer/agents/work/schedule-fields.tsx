@@ -6,7 +6,7 @@ import { Checkbox } from "../../ui/checkbox.tsx";
 import { cx } from "../../ui/cx.ts";
 import { inputClass } from "../../ui/field.tsx";
 import { RadioGroup } from "../../ui/radio-group.tsx";
-import type { FormZones, RoutineFormState } from "./routine-draft.ts";
+import type { FormUnits, RoutineFormState } from "./routine-draft.ts";
 import { TimeField } from "./time-field.tsx";
 
 const WHEN_LABELS = [
@@ -19,13 +19,15 @@ const WHEN_LABELS = [
 
 const DAY_LABELS = ["Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"];
 
-interface ScheduleFieldsProps extends FormZones {
+interface ScheduleFieldsProps extends FormUnits {
   state: RoutineFormState;
   onChange: (change: Partial<RoutineFormState>) => void;
 }
 
-export function ScheduleFields({ state, zone, localZone, onChange }: ScheduleFieldsProps) {
-  const { kind, days, everyUnit } = state;
+export function ScheduleFields(props: ScheduleFieldsProps) {
+  const { state, zone, localZone, everyUnit, onChange } = props;
+  const { kind, days, everyMinutes } = state;
+  const unitMinutes = everyUnit === "hours" ? 60 : 1;
   const [day = "", time = ""] = state.onceAt.split("T");
   // The date field writes the day as the system's language does, and 01/02 may be either.
   const dayInWords = localDate(`${day}T00:00`);
@@ -60,8 +62,10 @@ export function ScheduleFields({ state, zone, localZone, onChange }: ScheduleFie
             <input
               autoComplete="off"
               // Left to itself: what was typed so far needn't be a number yet.
-              defaultValue={state.everyValue || ""}
-              onChange={({ target }) => onChange({ everyValue: typedNumber(target.value) || 0 })}
+              defaultValue={everyMinutes / unitMinutes || ""}
+              onChange={({ target }) =>
+                onChange({ everyMinutes: (typedNumber(target.value) || 0) * unitMinutes })
+              }
               className={cx(inputClass, "h-8 text-ui tabular-nums")}
             />
           </span>

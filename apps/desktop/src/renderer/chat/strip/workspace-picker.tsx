@@ -1,9 +1,9 @@
 import { ChevronDown, Folder, FolderOpen, FolderPen, RotateCcw } from "lucide-react";
 import { useRef, useState } from "react";
 import type { AgentRecord } from "../../../shared/agents.ts";
-import { customWorkspace, splitWorkspacePath } from "../../agent-parts/workspace.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useIsLocalHq } from "../../hq-state/use-hq-capability.ts";
+import { customWorkspace, splitWorkspacePath } from "../../hq-state/workspace.ts";
 import { api } from "../../lib/bridge.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { untilKnown } from "../../lib/outcome-unknown.ts";
