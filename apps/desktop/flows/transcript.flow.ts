@@ -115,6 +115,21 @@ test("the reader keeps the place while older messages come in above", async () =
   expect(await older.count()).toBe(0);
 });
 
+test("of a long message from another agent only the beginning shows, also of code", async () => {
+  const app = await openChat();
+  const text = `\`\`\`\n${"line\n".repeat(40)}\`\`\``;
+  const steps = [{ say: "Hm." }, { arrive: [{ origin: "agent", text }] }] as const;
+  playTrial(app.home.data, { speed: 20, scenarios: { go: steps } });
+  await send(app, "go");
+  const message = conversation(app).getByRole("article", { name: "Message from another agent" });
+  const height = async () => (await message.boundingBox())?.height;
+  const more = message.getByRole("button", { name: "Show more" });
+  await more.waitFor();
+  expect(await height()).toBeLessThan(300);
+  await more.click();
+  expect(await height()).toBeGreaterThan(800);
+});
+
 test("a chat at rest stays where the reader puts it, whatever its reply holds", async () => {
   const app = await openChat();
   const { page } = app;
