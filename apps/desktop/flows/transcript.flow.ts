@@ -81,6 +81,20 @@ test("a picture from elsewhere is asked for only by a click", async () => {
   expect(await app.control.opened()).toEqual([]);
 });
 
+test("a picture that an agent drew in its text can be kept, also from within a link", async () => {
+  const app = await openChat();
+  const svg = btoa('<svg xmlns="http://www.w3.org/2000/svg" width="90" height="60"/>');
+  const say = `[![A sketch](data:image/svg+xml;base64,${svg})](https://example.com)`;
+  playTrial(app.home.data, { scenarios: { Hi: [{ say }] } });
+  await send(app, "Hi");
+  await endOfReply(app);
+  await conversation(app).getByRole("img", { name: "A sketch" }).hover();
+  const download = app.page.waitForEvent("download");
+  await conversation(app).getByRole("button", { name: "Download image" }).click();
+  expect((await download).suggestedFilename()).toBe("image.svg");
+  expect(await app.control.opened()).toEqual([]);
+});
+
 test("the reader keeps the place while older messages come in above", async () => {
   const app = await openChat();
   const { page } = app;
