@@ -81,6 +81,20 @@ test("a picture from elsewhere is asked for only by a click", async () => {
   expect(await app.control.opened()).toEqual([]);
 });
 
+test("a picture that an agent drew in its text can be kept, also from within a link", async () => {
+  const app = await openChat();
+  const svg = btoa('<svg xmlns="http://www.w3.org/2000/svg" width="90" height="60"/>');
+  const say = `[![A sketch](data:image/svg+xml;base64,${svg})](https://example.com)`;
+  playTrial(app.home.data, { scenarios: { Hi: [{ say }] } });
+  await send(app, "Hi");
+  await endOfReply(app);
+  await conversation(app).getByRole("img", { name: "A sketch" }).hover();
+  const download = app.page.waitForEvent("download");
+  await conversation(app).getByRole("button", { name: "Download image" }).click();
+  expect((await download).suggestedFilename()).toBe("image.svg");
+  expect(await app.control.opened()).toEqual([]);
+});
+
 test("the reader keeps the place while older messages come in above", async () => {
   const app = await openChat();
   const { page } = app;
@@ -113,6 +127,21 @@ test("the reader keeps the place while older messages come in above", async () =
   await conversation(app).getByText("run 19", { exact: true }).waitFor({ state: "attached" });
   expect(await place()).toBe(before);
   expect(await older.count()).toBe(0);
+});
+
+test("of a long message from another agent only the beginning shows, also of code", async () => {
+  const app = await openChat();
+  const text = `\`\`\`\n${"line\n".repeat(40)}\`\`\``;
+  const steps = [{ say: "Hm." }, { arrive: [{ origin: "agent", text }] }] as const;
+  playTrial(app.home.data, { speed: 20, scenarios: { go: steps } });
+  await send(app, "go");
+  const message = conversation(app).getByRole("article", { name: "Message from another agent" });
+  const height = async () => (await message.boundingBox())?.height;
+  const more = message.getByRole("button", { name: "Show more" });
+  await more.waitFor();
+  expect(await height()).toBeLessThan(300);
+  await more.click();
+  expect(await height()).toBeGreaterThan(800);
 });
 
 test("a chat at rest stays where the reader puts it, whatever its reply holds", async () => {

@@ -11,18 +11,12 @@ export function DownloadableImage({ src, alt = "" }: { src?: string; alt?: strin
   const [wanted, setWanted] = useState<string>();
   const [missing, setMissing] = useState<string>();
   if (src && src !== wanted && !src.startsWith("data:")) {
-    const show = (event: MouseEvent) => {
-      // It may stand in a link.
-      event.preventDefault();
-      event.stopPropagation();
-      setWanted(src);
-    };
     const { host, pathname } = URL.parse(src, document.baseURI) ?? { host: "", pathname: src };
     return (
       <button
         type="button"
         title={src}
-        onClick={show}
+        onClick={only(() => setWanted(src))}
         className="inline-flex max-w-full items-center gap-2 rounded-control bg-panel align-middle px-2.5 py-1 text-start text-ui ring-1 ring-line-strong ring-inset hover:bg-overlay"
       >
         <Image className="size-4 shrink-0 text-ink-muted" aria-label="Show picture" />
@@ -37,7 +31,7 @@ export function DownloadableImage({ src, alt = "" }: { src?: string; alt?: strin
       <button
         type="button"
         title={src}
-        onClick={() => openWebAddress(src)}
+        onClick={only(() => openWebAddress(src))}
         className="inline-flex items-center gap-1.5 text-ink-muted hover:text-ink"
       >
         <ImageOff className="size-4 shrink-0" aria-label="Image not available" />
@@ -58,7 +52,7 @@ export function DownloadableImage({ src, alt = "" }: { src?: string; alt?: strin
         label="Download image"
         title="Download image"
         tooltip={null}
-        onClick={() => src && download(src).catch(() => openWebAddress(src))}
+        onClick={only(() => src && download(src).catch(() => openWebAddress(src)))}
         className="absolute top-2 right-2 bg-overlay text-ink opacity-0 shadow-popover hover:bg-raised focus-visible:opacity-100 group-hover/image:opacity-100"
       >
         <Download />
@@ -67,15 +61,28 @@ export function DownloadableImage({ src, alt = "" }: { src?: string; alt?: strin
   );
 }
 
+/** A picture may stand in a link, which its buttons must not open. */
+const only = (act: () => unknown) => (event: MouseEvent) => {
+  event.preventDefault();
+  event.stopPropagation();
+  act();
+};
+
 /** Rejects where the page may not fetch the image: most sites on the web are closed to it. */
 async function download(src: string): Promise<void> {
+  // It may not fetch what stands in the address itself either. The browser knows that one's ending.
+  if (src.startsWith("data:")) return save(src, "image");
   const { pathname } = new URL(src, document.baseURI);
   const answer = await fetch(src);
   if (!answer.ok) throw new Error(`The image's server answered ${answer.status}`);
   const file = URL.createObjectURL(await answer.blob());
-  const link = document.createElement("a");
-  link.href = file;
-  link.download = pathname.split("/").at(-1) || "image.png";
-  link.click();
+  save(file, pathname.split("/").at(-1) || "image.png");
   URL.revokeObjectURL(file);
+}
+
+function save(address: string, name: string): void {
+  const link = document.createElement("a");
+  link.href = address;
+  link.download = name;
+  link.click();
 }

@@ -24,6 +24,7 @@ export function AgentMessageTurn({ detail, text, at }: AgentMessageProps) {
   const origin = agentOriginDetail(detail);
   const body = origin ? agentMessageBody(text, origin.messageId) : text;
   const isLong = body.split("\n").length > COLLAPSE_LINES || body.length > COLLAPSE_CHARS;
+  const isFolded = isLong && !isOpen;
   const isRemoved = useAgentsStore(
     (state) => areAgentsKnown(state) && !state.agents.some(({ id }) => id === origin?.fromAgentId),
   );
@@ -53,7 +54,10 @@ export function AgentMessageTurn({ detail, text, at }: AgentMessageProps) {
           {localClock(at)}
         </time>
       </header>
-      <Markdown className={isLong && !isOpen ? "line-clamp-6" : ""}>{body}</Markdown>
+      {/* The browser counts no lines in code and tables: they end at the height of six paragraphs. */}
+      <div className={isFolded ? "max-h-50 overflow-hidden" : ""}>
+        <Markdown className={isFolded ? "line-clamp-6" : ""}>{body}</Markdown>
+      </div>
       <footer className="flex gap-4 text-ink-faint text-small empty:hidden">
         {isLong && (
           <button
