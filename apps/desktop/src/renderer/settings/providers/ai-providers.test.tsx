@@ -33,7 +33,12 @@ test("the providers and their keys are there again when the HQ is", async () => 
   credentialsList.mockRejectedValueOnce(new Error("The HQ is away."));
   const { emit } = await open();
   screen.getByText("The HQ is away.");
+  const lost = Promise.withResolvers<never>();
+  runtime.mockReturnValueOnce(lost.promise);
+  fireEvent.click(screen.getByRole("button", { name: "Retry" }));
   await act(async () => emit("gatewayOnStatus", "healthy"));
+  screen.getByText("work");
+  await act(async () => lost.reject(new Error("The HQ was away.")));
   screen.getByText("work");
 });
 
