@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from "react";
+import { createLatest } from "../../shared/latest.ts";
 import type { RuntimePlugins } from "../../shared/models.ts";
 import { api } from "../lib/bridge.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
@@ -17,18 +18,24 @@ export function useRuntimeProviders(): RuntimeProviders {
   const [runtime, setRuntime] = useState(NONE);
   const [loading, setLoading] = useState(true);
   const [error, setError] = useState<string | null>(null);
+  const [latest] = useState(createLatest);
 
   const refetch = useCallback(async () => {
+    const reading = latest.begin();
     setLoading(true);
     try {
-      setRuntime(await api().plugins.runtime());
+      const found = await api().plugins.runtime();
+      if (!reading.isNews()) return;
+      setRuntime(found);
       setError(null);
     } catch (failure) {
+      // One that began before the HQ was back may fail minutes after the next has succeeded.
+      if (!reading.isLast()) return;
       setRuntime(NONE);
       setError(ipcErrorMessage(failure));
     }
     setLoading(false);
-  }, []);
+  }, [latest]);
   useEffect(() => {
     refetch();
   }, [refetch]);

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { onAimedClick } from "../lib/first-click.ts";
 import { ipcErrorMessage } from "../lib/ipc-error.ts";
 import { useWrite } from "../lib/use-write.ts";
 import { Dialog } from "./dialog.tsx";
@@ -59,7 +60,8 @@ export function ConfirmDialog({
           yes={busy ? busyLabel : confirmLabel}
           busy={busy}
           unavailable={unavailable}
-          onYes={confirm}
+          // Some dialogs come up by themselves, under a pointer that is about to press something else.
+          onYes={onAimedClick(confirm)}
           onNo={onClose}
         />
       }

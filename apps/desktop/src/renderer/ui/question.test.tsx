@@ -3,6 +3,7 @@ import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { useRef, useState } from "react";
 import { afterEach, expect, test, vi } from "vitest";
 import { ignoreStrayPresses } from "../lib/stray-presses.ts";
+import { ConfirmDialog } from "./confirm-dialog.tsx";
 import { Question } from "./question.tsx";
 
 const remove = vi.fn();
@@ -54,12 +55,19 @@ test("a yes that is on its way can't be taken back", () => {
   expect(screen.getByRole("group", { name: "Remove it?" })).toBeTruthy();
 });
 
-test("a question that comes up under the resting pointer isn't answered by a click meant for what was there", () => {
+test("a dialog that comes up under the resting pointer isn't answered by a click meant for what was there", () => {
   ignoreStrayPresses(window);
   const place = { clientX: 5, clientY: 5 };
   fireEvent.pointerMove(document.body, place);
-  render(<Row />);
-  ask();
+  render(
+    <ConfirmDialog
+      what="It could not be removed"
+      title="Remove it?"
+      confirmLabel="Remove"
+      onConfirm={remove}
+      onClose={() => {}}
+    />,
+  );
   fireEvent.pointerOver(button("Remove"), place);
   fireEvent.click(button("Remove"), { ...place, detail: 1 });
   expect(remove).not.toHaveBeenCalled();

@@ -1,5 +1,4 @@
 import { type ReactNode, type RefObject, useEffect, useId, useRef } from "react";
-import { onAimedClick } from "../lib/first-click.ts";
 import { Button, type ButtonProps } from "./button.tsx";
 import { cx } from "./cx.ts";
 
@@ -9,7 +8,7 @@ interface AnswersProps extends Pick<ButtonProps, "look" | "size" | "busy"> {
   no?: string | undefined;
   /** Why it can't be done now. */
   unavailable?: string | undefined;
-  onYes: () => void;
+  onYes: NonNullable<ButtonProps["onClick"]>;
   onNo: () => void;
 }
 
@@ -35,8 +34,7 @@ export function Answers({
         busy={busy}
         disabled={unavailable !== undefined}
         title={unavailable}
-        // Some questions come up by themselves, under a pointer that is about to press something else.
-        onClick={onAimedClick(onYes)}
+        onClick={onYes}
       >
         {yes}
       </Button>

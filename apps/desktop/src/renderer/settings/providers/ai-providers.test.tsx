@@ -28,12 +28,20 @@ async function open(answers: Partial<BridgeApi> = {}) {
   return bridge;
 }
 
+const press = (name: string | RegExp) =>
+  act(async () => fireEvent.click(screen.getByRole("button", { name })));
+
 test("the providers and their keys are there again when the HQ is", async () => {
   runtime.mockRejectedValueOnce(new Error("The HQ is away."));
   credentialsList.mockRejectedValueOnce(new Error("The HQ is away."));
   const { emit } = await open();
   screen.getByText("The HQ is away.");
+  const lost = Promise.withResolvers<never>();
+  runtime.mockReturnValueOnce(lost.promise);
+  fireEvent.click(screen.getByRole("button", { name: "Retry" }));
   await act(async () => emit("gatewayOnStatus", "healthy"));
+  screen.getByText("work");
+  await act(async () => lost.reject(new Error("The HQ was away.")));
   screen.getByText("work");
 });
 
@@ -50,11 +58,29 @@ test("a check that ends after its page was left is shown to whoever is back", as
   screen.getByText(/^Accepted · checked/);
 });
 
+test("a key that is saved while another one is removed stays", async () => {
+  const removal = Promise.withResolvers<void>();
+  const readKeys = vi.fn(async () => ["zeta-api-key:work"]);
+  await open({
+    credentialsList: readKeys,
+    credentialsRemove: () => removal.promise,
+    credentialsSet: async () => {},
+  });
+  await press(/^Remove key work/);
+  await press("Yes, remove");
+  await press("Add key for Zeta");
+  fireEvent.change(screen.getByLabelText("Key name"), { target: { value: "home" } });
+  fireEvent.change(screen.getByLabelText("API key"), { target: { value: "secret" } });
+  readKeys.mockResolvedValueOnce([]); // The name is free.
+  readKeys.mockReturnValue(new Promise(() => {}));
+  await press("Save the key");
+  await act(async () => removal.resolve());
+  screen.getByText("home");
+});
+
 test("a key of which the HQ tells late that it is removed goes all the same", async () => {
   vi.useFakeTimers();
   await open({ credentialsRemove: () => Promise.reject(answerLost()) });
-  const press = (name: string | RegExp) =>
-    act(async () => fireEvent.click(screen.getByRole("button", { name })));
   await press(/^Remove key work/);
   for (let reads = 0; reads < 5; reads += 1) {
     credentialsList.mockRejectedValueOnce(new Error("The HQ is away."));

@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { useEffect, useRef } from "react";
 import type { RuntimeProvider } from "../../../shared/models.ts";
 import { providerSecretKey } from "../../../shared/provider-credentials.ts";
 import { settleRemoval } from "../../hq-state/settle.ts";
@@ -31,6 +31,9 @@ const readCredentials = () => api().credentialsList();
 export function useProviderKeys(providers: readonly RuntimeProvider[]): ProviderKeys {
   const { value: credentials, failure, reload, put } = useRead(readCredentials);
   const { checks, startCheck, readStoredCheck } = useKeyChecks();
+  /** For what ends after the keys have changed again. */
+  const known = useRef(credentials);
+  known.current = credentials;
 
   useEffect(() => {
     for (const { id } of providers) {
@@ -55,11 +58,12 @@ export function useProviderKeys(providers: readonly RuntimeProvider[]): Provider
           }))
         : null,
     saved(provider, name) {
-      const names = new Set([...providerKeyNames(credentials ?? [], provider), name]);
+      const held = known.current;
+      const names = new Set([...providerKeyNames(held ?? [], provider), name]);
       for (const each of names) runCheck(provider, each);
       // A distant HQ takes a moment to list it.
       const stored = providerSecretKey(provider, name);
-      if (credentials && !credentials.includes(stored)) put([...credentials, stored]);
+      if (held && !held.includes(stored)) put([...held, stored]);
       reload();
       refreshModels();
     },
@@ -73,7 +77,7 @@ export function useProviderKeys(providers: readonly RuntimeProvider[]): Provider
     removed(provider, name) {
       const key = providerSecretKey(provider, name);
       // It is gone even if the list can't be read now.
-      if (credentials) put(credentials.filter((credential) => credential !== key));
+      if (known.current) put(known.current.filter((credential) => credential !== key));
       reload();
       refreshModels();
     },
