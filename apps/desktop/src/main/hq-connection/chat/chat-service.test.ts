@@ -13,7 +13,7 @@ import { type ChatService, createChatService } from "./chat-service.ts";
 
 vi.mock("../../lib/timers.ts", () => import("../testing/manual-clock.ts"));
 
-const row = summary({ status: "running", activeTurnId: "turn" });
+const row = summary({ status: "running", activeTurnId: "turn", lastSeq: 4 });
 const ref: ConversationRef = { id: row.id, origin: "gateway" };
 const PAGE = 7;
 const SUPERSEDED = "Conversation subscription changed before the command was acknowledged";
@@ -165,6 +165,28 @@ describe("a message", () => {
     socket.send(accepted("new turn"));
     await expect(sent).resolves.toMatchObject({ type: "accepted" });
   });
+
+  it.each(["just before", "afterwards"])(
+    "goes out like an answer although the page left %s the HQ was reached anew",
+    async (moment) => {
+      await subscribe();
+      const reading = Promise.withResolvers<void>();
+      find = () => reading.promise.then(() => found);
+      const sent = chat.sendMessage(ref, "new turn", "hi");
+      chat.answerQuestion(ref, "turn", "q", "yes", "token");
+      if (moment === "just before") chat.unsubscribe(ref, PAGE);
+      connect();
+      if (moment === "afterwards") chat.unsubscribe(ref, PAGE);
+      reading.resolve();
+      const socket = await hq.socket();
+      expect(await socket.subscribe()).toMatchObject({ sinceSeq: row.lastSeq });
+      const frames = [await socket.next(), await socket.next()];
+      expect(frames.map(({ type }) => type).toSorted()).toEqual(["answer", "message"]);
+      socket.send(accepted("new turn", row.lastSeq + 1));
+      await expect(sent).resolves.toMatchObject({ type: "accepted" });
+      await socket.closed;
+    },
+  );
 
   it("fails with the subscription that it waited for", async () => {
     const failures = Promise.all([

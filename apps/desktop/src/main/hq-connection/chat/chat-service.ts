@@ -184,10 +184,18 @@ export function createChatService(deps: {
     }
   }
 
-  /** After the HQ was reached anew, a page that held the conversation subscribes to it again. */
+  /**
+   * After the HQ was reached anew, a page that held the conversation subscribes to it again. Where it
+   * has left since, its command does so.
+   */
   async function startOnceHeld(ref: ConversationRef): Promise<TransportSnapshot> {
     const started = start(ref);
-    await started.line.awaited.get(ref.id)?.subscribed;
+    const { awaited, subscribing, sockets } = started.line;
+    const page = awaited.get(ref.id);
+    await page?.subscribed;
+    assertCurrent(ref, started);
+    const isLinked = sockets.has(ref.id) || subscribing.has(ref.id);
+    if (page && !isLinked && !isOnPage(watchOf(ref))) await link(ref);
     return started;
   }
 
@@ -236,7 +244,7 @@ export function createChatService(deps: {
     return { ...found, started };
   }
 
-  const subscribedForStop = (ref: ConversationRef) =>
+  const subscribedEventually = (ref: ConversationRef) =>
     movingOn(ref, async () => subscribed(ref, await startOnceHeld(ref)));
 
   async function dispatch(
@@ -244,8 +252,14 @@ export function createChatService(deps: {
     write: (transport: ConversationChatTransport) => void,
   ): Promise<void> {
     const { conversation: ref, commandId, kind } = context;
-    // An answer is given back to the page, which lets the user send it again.
-    const finding = kind === "cancel" ? subscribedForStop(ref) : subscribed(ref);
+    const finding =
+      kind === "cancel"
+        ? subscribedEventually(ref)
+        : subscribed(ref).catch((error) => {
+            // A page that is still there takes the answer back, and lets the user send it again.
+            if (isOnPage(watchOf(ref))) throw error;
+            return subscribedEventually(ref);
+          });
     const { conversation, attempt, started } = await finding;
     if (conversation.activeTurnId !== commandId) {
       throw new Error(`Conversation "${ref.id}" does not have active turn "${commandId}"`);
@@ -275,15 +289,19 @@ export function createChatService(deps: {
   }
 
   async function stopStep(ref: ConversationRef, turnId: string): Promise<void> {
-    const { conversation, started } = await subscribedForStop(ref);
+    const { conversation, started } = await subscribedEventually(ref);
     if (conversation.activeTurnId !== turnId) return;
     assertCurrent(ref, started);
     started.line.transport.cancelStep(ref.id, turnId);
   }
 
   async function subscribe(ref: ConversationRef, sinceSeq: number, holder: PageId): Promise<void> {
+    watchOf(ref).holders.add(holder);
+    await link(ref, sinceSeq);
+  }
+
+  async function link(ref: ConversationRef, sinceSeq?: number): Promise<void> {
     const watch = watchOf(ref);
-    watch.holders.add(holder);
     const { line } = start(ref);
     watch.attempt += 1;
     const { attempt } = watch;
@@ -294,7 +312,7 @@ export function createChatService(deps: {
       if (!isNewest()) return;
       line.dispatches.rebase(ref.id, conversation.activeTurnId, attempt);
       line.sockets.delete(ref.id);
-      await line.transport.open(conversation, sinceSeq);
+      await line.transport.open(conversation, sinceSeq ?? conversation.lastSeq);
       if (!isNewest()) return;
       // Its socket may have failed again before this heard that it was subscribed.
       const failure = line.sockets.get(ref.id);
@@ -316,10 +334,11 @@ export function createChatService(deps: {
 
   function release(id: string, holder: PageId | symbol): void {
     const watch = watches.get(id);
-    if (!watch?.holders.delete(holder) || watch.holders.size > 0) return;
+    if (!watch?.holders.delete(holder)) return;
+    if (!isOnPage(watch)) current?.awaited.get(id)?.end();
+    if (watch.holders.size > 0) return;
     watch.lifecycle += 1;
     watch.attempt += 1;
-    current?.awaited.get(id)?.end();
     current?.sockets.delete(id);
     current?.dispatches.forget(id);
     current?.transport.closeConversation(id);
@@ -333,8 +352,9 @@ export function createChatService(deps: {
   function awaitedPages(): Line["awaited"] {
     const watched = [...watches].filter(([, { holders }]) => holders.size > 0);
     return new Map(
-      watched.map(([id]) => {
+      watched.map(([id, watch]) => {
         const ended = new AbortController();
+        if (!isOnPage(watch)) ended.abort();
         const subscribed = quietDelay(RESUBSCRIPTION_MS, ended.signal);
         return [id, { subscribed, end: () => ended.abort() }];
       }),
@@ -455,6 +475,9 @@ export function createChatService(deps: {
     },
   };
 }
+
+const isOnPage = ({ holders }: Watch): boolean =>
+  [...holders].some((holder) => typeof holder === "number");
 
 function connectionIssue(id: string, error: ChatTransportError): ConnectionIssue {
   const { kind, retryable, retryAfterMs, closeCode } = error;

@@ -14,26 +14,26 @@ export const isOffline = ({ gatewayOnline, conversationAuthority }: ChatState): 
  * does a list that the HQ refused: an HQ that stays healthy gives no other reason to read it.
  */
 export function createOfflineMode({ get, set, after }: Pick<ChatContext, "get" | "set" | "after">) {
-  /** Only the latest chain of checks goes on. */
-  let chain = 0;
+  let cancelCheck: (() => void) | null = null;
   let attempt = 0;
   let hasListFailed = false;
   const isListDue = () => hasListFailed || isOffline(get());
 
   function checkLater(): void {
-    chain += 1;
-    const own = chain;
     if (!isListDue()) {
+      cancelCheck?.();
+      cancelCheck = null;
       attempt = 0;
       return;
     }
-    after(reopenDelayMs(attempt), async () => {
-      if (own !== chain) return;
-      if (isListDue())
-        await get()
-          .loadConversations()
-          .catch(() => {});
-      if (own === chain) checkLater();
+    // Much fails at the same moment, and one check answers for all of it.
+    if (cancelCheck) return;
+    cancelCheck = after(reopenDelayMs(attempt), async () => {
+      cancelCheck = null;
+      await get()
+        .loadConversations()
+        .catch(() => {});
+      checkLater();
     });
     attempt += 1;
   }

@@ -43,6 +43,19 @@ describe("one answer from the cache", () => {
   );
 });
 
+it("asks the HQ again as soon after much that failed at once as after one failure", async () => {
+  const chat = await openChats();
+  chat.bridge.chatGetConversation = () => Promise.reject(apiError("gateway_offline"));
+  for (const conversation of [c1, c2, c1]) {
+    const told = chat.get().invalidateConversation({ type: "changed", conversation });
+    await expect(told).rejects.toThrow("gateway_offline");
+  }
+  expect(chat.get().gatewayOnline).toBe(false);
+  Object.assign(chat.bridge, chat.sound);
+  await chat.advance(1000);
+  expect(chat.get().gatewayOnline).toBe(true);
+});
+
 describe("going back to a chat that can't be read", () => {
   async function goBack(failure: Error) {
     const chat = await openChats();
