@@ -91,6 +91,11 @@ test("the companion shows the chosen pet, keeps its place and follows the settin
   const moved = { x: corner.x - 40, y: corner.y - 30 };
   const stored = async () => JSON.parse(await readFile(join(home.data, "settings.json"), "utf8"));
   await expect.poll(stored).toMatchObject({ companionWindowPos: moved });
+  await pet.keyboard.press("F11");
+  await control.windows();
+  const devtools = await pet.context().newCDPSession(pet);
+  const { bounds } = await devtools.send("Browser.getWindowForTarget");
+  expect(bounds.windowState).toBe("normal");
 
   // It goes to the tray with the main window, and comes back as it was.
   await api.appHideToTray();

@@ -78,9 +78,10 @@ export class BrowserWindow extends EventEmitter implements Members {
       bounds: { x, y, width, height },
       show: this.#visible,
     });
-    this.webContents = new WebContents(this.#page, options.webPreferences ?? {}, () =>
-      this.#mayClose(),
-    );
+    this.webContents = new WebContents(this.#page, options.webPreferences ?? {}, {
+      mayClose: () => this.#mayClose(),
+      fullscreenable: options.fullscreenable ?? true,
+    });
     this.webContents.once("did-finish-load", () => this.emit("ready-to-show"));
     this.webContents.on("unresponsive", () => this.emit("unresponsive"));
     this.webContents.on("responsive", () => this.emit("responsive"));

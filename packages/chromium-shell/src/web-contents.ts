@@ -52,6 +52,7 @@ export class WebContents extends EventEmitter implements Members {
 
   readonly #attached: Promise<PageTarget>;
   readonly #mayClose: () => boolean;
+  readonly #fullscreenable: boolean;
   #send: Send | undefined;
   #url = "";
   #loading = false;
@@ -61,9 +62,14 @@ export class WebContents extends EventEmitter implements Members {
   #destroyed = false;
   #windowOpenHandler: WindowOpenHandler | undefined;
 
-  constructor(target: Promise<PageTarget>, preferences: WebPreferences, mayClose: () => boolean) {
+  constructor(
+    target: Promise<PageTarget>,
+    preferences: WebPreferences,
+    window: { mayClose: () => boolean; fullscreenable: boolean },
+  ) {
     super();
-    this.#mayClose = mayClose;
+    this.#mayClose = window.mayClose;
+    this.#fullscreenable = window.fullscreenable;
     this.#attached = target.then((target) => this.#attach(target, preferences));
     this.#attached.catch((error) => console.error("The window could not be opened:", error));
   }
@@ -256,7 +262,7 @@ export class WebContents extends EventEmitter implements Members {
       case "menuKey":
         if (!menuRoles().has(message.role)) return;
         if (message.role === "quit") app.quit();
-        else this.#attached.then(toggleFullScreen).catch(() => {});
+        else if (this.#fullscreenable) this.#attached.then(toggleFullScreen).catch(() => {});
         return;
       case "send": {
         const reply = (channel: string, ...args: unknown[]) => this.send(channel, ...args);

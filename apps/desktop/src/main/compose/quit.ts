@@ -13,6 +13,7 @@ import type { MainWindow } from "../window/main-window.ts";
 import type { DataHome } from "./data-home.ts";
 import type { HqWatch } from "./hq-watch.ts";
 import type { LocalHqServices } from "./local-hq.ts";
+import { relaunch } from "./updater.ts";
 import type { UsageData } from "./usage-data.ts";
 
 /** How long a quit that something else announced may take to begin. */
@@ -59,6 +60,7 @@ export function createQuitServices(deps: {
     noticeHqStopping: () => push(bridge.onHqStopping),
     stopHq: () => stopHqForQuit({ cleanUp, stop: () => localHq.supervisor.stop() }),
     quit: () => app.quit(),
+    relaunch,
     confirm: async (question) => (await mainWindow.ask(question)) === 1,
     isDeploying: deps.isDeploying,
     hasTray: tray.exists,
@@ -77,6 +79,12 @@ export function createQuitServices(deps: {
     tray.tearDown();
     deps.usage.end();
     inBackground(cleanUp(), "[km] quit clean-up failed:");
+  });
+
+  app.on("second-instance", flow.onOpened);
+  // Who clicks in the dock of macOS may only look for a window that is still there.
+  app.on("activate", (_event, hasVisibleWindows) => {
+    if (!hasVisibleWindows) flow.onOpened();
   });
 
   const allowSystemEnd = () => flow.allowQuitFor(ANNOUNCED_QUIT_MS);

@@ -39,9 +39,13 @@ export async function startUpdater(
 }
 
 /** An update that waits stays for a later quit: on Windows its installer ends whatever has begun anew. */
-export function startAnew(): void {
+export function relaunch(): void {
   if (updater) updater.autoInstallOnAppQuit = false;
   app.relaunch();
+}
+
+export function startAnew(): void {
+  relaunch();
   app.exit(0);
 }
 

@@ -16,6 +16,7 @@ function flowWith(given: Partial<Record<keyof QuitFlowDeps, unknown>> = {}) {
     noticeHqStopping: vi.fn(),
     stopHq: vi.fn(async () => undefined),
     quit: vi.fn(),
+    relaunch: vi.fn(),
     confirm: vi.fn(async () => true),
     isDeploying: () => false,
     hasTray: () => true,
@@ -158,6 +159,21 @@ test("another quit doesn't cut off the stop of the HQ, unless the system ends", 
   void hanging.flow.quitWithHq();
   hanging.flow.allowQuitFor(10_000);
   expect(hanging.askToQuit()).toBe(true);
+});
+
+test.each([
+  ["before", 0],
+  ["during", 1],
+])("orvanta that is opened %s the stop of its HQ starts again %i times", async (when, times) => {
+  const stopped = Promise.withResolvers<undefined>();
+  const { flow, deps } = flowWith({ stopHq: () => stopped.promise });
+  if (when === "before") flow.onOpened();
+  const quit = flow.quitWithHq();
+  if (when === "during") flow.onOpened();
+  stopped.resolve(undefined);
+  await quit;
+  expect(deps.relaunch).toHaveBeenCalledTimes(times);
+  expect(deps.quit).toHaveBeenCalledOnce();
 });
 
 test("neither a hanging clean-up nor a hanging HQ holds up the quit", async () => {

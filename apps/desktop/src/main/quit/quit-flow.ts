@@ -39,6 +39,8 @@ export interface QuitFlow {
    */
   allowQuitFor(milliseconds: number): () => void;
   onBeforeQuit(event: { preventDefault(): void }): void;
+  /** The user opens orvanta. While its HQ is still being stopped, the quit leads to a new start. */
+  onOpened(): void;
   requestClose(): void;
   /** The HQ lives on. Asks only where that isn't all that the quit would end. */
   quitAlone(): Promise<void>;
@@ -55,6 +57,8 @@ export interface QuitFlowDeps {
   readonly noticeHqStopping: () => void;
   readonly stopHq: () => Promise<void>;
   readonly quit: () => void;
+  /** Starts orvanta again once it has quit. */
+  readonly relaunch: () => void;
   readonly confirm: (box: MessageBoxOptions) => Promise<boolean>;
   /** An HQ is being installed on a server, which ends with the application. */
   readonly isDeploying: () => boolean;
@@ -76,6 +80,7 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
   let stopping: Promise<void> | undefined;
   /** Until the HQ has stopped; the quit then comes by itself. */
   let isQuitHeldBack = false;
+  let isWantedAgain = false;
 
   const sheetSeen = () => deps.closeSheetSeen().catch(() => false);
   const askPage = async () => {
@@ -123,6 +128,7 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
         console.error("[quit] could not stop the HQ:", error);
       }
       isQuitHeldBack = false;
+      if (isWantedAgain) deps.relaunch();
       deps.quit();
     })();
     return stopping;
@@ -155,6 +161,9 @@ export function createQuitFlow(deps: QuitFlowDeps): QuitFlow {
       }
       event.preventDefault();
       answerClose(staysInTray ? hideOrAsk : quitAlone);
+    },
+    onOpened() {
+      isWantedAgain = isQuitHeldBack;
     },
     requestClose() {
       if (quitting) return;

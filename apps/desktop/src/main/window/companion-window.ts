@@ -172,6 +172,8 @@ const companionWindowOptions = (
   frame: false,
   transparent: true,
   resizable: false,
+  // After a drag it has the keyboard, and the key of the View menu would lay it over everything.
+  fullscreenable: false,
   skipTaskbar: true,
   hasShadow: false,
   alwaysOnTop: true,

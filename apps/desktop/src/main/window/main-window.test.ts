@@ -17,6 +17,8 @@ function setUp(deps: object = {}) {
     isFullScreen: vi.fn(() => false),
     setFullScreen: vi.fn(),
     hide: vi.fn(),
+    show() {},
+    focus() {},
   });
   const newWindow = vi.fn((_options: BrowserWindowConstructorOptions) => window);
   const mainWindow = createMainWindow({
@@ -24,6 +26,7 @@ function setUp(deps: object = {}) {
     screen: { getAllDisplays: () => [] },
     newWindow,
     services: () => ({ ...inertServices(() => {}), hasTray: () => true }),
+    onShown() {},
     onGone() {},
     channelsOpen: channelsOpen.promise,
     pages: { main: "file:///index.html" },
@@ -55,8 +58,8 @@ test("the window opens within its display, and can be made to fit on the smalles
   ]);
 });
 
-test("on macOS a window leaves the full screen before it hides", () => {
-  const dock = { hide: vi.fn() };
+test("on macOS a window leaves the full screen before it hides", async () => {
+  const dock = { hide: vi.fn(), show: async () => {} };
   const { mainWindow, window } = setUp({ app: { dock } });
   window.isFullScreen.mockReturnValue(true);
   mainWindow.hide();
@@ -64,6 +67,12 @@ test("on macOS a window leaves the full screen before it hides", () => {
   expect(window.hide).not.toHaveBeenCalled();
   expect(dock.hide).not.toHaveBeenCalled();
 
+  // Opened again meanwhile, it stays.
+  await mainWindow.reveal();
+  window.emit("leave-full-screen");
+  expect(window.setFullScreen).toHaveBeenCalledOnce();
+
+  mainWindow.hide();
   window.isFullScreen.mockReturnValue(false);
   window.emit("leave-full-screen");
   expect(window.hide).toHaveBeenCalledOnce();

@@ -137,6 +137,8 @@ export function createMainWindow(deps: MainWindowDeps): MainWindow {
         if (app.isReady()) create();
         return;
       }
+      // It may still be leaving the full screen in order to hide.
+      window.off("leave-full-screen", hide);
       if (window.isMinimized()) window.restore();
       await app.dock?.show();
       window.show();

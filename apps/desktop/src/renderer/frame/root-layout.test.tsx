@@ -68,12 +68,25 @@ test("someone signed out works at once; only a locked store interrupts", async (
   expect(companion()).toBe(false);
 });
 
-test("a companion that outlives a reload of the page goes where the start has no shell", async () => {
-  const { calls } = await openWindow({
-    setupStatus: async () => ({ state: "gateway-failed", error: "" }),
-  });
-  expect(calls).toContainEqual(["companionSetVisible", false]);
-});
+test.each([
+  [{ state: "ready" }, true],
+  [{ state: "gateway-failed", error: "" }, false],
+] as const)(
+  "after a reload of the page that leads to %j, its companion stays: %s",
+  async (...row) => {
+    const [status, stays] = row;
+    const { calls } = await openWindow({
+      setupStatus: async () => status,
+      // Read before the page is drawn, as the preferences are.
+      async draftsRead() {
+        useUIStore.getState().setCompanionVisible(true);
+        return { hq: "", drafts: {} };
+      },
+    });
+    const wishes = calls.filter(([method]) => method === "companionSetVisible");
+    expect(wishes).toEqual([["companionSetVisible", stays]]);
+  },
+);
 
 test("the HQ of another account is never shown, and keeps nobody from one elsewhere", async () => {
   page.account = ada;

@@ -20,7 +20,8 @@ export function RootLayout() {
   const update = useUpdate();
   const hqSwitches = useHqSwitch();
   useReadyApp(launch.ready, hqSwitches);
-  useCompanion(launch.ready && launch.accountChecked);
+  const isStarting = !launch.status || (launch.ready && !launch.accountChecked);
+  useCompanion(isStarting ? undefined : launch.ready);
 
   return (
     <div className="flex h-full flex-col">

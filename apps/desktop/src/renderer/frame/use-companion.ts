@@ -2,13 +2,16 @@ import { useEffect } from "react";
 import { api } from "../lib/bridge.ts";
 import { useUIStore } from "../lib/ui-store.ts";
 
-/** Keeps the companion window in step with what the user prefers, for as long as the shell is there. */
-export function useCompanion(hasShell: boolean): void {
+/**
+ * Keeps the companion window in step with what the user prefers, for as long as the shell is there.
+ * Until that is known, a companion that a reload of the page has left open stays.
+ */
+export function useCompanion(hasShell: boolean | undefined): void {
   const visible = useUIStore((state) => state.companionVisible) && hasShell;
   const selection = useUIStore((state) => state.companionSelection);
 
   useEffect(() => {
-    // Also at the start: the page may have been reloaded under an open companion.
+    if (visible === undefined) return;
     api()
       .companionSetVisible(visible)
       .catch(() => {});
