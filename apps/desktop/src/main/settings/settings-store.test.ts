@@ -56,9 +56,12 @@ test("a file that can't be read for a moment changes nothing", async () => {
   await store.set({ gatewayConnection: { mode: "local" } });
   await store.get();
   await store.set({ gatewayConnection });
+  const atNextStart = createSettingsStore(dir);
+  expect(await atNextStart.damagedText()).toBeNull();
   rmSync(path);
   mkdirSync(path);
   expect(await store.get()).toEqual({ gatewayConnection });
+  expect(await atNextStart.get()).toEqual({ gatewayConnection });
   rmSync(path, { recursive: true });
   expect(await store.get()).toEqual({});
 });

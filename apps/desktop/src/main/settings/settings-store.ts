@@ -87,10 +87,14 @@ export function createSettingsStore(dataDir: string): SettingsStore {
     },
 
     async damagedText() {
+      const reading = latest.begin();
       const text = await readText().catch((error: Error) => {
         throw new Error(`${path} can't be read (${error.message})`, { cause: error });
       });
-      return text === null || isRecord(parseJson(text)) ? null : text;
+      const value = text === null ? {} : parseJson(text);
+      if (!isRecord(value)) return text;
+      if (reading.isNews()) lastRead = take(value);
+      return null;
     },
 
     set: (patch) =>

@@ -5,7 +5,7 @@ import { newHqId } from "../../lib/hq-id.ts";
 import { troubleIn } from "../supervisor/troubles.ts";
 import { type HqListing, listHqs, resolveActiveHqId } from "./hq-folders.ts";
 import { thisMacHqLabel } from "./hq-label.ts";
-import { createHqFolder, readHqMeta, writeHqMeta } from "./hq-meta.ts";
+import { createHqFolder, ensureHqMeta, readHqMeta } from "./hq-meta.ts";
 import { hqDir, orvantaHome } from "./paths.ts";
 
 export interface HqFolder {
@@ -38,13 +38,9 @@ export async function prepareActiveHq(settings: Settings): Promise<HqFolder> {
   }
 }
 
-/** An older folder without "hq.json" gets one, and still takes over the older version's bearers. */
 export async function prepareHqFolder({ hqId, dir }: HqFolder, settings: Settings): Promise<void> {
   await mkdir(dir, { recursive: true });
-  if (!(await readHqMeta(dir))) {
-    const createdAt = new Date().toISOString();
-    await writeHqMeta(dir, { hqId, displayName: await thisMacHqLabel(), createdAt });
-  }
+  await ensureHqMeta(dir, hqId, thisMacHqLabel);
   if ((await settings.get()).activeHqId !== hqId) await settings.set({ activeHqId: hqId });
 }
 

@@ -1,4 +1,13 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
@@ -98,6 +107,17 @@ describe("the HQ folders", () => {
     });
     expect(await readHqMeta(hqDir(A))).toMatchObject({ hqId: A });
     expect(await takesLegacyBearers(hqDir(A))).toBe(true);
+  });
+
+  test("a record that can't be read now isn't replaced", async () => {
+    mkdirSync(join(home, "desktop"));
+    mkdirSync(hqDir(A));
+    const record = join(hqDir(A), "hq.json");
+    symlinkSync("hq.json", record);
+    const settings = createSettingsStore(join(home, "desktop"));
+    await settings.set({ activeHqId: A });
+    expect(await prepareActiveHq(settings)).toMatchObject({ hqId: A });
+    expect(lstatSync(record).isSymbolicLink()).toBe(true);
   });
 
   const twoHqs = async () => {

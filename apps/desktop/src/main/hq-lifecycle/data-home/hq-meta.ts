@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
+import { unlessMissing } from "../../lib/file-errors.ts";
 
 /** What the application knows about an HQ folder: "hq.json". */
 export interface HqMeta {
@@ -15,9 +16,12 @@ export interface HqMeta {
   readonly skipLegacyBearers?: true;
 }
 
-export async function readHqMeta(dir: string): Promise<HqMeta | null> {
-  const text = await readFile(join(dir, "hq.json"), "utf8").catch(() => "");
-  const value = parseJson(text);
+export const readHqMeta = (dir: string): Promise<HqMeta | null> =>
+  readRecord(dir).catch(() => null);
+
+/** Fails when there may be a record that can't be read now. */
+async function readRecord(dir: string): Promise<HqMeta | null> {
+  const value = parseJson(await unlessMissing(readFile(join(dir, "hq.json"), "utf8")));
   if (!isRecord(value)) return null;
   const { hqId, displayName, createdAt } = value;
   if (typeof hqId !== "string" || typeof displayName !== "string") return null;
@@ -32,6 +36,21 @@ export async function readHqMeta(dir: string): Promise<HqMeta | null> {
 
 export async function writeHqMeta(dir: string, meta: HqMeta): Promise<void> {
   await replaceFile(join(dir, "hq.json"), `${JSON.stringify(meta, null, 2)}\n`, { mode: 0o600 });
+}
+
+/**
+ * An older folder without "hq.json" gets one, and still takes over the older version's bearers. A
+ * file that a virus scanner holds for a moment stays: it has the name that the user gave the HQ.
+ */
+export async function ensureHqMeta(
+  dir: string,
+  hqId: string,
+  readLabel: () => Promise<string>,
+): Promise<void> {
+  const hasRecord = await readRecord(dir).then(Boolean, () => true);
+  if (hasRecord) return;
+  const createdAt = new Date().toISOString();
+  await writeHqMeta(dir, { hqId, displayName: await readLabel(), createdAt });
 }
 
 export async function createHqFolder(

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { errorMessage } from "../../lib/error-message.ts";
 import { errorCode } from "../../lib/file-errors.ts";
-import { readHqMeta, writeHqMeta } from "../data-home/hq-meta.ts";
+import { ensureHqMeta, readHqMeta, writeHqMeta } from "../data-home/hq-meta.ts";
 import { isKeychainTimeout } from "../keychain/keychain-timeout.ts";
 import { type HomeMigrationDeps, migrateToOrvantaHome } from "./home-migration.ts";
 import { writeMarker } from "./move-marker.ts";
@@ -44,10 +44,7 @@ export async function runLegacyMove(deps: LegacyMoveDeps): Promise<LegacyMoveOut
 
 /** The choice of the HQ comes last: from then on the move is over. */
 async function finishHqFolder(deps: LegacyMoveDeps, dir: string, hqId: string): Promise<void> {
-  if (!(await readHqMeta(dir))) {
-    const createdAt = new Date().toISOString();
-    await writeHqMeta(dir, { hqId, displayName: await deps.hqLabel(), createdAt });
-  }
+  await ensureHqMeta(dir, hqId, deps.hqLabel);
   await writeMarker(deps.legacyHome, "moved", dir);
   await deps.settings.set({ activeHqId: hqId });
   console.info(`[migrate] moved ~/.zelk to ${dir}`);

@@ -208,17 +208,23 @@ test("what the legacy home had replaced doesn't come back at a later start", asy
   expect(home.files()).toEqual({ ...MOVED, ...stale, [SETTINGS]: expect.any(String) });
 });
 
-test("an old folder that can't move stays in use, and holds up nothing else", async () => {
-  const home = homeWith(OLDEST);
-  disk.stuck = home.at("old/work");
-  expect(await home.start()).toBeNull();
-  expect(home.files()).toMatchObject({
-    [`${HQ}/agents.json`]: agents("~/old/work/greta", `~/${HQ}/own`, "~/old/workshop"),
-    "old/work/greta/notes.md": "notes",
-    ".orvanta/desktop/conversations/1.json": "chat",
-  });
-  expect(await home.settings.get()).toMatchObject({ accountEmail: "old@example.test" });
-});
+test.each([
+  ["old/work", /^$/],
+  [".zelk/workspaces.migrating", /\/old\//],
+])(
+  "an old folder that can't move stays in use, and holds up nothing else: %s",
+  async (stuck, otherDisk) => {
+    const home = homeWith(OLDEST);
+    Object.assign(disk, { stuck: home.at(stuck), otherDisk });
+    expect(await home.start()).toBeNull();
+    expect(home.files()).toMatchObject({
+      [`${HQ}/agents.json`]: agents("~/old/work/greta", `~/${HQ}/own`, "~/old/workshop"),
+      "old/work/greta/notes.md": "notes",
+      ".orvanta/desktop/conversations/1.json": "chat",
+    });
+    expect(await home.settings.get()).toMatchObject({ accountEmail: "old@example.test" });
+  },
+);
 
 test.each(["old/hq", "old/app/settings.json"])(
   "the oldest layout holds up the start while %s can't move, and a later try takes all",

@@ -40,8 +40,15 @@ export async function moveEntry({ from, to }: Relocation): Promise<void> {
     await copy(from, to + COPYING);
     await renamePatiently(from, from + COPIED);
   }
-  // Fails without the copy, and then the source stays.
-  if ((await exists(to + COPYING)) || !(await exists(to))) await renamePatiently(to + COPYING, to);
+  try {
+    // Fails without the copy, and then the source stays.
+    if ((await exists(to + COPYING)) || !(await exists(to)))
+      await renamePatiently(to + COPYING, to);
+  } catch (error) {
+    // Under its own name: whoever goes on without the move still uses it.
+    if (!(await exists(from))) await renamePatiently(from + COPIED, from).catch(() => undefined);
+    throw error;
+  }
   await rm(from + COPIED, { recursive: true, force: true });
 }
 
