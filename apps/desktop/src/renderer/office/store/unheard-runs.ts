@@ -43,12 +43,12 @@ export function createUnheardRuns(remember: (ended: RunOutcome) => void, lookAga
     /** All until now is old, but for the runs that ended while the user was elsewhere. */
     begin(chats: Chats): void {
       if (start !== null) return;
-      const { unreadConversations, selectedConversationRef: selected } = useChatStore.getState();
+      const { unreadConversations } = useChatStore.getState();
       const changes = chats.map(({ updatedAt }) => updatedAt);
       start = changes.sort().at(-1) ?? "";
       for (const chat of chats) {
-        // The selected chat is never unread, but the user may have left it before its run ended.
-        const seen = chat.id === selected?.id ? projectionOf(chat.id)?.lastAppliedSeq : undefined;
+        // A selected chat doesn't become unread, but the user may have left it before its run ended.
+        const seen = projectionOf(chat.id)?.lastAppliedSeq;
         const wasLeft = seen !== undefined && seen < chat.lastSeq;
         if (wasLeft || unreadConversations.has(conversationKey(chat))) known.set(chat.id, "");
       }
