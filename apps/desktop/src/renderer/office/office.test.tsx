@@ -185,6 +185,12 @@ test("a chat that has changed unseen is asked how it ended, until it answers", a
   await change(9);
   await goTo("/office");
   expect(names()).toEqual(["Agent 1, Failed"]);
+
+  messages[1] = { ...reply, status: "cancelled" };
+  row = { ...onDay(9), revision: 10, updatedAt: "2026-01-10T00:00:00Z" };
+  await act(() => useChatStore.getState().loadConversations());
+  await after(300);
+  expect(names()).toEqual(["Agent 1, Idle"]);
 });
 
 test("a chat that was selected tells of a run that ended after the user had left it", async () => {
