@@ -185,9 +185,15 @@ test("a chat that has changed unseen is asked how it ended, until it answers", a
   await change(9);
   await goTo("/office");
   expect(names()).toEqual(["Agent 1, Failed"]);
+
+  messages[1] = { ...reply, status: "cancelled" };
+  row = { ...onDay(9), revision: 10, updatedAt: "2026-01-10T00:00:00Z" };
+  await act(() => useChatStore.getState().loadConversations());
+  await after(300);
+  expect(names()).toEqual(["Agent 1, Idle"]);
 });
 
-test("the selected chat tells of a run that ended after the user had left it", async () => {
+test("a chat that was selected tells of a run that ended after the user had left it", async () => {
   const [message, reply] = storedRun("r1", 1);
   let messages: (typeof message)[] = [];
   let row = summary();
@@ -206,6 +212,8 @@ test("the selected chat tells of a run that ended after the user had left it", a
   await goTo("/agents");
   messages = [message, { ...reply, status: "failed" }];
   row = { ...row, revision: 9, lastSeq: 9, updatedAt: "2026-02-01T00:00:00Z" };
+  await act(() => useChatStore.getState().loadConversations());
+  act(() => useChatStore.setState({ selectedConversationRef: { ...c1, id: "c2" } }));
   await goTo("/office");
   expect(names()).toEqual(["Agent 1, Failed"]);
 });

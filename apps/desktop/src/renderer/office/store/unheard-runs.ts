@@ -16,13 +16,17 @@ type Chats = readonly ConversationSummary[];
  * A run can be over before any list has shown it running: one with a refused key fails at once. So
  * the HQ is asked how a chat ended that has changed and doesn't run.
  */
-export function createUnheardRuns(remember: (ended: RunOutcome) => void, lookAgain: () => void) {
+export function createUnheardRuns(
+  remember: (ended: RunOutcome) => void,
+  forget: (conversationId: string) => void,
+  lookAgain: () => void,
+) {
   /** By chat: its latest change that has been accounted for. */
   const known = new Map<string, string>();
   /** The same for all others; null until a list has told what is old. */
   let start: string | null = null;
 
-  async function ask(id: string, since: string): Promise<void> {
+  async function ask({ id, updatedAt: asked }: Chats[number], since: string): Promise<void> {
     try {
       const bootstrap = await chatApi.chatGetInitialState(hqConversation(id));
       const ended = outcomeOf(projectionFromBootstrap(bootstrap));
@@ -31,6 +35,8 @@ export function createUnheardRuns(remember: (ended: RunOutcome) => void, lookAga
         ({ runId, updatedAt }) => runId === ended?.runId && updatedAt > since,
       );
       if (ended && isNews) remember(ended);
+      // A run that was stopped leaves nothing to tell, nor do those before it.
+      if (!ended && known.get(id) === asked) forget(id);
     } catch {
       setTimeout(() => {
         known.set(id, since);
@@ -43,12 +49,12 @@ export function createUnheardRuns(remember: (ended: RunOutcome) => void, lookAga
     /** All until now is old, but for the runs that ended while the user was elsewhere. */
     begin(chats: Chats): void {
       if (start !== null) return;
-      const { unreadConversations, selectedConversationRef: selected } = useChatStore.getState();
+      const { unreadConversations } = useChatStore.getState();
       const changes = chats.map(({ updatedAt }) => updatedAt);
       start = changes.sort().at(-1) ?? "";
       for (const chat of chats) {
-        // The selected chat is never unread, but the user may have left it before its run ended.
-        const seen = chat.id === selected?.id ? projectionOf(chat.id)?.lastAppliedSeq : undefined;
+        // A selected chat doesn't become unread, but the user may have left it before its run ended.
+        const seen = projectionOf(chat.id)?.lastAppliedSeq;
         const wasLeft = seen !== undefined && seen < chat.lastSeq;
         if (wasLeft || unreadConversations.has(conversationKey(chat))) known.set(chat.id, "");
       }
@@ -65,7 +71,7 @@ export function createUnheardRuns(remember: (ended: RunOutcome) => void, lookAga
         if (updatedAt <= since || isRunning(chat) || (isHeld(id) && !isOpen)) continue;
         known.set(id, updatedAt);
         const isUsers = (chat.kind ?? "user") === "user" && status !== "deleted";
-        if (isUsers && !isHeld(id)) void ask(id, since);
+        if (isUsers && !isHeld(id)) void ask(chat, since);
       }
     },
   };

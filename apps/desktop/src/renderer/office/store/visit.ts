@@ -66,7 +66,7 @@ const settle = (call: Promise<void>): void => void call.catch(() => {});
 
 /** Follows the page's stores for as long as the office is on show, and keeps its model up to date. */
 export function beginVisit(
-  get: () => OfficeState,
+  get: () => OfficeState & { forgetOutcome(conversationId: string): void },
   set: (change: Partial<OfficeState>) => void,
 ): Visit {
   let isOver = false;
@@ -78,7 +78,7 @@ export function beginVisit(
   let asking: readonly string[] = [];
   const workRequested = new Set<string>();
   const needsYou = createNeedsYouNudge();
-  const unheardRuns = createUnheardRuns(rememberEnd, scheduleCommit);
+  const unheardRuns = createUnheardRuns(rememberEnd, get().forgetOutcome, scheduleCommit);
   let pagesGeneration = useChatStore.getState().conversationListGeneration;
   let pagesLoaded = 0;
   let pageInFlight = false;
