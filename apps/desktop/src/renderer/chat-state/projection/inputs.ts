@@ -49,12 +49,14 @@ function deliver(
   const delivered = { ...input, runId, segmentTurnId, userMessageId, assistantMessageId };
   const identityBridges = draftBridges(projection.identityBridges);
   registerInput(identityBridges, delivered);
-  const segment =
-    projection.liveSegments.get(assistantMessageId) ??
-    createLiveSegment(assistantMessageId, runId, segmentTurnId);
+  const known = projection.liveSegments.get(assistantMessageId);
+  const segment = known ?? createLiveSegment(assistantMessageId, runId, segmentTurnId);
+  // What is answered together with an earlier input goes above their reply too.
+  const before = known ? withoutInput(projection.timeline, input.inputId) : projection.timeline;
   const timeline = upsertAssistantTimeline(
-    upsertInputTimeline(projection.timeline, delivered),
+    upsertInputTimeline(before, delivered),
     assistantTimelineEntry(assistantMessageId, runId, segmentTurnId),
+    input.inputId,
   );
   return {
     ...withInput(projection, delivered, queueRevision, timeline),

@@ -179,6 +179,23 @@ describe("steers and follow-ups", () => {
     expect(shown(withdrawn)).toEqual(["r1-reply"]);
   });
 
+  it.each([
+    ["each", "b-reply", ["r1-reply", "input a", "a-reply", "input b", "b-reply"]],
+    ["both", "a-reply", ["r1-reply", "input a", "input b", "a-reply"]],
+  ])("puts the reply to %s of two steers right under it", (_, assistantMessageId, order) => {
+    const a = pendingInput("a", { kind: "steer" });
+    const b = pendingInput("b", { kind: "steer", enqueueOrder: 2 });
+    const first = play(
+      empty,
+      accepted("r1", 1),
+      inputFrame("input_accepted", 2, a),
+      inputFrame("input_accepted", 3, b),
+      delivered(4, a, "r1"),
+    );
+    expect(shown(first)).toEqual(["r1-reply", "input a", "a-reply", "input b"]);
+    expect(shown(play(first, { ...delivered(5, b, "r1"), assistantMessageId }))).toEqual(order);
+  });
+
   it("lets a delivered input stand in the place of its message when all is read again", () => {
     const [user, reply] = storedRun("r1", 3);
     const input = pendingInput("f1", {

@@ -26,15 +26,18 @@ export const inputTimelineEntry = ({ inputId, userMessageId }: PendingInput): Ti
 export const inputIsVisible = ({ kind, state }: PendingInput): boolean =>
   kind === "steer" ? state !== "removed" : state === "delivered";
 
-/** A reply that is announced again keeps its place. */
+/** A reply that is announced again keeps its place; a new one goes under the input that it answers. */
 export function upsertAssistantTimeline(
   timeline: Timeline,
   entry: AssistantSegmentEntry,
+  inputId?: string,
 ): Timeline {
   const id = entry.assistantMessageId;
   const isReply = (other: TimelineEntry) => isSegment(other, id) || isMessage(other, id);
   const place = timeline.findIndex(isReply);
-  return place < 0 ? [...timeline, entry] : putInPlace(timeline, place, entry, isReply);
+  if (place >= 0) return putInPlace(timeline, place, entry, isReply);
+  const input = timeline.findIndex((other) => other.kind === "input" && other.inputId === inputId);
+  return input < 0 ? [...timeline, entry] : timeline.toSpliced(input + 1, 0, entry);
 }
 
 /** An input stands where the user message stands that it became, or else above its reply. */
