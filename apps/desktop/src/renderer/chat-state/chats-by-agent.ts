@@ -31,9 +31,14 @@ export function splitArchived(chats: Chats): { active: Chats; archived: Chats } 
 export const isRunning = ({ status, activeTurnId }: ConversationSummary): boolean =>
   status === "running" || activeTurnId !== null;
 
-/** The last message in words: what another agent wrote comes wrapped in marks of the HQ. */
+/** What another agent wrote comes wrapped in marks of the HQ. */
+const HQ_MARKS = /<\/?(sub)?agent-message[^>]*(>|$)|<\/?[a-z-]*$/g;
+/** Of headings, strong words and code. */
+const MARKDOWN_MARKS = /(?<![^\n])#{1,6} |\*\*(?=\S)|(?<=\S)\*\*|`+/g;
+
+/** The last message in words. */
 export const previewOf = ({ lastMessagePreview }: ConversationSummary): string =>
-  (lastMessagePreview ?? "").replace(/<\/?(sub)?agent-message[^>]*(>|$)|<\/?[a-z-]*$/g, "").trim();
+  (lastMessagePreview ?? "").replace(HQ_MARKS, "").trim().replace(MARKDOWN_MARKS, "");
 
 const RECENT_CHATS = 5;
 

@@ -37,7 +37,10 @@ export function Tooltip({ text, side = "bottom", children }: TooltipProps) {
   );
 }
 
-/** A control that gets the focus back after a click has nothing to explain. */
+/**
+ * Where the keyboard moves on from another control. One that gets the focus back after a click, from
+ * a dialog or from another window has nothing to explain, and would cover the controls beside it.
+ */
 function onlyForKeyboard(event: FocusEvent) {
-  if (!event.target.matches(":focus-visible")) event.preventDefault();
+  if (!event.relatedTarget || !event.target.matches(":focus-visible")) event.preventDefault();
 }

@@ -119,7 +119,7 @@ export const working: readonly Scenario[] = [
     about: "lines of the HQ itself between the messages",
     steps: [
       { notice: { kind: "skill_learned", text: "Learned a skill: tidy dates" } },
-      { notice: { kind: "agent_renamed", text: "Robin is now called Robin" } },
+      { notice: { kind: "agent_renamed", text: "Rob is now called Robin" } },
       { notice: { kind: "routine", text: "The routine “Morning mail” is on\nIt runs at 8:00" } },
       { say: "Three notices stand in this chat." },
     ],

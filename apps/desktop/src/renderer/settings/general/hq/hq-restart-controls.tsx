@@ -2,6 +2,7 @@ import { RefreshCw } from "lucide-react";
 import { useEffect, useRef } from "react";
 import { useStore } from "zustand";
 import type { HqVersionStatus } from "../../../../shared/hq.ts";
+import { onHqSwitch } from "../../../hq-state/hq-store.ts";
 import { api } from "../../../lib/bridge.ts";
 import { useFocusAfterWork } from "../../../lib/use-focus-after-work.ts";
 import { Button } from "../../../ui/button.tsx";
@@ -20,6 +21,7 @@ const WARNINGS: Partial<Record<HqVersionStatus["relation"], string>> = {
 
 /** Of every visit: a restart takes a while, and whoever comes back must not ask for a second one. */
 const hqRestart = createHqRestart();
+onHqSwitch(() => hqRestart.setState({ context: null }));
 
 export function HqRestartControls() {
   const { context, readError, confirmation, restarting, result, ...actions } = useStore(hqRestart);
