@@ -377,16 +377,26 @@ describe("changes of a conversation", () => {
     expect(chat.callsOf("chatDeleteConversation")).toEqual([["chatDeleteConversation", c1, 4]]);
   });
 
-  it("knows the chat's revision after a change of its queue, which no other news follow", async () => {
-    const chat = chatHarness({ chatDeleteConversation: async () => {} });
-    await chat.openChat();
-    chat.hq.conversations = [row("c1", { revision: 2 })];
-    const removed = pendingInput("next", { state: "removed" });
-    await chat.get().applyFrame(inputFrame("input_removed", 1, removed));
-    await settle();
-    await chat.get().deleteConversation(c1);
-    expect(chat.callsOf("chatDeleteConversation")).toEqual([["chatDeleteConversation", c1, 2]]);
-  });
+  it.each(["on show", "that was left"])(
+    "knows the revision of a chat %s after a change of its queue, which no other news follow",
+    async (where) => {
+      const removed = pendingInput("next", { state: "removed" });
+      const frame = inputFrame("input_removed", 1, removed);
+      const chat = chatHarness({
+        chatRemoveFollowUp: async () => frame,
+        chatDeleteConversation: async () => {},
+      });
+      await chat.openChat();
+      chat.hq.conversations = [row("c1", { revision: 2 })];
+      const removal = chat.get().removeFollowUp(c1, "next", 1);
+      if (where === "that was left") await chat.get().closeConversation(c1, "main-chat");
+      await removal;
+      await settle();
+      await chat.get().deleteConversation(c1);
+      expect(chat.callsOf("chatDeleteConversation")).toEqual([["chatDeleteConversation", c1, 2]]);
+    },
+  );
+
 
   it("selects the agent's latest other chat when the selected one is archived", async () => {
     const chat = chatHarness({
