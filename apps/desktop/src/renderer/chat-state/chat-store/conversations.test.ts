@@ -428,20 +428,22 @@ describe("changes of a conversation", () => {
     );
   });
 
-  it("subscribes again when an archived chat is restored here or elsewhere", async () => {
-    for (const isHere of [true, false]) {
-      const restored = row("c1", { revision: 2 });
-      const chat = chatHarness({
-        chatRestoreConversation: async () => ({ ok: true, conversation: restored }),
-      });
-      chat.hq.conversations = [row("c1", { status: "archived" })];
-      await chat.openChat();
-      expect(chat.get().subscribedConversations).toEqual({});
-      chat.hq.conversations = [restored];
-      if (isHere) await chat.get().restoreConversation(c1, "bar");
-      else await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
-      expect(Object.keys(chat.get().subscribedConversations)).toEqual(["gateway:c1"]);
-    }
+  const restored = row("c1", { revision: 2 });
+  it.each<[string, (chat: ReturnType<Harness["get"]>) => Promise<unknown>]>([
+    ["the user", (chat) => chat.restoreConversation(c1, "bar")],
+    ["its news", (chat) => chat.invalidateConversation({ type: "changed", conversation: c1 })],
+    ["the list alone", (chat) => chat.loadConversations()],
+  ])("subscribes again to an archived chat that %s shows as restored", async (_, tell) => {
+    const chat = chatHarness({
+      chatRestoreConversation: async () => ({ ok: true, conversation: restored }),
+    });
+    chat.hq.conversations = [row("c1", { status: "archived" })];
+    await chat.openChat();
+    expect(chat.get().subscribedConversations).toEqual({});
+    chat.hq.conversations = [restored];
+    await tell(chat.get());
+    await settle();
+    expect(Object.keys(chat.get().subscribedConversations)).toEqual(["gateway:c1"]);
   });
 
   it("shows the end of a chat that was archived elsewhere just as it was being opened", async () => {
@@ -462,7 +464,6 @@ describe("changes of a conversation", () => {
   it.each(["here", "elsewhere"])(
     "subscribes to a chat that was restored %s while it was still being opened",
     async (place) => {
-      const restored = row("c1", { revision: 2 });
       const read = Promise.withResolvers<ConversationBootstrap>();
       const chat = chatHarness({
         chatRestoreConversation: async () => ({ ok: true, conversation: restored }),
