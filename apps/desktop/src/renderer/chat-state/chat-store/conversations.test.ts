@@ -397,7 +397,6 @@ describe("changes of a conversation", () => {
     },
   );
 
-
   it("selects the agent's latest other chat when the selected one is archived", async () => {
     const chat = chatHarness({
       chatArchiveConversation: async (ref) => ({
@@ -574,6 +573,25 @@ describe("news from the HQ", () => {
     await chat.advance(1000);
     expect(chat.get().conversations.map(({ status }) => status)).toEqual(["idle", "idle"]);
     expect(chat.nextWait()).toBeNull();
+  });
+
+  it("asks again for a change that could not be read just before an earlier list ended the offline time", async () => {
+    const chat = chatHarness();
+    chat.hq.conversations = [row("c1")];
+    await chat.openChat();
+    const { chatGetConversation, chatListConversations } = chat.bridge;
+    const late = Promise.withResolvers<ReturnType<typeof listOf>>();
+    chat.bridge.chatListConversations = () => late.promise;
+    const listed = chat.get().loadConversations();
+    chat.bridge.chatGetConversation = () => Promise.reject(apiError("gateway_offline"));
+    const changed = chat.get().invalidateConversation({ type: "changed", conversation: c2 });
+    await expect(changed).rejects.toThrow("gateway_offline");
+    late.resolve(listOf([row("c1")]));
+    await listed;
+    chat.hq.conversations = [row("c1"), row("c2")];
+    Object.assign(chat.bridge, { chatGetConversation, chatListConversations });
+    await chat.advance(1000);
+    expect(ids(chat.get().conversations)).toEqual(["c2", "c1"]);
   });
 
   it("doesn't undo what the user selects while a change is being read", async () => {

@@ -102,10 +102,12 @@ export function lists(context: ChatContext) {
     } catch (error) {
       inner.handleApiError(error);
       callOffNext();
-      // An HQ that was away is asked for everything.
-      const isAway = mobileError(error)?.code === "gateway_offline";
-      if (!isAway && attempt < MAX_CONVERSATION_REOPEN_ATTEMPTS) {
-        const tryAgain = () => void readSurely(name, read, attempt + 1).catch(() => {});
+      if (attempt < MAX_CONVERSATION_REOPEN_ATTEMPTS) {
+        const tryAgain = () => {
+          // An HQ that is still away is asked for everything when it is back. One that is back by now
+          // may have been asked before this failed.
+          if (!isOffline(get())) readSurely(name, read, attempt + 1).catch(() => {});
+        };
         nextTries.set(name, after(reopenDelayMs(attempt), tryAgain));
       }
       throw error;
