@@ -275,6 +275,19 @@ describe("a stop", () => {
     },
   );
 
+  it("waits until the HQ has taken the message whose reply it is for", async () => {
+    const socket = await subscribe();
+    const sent = chat.sendMessage(ref, "new turn", "hi");
+    await socket.next();
+    chat.cancel(ref, "new turn", "token");
+    await new Promise(setImmediate);
+    find = async () => found && { ...found, activeTurnId: "new turn" };
+    socket.send(accepted("new turn"));
+    await sent;
+    expect(await socket.next()).toEqual({ type: "cancel", id: "new turn" });
+    expect(issues()).toEqual([]);
+  });
+
   it("isn't lost when the HQ refused a new subscription", async () => {
     const first = chat.subscribe(ref, 5, PAGE);
     await (await hq.socket()).subscribe();

@@ -116,6 +116,8 @@ export function createChatService(deps: {
   const { conversations, push } = deps;
   const watches = new Map<string, Watch>();
   const backgroundTasks = new Set<Promise<void>>();
+  /** Messages that the HQ hasn't taken yet, by their turn. */
+  const sends = new Map<string, Promise<unknown>>();
   let current: Line | undefined;
   /** Waits here while there is no transport. */
   let undelivered: UndeliveredByConversation = new Map();
@@ -252,6 +254,8 @@ export function createChatService(deps: {
     write: (transport: ConversationChatTransport) => void,
   ): Promise<void> {
     const { conversation: ref, commandId, kind } = context;
+    // Only what the HQ has taken can be stopped.
+    await sends.get(commandId)?.catch(() => {});
     const finding =
       kind === "cancel"
         ? subscribedEventually(ref)
@@ -428,8 +432,8 @@ export function createChatService(deps: {
     },
     releaseAllConversationWatches: releaseAll,
 
-    sendMessage: (ref, turnId, text, images, questionAnswers, retryOf) =>
-      acknowledged(ref, async ({ endpoint, transport }, conversation) => {
+    async sendMessage(ref, turnId, text, images, questionAnswers, retryOf) {
+      const sent = acknowledged(ref, async ({ endpoint, transport }, conversation) => {
         const location = deps.readLocation();
         const turn = { turnId, text, images, location, questionAnswers, retryOf };
         const frame = await transport.send(conversation, turn);
@@ -437,7 +441,14 @@ export function createChatService(deps: {
           inBackground(titleConversation({ endpoint, conversations }, conversation, text));
         }
         return frame;
-      }),
+      });
+      sends.set(turnId, sent);
+      try {
+        return await sent;
+      } finally {
+        sends.delete(turnId);
+      }
+    },
     enqueueInput: (ref, request) =>
       acknowledged(ref, ({ transport }, conversation) =>
         transport.enqueueInput(conversation, request),

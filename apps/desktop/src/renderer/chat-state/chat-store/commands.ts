@@ -196,8 +196,6 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
       const answer = await move(ref, chat.chatRestoreConversation);
       if (!answer.ok) return refusalSentence(answer);
       track("chat_restored", { source });
-      // An archived conversation is held without a live link.
-      await inner.reopenForOwners(ref);
       return null;
     },
   } satisfies Partial<ChatActions>;

@@ -377,16 +377,25 @@ describe("changes of a conversation", () => {
     expect(chat.callsOf("chatDeleteConversation")).toEqual([["chatDeleteConversation", c1, 4]]);
   });
 
-  it("knows the chat's revision after a change of its queue, which no other news follow", async () => {
-    const chat = chatHarness({ chatDeleteConversation: async () => {} });
-    await chat.openChat();
-    chat.hq.conversations = [row("c1", { revision: 2 })];
-    const removed = pendingInput("next", { state: "removed" });
-    await chat.get().applyFrame(inputFrame("input_removed", 1, removed));
-    await settle();
-    await chat.get().deleteConversation(c1);
-    expect(chat.callsOf("chatDeleteConversation")).toEqual([["chatDeleteConversation", c1, 2]]);
-  });
+  it.each(["on show", "that was left"])(
+    "knows the revision of a chat %s after a change of its queue, which no other news follow",
+    async (where) => {
+      const removed = pendingInput("next", { state: "removed" });
+      const frame = inputFrame("input_removed", 1, removed);
+      const chat = chatHarness({
+        chatRemoveFollowUp: async () => frame,
+        chatDeleteConversation: async () => {},
+      });
+      await chat.openChat();
+      chat.hq.conversations = [row("c1", { revision: 2 })];
+      const removal = chat.get().removeFollowUp(c1, "next", 1);
+      if (where === "that was left") await chat.get().closeConversation(c1, "main-chat");
+      await removal;
+      await settle();
+      await chat.get().deleteConversation(c1);
+      expect(chat.callsOf("chatDeleteConversation")).toEqual([["chatDeleteConversation", c1, 2]]);
+    },
+  );
 
   it("selects the agent's latest other chat when the selected one is archived", async () => {
     const chat = chatHarness({
@@ -418,20 +427,22 @@ describe("changes of a conversation", () => {
     );
   });
 
-  it("subscribes again when an archived chat is restored here or elsewhere", async () => {
-    for (const isHere of [true, false]) {
-      const restored = row("c1", { revision: 2 });
-      const chat = chatHarness({
-        chatRestoreConversation: async () => ({ ok: true, conversation: restored }),
-      });
-      chat.hq.conversations = [row("c1", { status: "archived" })];
-      await chat.openChat();
-      expect(chat.get().subscribedConversations).toEqual({});
-      chat.hq.conversations = [restored];
-      if (isHere) await chat.get().restoreConversation(c1, "bar");
-      else await chat.get().invalidateConversation({ type: "changed", conversation: c1 });
-      expect(Object.keys(chat.get().subscribedConversations)).toEqual(["gateway:c1"]);
-    }
+  const restored = row("c1", { revision: 2 });
+  it.each<[string, (chat: ReturnType<Harness["get"]>) => Promise<unknown>]>([
+    ["the user", (chat) => chat.restoreConversation(c1, "bar")],
+    ["its news", (chat) => chat.invalidateConversation({ type: "changed", conversation: c1 })],
+    ["the list alone", (chat) => chat.loadConversations()],
+  ])("subscribes again to an archived chat that %s shows as restored", async (_, tell) => {
+    const chat = chatHarness({
+      chatRestoreConversation: async () => ({ ok: true, conversation: restored }),
+    });
+    chat.hq.conversations = [row("c1", { status: "archived" })];
+    await chat.openChat();
+    expect(chat.get().subscribedConversations).toEqual({});
+    chat.hq.conversations = [restored];
+    await tell(chat.get());
+    await settle();
+    expect(Object.keys(chat.get().subscribedConversations)).toEqual(["gateway:c1"]);
   });
 
   it("shows the end of a chat that was archived elsewhere just as it was being opened", async () => {
@@ -452,7 +463,6 @@ describe("changes of a conversation", () => {
   it.each(["here", "elsewhere"])(
     "subscribes to a chat that was restored %s while it was still being opened",
     async (place) => {
-      const restored = row("c1", { revision: 2 });
       const read = Promise.withResolvers<ConversationBootstrap>();
       const chat = chatHarness({
         chatRestoreConversation: async () => ({ ok: true, conversation: restored }),
@@ -563,6 +573,25 @@ describe("news from the HQ", () => {
     await chat.advance(1000);
     expect(chat.get().conversations.map(({ status }) => status)).toEqual(["idle", "idle"]);
     expect(chat.nextWait()).toBeNull();
+  });
+
+  it("asks again for a change that could not be read just before an earlier list ended the offline time", async () => {
+    const chat = chatHarness();
+    chat.hq.conversations = [row("c1")];
+    await chat.openChat();
+    const { chatGetConversation, chatListConversations } = chat.bridge;
+    const late = Promise.withResolvers<ReturnType<typeof listOf>>();
+    chat.bridge.chatListConversations = () => late.promise;
+    const listed = chat.get().loadConversations();
+    chat.bridge.chatGetConversation = () => Promise.reject(apiError("gateway_offline"));
+    const changed = chat.get().invalidateConversation({ type: "changed", conversation: c2 });
+    await expect(changed).rejects.toThrow("gateway_offline");
+    late.resolve(listOf([row("c1")]));
+    await listed;
+    chat.hq.conversations = [row("c1"), row("c2")];
+    Object.assign(chat.bridge, { chatGetConversation, chatListConversations });
+    await chat.advance(1000);
+    expect(ids(chat.get().conversations)).toEqual(["c2", "c1"]);
   });
 
   it("doesn't undo what the user selects while a change is being read", async () => {

@@ -27,6 +27,7 @@ import {
   mergeConversations,
   newestChange,
   reconcileFirstPage,
+  summaryOf,
   withRunsEndedUnread,
   withRunsSettled,
   withUnread,
@@ -59,6 +60,7 @@ export function lists(context: ChatContext) {
       const older = olderOnes(get(), page);
       const isBack = isOffline(get()) && page.gatewayOnline;
       lookBehindQuietRuns(page.items);
+      reopenRestored(page.items);
       set((state) => ({
         conversations: reconcileFirstPage(state.conversations, [
           ...page.items,
@@ -100,10 +102,12 @@ export function lists(context: ChatContext) {
     } catch (error) {
       inner.handleApiError(error);
       callOffNext();
-      // An HQ that was away is asked for everything.
-      const isAway = mobileError(error)?.code === "gateway_offline";
-      if (!isAway && attempt < MAX_CONVERSATION_REOPEN_ATTEMPTS) {
-        const tryAgain = () => void readSurely(name, read, attempt + 1).catch(() => {});
+      if (attempt < MAX_CONVERSATION_REOPEN_ATTEMPTS) {
+        const tryAgain = () => {
+          // An HQ that is still away is asked for everything when it is back. One that is back by now
+          // may have been asked before this failed.
+          if (!isOffline(get())) readSurely(name, read, attempt + 1).catch(() => {});
+        };
         nextTries.set(name, after(reopenDelayMs(attempt), tryAgain));
       }
       throw error;
@@ -124,6 +128,17 @@ export function lists(context: ChatContext) {
     for (const summary of endedOutOfSight(state, incoming).filter(endsQuietly)) {
       const row = state.conversations.find((known) => sameConversation(known, summary));
       void markNews(refFor(summary), row?.updatedAt ?? state.heardUntil ?? "");
+    }
+  }
+
+  /** Whoever tells first that an open chat is no longer archived: it was held without a live link. */
+  function reopenRestored(incoming: readonly ConversationSummary[]): void {
+    const state = get();
+    for (const summary of incoming) {
+      if (summary.status === "archived" || !inner.isHeld(conversationKey(summary))) continue;
+      if (summaryOf(state, summary)?.status === "archived") {
+        void inner.reopenForOwners(refFor(summary));
+      }
     }
   }
 
@@ -224,8 +239,8 @@ export function lists(context: ChatContext) {
         // A late answer brings nothing back that is gone.
         const key = conversationKey(summary);
         if (!isListed && inner.purgeCountOf(key) > 0) return;
-        const wasArchived = get().projections[key]?.conversation.status === "archived";
         lookBehindQuietRuns([summary]);
+        reopenRestored([summary]);
         set((state) => ({
           conversations: mergeConversations(state.conversations, [summary]),
           unreadConversations: withRunsEndedUnread(state, [summary]),
@@ -233,9 +248,6 @@ export function lists(context: ChatContext) {
           projections: withSummary(state, summary),
         }));
         noticeCached(summary);
-        // Restored, whoever tells so first: until now it was held without a live link.
-        if (wasArchived && summary.status !== "archived")
-          void inner.reopenForOwners(refFor(summary));
       },
 
       refreshSummary: (ref) =>

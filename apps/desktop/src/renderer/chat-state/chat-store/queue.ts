@@ -27,7 +27,9 @@ export function queue(context: ChatContext) {
     try {
       const frame = await inner.onceOpen(ref, send);
       onTaken?.();
-      await acknowledge(context, ref, generation, frame);
+      const isPlaced = await acknowledge(context, ref, generation, frame);
+      // The chat was left: no frame tells its row of the new revision.
+      if (!isPlaced) void inner.refreshSummary(ref);
       return frame;
     } catch (error) {
       // The next try has to start from the queue as it is now.
