@@ -43,10 +43,10 @@ export async function superviseLocalHq(deps: {
   gate.blocked = deps.home.olderData.blocked;
   const isActive = async () => (await settings.get()).gatewayConnection?.mode !== "relay";
 
-  /** No page waits for it, and it would pass for ill until the next poll. */
+  /** The pages see it at once: it would pass for ill until the next poll. */
   const bringBack = async () => {
     await hq.start();
-    void deps.pollNow();
+    await deps.pollNow();
   };
 
   const keychainRetry = createKeychainRetry({

@@ -81,7 +81,7 @@ export function createSetupServices(deps: {
         completion,
         async hq() {
           // A window that is opened or loaded anew needn't wait for an HQ that ended.
-          if (localHq.isLeftAlone() && (await localHq.isActive())) await localHq.hq.start();
+          if (localHq.isLeftAlone() && (await localHq.isActive())) await localHq.bringBack();
           return activeHq.client();
         },
       });

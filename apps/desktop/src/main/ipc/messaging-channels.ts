@@ -1,6 +1,6 @@
 import { bridge } from "../../shared/bridge-contract.ts";
 import type { GatewayManagementClient } from "../hq-connection/management/gateway-management-client.ts";
-import { isGatewayHttpError } from "../hq-connection/management/management-errors.ts";
+import { isGone } from "../hq-connection/management/management-errors.ts";
 import { createGatewayChannel } from "../messaging/create-channel.ts";
 import { readTelegramApi, verifyTelegramToken } from "../messaging/telegram-token.ts";
 import type { ChannelRegistry } from "./channel-registry.ts";
@@ -20,9 +20,8 @@ export function registerMessagingChannels(
   );
   channels.handle(bridge.channelsRemove, async (name) =>
     (await hq()).removeChannel(name).catch((error) => {
-      // It is gone, as was asked: the answer to an earlier try may have been lost. Only the HQ itself can
-      // say so: a relay whose HQ is away answers 404 too.
-      if (!isGatewayHttpError(error) || error.apiError?.code !== "not_found") throw error;
+      // As was asked: the answer to an earlier try may have been lost.
+      if (!isGone(error)) throw error;
     }),
   );
   channels.handle(bridge.channelsVerifyTelegramToken, (token) =>

@@ -15,7 +15,7 @@ import type {
   ConversationListParams,
   GatewayManagementClient,
 } from "../management/gateway-management-client.ts";
-import { isGatewayHttpError } from "../management/management-errors.ts";
+import { isGatewayHttpError, isGone } from "../management/management-errors.ts";
 import type { GatewayConversationCache } from "./conversation-cache.ts";
 
 /** The part of the HQ's management interface that conversations need. */
@@ -235,10 +235,6 @@ export function createConversationRepository(deps: {
 
 const holds = (summary: HqConversationSummary, patch: ConversationPatch): boolean =>
   "title" in patch ? summary.title === patch.title : (summary.effort ?? null) === patch.effort;
-
-/** Only the HQ itself can say so: a relay whose HQ is away answers 404 too. */
-const isGone = (error: unknown): boolean =>
-  isGatewayHttpError(error) && error.status === 404 && error.apiError?.code === "not_found";
 
 /** A 503 is an answer of the HQ; a 502 is one of whatever stands before it. */
 const isNetworkFailure = (error: unknown): boolean =>

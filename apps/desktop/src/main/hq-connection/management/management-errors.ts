@@ -31,6 +31,10 @@ export const isGatewayHttpError = (error: unknown): error is GatewayHttpError =>
   "status" in error &&
   typeof error.status === "number";
 
+/** Only the HQ itself can say so: a relay whose HQ is away answers 404 too. */
+export const isGone = (error: unknown): boolean =>
+  isGatewayHttpError(error) && error.status === 404 && error.apiError?.code === "not_found";
+
 export class GoalCommandError extends Error {
   override readonly name = "GoalCommandError";
   readonly status: number;
