@@ -7,6 +7,8 @@ import { createHqStore } from "./hq-store.ts";
 interface ChannelsStore {
   /** As the HQ last listed them. */
   readonly channels: readonly ChannelRecord[];
+  /** The list was read at least once. */
+  readonly loaded: boolean;
   /** A read is running, or none has ended yet. */
   readonly loading: boolean;
   readonly error: string | null;
@@ -24,11 +26,15 @@ export const useChannelsStore = createHqStore<ChannelsStore>((set, get) => {
     read: () => api().channelsList(),
     held: () => get().channels,
     show: ({ items, ...state }) =>
-      set({ ...state, ...(items && { channels: reuseList(get().channels, items) }) }),
+      set({
+        ...state,
+        ...(items && { channels: reuseList(get().channels, items), loaded: true }),
+      }),
   });
 
   return {
     channels: [],
+    loaded: false,
     loading: true,
     error: null,
     loadChannels: load,
@@ -36,10 +42,7 @@ export const useChannelsStore = createHqStore<ChannelsStore>((set, get) => {
     async createChannel(config) {
       const isThere = (channels: readonly ChannelRecord[]) =>
         channels.some(({ name }) => name === config.name);
-      const { channels: before, loading, error } = get();
-      // An empty list may be one that nobody has read.
-      const wasRead = before.length > 0 || (!loading && error === null);
-      const wasFree = wasRead && !isThere(before);
+      const wasFree = get().loaded && !isThere(get().channels);
       await change({
         send: () => api().channelsCreate(config),
         find: (channels) => wasFree && isThere(channels),

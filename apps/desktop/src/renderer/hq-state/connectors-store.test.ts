@@ -44,6 +44,14 @@ test("a read under way doesn't bring a removed connector back, also after a swit
   expect(store()).toMatchObject({ connectors: [], loading: false });
 });
 
+test("what is told of a connector before the first read doesn't pass for a list without any", async () => {
+  const bridge = installFakeBridge({ mcpListConnectors: async () => [mail] });
+  store().initConnectorListeners();
+  bridge.emit("onMcpStatusChanged", { serverName: "mail", status: "connected" });
+  expect(store().loaded).toBe(false);
+  await expect.poll(() => store()).toMatchObject({ connectors: [mail], loaded: true });
+});
+
 test("a link to sign in stays while the status is told that it was read with", async () => {
   const waiting = { ...mail, status: "awaiting_authorization", authUrl: "https://a.test" } as const;
   const bridge = installFakeBridge({

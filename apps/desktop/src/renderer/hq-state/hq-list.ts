@@ -50,6 +50,7 @@ export function holdList<Item>({
   const latest = createLatest();
   const inTurn = createTurns();
   let newestRead = Promise.resolve();
+  let isRead = false;
 
   function load(): Promise<void> {
     newestRead = readAndShow();
@@ -62,7 +63,10 @@ export function holdList<Item>({
     let shown: Shown<Item> = {};
     try {
       const items = await read();
-      if (reading.isNews()) shown = { items };
+      if (reading.isNews()) {
+        shown = { items };
+        isRead = true;
+      }
     } catch (failure) {
       if (reading.isLast()) shown = { error: errorText(failure) };
     }
@@ -72,7 +76,8 @@ export function holdList<Item>({
 
   function take(apply: (items: readonly Item[]) => readonly Item[]): Promise<void> {
     latest.outdate();
-    show({ items: apply(held()) });
+    // Without the rest, a part would pass for the whole list.
+    if (isRead) show({ items: apply(held()) });
     return load();
   }
 

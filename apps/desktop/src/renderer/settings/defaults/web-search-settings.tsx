@@ -30,12 +30,12 @@ export function WebSearchSettings() {
   const writing = useWrite("The key for web search could not be changed");
   const key = typed.trim();
 
-  const write = async (change: () => Promise<unknown>, shown: string | null) => {
-    if (!(await writing.run(change))) return;
-    put(shown);
-    setTyped("");
-    reload();
-  };
+  const write = (change: () => Promise<unknown>, shown: string | null) =>
+    writing.run(change, () => {
+      put(shown);
+      setTyped("");
+      reload();
+    });
   const save = (event: FormEvent) => {
     event.preventDefault();
     if (key) write(() => settleBySending(() => api().credentialsSet(CREDENTIAL, key)), mask(key));

@@ -102,11 +102,11 @@ test("what the account says of this HQ is read for whoever signs in while it is 
 
 test("how the set-up of remote access ended is told to whoever has left its card", async () => {
   let created = Promise.withResolvers<HqCreated>();
-  let enrolled = false;
+  let [enrolled, itemExists] = [false, false];
   installFakeBridge({
     controlPlaneStatus: async () => ({ enrolled }) as ControlPlaneStatus,
     hqAccountGateways: async () => [],
-    hqKeychainItemExists: async () => false,
+    hqKeychainItemExists: async () => itemExists,
     hqCreate: () => created.promise,
   });
   const setUpAndLeave = async () => {
@@ -116,7 +116,14 @@ test("how the set-up of remote access ended is told to whoever has left its card
     cleanup();
   };
   await setUpAndLeave();
+  // The set-up that runs has made one.
+  itemExists = true;
+  await show(<HqCard />);
+  await click(screen.getByRole("button", { name: "Set up remote access" }));
+  screen.getByRole("button", { name: "Set up my HQ" });
   await act(async () => created.reject(new Error("No network")));
+  cleanup();
+  itemExists = false;
   const { toast, dismiss } = useUndoToastStore.getState();
   expect(toast?.message).toBe("Remote access could not be set up: No network");
   dismiss();

@@ -10,11 +10,11 @@ import { FailureNotice } from "../../../ui/failure-notice.tsx";
 import { Reading } from "../../../ui/read-state.tsx";
 import { ResetHq } from "./reset-hq.tsx";
 
-let isShown = false;
-
 /** Whoever has come back and joined the set-up reads there why it failed. */
+let hasJoined = false;
+
 function sayUnseenFailure(error: string): void {
-  if (!isShown) useUndoToastStore.getState().show(`Remote access could not be set up: ${error}`);
+  if (!hasJoined) useUndoToastStore.getState().show(`Remote access could not be set up: ${error}`);
 }
 
 /** Registers an HQ that was set up without the account. */
@@ -22,12 +22,13 @@ export function HqSetup({ onDone }: { onDone: () => void }) {
   const create = useHqCreate(false, sayUnseenFailure);
   const { phase, progress, approval, error, start } = create;
 
+  const isJoining = phase === "creating" || phase === "failed";
   useEffect(() => {
-    isShown = true;
+    hasJoined = isJoining;
     return () => {
-      isShown = false;
+      hasJoined = false;
     };
-  }, []);
+  }, [isJoining]);
   useEffect(() => {
     if (phase === "ready") onDone();
   }, [phase, onDone]);
