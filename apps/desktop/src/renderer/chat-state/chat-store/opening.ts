@@ -53,7 +53,7 @@ export function opening(context: ChatContext) {
     const key = conversationKey(ref);
     const isCurrent = () => generationOf(key) === generation && isHeld(key);
     const issueBefore = get().connectionIssue;
-    const answersBefore = get().answerAttemptsByConversation[key] ?? {};
+    const answersBefore = get().answerAttemptsByConversation[key];
     try {
       const bootstrap = await chat.chatGetInitialState(ref);
       if (!isCurrent()) return;
@@ -126,6 +126,7 @@ export function opening(context: ChatContext) {
     if (!isOpen() || isOvertaken() || !isSubscribed(key)) return;
     inner.flushFrames();
     const seqBefore = lastSeqOf(key);
+    const answersBefore = get().answerAttemptsByConversation[key];
     const reading = { key, frames: [] as MobileSequencedFrame[] };
     readings.add(reading);
     try {
@@ -147,7 +148,7 @@ export function opening(context: ChatContext) {
       readings.delete(reading);
     }
     // Also when another reading was quicker: that one needn't have renewed the link.
-    if (resubscribe) change(key, (state) => withLostAnswersRejected(state, key));
+    if (resubscribe) change(key, (state) => withLostAnswersRejected(state, key, answersBefore));
     if (resubscribe || refresh.hasGap) await chat.chatSubscribeConversation(ref, lastSeqOf(key));
   }
 
