@@ -66,6 +66,7 @@ export function opening(context: ChatContext) {
         if (!isCurrent()) return;
         change(key, { subscribedConversations: ref });
       }
+      inner.catchUpSubagent(ref.id);
       inner.cancelReopen(key);
       inner.clearConnectionIssueFor(key);
     } catch (error) {
@@ -87,7 +88,6 @@ export function opening(context: ChatContext) {
     newerFrames: readonly MobileSequencedFrame[] = [],
   ): void {
     const key = conversationKey(ref);
-    const isAhead = bootstrap.throughSeq > lastSeqOf(key);
     set((state) => {
       const intents = state.ordinarySendIntentsByConversation[key];
       const isOnItsWay = (turnId: string) => isUnacceptedSend(intents?.[turnId]);
@@ -111,7 +111,6 @@ export function opening(context: ChatContext) {
         }),
       };
     });
-    inner.catchUpSubagent(ref.id, isAhead);
   }
 
   async function reread(
@@ -143,6 +142,7 @@ export function opening(context: ChatContext) {
           return reread(ref, resubscribe, refresh, isOpen);
         }
         installBootstrap(ref, bootstrap, true, missing);
+        if (resubscribe || throughSeq > seqBefore) inner.catchUpSubagent(ref.id);
       }
     } finally {
       readings.delete(reading);
