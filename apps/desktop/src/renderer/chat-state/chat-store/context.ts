@@ -109,7 +109,7 @@ export interface InnerOperations {
   // Sub-agents
   clearSubagents(): void;
   isKnownSubagent(subagentId: string): boolean;
-  /** Its conversation was read, maybe ahead of the frames, which then tell its card nothing any more. */
-  catchUpSubagent(subagentId: string, isAhead: boolean): void;
+  /** Its frames flow anew, or some were missed: what its card has read before needn't fit them. */
+  catchUpSubagent(subagentId: string): void;
   applySubagentFrames(subagentId: string, frames: readonly MobileSequencedFrame[]): void;
 }

@@ -674,7 +674,8 @@ describe("refused stops and answers", () => {
 
   it("lets an answer be given again that was lost with the link, also with a notice below", async () => {
     const chat = chatHarness();
-    chat.hq.conversations = [row("c1", { status: "running", activeTurnId: "r1" })];
+    const running = row("c1", { status: "running", activeTurnId: "r1" });
+    chat.hq.conversations = [running];
     const [user, reply] = storedRun("r1", 1);
     const events = [{ type: "question", id: "q1", question: "Which?" }];
     const asking = {
@@ -691,6 +692,14 @@ describe("refused stops and answers", () => {
     const conversation = { id: "*", origin: "gateway" } as const;
     await chat.get().invalidateConversation({ type: "changed", conversation });
     expect(states(chat)).toEqual(["rejected"]);
+
+    // What is read of the chat may be from before the answer.
+    chat.bridge.chatGetInitialState = async () => {
+      chat.get().answerQuestion(c1, "q1", "This");
+      return { ...chat.hq.bootstrap, conversation: running };
+    };
+    await chat.get().invalidateConversation({ type: "changed", conversation });
+    expect(states(chat)).toEqual(["pending"]);
   });
 
   it("stops a reply whose chat is still being opened once that is done", async () => {

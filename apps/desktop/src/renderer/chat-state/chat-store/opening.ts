@@ -53,7 +53,7 @@ export function opening(context: ChatContext) {
     const key = conversationKey(ref);
     const isCurrent = () => generationOf(key) === generation && isHeld(key);
     const issueBefore = get().connectionIssue;
-    const answersBefore = get().answerAttemptsByConversation[key] ?? {};
+    const answersBefore = get().answerAttemptsByConversation[key];
     try {
       const bootstrap = await chat.chatGetInitialState(ref);
       if (!isCurrent()) return;
@@ -66,6 +66,7 @@ export function opening(context: ChatContext) {
         if (!isCurrent()) return;
         change(key, { subscribedConversations: ref });
       }
+      inner.catchUpSubagent(ref.id);
       inner.cancelReopen(key);
       inner.clearConnectionIssueFor(key);
     } catch (error) {
@@ -87,7 +88,6 @@ export function opening(context: ChatContext) {
     newerFrames: readonly MobileSequencedFrame[] = [],
   ): void {
     const key = conversationKey(ref);
-    const isAhead = bootstrap.throughSeq > lastSeqOf(key);
     set((state) => {
       const intents = state.ordinarySendIntentsByConversation[key];
       const isOnItsWay = (turnId: string) => isUnacceptedSend(intents?.[turnId]);
@@ -111,7 +111,6 @@ export function opening(context: ChatContext) {
         }),
       };
     });
-    inner.catchUpSubagent(ref.id, isAhead);
   }
 
   async function reread(
@@ -126,6 +125,7 @@ export function opening(context: ChatContext) {
     if (!isOpen() || isOvertaken() || !isSubscribed(key)) return;
     inner.flushFrames();
     const seqBefore = lastSeqOf(key);
+    const answersBefore = get().answerAttemptsByConversation[key];
     const reading = { key, frames: [] as MobileSequencedFrame[] };
     readings.add(reading);
     try {
@@ -142,12 +142,13 @@ export function opening(context: ChatContext) {
           return reread(ref, resubscribe, refresh, isOpen);
         }
         installBootstrap(ref, bootstrap, true, missing);
+        if (resubscribe || throughSeq > seqBefore) inner.catchUpSubagent(ref.id);
       }
     } finally {
       readings.delete(reading);
     }
     // Also when another reading was quicker: that one needn't have renewed the link.
-    if (resubscribe) change(key, (state) => withLostAnswersRejected(state, key));
+    if (resubscribe) change(key, (state) => withLostAnswersRejected(state, key, answersBefore));
     if (resubscribe || refresh.hasGap) await chat.chatSubscribeConversation(ref, lastSeqOf(key));
   }
 

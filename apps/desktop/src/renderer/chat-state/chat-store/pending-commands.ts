@@ -33,7 +33,7 @@ export function withCommandsEnded(
 export function withLostAnswersRejected(
   { answerAttemptsByConversation, projections }: ConversationRecords,
   key: ConversationKey,
-  before = answerAttemptsByConversation[key],
+  before: ConversationEntries["answerAttemptsByConversation"],
 ): ConversationEntries {
   const attempts = answerAttemptsByConversation[key];
   const projection = projections[key];

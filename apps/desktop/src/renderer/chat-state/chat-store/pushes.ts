@@ -60,10 +60,8 @@ export function pushes({ chat, get, set, change, followers, leaving, inner }: Ch
 
   async function changed(ref: ConversationRef): Promise<void> {
     const key = conversationKey(ref);
-    const purges = inner.purgeCountOf(key);
     const earlierReading = inner.readingEnd(key);
     const summary = await chat.chatGetConversation(ref);
-    if (inner.purgeCountOf(key) !== purges) return;
     if (!summary || summary.status === "deleted") {
       removed(ref);
       return;

@@ -128,7 +128,8 @@ export function subagents(context: ChatContext) {
       const held = holds.get(id);
       if (held) {
         held.holders += 1;
-        if (!isSubscribed(id)) void open(id, held).then((live) => (live ? reload(id) : undefined));
+        if (isSubscribed(id)) return;
+        void open(id, held).then((live) => (live ? get().refreshSubagents() : undefined));
         return;
       }
       const { selectedConversationRef, conversations } = get();
@@ -139,11 +140,7 @@ export function subagents(context: ChatContext) {
       const hold = { holders: 1 };
       holds.set(id, hold);
       known.add(id);
-      void open(id, hold).then((live) => {
-        // What was read before the frames came may lack some, or hold some of them already.
-        const isStreaming = cardOf(id).transcript?.some(({ status }) => status === "streaming");
-        if (live && isStreaming) void get().loadSubagentTranscript(id, true);
-      });
+      void open(id, hold);
     },
 
     unsubscribeSubagent(id) {
@@ -291,9 +288,8 @@ export function subagents(context: ChatContext) {
 
       isKnownSubagent: (id) => known.has(id),
 
-      catchUpSubagent(id, isAhead) {
-        const isDue = transcriptReads.has(id) && (isAhead || cardOf(id).transcriptFailure !== null);
-        if (isDue) void get().loadSubagentTranscript(id, true);
+      catchUpSubagent(id) {
+        if (transcriptReads.has(id)) void get().loadSubagentTranscript(id, true);
       },
 
       applySubagentFrames(id, frames: readonly MobileSequencedFrame[]) {

@@ -15,6 +15,8 @@ import {
   write,
 } from "../../testing/open-chat.tsx";
 import { after } from "../../testing/open-window.tsx";
+import { draftFor } from "./conversation-drafts.ts";
+import { writeText } from "./draft.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
@@ -118,6 +120,22 @@ test.each([false, true])("a coming chat gets what is typed for it (left: %s)", a
   expect(chat.sent()).toEqual([]);
   await show(plans);
   expect(messageBox().value).toBe("To the old one");
+});
+
+test("what is typed for a coming chat leaves alone what stands in an older unused one", async () => {
+  const made = Promise.withResolvers<never>();
+  const chat = await openChat({ chatCreateConversation: () => made.promise });
+  const { createConversation } = useChatStore.getState();
+  act(() => void createConversation("a1").catch(() => {}));
+  await after(20);
+  write("Hello");
+  made.reject(new Error("Busy"));
+  await after(20);
+  const older = { ...plans, id: "c3", lastSeq: 0 };
+  chat.hq.c3 = bootstrap({}, older);
+  writeText(draftFor("gateway:c3"), "Written long ago");
+  await show(older);
+  expect(messageBox().value).toBe("Written long ago");
 });
 
 test.each([

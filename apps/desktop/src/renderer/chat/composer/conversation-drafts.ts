@@ -79,8 +79,8 @@ useChatStore.subscribe(({ selectedConversationRef: selected, conversations }, be
   if (!chat || !isUnusedConversation(chat)) return;
   const coming = nextChatWith(chat.agentId);
   const draft = draftFor(coming);
-  const { text, images, reading, imageProblem } = draft.getState();
-  if (text === "" && images.length + reading === 0 && imageProblem === null) return;
+  // An older chat may hold words of its own, though nothing was ever sent in it.
+  if (isEmpty(draft) || !isEmpty(draftFor(conversationKey(selected)))) return;
   const [oldKey, newKey] = [messageKey(coming), messageKey(conversationKey(selected))];
   drafts.delete(oldKey);
   keepDraft(oldKey, undefined);
@@ -88,5 +88,10 @@ useChatStore.subscribe(({ selectedConversationRef: selected, conversations }, be
   keys.set(draft, newKey);
   keepDraft(newKey, draft.getState().text || undefined);
 });
+
+function isEmpty(draft: DraftStore): boolean {
+  const { text, images, reading, imageProblem } = draft.getState();
+  return text === "" && images.length + reading === 0 && imageProblem === null;
+}
 
 onRemoval((conversation) => drafts.delete(messageKey(conversation)));
