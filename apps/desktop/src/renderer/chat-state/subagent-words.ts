@@ -1,5 +1,5 @@
 import { isRecord } from "../../shared/records.ts";
-import { cutText } from "../lib/cut-text.ts";
+import { truncateText } from "../lib/truncate-text.ts";
 import type { SubagentGroup, SubagentStatus } from "./subagent-groups.ts";
 
 const SUBAGENT_STATUS_LABEL: Readonly<Record<SubagentStatus, string>> = {
@@ -39,7 +39,7 @@ export function subagentReportSummary(report: string, limit = 120): string {
       .replace(/\s+/g, " ")
       .trim();
     if (words) {
-      return words.length > limit ? `${cutText(words, limit - 1).trimEnd()}…` : words;
+      return words.length > limit ? `${truncateText(words, limit - 1).trimEnd()}…` : words;
     }
   }
   return "";

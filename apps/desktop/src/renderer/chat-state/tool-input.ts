@@ -1,6 +1,6 @@
 import { parseJson } from "../../shared/json.ts";
 import { isRecord } from "../../shared/records.ts";
-import { cutText } from "../lib/cut-text.ts";
+import { truncateText } from "../lib/truncate-text.ts";
 import { parseSendMessageResult, sendMessageRecipient } from "./send-message-result.ts";
 import { isTodoWrite, normalizeTool } from "./tool-names.ts";
 
@@ -108,9 +108,9 @@ export function truncate(text: string, max = 60): string {
   const [file] = /[\\/][^\\/]*$/.exec(text) ?? [];
   if (file && !/\s/.test(text)) {
     const kept = max - file.length - 1;
-    if (kept >= 4) return `${cutText(text, kept)}…${file}`;
+    if (kept >= 4) return `${truncateText(text, kept)}…${file}`;
   }
-  return `${cutText(text, max)}…`;
+  return `${truncateText(text, max)}…`;
 }
 
 /** "/usr/bin/git status" reads "git status". */

@@ -28,6 +28,7 @@ export function ScheduleFields(props: ScheduleFieldsProps) {
   const { state, zone, localZone, everyUnit, onChange } = props;
   const { kind, days, everyMinutes } = state;
   const unitMinutes = everyUnit === "hours" ? 60 : 1;
+  const everyValue = everyMinutes / unitMinutes;
   const [day = "", time = ""] = state.onceAt.split("T");
   // The date field writes the day as the system's language does, and 01/02 may be either.
   const dayInWords = localDate(`${day}T00:00`);
@@ -62,7 +63,7 @@ export function ScheduleFields(props: ScheduleFieldsProps) {
             <input
               autoComplete="off"
               // Left to itself: what was typed so far needn't be a number yet.
-              defaultValue={everyMinutes / unitMinutes || ""}
+              defaultValue={everyValue || ""}
               onChange={({ target }) =>
                 onChange({ everyMinutes: (typedNumber(target.value) || 0) * unitMinutes })
               }

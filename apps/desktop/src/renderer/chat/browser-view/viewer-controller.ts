@@ -4,7 +4,7 @@ import type {
   BrowserViewServerFrame,
   RelayedClientFrame,
 } from "../../../shared/chat-frames.ts";
-import { cutText } from "../../lib/cut-text.ts";
+import { truncateText } from "../../lib/truncate-text.ts";
 
 const MAX_VIEW_TEXT_LENGTH = 4096;
 
@@ -140,7 +140,7 @@ export function createViewerController({
       held.clear();
     },
     text(text) {
-      if (text !== "") forward({ kind: "text", text: cutText(text, MAX_VIEW_TEXT_LENGTH) });
+      if (text !== "") forward({ kind: "text", text: truncateText(text, MAX_VIEW_TEXT_LENGTH) });
     },
   };
 }

@@ -1,6 +1,6 @@
 import type { OriginDetail } from "../../../shared/conversations.ts";
-import { cutText } from "../../lib/cut-text.ts";
 import { localClock } from "../../lib/times.ts";
+import { truncateText } from "../../lib/truncate-text.ts";
 
 /** Why a message stands on the user's side that the user didn't write. */
 export interface OriginRow {
@@ -69,5 +69,5 @@ const MAX_LABEL_PART = 120;
 function labelPart(value: unknown): string | null {
   const text = typeof value === "string" ? value.trim() : "";
   if (text.length <= MAX_LABEL_PART) return text || null;
-  return `${cutText(text, MAX_LABEL_PART - 1)}…`;
+  return `${truncateText(text, MAX_LABEL_PART - 1)}…`;
 }

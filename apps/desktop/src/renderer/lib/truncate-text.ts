@@ -1,3 +1,3 @@
 /** The beginning of a text, at most so long, and never with half an emoji at its end. */
-export const cutText = (text: string, max: number): string =>
+export const truncateText = (text: string, max: number): string =>
   text.length <= max ? text : text.slice(0, max).replace(/[\uD800-\uDBFF]$/, "");
