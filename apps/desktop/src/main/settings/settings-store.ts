@@ -1,4 +1,4 @@
-import { copyFile, readFile } from "node:fs/promises";
+import { copyFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import { parseJson } from "../../shared/json.ts";
@@ -9,6 +9,7 @@ import { createTurns } from "../../shared/turns.ts";
 import { replaceFile } from "../lib/atomic-file.ts";
 import { unlessMissing } from "../lib/file-errors.ts";
 import { flag, list, number, optional, orElse, readAs, record, text } from "../lib/reader.ts";
+import { readSmallFile } from "../lib/small-file.ts";
 
 const desktopSettings = record<DesktopSettings>({
   activeHqId: optional(text),
@@ -56,7 +57,7 @@ export function createSettingsStore(dataDir: string): SettingsStore {
   const latest = createLatest();
   const take = (settings: unknown) => readAs("settings.json", settings, desktopSettings) ?? {};
 
-  const readText = () => unlessMissing(readFile(path, "utf8"));
+  const readText = () => unlessMissing(readSmallFile(path));
 
   /** null: there is a text, but it holds no settings. */
   async function read(): Promise<DesktopSettings | null> {

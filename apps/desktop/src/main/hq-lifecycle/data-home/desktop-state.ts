@@ -1,9 +1,10 @@
 import { existsSync } from "node:fs";
-import { mkdir, readFile, rm } from "node:fs/promises";
+import { mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { replaceFile } from "../../lib/atomic-file.ts";
+import { readSmallFile } from "../../lib/small-file.ts";
 import { isProcessId } from "../process/signals.ts";
 
 /** Where the supervised HQ listens: "desktop-state.json" in its folder. */
@@ -20,7 +21,7 @@ const NAMES = ["desktop-state.json", "gateway-state.json"] as const;
 
 export async function readDesktopState(dir: string): Promise<DesktopState | null> {
   for (const name of NAMES) {
-    const text = await readFile(join(dir, name), "utf8").catch(unlessMissing);
+    const text = await readSmallFile(join(dir, name)).catch(unlessMissing);
     if (text !== null) return parseState(text);
   }
   return null;

@@ -1,9 +1,10 @@
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { uptime } from "node:os";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { parseJson } from "../../../shared/json.ts";
 import { isRecord } from "../../../shared/records.ts";
+import { readSmallFile } from "../../lib/small-file.ts";
 import { getProcessIdentity } from "./process-identity.ts";
 import { isProcessId, processAlive } from "./signals.ts";
 
@@ -16,7 +17,7 @@ export interface PortsFile {
 }
 
 export async function readPortsFile(dir: string): Promise<PortsFile | null> {
-  const value = parseJson(await readFile(join(dir, "ports.json"), "utf8").catch(() => ""));
+  const value = parseJson(await readSmallFile(join(dir, "ports.json")).catch(() => ""));
   if (!isRecord(value)) return null;
   const { managementPort, channelPort, pid, startedAt } = value;
   if (!Number.isInteger(managementPort) || !Number.isInteger(channelPort)) return null;
@@ -45,7 +46,7 @@ export async function lockedHq(dir: string, checks: LockChecks = {}): Promise<Lo
   const ports = await readPortsFile(dir);
   if (!ports) return null;
   const path = join(dir, "hq.lock");
-  const lock = parseJson(await readFile(path, "utf8").catch(() => ""));
+  const lock = parseJson(await readSmallFile(path).catch(() => ""));
   if (!isRecord(lock) || lock.pid !== ports.pid || lock.startedAt !== ports.startedAt) return null;
   const now = await identity(ports.pid, ports.startedAt);
   const isSame = now !== null && lock.processIdentity === now;
