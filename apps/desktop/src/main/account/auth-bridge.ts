@@ -34,7 +34,8 @@ export function createDesktopClerkBridge(app: App): ClerkBridge {
     );
     const bridge = createClerkBridge({
       storage,
-      renderer: { scheme, host },
+      // The browser then keeps the pages' scripts compiled for the next start.
+      renderer: { scheme, host, privileges: { codeCache: true } },
       manageSingleInstanceLock: false,
       userAgent: `Orvanta/${app.getVersion()}`,
     });

@@ -48,6 +48,7 @@ export function registerRendererScheme(
         supportFetchAPI: true,
         corsEnabled: true,
         stream: true,
+        codeCache: true,
       },
     },
   ]);
