@@ -3,7 +3,7 @@ import { prepareActiveHq } from "../hq-lifecycle/data-home/active-hq-folder.ts";
 import { localHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
 import {
   applicationDataDir,
-  desktopDir,
+  kmLogPath,
   orvantaHome,
   profileHqHome,
 } from "../hq-lifecycle/data-home/paths.ts";
@@ -16,8 +16,6 @@ import { takeOverOlderData } from "./older-data.ts";
 import { openSecretStore } from "./secret-store.ts";
 
 export type DataHome = Awaited<ReturnType<typeof openDataHome>>;
-
-export const kmLogPath = () => join(desktopDir(), "km.log");
 
 /** Finds or makes the folders of this run, with its secrets, and starts the log in them. */
 export async function openDataHome(secretStoreRequest: SecretStoreRequest) {

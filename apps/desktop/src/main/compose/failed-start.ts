@@ -1,9 +1,9 @@
 import { existsSync } from "node:fs";
 import { app, ipcMain, shell } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
+import { kmLogPath } from "../hq-lifecycle/data-home/paths.ts";
 import { createChannelRegistry } from "../ipc/channel-registry.ts";
 import { errorMessage } from "../lib/error-message.ts";
-import { kmLogPath } from "./data-home.ts";
 import { startAnew } from "./updater.ts";
 
 /** When the services can't be built: the page says why, and offers a new start or the way out. */

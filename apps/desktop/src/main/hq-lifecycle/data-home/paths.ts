@@ -18,6 +18,8 @@ export function desktopDir(env: Environment = process.env): string {
   return join(orvantaHome(env), "desktop");
 }
 
+export const kmLogPath = (): string => join(desktopDir(), "km.log");
+
 /** Where the settings and the conversation cache lie: read it once, when the application starts. */
 export function applicationDataDir(env: Environment = process.env): string {
   return env.KM_DATA_DIR || desktopDir(env);
