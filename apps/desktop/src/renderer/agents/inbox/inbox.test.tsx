@@ -61,7 +61,8 @@ test("unread, unreadable and not offered are told apart, and a failed read keeps
   fireEvent.click(screen.getByRole("button", { name: "Try again" }));
   await screen.findByText("This HQ does not show items that need you yet.");
 
-  answer = async () => ({ items: [item("Spent", "limit")] });
+  const spent = async () => ({ items: [item("Spent", "limit")] });
+  answer = spent;
   await load();
   answer = down;
   await load();
@@ -69,6 +70,13 @@ test("unread, unreadable and not offered are told apart, and a failed read keeps
   // Its limit could not be read either.
   fireEvent.click(screen.getByRole("button", { name: "Wait 1 hour" }));
   expect(screen.queryByRole("listitem")).toBeNull();
+
+  // Raised on the agent's page, and used up again.
+  answer = async () => ({ items: [] });
+  await load();
+  answer = spent;
+  await load();
+  card("Spent");
 });
 
 test("a settled card isn't brought back by a late list, and a held key settles no second one", async () => {
