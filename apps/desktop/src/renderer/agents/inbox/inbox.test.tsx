@@ -126,14 +126,20 @@ test("a card that is settled elsewhere leaves the focus to the one in its place"
   }
 });
 
-test("a limit that was raised higher elsewhere isn't lowered by the card's button", async () => {
-  const usage = { usdEstimate: 5, noCostTokens: 0 };
-  let status = { dailyLimitUsd: 5, dailyLimitTokens: 500_000, usage, resetsAt: "" };
+test("a limit that was raised elsewhere is shown as it stands, and never lowered by the card's button", async () => {
+  const usage = { usdEstimate: 2.5, noCostTokens: 0 };
+  let status = { dailyLimitUsd: 2.5, dailyLimitTokens: 500_000, usage, resetsAt: "" };
+  let spent = item("Spent", "limit");
   const { calls } = await openInbox({
-    needsYouList: async () => ({ items: [item("Spent", "limit")] }),
+    needsYouList: async () => ({ items: [spent] }),
     autonomyGet: async () => status as AutonomyStatus,
     autonomyPatch: async () => status as AutonomyStatus,
   });
+  await load();
+  await screen.findByRole("button", { name: "Raise to USD 5" });
+  // Raised on the phone and reached again, while nobody saw the page.
+  status = { ...status, dailyLimitUsd: 5, usage: { ...usage, usdEstimate: 5 } };
+  spent = { ...spent, createdAt: "2026-01-05T12:00Z" };
   await load();
   const raise = await screen.findByRole("button", { name: "Raise to USD 10" });
   status = { ...status, dailyLimitUsd: 50 };
