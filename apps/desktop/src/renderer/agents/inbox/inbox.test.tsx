@@ -27,7 +27,7 @@ const item = (id: string, kind: NeedsYouItem["kind"] = "routine"): NeedsYouItem 
   agentName: "Mira",
   title: id,
   createdAt: "2026-01-05T10:00Z",
-  ref: { routineId: id },
+  ref: { routineId: id, threadId: id },
 });
 
 const load = () => act(useNeedsYouStore.getState().load);
@@ -100,13 +100,13 @@ test("a settled card isn't brought back by a late list, and a held key settles n
 });
 
 test("a card of which the HQ tells late that it is settled goes all the same", async () => {
-  const needsYouList = vi.fn().mockResolvedValue({ items: [item("One")] });
-  await openInbox({ needsYouList, routinePatch: () => Promise.reject(answerLost()) });
+  const needsYouList = vi.fn().mockResolvedValue({ items: [item("One", "thread")] });
+  await openInbox({ needsYouList, threadAction: () => Promise.reject(answerLost()) });
   await load();
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   needsYouList.mockRejectedValue(new Error("HQ is not reachable."));
-  await act(async () => fireEvent.click(screen.getByRole("button", { name: "Resume routine" })));
+  await act(async () => fireEvent.click(screen.getByRole("button", { name: "Resume" })));
   await act(() => vi.advanceTimersByTimeAsync(5000));
   needsYouList.mockResolvedValue({ items: [] });
   await act(() => vi.advanceTimersByTimeAsync(20_000));
@@ -130,10 +130,10 @@ test("a limit that was raised elsewhere is shown as it stands, and never lowered
   const usage = { usdEstimate: 2.5, noCostTokens: 0 };
   let status = { dailyLimitUsd: 2.5, dailyLimitTokens: 500_000, usage, resetsAt: "" };
   let spent = item("Spent", "limit");
-  const { calls } = await openInbox({
+  const { calls, show } = await openInbox({
     needsYouList: async () => ({ items: [spent] }),
     autonomyGet: async () => status as AutonomyStatus,
-    autonomyPatch: async () => status as AutonomyStatus,
+    autonomyPatch: () => new Promise(() => {}),
   });
   await load();
   await screen.findByRole("button", { name: "Raise to USD 5" });
@@ -147,6 +147,12 @@ test("a limit that was raised elsewhere is shown as it stands, and never lowered
   await expect
     .poll(() => calls.filter(([method]) => method === "autonomyPatch"))
     .toEqual([["autonomyPatch", "a1", { dailyLimitUsd: 50 }]]);
+
+  // The HQ has raised it, and the answer is on its way.
+  cleanup();
+  await show();
+  const again = await screen.findByRole<HTMLButtonElement>("button", { name: "Raise to USD 100" });
+  expect(again.disabled).toBe(true);
 });
 
 /** The page is as high as it needs to be. */
