@@ -33,12 +33,12 @@ const item = (id: string, kind: NeedsYouItem["kind"] = "routine"): NeedsYouItem 
 const load = () => act(useNeedsYouStore.getState().load);
 const card = (name: string) => screen.getByRole("listitem", { name });
 
-async function openInbox(answers: Partial<BridgeApi>) {
+async function openInbox(answers: Partial<BridgeApi>, address = "/") {
   resetHqStores();
   const bridge = installFakeBridge(answers);
   const router = createRouter({
     routeTree: createRootRoute({ component: NeedsYouPage }),
-    history: createMemoryHistory(),
+    history: createMemoryHistory({ initialEntries: [address] }),
   });
   const show = async () => {
     render(<RouterProvider router={router as never} />, { wrapper: TooltipProvider });
@@ -124,6 +124,19 @@ test("a card that is settled elsewhere leaves the focus to the one in its place"
     await load();
     expect(document.activeElement).toBe(card(next));
   }
+});
+
+test("a card that a link led to takes the focus once, not whenever it comes back", async () => {
+  const lists = [["One", "Two"], ["Two"], ["One", "Two"]];
+  const needsYouList = async () => ({ items: lists.shift()?.map((id) => item(id)) ?? [] });
+  await openInbox({ needsYouList }, "/#One");
+  await load();
+  expect(document.activeElement).toBe(card("One"));
+  await load();
+  act(() => card("Two").focus());
+  await load();
+  card("One");
+  expect(document.activeElement).toBe(card("Two"));
 });
 
 test("a limit that was raised elsewhere is shown as it stands, and never lowered by the card's button", async () => {
