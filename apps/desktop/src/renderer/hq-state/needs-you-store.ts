@@ -42,8 +42,12 @@ export const useNeedsYouStore = createHqStore<NeedsYouStore>((set, get) => {
         const items = (answer?.items ?? []).toSorted((a, b) =>
           compareText(a.createdAt, b.createdAt),
         );
+        const ids = new Set(items.map(({ id }) => id));
+        const snoozed = Object.entries(get().snoozedUntil).filter(([id]) => ids.has(id));
         set({
           items: reuseList(get().items, items),
+          // What was settled and needs the user again is news, also under its old id.
+          snoozedUntil: Object.fromEntries(snoozed),
           available: answer !== null,
           loaded: true,
           error: null,

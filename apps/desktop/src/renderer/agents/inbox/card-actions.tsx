@@ -1,6 +1,11 @@
 import { useNavigate } from "@tanstack/react-router";
 import type { RefObject } from "react";
-import type { AutonomyPatch, AutonomyStatus, NeedsYouItem } from "../../../shared/work.ts";
+import type {
+  AutonomyPatch,
+  AutonomyStatus,
+  NeedsYouItem,
+  ThreadAction,
+} from "../../../shared/work.ts";
 import { useNeedsYouStore } from "../../hq-state/needs-you-store.ts";
 import { settle } from "../../hq-state/settle.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
@@ -32,32 +37,30 @@ interface CardActionsProps {
 }
 
 export function CardActions({ item, limit, asksItself, card, onSettling }: CardActionsProps) {
-  const { id, agentId, conversationId } = item;
+  const { id, kind, agentId, conversationId, ref } = item;
   const navigate = useNavigate();
   const {
-    busy: isBusy,
+    busy,
     failure: error,
     run: write,
   } = useWrite(`“${cardTitle(item)}” could not be settled`);
+  // Whoever left while a limit was being raised must not raise it once more on the return.
+  const workKey = kind === "limit" ? `limit:${agentId}` : (ref.routineId ?? id);
+  const isPending = useWorkStore(({ pending }) => pending[workKey] !== undefined);
+  const isBusy = busy || isPending;
   useFocusReturn(isBusy, card);
-
-  const isSettled = async () =>
-    (await api().needsYouList())?.items.every((waiting) => waiting.id !== id);
 
   const own = ownActions(item, limit, {
     async send(command) {
       const isDone = await write(async () => {
         onSettling();
-        await settle(command, isSettled).catch((failure) => {
+        await command().catch((failure) => {
           // The matter may have been settled elsewhere.
           useNeedsYouStore.getState().load();
           throw failure;
         });
       });
-      if (!isDone) return;
-      useNeedsYouStore.getState().resolve(id);
-      // The agent's line in the sidebar tells of its limit and its routines.
-      useWorkStore.getState().refresh(agentId);
+      if (isDone) useNeedsYouStore.getState().resolve(id);
     },
     snooze(until) {
       onSettling();
@@ -93,7 +96,7 @@ export function CardActions({ item, limit, asksItself, card, onSettling }: CardA
 }
 
 function ownActions(
-  { kind, agentId, ref: { threadId, routineId } }: NeedsYouItem,
+  { id, kind, agentId, ref: { threadId, routineId } }: NeedsYouItem,
   limit: AutonomyStatus | null,
   ways: {
     send(command: () => Promise<unknown>): void;
@@ -109,13 +112,19 @@ function ownActions(
   });
 
   if (kind === "thread" && threadId) {
+    const isSettled = async () =>
+      (await api().needsYouList())?.items.every((waiting) => waiting.id !== id);
+    const act = (action: ThreadAction) =>
+      settle(() => api().threadAction(threadId, action), isSettled);
     return [
-      primary("Resume", () => api().threadAction(threadId, "resume")),
-      { label: "Close thread", run: () => send(() => api().threadAction(threadId, "close")) },
+      primary("Resume", () => act("resume")),
+      { label: "Close thread", run: () => send(() => act("close")) },
     ];
   }
   if (kind === "routine" && routineId) {
-    return [primary("Resume routine", () => api().routinePatch(routineId, { state: "active" }))];
+    const resume = () =>
+      useWorkStore.getState().updateRoutine(agentId, routineId, { state: "active" }, "resume");
+    return [primary("Resume routine", resume)];
   }
   if (kind === "account_needs_reauth") {
     return [{ label: "Open Connectors", isPrimary: true, run: openConnectors }];
@@ -138,5 +147,5 @@ async function raiseLimits(agentId: string, patch: AutonomyPatch): Promise<void>
     limit,
     Math.max(amount, stored?.[limit as "dailyLimitUsd" | "dailyLimitTokens"] ?? 0),
   ]);
-  await api().autonomyPatch(agentId, Object.fromEntries(raised));
+  await useWorkStore.getState().setLimit(agentId, Object.fromEntries(raised));
 }

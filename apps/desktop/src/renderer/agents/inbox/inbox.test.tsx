@@ -27,18 +27,18 @@ const item = (id: string, kind: NeedsYouItem["kind"] = "routine"): NeedsYouItem 
   agentName: "Mira",
   title: id,
   createdAt: "2026-01-05T10:00Z",
-  ref: { routineId: id },
+  ref: { routineId: id, threadId: id },
 });
 
 const load = () => act(useNeedsYouStore.getState().load);
 const card = (name: string) => screen.getByRole("listitem", { name });
 
-async function openInbox(answers: Partial<BridgeApi>) {
+async function openInbox(answers: Partial<BridgeApi>, address = "/") {
   resetHqStores();
   const bridge = installFakeBridge(answers);
   const router = createRouter({
     routeTree: createRootRoute({ component: NeedsYouPage }),
-    history: createMemoryHistory(),
+    history: createMemoryHistory({ initialEntries: [address] }),
   });
   const show = async () => {
     render(<RouterProvider router={router as never} />, { wrapper: TooltipProvider });
@@ -61,7 +61,8 @@ test("unread, unreadable and not offered are told apart, and a failed read keeps
   fireEvent.click(screen.getByRole("button", { name: "Try again" }));
   await screen.findByText("This HQ does not show items that need you yet.");
 
-  answer = async () => ({ items: [item("Spent", "limit")] });
+  const spent = async () => ({ items: [item("Spent", "limit")] });
+  answer = spent;
   await load();
   answer = down;
   await load();
@@ -69,6 +70,13 @@ test("unread, unreadable and not offered are told apart, and a failed read keeps
   // Its limit could not be read either.
   fireEvent.click(screen.getByRole("button", { name: "Wait 1 hour" }));
   expect(screen.queryByRole("listitem")).toBeNull();
+
+  // Raised on the agent's page, and used up again.
+  answer = async () => ({ items: [] });
+  await load();
+  answer = spent;
+  await load();
+  card("Spent");
 });
 
 test("a settled card isn't brought back by a late list, and a held key settles no second one", async () => {
@@ -92,13 +100,13 @@ test("a settled card isn't brought back by a late list, and a held key settles n
 });
 
 test("a card of which the HQ tells late that it is settled goes all the same", async () => {
-  const needsYouList = vi.fn().mockResolvedValue({ items: [item("One")] });
-  await openInbox({ needsYouList, routinePatch: () => Promise.reject(answerLost()) });
+  const needsYouList = vi.fn().mockResolvedValue({ items: [item("One", "thread")] });
+  await openInbox({ needsYouList, threadAction: () => Promise.reject(answerLost()) });
   await load();
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   needsYouList.mockRejectedValue(new Error("HQ is not reachable."));
-  await act(async () => fireEvent.click(screen.getByRole("button", { name: "Resume routine" })));
+  await act(async () => fireEvent.click(screen.getByRole("button", { name: "Resume" })));
   await act(() => vi.advanceTimersByTimeAsync(5000));
   needsYouList.mockResolvedValue({ items: [] });
   await act(() => vi.advanceTimersByTimeAsync(20_000));
@@ -118,14 +126,33 @@ test("a card that is settled elsewhere leaves the focus to the one in its place"
   }
 });
 
-test("a limit that was raised higher elsewhere isn't lowered by the card's button", async () => {
-  const usage = { usdEstimate: 5, noCostTokens: 0 };
-  let status = { dailyLimitUsd: 5, dailyLimitTokens: 500_000, usage, resetsAt: "" };
-  const { calls } = await openInbox({
-    needsYouList: async () => ({ items: [item("Spent", "limit")] }),
+test("a card that a link led to takes the focus once, not whenever it comes back", async () => {
+  const lists = [["One", "Two"], ["Two"], ["One", "Two"]];
+  const needsYouList = async () => ({ items: lists.shift()?.map((id) => item(id)) ?? [] });
+  await openInbox({ needsYouList }, "/#One");
+  await load();
+  expect(document.activeElement).toBe(card("One"));
+  await load();
+  act(() => card("Two").focus());
+  await load();
+  card("One");
+  expect(document.activeElement).toBe(card("Two"));
+});
+
+test("a limit that was raised elsewhere is shown as it stands, and never lowered by the card's button", async () => {
+  const usage = { usdEstimate: 2.5, noCostTokens: 0 };
+  let status = { dailyLimitUsd: 2.5, dailyLimitTokens: 500_000, usage, resetsAt: "" };
+  let spent = item("Spent", "limit");
+  const { calls, show } = await openInbox({
+    needsYouList: async () => ({ items: [spent] }),
     autonomyGet: async () => status as AutonomyStatus,
-    autonomyPatch: async () => status as AutonomyStatus,
+    autonomyPatch: () => new Promise(() => {}),
   });
+  await load();
+  await screen.findByRole("button", { name: "Raise to USD 5" });
+  // Raised on the phone and reached again, while nobody saw the page.
+  status = { ...status, dailyLimitUsd: 5, usage: { ...usage, usdEstimate: 5 } };
+  spent = { ...spent, createdAt: "2026-01-05T12:00Z" };
   await load();
   const raise = await screen.findByRole("button", { name: "Raise to USD 10" });
   status = { ...status, dailyLimitUsd: 50 };
@@ -133,6 +160,12 @@ test("a limit that was raised higher elsewhere isn't lowered by the card's butto
   await expect
     .poll(() => calls.filter(([method]) => method === "autonomyPatch"))
     .toEqual([["autonomyPatch", "a1", { dailyLimitUsd: 50 }]]);
+
+  // The HQ has raised it, and the answer is on its way.
+  cleanup();
+  await show();
+  const again = await screen.findByRole<HTMLButtonElement>("button", { name: "Raise to USD 100" });
+  expect(again.disabled).toBe(true);
 });
 
 /** The page is as high as it needs to be. */

@@ -135,10 +135,12 @@ function ResumeNote({ threadId }: { threadId: string }) {
   return note && <p className="text-ink-muted">{note}</p>;
 }
 
-function useLimitStatus({ kind, agentId }: NeedsYouItem): AutonomyStatus | null {
+function useLimitStatus(item: NeedsYouItem): AutonomyStatus | null {
+  const { kind, agentId } = item;
+  // Anew when the item has changed: a limit that was raised elsewhere may have been reached again.
   const read = useCallback(
-    async () => (kind === "limit" ? api().autonomyGet(agentId) : null),
-    [kind, agentId],
+    async () => (item.kind === "limit" ? api().autonomyGet(item.agentId) : null),
+    [item],
   );
   const { value } = useRead(read);
   // The sidebar has mostly read it before.

@@ -45,11 +45,13 @@ export function useInboxFocus(items: readonly NeedsYouItem[]) {
   // A link can name a card, which a click alone would not ring.
   const linked = useLocation({ select: ({ hash }) => hash });
   const linkedIndex = items.findIndex(({ id }) => id === linked);
-  const isListed = linkedIndex >= 0;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a card that moves isn't linked to anew
+  const followed = useRef("");
   useEffect(() => {
-    if (isListed) cardsOf(list.current)[linkedIndex]?.focus({ focusVisible: true });
-  }, [linked, isListed]);
+    // Once: whoever types elsewhere by then would press the button of a card that comes back.
+    if (linkedIndex < 0 || followed.current === linked) return;
+    followed.current = linked;
+    cardsOf(list.current)[linkedIndex]?.focus({ focusVisible: true });
+  }, [linked, linkedIndex]);
 
   const found = items.findIndex(({ id }) => id === current.id);
   const focusIndex = found >= 0 ? found : Math.min(current.index, items.length - 1);

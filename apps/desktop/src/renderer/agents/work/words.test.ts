@@ -87,6 +87,16 @@ test.each([
   expect(detail).toBe("1 turn · resets at 00:00 · your own chats are not counted");
 });
 
+test.each([
+  [0, 500_000, 10_000, "USD 0.00 of 0.00"],
+  [5, 0, 0, "0 of 0 tokens"],
+])("limits of USD %d and %i tokens, one of which allows nothing: %i tokens used", (...row) => {
+  const [dailyLimitUsd, dailyLimitTokens, noCostTokens, amount] = row;
+  const usage = { usdEstimate: 0, noCostTokens, turns: 1 };
+  const status = { dailyLimitUsd, dailyLimitTokens, usage, resetsAt: "", limitReached: true };
+  expect(todayInWords(status, BERLIN).amount).toBe(amount);
+});
+
 test("which drafts of a limit pass", () => {
   const drafts = [" 3 ", "0", "2.55", "2,50", "2.505", "1,000", ".5", "5.", "1e3", "-1", ""];
   const good = [" 3 ", "0", "2.55", "2,50"];
