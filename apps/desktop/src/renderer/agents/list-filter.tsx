@@ -27,7 +27,6 @@ export function ListFilter({ noun, query, onChange, matches, total }: ListFilter
   return (
     <div className="flex items-center gap-3">
       <SearchField
-        type="search"
         label={`Filter ${noun}`}
         placeholder={`Filter ${noun}…`}
         className="w-60"

@@ -2,7 +2,7 @@ import { useNavigate } from "@tanstack/react-router";
 import { ArrowRight, MessageSquare, Plus } from "lucide-react";
 import type { ReactNode } from "react";
 import type { AgentRecord } from "../../shared/agents.ts";
-import { takesNewConversations } from "../chat-state/chat-store/summaries.ts";
+import { isUnusedConversation, takesNewConversations } from "../chat-state/chat-store/summaries.ts";
 import { conversationKey, refFor } from "../chat-state/conversation-keys.ts";
 import { showChat } from "../chat-state/show-chat.ts";
 import { useChatStore } from "../chat-state/use-chat-store.ts";
@@ -29,7 +29,9 @@ interface EmptyChatProps {
 
 /** No chat is on show: the ways to one. */
 export function EmptyChatState({ agents, onStart }: EmptyChatProps) {
-  const recent = useChatList().slice(0, RECENT_CHATS);
+  const recent = useChatList()
+    .filter((chat) => !isUnusedConversation(chat))
+    .slice(0, RECENT_CHATS);
   const canStart = useChatStore(takesNewConversations);
   const modelLabel = useModelLabel();
   return (

@@ -52,14 +52,16 @@ export function Page({
       >
         <header className="mb-1 flex flex-col gap-1">
           <div className="flex min-h-8 flex-wrap items-center gap-x-3 gap-y-2">
-            {leading}
-            <Heading
-              ref={heading}
-              tabIndex={-1}
-              className="wrap-anywhere min-w-0 grow font-semibold text-heading outline-none"
-            >
-              {title}
-            </Heading>
+            <div className="flex min-w-0 grow items-center gap-3">
+              {leading}
+              <Heading
+                ref={heading}
+                tabIndex={-1}
+                className="wrap-anywhere min-w-0 grow font-semibold text-heading outline-none"
+              >
+                {title}
+              </Heading>
+            </div>
             {actions && <div className="flex flex-wrap items-center gap-2">{actions}</div>}
           </div>
           {description && <div className="text-body text-ink-muted">{description}</div>}

@@ -37,8 +37,12 @@ export function Tabs<Key extends string>({
             <Radix.Trigger
               key={tab.key}
               value={tab.key}
-              // The list would note it after the focus has come, and take the next Tab key for a click.
-              onMouseDown={(event) => event.stopPropagation()}
+              onMouseDown={(event) => {
+                // The list would note it after the focus has come, and take the next Tab key for a click.
+                event.stopPropagation();
+                // The tab is about to focus itself, and would get the keyboard's ring.
+                if (event.button === 0) event.currentTarget.focus({ focusVisible: false });
+              }}
               className="relative flex h-9 shrink-0 items-center gap-1.5 rounded-control @2xl:px-2.5 px-2 font-medium text-ink-muted -outline-offset-2 transition-colors duration-100 after:absolute @2xl:after:inset-x-2.5 after:inset-x-2 after:bottom-0 after:h-0.5 after:rounded-full hover:text-ink aria-selected:text-ink aria-selected:after:bg-accent"
             >
               {tab.label}

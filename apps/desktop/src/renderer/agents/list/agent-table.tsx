@@ -40,7 +40,7 @@ export const AgentTable = memo(function AgentTable({ search, onRemove }: AgentTa
             <tr className="*:font-medium">
               <th className="@2xl:w-28 w-20">Status</th>
               <th>Name</th>
-              <th className={cx("@max-2xl:w-26", LESSER_CELL)}>Model</th>
+              <th className={cx("@max-2xl:w-[23%]", LESSER_CELL)}>Model</th>
               <th className={cx("@2xl:w-20 w-12", LESSER_CELL)}>Tools</th>
               <th className={cx("@2xl:w-28 w-20", LESSER_CELL)}>Registered</th>
               <td className="@2xl:w-12 w-10" />

@@ -165,9 +165,7 @@ export const isUnusedConversation = (summary: ConversationSummary): boolean =>
   summary.activeTurnId === null &&
   summary.lastSeq === 0 &&
   summary.lastMessagePreview === null &&
-  !summary.pendingCount &&
-  !summary.offline &&
-  !summary.readOnly;
+  !summary.pendingCount;
 
 /** Whether there is an HQ that would take a new conversation right now. */
 export const takesNewConversations = ({

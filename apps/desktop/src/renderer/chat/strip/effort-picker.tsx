@@ -57,7 +57,7 @@ export function ChatEffortPicker({
       >
         <Gauge className="size-3.5" />
         <span className="@max-[32rem]:hidden">{effortLabel(shown)}</span>
-        <ChevronDown className="size-3" />
+        <ChevronDown className="size-3 @max-[32rem]:hidden" />
       </Popover.Trigger>
       <StripList label="Effort" className="w-52">
         {[null, ...levels].map((effort) => (

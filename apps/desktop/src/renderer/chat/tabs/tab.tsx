@@ -35,13 +35,15 @@ export function Tab({ id, chat, isSelected, isRenaming, onRename }: TabProps) {
     takeFocus(tab.current?.querySelector<HTMLElement>("[role=tab]"));
   };
 
-  // Also in a narrower window, which leaves it no room where it stands.
+  // Also in a narrower window or beside a wider sidebar, which leave it no room where it stands.
   useEffect(() => {
-    if (!isSelected) return;
-    const show = () => tab.current?.scrollIntoView({ inline: "nearest", block: "nearest" });
-    show();
-    window.addEventListener("resize", show);
-    return () => window.removeEventListener("resize", show);
+    const own = tab.current;
+    if (!isSelected || !own?.parentElement) return;
+    const room = new ResizeObserver(() =>
+      own.scrollIntoView({ inline: "nearest", block: "nearest" }),
+    );
+    room.observe(own.parentElement);
+    return () => room.disconnect();
   }, [isSelected]);
 
   return (

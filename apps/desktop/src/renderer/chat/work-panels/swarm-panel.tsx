@@ -100,13 +100,13 @@ function SubagentRow({ entry }: { entry: SubagentEntry }) {
   };
 
   return (
-    <li>
+    <li className="hover:bg-hover">
       <button
         ref={head}
         type="button"
         aria-expanded={isExpanded}
         onClick={() => store().toggleSubagent(id)}
-        className="grid w-full grid-cols-[0.5rem_minmax(0,1fr)_auto] items-center gap-x-2 gap-y-0.5 px-4 pt-3 pb-2 text-left -outline-offset-2 hover:bg-hover"
+        className="grid w-full grid-cols-[0.5rem_minmax(0,1fr)_auto] items-center gap-x-2 gap-y-0.5 px-4 pt-3 pb-2 text-left -outline-offset-2"
       >
         <span aria-hidden="true" className={cx("size-2 rounded-full", STATUS_DOT[status])} />
         <span className="truncate font-medium">{subagentTitle(entry)}</span>

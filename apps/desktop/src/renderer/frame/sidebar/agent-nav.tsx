@@ -56,7 +56,8 @@ export function AgentNav({ collapsed }: { collapsed: boolean }) {
           // To find out whether it needs a scroll bar, the browser would lay out every row twice for
           // each change in one of them, as when the pointer passes over it.
           overflows ? "overflow-y-scroll" : "overflow-y-auto",
-          collapsed ? "flex flex-col items-center gap-1 py-1" : "px-2",
+          // A scroll bar would push the initials out of line with the icons around them.
+          collapsed ? "[scrollbar-width:none] flex flex-col items-center gap-1 py-1" : "px-2",
           // A shorter list would leave a gap below it.
           agents.length > 2 && "min-h-24",
         )}

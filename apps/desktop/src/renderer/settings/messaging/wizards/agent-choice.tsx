@@ -21,14 +21,15 @@ export function AgentChoice({ chosen, onChoose }: AgentChoiceProps) {
     );
   }
   return (
-    <div className="flex flex-col gap-2">
+    // However many there are, the way on stays in sight.
+    <div className="-m-1 flex max-h-[50vh] flex-col gap-2 overflow-y-auto p-1">
       <AgentsReadFailure />
       {offered.map(({ id, name }) => (
         <button
           key={id}
           type="button"
           aria-pressed={id === chosen}
-          className={cx(choiceClass, "truncate px-4 py-2.5 font-medium")}
+          className={cx(choiceClass, "shrink-0 truncate px-4 py-2.5 font-medium")}
           onClick={() => onChoose(id)}
         >
           {name}
