@@ -3,6 +3,7 @@ import { type FormEvent, useState } from "react";
 import type { PluginRecord } from "../../../shared/integrations.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
+import { untilKnown } from "../../lib/outcome-unknown.ts";
 import { useRefusal } from "../../lib/use-refusal.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
@@ -23,7 +24,7 @@ export function InstallPanel() {
 
   async function install() {
     const request = { source: source.trim(), ...(name.trim() && { name: name.trim() }) };
-    const answer = await usePluginsStore.getState().install(request);
+    const answer = await untilKnown(usePluginsStore.getState().install(request), setWarning);
     setWarning(scanWarning("installed" in answer ? answer.installed : answer));
     if ("installed" in answer && answer.note) setNote(`Installed; reload pending. ${answer.note}`);
   }
@@ -74,7 +75,9 @@ export function InstallPanel() {
   );
 }
 
-function scanWarning({ scanVerdict, scanReasons = [] }: PluginRecord): string | null {
-  if (scanVerdict !== "suspicious" && scanVerdict !== "dangerous") return null;
+const WARNED_OF = ["suspicious", "dangerous", "unknown"];
+
+function scanWarning({ scanVerdict = "", scanReasons = [] }: PluginRecord): string | null {
+  if (!WARNED_OF.includes(scanVerdict)) return null;
   return [`Warning: scan verdict is "${scanVerdict}".`, ...scanReasons].join(" ");
 }
