@@ -16,6 +16,8 @@ export interface Draft<Value> {
   /** What is saved, until the user has changed it. */
   readonly value: Value;
   readonly isEdited: boolean;
+  /** What the user saw when he began to change it. */
+  readonly before: Value;
   readonly write: (value: Value) => void;
   /**
    * What to save where others may have written since: `value`, or what is given in its place, laid
@@ -59,6 +61,7 @@ export function useDraft<Value>(owner: DraftOwner, field: string, saved: Value):
   return {
     value,
     isEdited,
+    before,
     write(value) {
       const changes = changesOf(saved, value);
       keepDraft(key, changes, false, partOf(before, changes));

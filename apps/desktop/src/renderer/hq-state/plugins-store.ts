@@ -29,6 +29,12 @@ interface PluginsStore {
   reload(): Promise<void>;
 }
 
+/** Only the answer to an install tells what the HQ's scan has found. */
+const UNKNOWN_SCAN = {
+  scanVerdict: "unknown",
+  scanReasons: ["The answer of your HQ was lost. Install the plugin again to have it scanned."],
+};
+
 export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
   const { load, change, remove, rewrite } = holdList<PluginRecord>({
     read: () => api().plugins.list(),
@@ -80,8 +86,11 @@ export const usePluginsStore = createHqStore<PluginsStore>((set, get) => {
       const { records: before, loaded } = get();
       const installing = change<PluginInstallAnswer>({
         send: () => api().plugins.install(request),
-        find: (records) =>
-          loaded && records.find(({ name }) => before.every((one) => one.name !== name)),
+        find(records) {
+          const isNew = ({ name }: PluginRecord) => before.every((one) => one.name !== name);
+          const installed = loaded && records.find(isNew);
+          return installed && { ...installed, ...UNKNOWN_SCAN };
+        },
       }).catch(readAndRethrow);
       const end = () => set({ installing: false });
       set({ installing: true });

@@ -86,18 +86,28 @@ export function RoutineForm(props: RoutineFormProps) {
     const save = () => (routine ? saveOver(routine, edit) : onSubmit(edit, edit));
     if (await run(async () => draft.isEdited && save(), onSaved)) draft.letGo();
   }
+  /** One schedule is a whole: parts of two would make a third, which nobody has chosen. */
+  const asAsked = (
+    { title, instructions, destination, notify }: RoutineFormState,
+    schedule: RoutineSchedule | undefined,
+  ) => ({
+    title,
+    instructions,
+    destination,
+    notify,
+    when: schedule && scheduleInWords(schedule, timeZone),
+  });
   /** The agent may have changed its routine while the form was open. */
   async function saveOver(listed: RoutineRecord, { schedule: chosen }: RoutineEdit) {
     const routines = (await api().routinesList(agentId))?.items;
     const now = routines?.find(({ id }) => id === listed.id) ?? listed;
-    // Parts of two schedules would make a third, which nobody has chosen.
-    const inWords = (one: RoutineSchedule) => scheduleInWords(one, timeZone);
-    if (chosen && schedule) layOver(inWords(schedule), inWords(chosen), inWords(now.schedule));
-
     const held = initialState(now, timeZone);
-    const { title, instructions, destination, notify } = state;
-    const merged = draft.over(held, { ...held, title, instructions, destination, notify });
-    const edit = routineEdit(merged, held, units, Date.now());
+    const merged = layOver(
+      asAsked(draft.before, schedule),
+      asAsked(state, chosen ?? schedule),
+      asAsked(held, now.schedule),
+    );
+    const edit = routineEdit({ ...held, ...merged }, held, units, Date.now());
     if (typeof edit === "string") throw new Error(edit);
     const changes = { ...changesOf(edit, held), ...(chosen && { schedule: chosen }) };
     if (Object.keys(changes).length > 0) await onSubmit(edit, changes);

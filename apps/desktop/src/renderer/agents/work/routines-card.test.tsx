@@ -71,8 +71,8 @@ it.each<[string, RoutineSchedule, string, RoutineSchedule, RoutineSchedule]>([
   ["20", every(120), "Every 90 minutes", every(90), every(1200)],
   ["9", DAILY, "Every 90 minutes", every(90), { ...DAILY, at: "09:00" }],
 ])("“%s” typed into %j asks before it replaces “%s”", async (typed, opened, told, now, saved) => {
-  const routine = (schedule: RoutineSchedule) => {
-    const texts = { id: `${told} ${typed}`, title: "Brief", instructions: "Sum up." };
+  const routine = (schedule: RoutineSchedule, title = "Digest") => {
+    const texts = { id: `${told} ${typed}`, title, instructions: "Sum up." };
     return { ...texts, schedule, state: "active" } as RoutineRecord;
   };
   const patches: RoutinePatch[] = [];
@@ -83,15 +83,16 @@ it.each<[string, RoutineSchedule, string, RoutineSchedule, RoutineSchedule]>([
       return routine(saved);
     },
   });
-  const shown = render(<RoutinesCard view={view} routines={[routine(opened)]} />);
+  const shown = render(<RoutinesCard view={view} routines={[routine(opened, "Brief")]} />);
   await openEditor("Brief");
+  type("Name", "News");
   const input = screen.getByLabelText(/^(Every|at)/, { selector: "input" });
   fireEvent.change(input, { target: { value: typed } });
   shown.rerender(<RoutinesCard view={view} routines={[routine(now)]} />);
   press("Save routine");
-  await screen.findByText(new RegExp(`Save again to replace this: “${told}”`));
+  await screen.findByText(new RegExp(`Save again to replace this: “Digest”, “${told}”`));
   press("Save routine");
-  await vi.waitFor(() => expect(patches).toEqual([{ schedule: saved }]));
+  await vi.waitFor(() => expect(patches).toEqual([{ title: "News", schedule: saved }]));
 });
 
 it("a routine that is deleted elsewhere leaves its open form with what was typed", async () => {

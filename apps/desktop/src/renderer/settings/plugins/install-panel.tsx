@@ -1,8 +1,9 @@
 import { Download } from "lucide-react";
-import { type FormEvent, useState } from "react";
+import { type FormEvent, useRef, useState } from "react";
 import type { PluginRecord } from "../../../shared/integrations.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
+import { untilKnown } from "../../lib/outcome-unknown.ts";
 import { useRefusal } from "../../lib/use-refusal.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
@@ -19,17 +20,20 @@ export function InstallPanel() {
   // About a plugin that was installed all the same.
   const [warning, setWarning] = useRefusal("Installing a plugin");
   const [note, setNote] = useState<string | null>(null);
+  const sourceField = useRef<HTMLInputElement>(null);
   const error = failure ?? warning;
 
   async function install() {
     const request = { source: source.trim(), ...(name.trim() && { name: name.trim() }) };
-    const answer = await usePluginsStore.getState().install(request);
+    const answer = await untilKnown(usePluginsStore.getState().install(request), setWarning);
     setWarning(scanWarning("installed" in answer ? answer.installed : answer));
     if ("installed" in answer && answer.note) setNote(`Installed; reload pending. ${answer.note}`);
   }
 
   async function submit(event: FormEvent) {
     event.preventDefault();
+    // The button stays off once its source is gone, and would lose the focus.
+    sourceField.current?.focus();
     setWarning(null);
     setNote(null);
     if (await run(install)) draft.letGo();
@@ -41,6 +45,7 @@ export function InstallPanel() {
       <form className="flex flex-col gap-3" onSubmit={submit}>
         <TextField
           {...field}
+          ref={sourceField}
           label="Source"
           placeholder="git:owner/repo, https://example.com/plugin.tar.gz or /path/to/folder"
           value={source}
@@ -74,7 +79,9 @@ export function InstallPanel() {
   );
 }
 
-function scanWarning({ scanVerdict, scanReasons = [] }: PluginRecord): string | null {
-  if (scanVerdict !== "suspicious" && scanVerdict !== "dangerous") return null;
+const WARNED_OF = ["suspicious", "dangerous", "unknown"];
+
+function scanWarning({ scanVerdict = "", scanReasons = [] }: PluginRecord): string | null {
+  if (!WARNED_OF.includes(scanVerdict)) return null;
   return [`Warning: scan verdict is "${scanVerdict}".`, ...scanReasons].join(" ");
 }

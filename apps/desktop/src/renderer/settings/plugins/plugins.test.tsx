@@ -87,6 +87,8 @@ test("whoever comes back during an install can't ask for it until its end is kno
   await act(() => vi.advanceTimersByTimeAsync(20_000));
   expect(screen.getByRole("button", { name: "Install" })).toBeTruthy();
   expect(screen.getByLabelText("Source")).toHaveProperty("value", "");
+  // What the scan found was in the lost answer.
+  expect(useUndoToastStore.getState().toast?.message).toContain('scan verdict is "unknown"');
 });
 
 test("an install whose answer was lost isn't proven by a plugin of a list that was never read", async () => {
