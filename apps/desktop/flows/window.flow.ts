@@ -20,7 +20,7 @@ test("the window opens and can be minimised, restored and closed", async () => {
   await expect.poll(window).toMatchObject({ minimized: false });
 });
 
-test("without a status area the closed window is minimised, and a key ends the application", async () => {
+test("without a status area the closed window is minimised, and the menu and a key end the application", async () => {
   const { page, control, home, exited } = await startApp({ settings: { closeSheetSeen: true } });
   const window = async () => (await control.windows())[0];
   await expect.poll(window).toMatchObject({ visible: true });
@@ -34,6 +34,9 @@ test("without a status area the closed window is minimised, and a key ends the a
   await control.closeWindow();
   await expect.poll(window).toMatchObject({ visible: true, minimized: true });
   await control.restoreWindow();
+  await control.clickMenuItem("File", "Quit and stop HQ…");
+  await expect.poll(() => control.boxes()).toMatchObject([{ message: "Quit orvanta?" }]);
+  await control.answerBox("Cancel");
   // The page is gone before the key is up again.
   await page.keyboard.press("Control+q").catch(() => {});
   expect(await exited).toBe(0);

@@ -5,6 +5,7 @@ import { switchToNewHq } from "../hq-lifecycle/creation/new-hq.ts";
 import { resetHq } from "../hq-lifecycle/creation/reset-hq.ts";
 import { localHqLabel } from "../hq-lifecycle/data-home/hq-label.ts";
 import type { PushToPage } from "../lib/push-to-page.ts";
+import { DEPLOYMENT_ENDS } from "../quit/quit-flow.ts";
 import type { MainWindow } from "../window/main-window.ts";
 import type { AccountServices } from "./account.ts";
 import type { DataHome } from "./data-home.ts";
@@ -77,7 +78,12 @@ export function createOwnHqServices(deps: {
         keychain,
         getAccountToken: account.getToken,
         controlPlane: account.client,
-        ask: deps.mainWindow.ask,
+        ask: (question) =>
+          deps.mainWindow.ask(
+            deps.hqChoice.isDeploying()
+              ? { ...question, detail: `${question.detail}\n\n${DEPLOYMENT_ENDS}` }
+              : question,
+          ),
         switchToNewHq: startOver,
       }),
     ),

@@ -10,6 +10,7 @@ import {
   shell,
 } from "electron";
 import { bridge } from "../../shared/bridge-contract.ts";
+import type { ShortcutCommand } from "../../shared/shortcuts.ts";
 import { parseTestLabel } from "../../shared/test-label.ts";
 import { readControlPlaneConfig } from "../account/control-plane-config.ts";
 import { getAppTitle } from "../launch/app-title.ts";
@@ -75,10 +76,12 @@ export function prepareWindows(
     installMenu(): void {
       const toggleCompanion = (visible: boolean) =>
         inBackground(companion.toggleCompanionFromMenu(visible), "[companion] could not switch:");
-      installAppMenu(process.platform, toggleCompanion, async (command) => {
+      const runShortcut = async (command: ShortcutCommand) => {
         await mainWindow.reveal();
         push(bridge.onShortcutCommand, command);
-      });
+      };
+      const quitWithHq = () => inBackground(services().quitHqFromTray(), "[quit] could not quit:");
+      installAppMenu(process.platform, toggleCompanion, runShortcut, quitWithHq);
     },
     markDock(): void {
       // A package brings its own icon.

@@ -29,11 +29,15 @@ export function installAppMenu(
   platform: NodeJS.Platform,
   onCompanionToggle: (visible: boolean) => void,
   onShortcut: (command: ShortcutCommand) => void,
+  quitWithHq: () => void,
 ): void {
   if (platform !== "darwin") {
     const items: MenuItemConstructorOptions[] = [
       // A desktop without tray icons has no other way out.
-      { label: "File", submenu: [{ role: "quit" }] },
+      {
+        label: "File",
+        submenu: [{ role: "quit" }, { label: "Quit and stop HQ…", click: quitWithHq }],
+      },
       { label: "View", submenu: VIEW_ITEMS },
     ];
     Menu.setApplicationMenu(Menu.buildFromTemplate(items));

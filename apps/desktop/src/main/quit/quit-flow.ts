@@ -26,7 +26,8 @@ const QUIT_OTHER_HQ_DIALOG = {
   detail: `${HQ_STAYS_ON} The HQ on this computer stops with its running tasks: your phone and web app lose it until you use it here again.`,
 } satisfies MessageBoxOptions;
 
-const DEPLOYMENT_ENDS =
+/** Of whatever ends the application while it deploys an HQ. */
+export const DEPLOYMENT_ENDS =
   "The HQ that orvanta is installing on your server stays half installed until you deploy it again.";
 
 export interface QuitFlow {

@@ -17,6 +17,7 @@ class FakeWindow extends EventEmitter {
     id: ++FakeWindow.last,
     send: vi.fn(),
     isCrashed: () => false,
+    reload: vi.fn(),
     setWindowOpenHandler() {},
   });
   bounds: BrowserWindowConstructorOptions = {};
@@ -132,6 +133,16 @@ test("a window that closes with the application doesn't switch the companion off
   state.quitting = true;
   window.emit("close");
   expect(main.webContents.send).not.toHaveBeenCalled();
+});
+
+test("a lost page is loaded anew, and the window goes when that keeps happening", async () => {
+  const { shown, state } = setUp();
+  const window = await shown();
+  for (let loss = 1; loss <= 4; loss += 1) {
+    window.webContents.emit("render-process-gone", {}, { reason: "crashed" });
+  }
+  expect(window.webContents.reload).toHaveBeenCalledTimes(3);
+  expect([window.gone, state.menuChecked]).toEqual([true, false]);
 });
 
 test("a drag is stored once, when it has settled or the window goes", async () => {

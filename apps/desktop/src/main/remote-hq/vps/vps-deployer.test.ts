@@ -74,7 +74,10 @@ test("a new HQ is asked for a minute, and no second deployment begins meanwhile"
   expect(await never).toContain("Could not reach that HQ.");
 
   const late = deploy(request);
-  await vi.advanceTimersByTimeAsync(58_000);
+  await vi.advanceTimersByTimeAsync(1000);
+  // The computer's clock is put right.
+  vi.setSystemTime(Date.now() + 3_600_000);
+  await vi.advanceTimersByTimeAsync(57_000);
   check.mockResolvedValue(verified);
   await vi.advanceTimersByTimeAsync(1000);
   expect((await late).profile).toMatchObject({

@@ -53,14 +53,14 @@ export function createVpsDeployer(
   }
 
   async function waitForHq(hq: RemoteHq, signal: AbortSignal): Promise<void> {
-    const deadline = Date.now() + START_PATIENCE_MS;
+    const deadline = performance.now() + START_PATIENCE_MS;
     while (true) {
       signal.throwIfAborted();
       try {
         await deps.check(hq);
         return;
       } catch (error) {
-        if (Date.now() >= deadline) failWithCheckSentence(error);
+        if (performance.now() >= deadline) failWithCheckSentence(error);
       }
       await quietDelay(ASK_AGAIN_MS, signal);
     }
