@@ -335,6 +335,8 @@ export const bridge = {
   ),
   accountSignedOut: request<[], void>("account:signedOut"),
   accountTokenChanged: request<[identity: AccountIdentity], void>("account:tokenChanged"),
+  /** True once, if the keychain was locked when the stored sign-in was read first. */
+  accountReadAgain: request<[], boolean>("account:readAgain"),
 
   // Skills and memory
   skillsList: request<[agentId: string], SkillRecord[]>("skills:list"),

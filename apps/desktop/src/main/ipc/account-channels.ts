@@ -9,6 +9,7 @@ import type { ChannelRegistry } from "./channel-registry.ts";
 
 export interface AccountChannelsDeps {
   readonly broker: AccountTokenBroker;
+  readonly readSignInAgain: () => boolean;
   readonly session: AccountHandlers;
   readonly hqs: AccountHqs;
   readonly removeHq: (gatewayId: unknown) => Promise<boolean>;
@@ -30,6 +31,7 @@ export function registerAccountChannels(channels: ChannelRegistry, deps: Account
   channels.handle(bridge.accountTokenChanged, (identity) =>
     session.tokenChanged(parseAccountIdentity(identity)),
   );
+  channels.handle(bridge.accountReadAgain, () => deps.readSignInAgain());
   channels.handle(bridge.accountSignedOut, () => session.signedOut());
   channels.handle(bridge.controlPlaneSignOut, () => session.signedOut());
 
