@@ -111,7 +111,13 @@ test("no damaged token file, missing network or locked keychain keeps a user sig
   await writeFile(join(home.data, "shell/clerk-tokens.json"), "");
   const setReachable = (reachable: boolean) =>
     cloud.operate("PATCH", "/switches", { accountServiceUnreachable: !reachable });
+  const unlockAndRetry = async (page: Page) => {
+    expect(await alertOf(page)).toMatch(/The keychain is locked/);
+    process.kill(keychainProcess(home.sessionBus), "SIGKILL");
+    await page.getByRole("button", { name: "Try again" }).click();
+  };
 
+  lockKeychain(home.sessionBus);
   await setReachable(false);
   const first = await startApp({ home, env });
   const { page } = first;
@@ -137,6 +143,7 @@ test("no damaged token file, missing network or locked keychain keeps a user sig
   expect(await alertOf(page)).toBe(NO_NETWORK);
   await page.context().setOffline(false);
   await page.getByLabel("Password", { exact: true }).press("Enter");
+  await unlockAndRetry(page);
   await nameHq(page, "Attic Mac");
   await first.end();
 
@@ -152,8 +159,6 @@ test("no damaged token file, missing network or locked keychain keeps a user sig
 
   lockKeychain(home.sessionBus);
   const third = await startApp({ home, env });
-  expect(await alertOf(third.page)).toMatch(/The keychain is locked/);
-  process.kill(keychainProcess(home.sessionBus), "SIGKILL");
-  await third.page.getByRole("button", { name: "Try again" }).click();
+  await unlockAndRetry(third.page);
   await expect.poll(async () => (await third.api.controlPlaneStatus()).signedIn).toBe(true);
 });

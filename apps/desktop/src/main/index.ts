@@ -98,8 +98,8 @@ async function start(windowOpened: () => void): Promise<void> {
   await setImmediate();
   try {
     const { registerIpcHandlers } = await import("./compose/root.ts");
-    const { readSignInAgain } = clerkBridge;
-    const given = { ...windows, scriptFolder, secretStoreRequest, readSignInAgain };
+    const { keychainOpened } = clerkBridge;
+    const given = { ...windows, scriptFolder, secretStoreRequest, keychainOpened };
     services = await registerIpcHandlers(given);
   } catch (error) {
     console.error("[km] could not register IPC handlers:", error);

@@ -13,8 +13,11 @@ import { registerRendererScheme } from "../window/page-scheme.ts";
 const TOKEN_FILE = "clerk-tokens";
 
 export interface AccountBridge extends ClerkBridge {
-  /** True once, if the keychain was locked when the stored sign-in was read first. */
-  readonly readSignInAgain: () => boolean;
+  /**
+   * Keeps a sign-in that a locked keychain has not taken. True when someone who isn't signed in has an
+   * earlier one that it kept back.
+   */
+  readonly keychainOpened: (isSignedIn: boolean) => Promise<boolean>;
 }
 
 /**
@@ -45,7 +48,7 @@ export function createDesktopClerkBridge(app: App): AccountBridge {
     if (process.platform === "win32" && !app.isPackaged) {
       app.setAsDefaultProtocolClient(scheme, process.execPath, [app.getAppPath()]);
     }
-    return { ...bridge, readSignInAgain: storage.readAgain };
+    return { ...bridge, keychainOpened: storage.keychainOpened };
   } catch (error) {
     console.error("[km] Clerk bridge failed to start:", error);
     try {
@@ -53,13 +56,19 @@ export function createDesktopClerkBridge(app: App): AccountBridge {
     } catch (cause) {
       console.error("[km] could not register the renderer scheme:", cause);
     }
-    return { cleanup: () => undefined, isPrimaryInstance: true, readSignInAgain: () => false };
+    return {
+      cleanup: () => undefined,
+      isPrimaryInstance: true,
+      keychainOpened: async () => false,
+    };
   }
 }
 
 /** The SDK's storage takes a while to load, which the first window needn't wait for. */
 function lateStorage() {
   let isKeptBack = false;
+  /** What came in this run: a locked keychain has taken none of it. */
+  const fresh = new Map<string, string>();
   let loading: Promise<TokenStorage> | undefined;
   const loaded = () => {
     loading ??= import("@clerk/electron/storage").then(({ storage }) =>
@@ -69,7 +78,10 @@ function lateStorage() {
   };
   const storage: TokenStorage = {
     getItem: async (key) => (await loaded()).getItem(key),
-    setItem: async (key, value) => (await loaded()).setItem(key, value),
+    async setItem(key, value) {
+      fresh.set(key, value);
+      await (await loaded()).setItem(key, value);
+    },
     removeItem: async (key) => (await loaded()).removeItem(key),
   };
   return {
@@ -81,10 +93,16 @@ function lateStorage() {
       const tokens = await Promise.all(Object.keys(stored).map(storage.getItem));
       isKeptBack = tokens.includes(null);
     },
-    readAgain(): boolean {
-      if (!isKeptBack) return false;
+    async keychainOpened(isSignedIn: boolean): Promise<boolean> {
+      if (!isSignedIn && !isKeptBack) return false;
       isKeptBack = false;
-      // It holds what stood in for the stored tokens.
+      const tokens = [...fresh];
+      fresh.clear();
+      if (isSignedIn) {
+        for (const [key, value] of tokens) await (await loaded()).setItem(key, value);
+        return false;
+      }
+      // The storage so far holds what stood in for the stored tokens.
       loading = undefined;
       return true;
     },

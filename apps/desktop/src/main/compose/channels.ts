@@ -61,7 +61,7 @@ export function openChannels(deps: {
   mainWindow: MainWindow;
   companion: Companion;
   push: PushToPage;
-  readSignInAgain: () => boolean;
+  keychainOpened: (isSignedIn: boolean) => Promise<boolean>;
 }): ChannelRegistry {
   const { home, localHq, connection, account, watch, setup, tray, quit, mainWindow } = deps;
   const { settings, folder, logsFolder } = home;
@@ -102,7 +102,7 @@ export function openChannels(deps: {
   registerAccountChannels(channels, {
     ...account,
     broker: deps.controlPlane.token,
-    readSignInAgain: deps.readSignInAgain,
+    keychainOpened: deps.keychainOpened,
     activeHqId: folder.hqId,
     readSettings: settings.get,
   });

@@ -33,7 +33,7 @@ export async function registerIpcHandlers(deps: {
   push: PushToPage;
   scriptFolder: string;
   secretStoreRequest: SecretStoreRequest;
-  readSignInAgain: () => boolean;
+  keychainOpened: (isSignedIn: boolean) => Promise<boolean>;
 }): Promise<DesktopServices> {
   const { secretStoreRequest, ...given } = deps;
   const { mainWindow, push } = given;

@@ -60,8 +60,8 @@ export function AccountRecovery() {
     };
     const stopHearingStatus = api().gatewayOnStatus(async (status) => {
       // The HQ's keys could be read, so the keychain is open.
-      const mayBeBack = status === "healthy" && sdk.client && !sdk.session;
-      if (mayBeBack && (await api().accountReadAgain())) loadLate();
+      const isOpen = status === "healthy" && sdk.client;
+      if (isOpen && (await api().accountKeychainOpened(!!sdk.session))) loadLate();
     });
     return () => {
       stopHearingStatus();
