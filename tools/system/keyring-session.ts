@@ -79,10 +79,22 @@ export async function startKeyringSession(options?: KeyringOptions): Promise<() 
 export function keychainProcess(address = process.env.DBUS_SESSION_BUS_ADDRESS): number {
   const bus = "org.freedesktop.DBus";
   const question = [`${bus}.GetConnectionUnixProcessID`, "string:org.freedesktop.secrets"];
-  const how = [`--bus=${address}`, "--print-reply=literal", `--dest=${bus}`, "/"];
-  const answer = execFileSync("dbus-send", [...how, ...question], {
-    encoding: "utf8",
-    stdio: "pipe",
-  });
-  return Number(answer.trim().split(/\s+/).at(-1));
+  return Number(ask(address, bus, "/", question).trim().split(/\s+/).at(-1));
+}
+
+/** Nobody is there to unlock it; the one that follows after its end is open. */
+export function lockKeychain(address: string): void {
+  const path = "/org/freedesktop/secrets";
+  const request = ["org.freedesktop.Secret.Service.Lock", `array:objpath:${path}/collection/login`];
+  ask(address, "org.freedesktop.secrets", path, request);
+}
+
+function ask(
+  address: string | undefined,
+  program: string,
+  path: string,
+  question: readonly string[],
+): string {
+  const how = [`--bus=${address}`, "--print-reply=literal", `--dest=${program}`, path];
+  return execFileSync("dbus-send", [...how, ...question], { encoding: "utf8", stdio: "pipe" });
 }

@@ -3,7 +3,7 @@ import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { keychainProcess } from "../../../tools/system/keyring-session.ts";
+import { keychainProcess, lockKeychain } from "../../../tools/system/keyring-session.ts";
 import { AFTER_SETUP, newHome, startApp, startedAnew } from "./support/app.ts";
 import { startTestCloud } from "./support/cloud.ts";
 import { mainButton } from "./support/controls.ts";
@@ -103,7 +103,7 @@ test("a package that can't reach the hosted account service says so", async () =
   expect(await alertOf(page)).toBe(NO_NETWORK);
 });
 
-test("neither a damaged token file nor a missing network keeps a user signed out", async () => {
+test("no damaged token file, missing network or locked keychain keeps a user signed out", async () => {
   const cloud = await startTestCloud();
   const env = cloud.applicationEnv;
   const home = await newHome();
@@ -111,7 +111,13 @@ test("neither a damaged token file nor a missing network keeps a user signed out
   await writeFile(join(home.data, "shell/clerk-tokens.json"), "");
   const setReachable = (reachable: boolean) =>
     cloud.operate("PATCH", "/switches", { accountServiceUnreachable: !reachable });
+  const unlockAndRetry = async (page: Page) => {
+    expect(await alertOf(page)).toMatch(/The keychain is locked/);
+    process.kill(keychainProcess(home.sessionBus), "SIGKILL");
+    await page.getByRole("button", { name: "Try again" }).click();
+  };
 
+  lockKeychain(home.sessionBus);
   await setReachable(false);
   const first = await startApp({ home, env });
   const { page } = first;
@@ -137,6 +143,7 @@ test("neither a damaged token file nor a missing network keeps a user signed out
   expect(await alertOf(page)).toBe(NO_NETWORK);
   await page.context().setOffline(false);
   await page.getByLabel("Password", { exact: true }).press("Enter");
+  await unlockAndRetry(page);
   await nameHq(page, "Attic Mac");
   await first.end();
 
@@ -147,4 +154,11 @@ test("neither a damaged token file nor a missing network keeps a user signed out
   await second.control.power("resume");
   await second.page.getByRole("heading", { name: "Add your phone" }).waitFor();
   expect(await second.api.controlPlaneStatus()).toMatchObject({ signedIn: true });
+  await second.api.setupCompleteLater();
+  await second.end();
+
+  lockKeychain(home.sessionBus);
+  const third = await startApp({ home, env });
+  await unlockAndRetry(third.page);
+  await expect.poll(async () => (await third.api.controlPlaneStatus()).signedIn).toBe(true);
 });

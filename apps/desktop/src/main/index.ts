@@ -98,7 +98,9 @@ async function start(windowOpened: () => void): Promise<void> {
   await setImmediate();
   try {
     const { registerIpcHandlers } = await import("./compose/root.ts");
-    services = await registerIpcHandlers({ ...windows, scriptFolder, secretStoreRequest });
+    const { keychainOpened } = clerkBridge;
+    const given = { ...windows, scriptFolder, secretStoreRequest, keychainOpened };
+    services = await registerIpcHandlers(given);
   } catch (error) {
     console.error("[km] could not register IPC handlers:", error);
     answerFailedStart(error);

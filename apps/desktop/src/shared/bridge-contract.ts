@@ -335,6 +335,8 @@ export const bridge = {
   ),
   accountSignedOut: request<[], void>("account:signedOut"),
   accountTokenChanged: request<[identity: AccountIdentity], void>("account:tokenChanged"),
+  /** True when a locked keychain has kept back an earlier sign-in, which can be read by now. */
+  accountKeychainOpened: request<[isSignedIn: boolean], boolean>("account:keychainOpened"),
 
   // Skills and memory
   skillsList: request<[agentId: string], SkillRecord[]>("skills:list"),

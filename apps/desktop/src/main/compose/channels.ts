@@ -61,6 +61,7 @@ export function openChannels(deps: {
   mainWindow: MainWindow;
   companion: Companion;
   push: PushToPage;
+  keychainOpened: (isSignedIn: boolean) => Promise<boolean>;
 }): ChannelRegistry {
   const { home, localHq, connection, account, watch, setup, tray, quit, mainWindow } = deps;
   const { settings, folder, logsFolder } = home;
@@ -101,6 +102,7 @@ export function openChannels(deps: {
   registerAccountChannels(channels, {
     ...account,
     broker: deps.controlPlane.token,
+    keychainOpened: deps.keychainOpened,
     activeHqId: folder.hqId,
     readSettings: settings.get,
   });

@@ -33,14 +33,16 @@ export async function registerIpcHandlers(deps: {
   push: PushToPage;
   scriptFolder: string;
   secretStoreRequest: SecretStoreRequest;
+  keychainOpened: (isSignedIn: boolean) => Promise<boolean>;
 }): Promise<DesktopServices> {
-  const { mainWindow, companion, push, scriptFolder } = deps;
+  const { secretStoreRequest, ...given } = deps;
+  const { mainWindow, push } = given;
 
   // What everything stands on. Each service takes from these records what its own file names.
-  const home = await openDataHome(deps.secretStoreRequest);
+  const home = await openDataHome(secretStoreRequest);
   const controlPlane = connectControlPlane({ mainWindow, push });
   const usage = collectUsageData(controlPlane);
-  const ground = { mainWindow, companion, scriptFolder, push, home, controlPlane, usage };
+  const ground = { ...given, home, controlPlane, usage };
 
   // The HQ, and the account that it belongs to.
   const localHq = await superviseLocalHq({

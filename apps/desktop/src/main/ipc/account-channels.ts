@@ -9,6 +9,7 @@ import type { ChannelRegistry } from "./channel-registry.ts";
 
 export interface AccountChannelsDeps {
   readonly broker: AccountTokenBroker;
+  readonly keychainOpened: (isSignedIn: boolean) => Promise<boolean>;
   readonly session: AccountHandlers;
   readonly hqs: AccountHqs;
   readonly removeHq: (gatewayId: unknown) => Promise<boolean>;
@@ -29,6 +30,9 @@ export function registerAccountChannels(channels: ChannelRegistry, deps: Account
   });
   channels.handle(bridge.accountTokenChanged, (identity) =>
     session.tokenChanged(parseAccountIdentity(identity)),
+  );
+  channels.handle(bridge.accountKeychainOpened, (isSignedIn) =>
+    deps.keychainOpened(isSignedIn === true),
   );
   channels.handle(bridge.accountSignedOut, () => session.signedOut());
   channels.handle(bridge.controlPlaneSignOut, () => session.signedOut());

@@ -33,6 +33,7 @@ const refusals: readonly (readonly [{ readonly channel: string }, () => unknown]
   [bridge.hqKeychainItemExists, answersFalse],
   [bridge.hqReset, answersFalse],
   [bridge.hqRemovedFromAccount, answersFalse],
+  [bridge.accountKeychainOpened, answersFalse],
   [bridge.setupCompleteLater, answersNothing],
   [bridge.hqUseNewHq, answersNothing],
   [bridge.dismissChatTokenNotice, answersNothing],

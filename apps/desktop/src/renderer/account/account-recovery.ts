@@ -41,7 +41,8 @@ export function AccountRecovery() {
   useLayoutEffect(() => {
     const sdk: LoadingSdk = Reflect.get(window, "Clerk");
     let stop = () => {};
-    sdk.__internal_getCachedResources = async () => {
+    const loadLate = () => {
+      stop();
       const loadNow = singleFlight(async () => {
         await loadAgain(sdk);
         stop();
@@ -52,9 +53,20 @@ export function AccountRecovery() {
         useLateLoad.setState({ loadNow: undefined });
         stopTrying();
       };
+    };
+    sdk.__internal_getCachedResources = async () => {
+      loadLate();
       return { client: null, environment: null };
     };
-    return () => stop();
+    const stopHearingStatus = api().gatewayOnStatus(async (status) => {
+      // The HQ's keys could be read, so the keychain is open.
+      const isOpen = status === "healthy" && sdk.client;
+      if (isOpen && (await api().accountKeychainOpened(!!sdk.session))) loadLate();
+    });
+    return () => {
+      stopHearingStatus();
+      stop();
+    };
   }, []);
   return null;
 }

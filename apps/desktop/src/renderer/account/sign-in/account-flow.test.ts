@@ -293,6 +293,18 @@ test("a browser that never comes back is given up after 3 minutes", async () => 
   expect(state()).toMatchObject({ step: "error", error: expect.stringContaining("3 minutes") });
 });
 
+test("of two organisations that a repeated request made, the one counts that later sign-ins take", async () => {
+  clerk.createOrganization = vi.fn(async () => {
+    Object.assign(clerk, { user: user("ada@x.test", ["org-first", "org-new"]) });
+    return { id: "org-new" };
+  });
+  Object.assign(clerk, { user: user("ada@x.test", []), session: { id: "session-1" } });
+  flow.sessionChanged();
+  await flush();
+  expect(state().step).toBe("done");
+  expect(clerk.setActive).toHaveBeenCalledWith({ organization: "org-first" });
+});
+
 test("a second try uses the organisation that the first one made, however late", async () => {
   const late = Promise.withResolvers<{ id: string }>();
   clerk.createOrganization = vi.fn(() => late.promise);

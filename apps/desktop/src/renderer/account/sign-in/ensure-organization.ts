@@ -21,13 +21,16 @@ export async function ensureOrganization(
 
   assertCurrentSession();
   if (clerk.organization) return "kept";
-  const [membership] = clerk.user?.organizationMemberships ?? [];
-  if (membership) {
-    await activate(membership.organization.id);
+  const first = () => clerk.user?.organizationMemberships[0]?.organization.id;
+  const known = first();
+  if (known) {
+    await activate(known);
     return "activated";
   }
   const created = await clerk.createOrganization({ name: DEFAULT_ORGANIZATION_NAME });
   assertCurrentSession();
-  await activate(created.id);
+  // The browser repeats a request whose connection broke, and two may be made. The HQ belongs in the
+  // one that every later sign-in takes.
+  await activate(first() ?? created.id);
   return "created";
 }
