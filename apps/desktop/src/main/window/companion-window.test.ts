@@ -16,6 +16,7 @@ class FakeWindow extends EventEmitter {
   readonly webContents = Object.assign(new EventEmitter(), {
     id: ++FakeWindow.last,
     send: vi.fn(),
+    reload: vi.fn(),
     isCrashed: () => false,
     setWindowOpenHandler() {},
   });
@@ -132,6 +133,19 @@ test("a window that closes with the application doesn't switch the companion off
   state.quitting = true;
   window.emit("close");
   expect(main.webContents.send).not.toHaveBeenCalled();
+});
+
+test("a page whose process was lost is loaded again, and its window goes when that keeps happening", async () => {
+  const { companion, shown, windows, state } = setUp();
+  const { webContents: page } = await shown();
+  for (let losses = 1; losses <= 4; losses += 1) {
+    page.emit("render-process-gone", {}, { reason: "crashed" });
+  }
+  expect(page.reload).toHaveBeenCalledTimes(3);
+  expect([windows[0]?.gone, state.menuChecked]).toEqual([true, false]);
+  companion.restoreCompanion();
+  await settled();
+  expect(windows).toHaveLength(2);
 });
 
 test("a drag is stored once, when it has settled or the window goes", async () => {

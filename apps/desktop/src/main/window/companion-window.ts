@@ -10,6 +10,7 @@ import { COMPANION_WINDOW_SIZE, clampToVisible, defaultCorner } from "./companio
 import type { MainWindow } from "./main-window.ts";
 import { installNavigationGuards } from "./navigation-guards.ts";
 import type { PageAddresses } from "./page-addresses.ts";
+import { limitReloads } from "./window-recovery.ts";
 
 /** The pet's window. The main window's page decides whether it is wanted and what it shows. */
 export interface Companion {
@@ -114,6 +115,13 @@ export function createCompanion(deps: CompanionDeps): Companion {
       wanted = undefined;
       setDesired(false);
       sendCompanionCommand("hide");
+    });
+    // Its close button is lost with it. Rather than a dead shape there is none until the next reveal.
+    const mayReload = limitReloads();
+    window.webContents.on("render-process-gone", (_event, { reason }) => {
+      if (reason === "clean-exit" || live() !== window) return;
+      if (mayReload()) window.webContents.reload();
+      else destroyCompanionWindow();
     });
     window.webContents.on("did-finish-load", () => pushToMain(bridge.onCompanionReplayRequest));
     await window.loadURL(deps.pages.companion).catch((error: unknown) => {

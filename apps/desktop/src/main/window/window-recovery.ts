@@ -28,6 +28,18 @@ const HANGS: Question = {
   buttons: ["Wait", RELOAD],
 };
 
+/** Whether a page whose process was lost may be loaded again unasked, which ends when it keeps happening. */
+export function limitReloads(): () => boolean {
+  let reloads: readonly number[] = [];
+  return () => {
+    const time = performance.now();
+    reloads = reloads.filter((reload) => time - reload < AUTO_RELOAD_WINDOW_MS);
+    if (reloads.length >= MAX_AUTO_RELOADS) return false;
+    reloads = [...reloads, time];
+    return true;
+  };
+}
+
 /** Reloads a page whose process was lost; asks the user when that keeps happening or it hangs. */
 export function installWindowRecovery(
   window: BrowserWindow,
@@ -38,7 +50,7 @@ export function installWindowRecovery(
     isQuitting: () => boolean;
   },
 ): void {
-  let reloads: readonly number[] = [];
+  const mayReload = limitReloads();
   let open: { readonly question: Question; readonly cancel: AbortController } | undefined;
 
   const ask = async (question: Question): Promise<string | undefined> => {
@@ -70,10 +82,7 @@ export function installWindowRecovery(
   window.webContents.on("render-process-gone", async (_event, { reason }) => {
     if (reason === "clean-exit" || deps.isQuitting() || open?.question === CRASHED) return;
     open?.cancel.abort();
-    const time = performance.now();
-    reloads = reloads.filter((reload) => time - reload < AUTO_RELOAD_WINDOW_MS);
-    if (reloads.length < MAX_AUTO_RELOADS) {
-      reloads = [...reloads, time];
+    if (mayReload()) {
       window.webContents.reload();
       return;
     }
