@@ -59,6 +59,7 @@ export const useChannelsStore = createHqStore<ChannelsStore>((set, get) => {
         await change({
           send: () => api().channelsUpdate(name, patch),
           find: (now) => now.some((one) => one.name === name && includes(one, patch)),
+          apply: (now) => now.map((one) => (one.name === name ? { ...one, ...patch } : one)),
         });
       }),
     removeChannel: (name) =>

@@ -4,9 +4,10 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import type { AgentRecord } from "../../../shared/agents.ts";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { ArchiveResult } from "../../../shared/conversations.ts";
-import type { RoutineRecord } from "../../../shared/work.ts";
+import type { AutonomyStatus, RoutineRecord } from "../../../shared/work.ts";
 import { listOf, summary } from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { useWorkStore } from "../../hq-state/work-store.ts";
 import { useUIStore } from "../../lib/ui-store.ts";
 import { useUndoToastStore } from "../../lib/undo-toast-store.ts";
 import type { FakeBridge } from "../../testing/fake-bridge.ts";
@@ -300,4 +301,25 @@ test("a start asks at once only for agents that had work of their own or a chat 
   vi.setSystemTime(Date.now() - 7_200_000);
   await after(60_000);
   expect(asked, "after the computer's clock was put back").toContain("rests");
+});
+
+test("a limit that was lifted elsewhere is noticed also of an agent far down the list", async () => {
+  let limitReached = true;
+  vi.spyOn(Element.prototype, "getBoundingClientRect").mockImplementation(function (this: Element) {
+    const isRow = this.tagName === "LI";
+    return { top: isRow ? 500 : 0, bottom: isRow ? 536 : 400 } as DOMRect;
+  });
+  onTestFinished(() => void vi.restoreAllMocks());
+  await openSidebar({
+    autonomyGet: async () => ({ limitReached }) as AutonomyStatus,
+    goalsList: async () => ({ items: [] }),
+    routinesList: async () => ({ items: [] }),
+  });
+  const isLimited = () => useWorkStore.getState().byAgent.a2?.autonomy?.limitReached;
+  expect(isLimited()).toBeUndefined();
+  await act(() => useWorkStore.getState().load("a2"));
+  expect(isLimited()).toBe(true);
+  limitReached = false;
+  await after(73_000);
+  expect(isLimited()).toBe(false);
 });

@@ -9,7 +9,10 @@ const WORK_REFRESH_MS = 60_000;
 /** One agent at a time, so that many agents cost no more than a few. */
 const TURN_MS = 12_000;
 
-/** Keeps the work of the agents fresh whose rows can be seen in the list. */
+/**
+ * Keeps the work of the agents fresh whose rows can be seen in the list, and of those that a limit
+ * holds back: the office tells of them too, wherever their rows are.
+ */
 export function useAgentWork(
   agents: readonly AgentRecord[],
   list: RefObject<HTMLElement | null>,
@@ -20,8 +23,12 @@ export function useAgentWork(
 
   useEffect(() => {
     const rows = list.current;
-    const inView = (): string[] =>
-      JSON.parse(ids).filter((_: string, at: number) => isInView(rows?.children[at], rows));
+    const isLimited = (id: string) =>
+      useWorkStore.getState().byAgent[id]?.autonomy?.limitReached === true;
+    const followed = (): string[] =>
+      JSON.parse(ids).filter(
+        (id: string, at: number) => isInView(rows?.children[at], rows) || isLimited(id),
+      );
     const isRead = (id: string) => id in useWorkStore.getState().byAgent;
     // A time ahead is old too: the clock was put back since.
     const ageOf = (id: string) =>
@@ -34,12 +41,12 @@ export function useAgentWork(
 
     /** The idle ones wait for their turn: they have no line to show. */
     const catchUp = () => {
-      for (const id of inView()) {
+      for (const id of followed()) {
         if (ageOf(id) >= WORK_REFRESH_MS && (isRead(id) || !isLikelyIdle(id))) read(id);
       }
     };
     const takeTurn = () => {
-      const [oldest] = inView().toSorted((a, b) => ageOf(b) - ageOf(a));
+      const [oldest] = followed().toSorted((a, b) => ageOf(b) - ageOf(a));
       if (oldest && ageOf(oldest) >= WORK_REFRESH_MS) read(oldest);
     };
     catchUp();
@@ -48,13 +55,13 @@ export function useAgentWork(
     const stopChanges = onChatChanges((changes, isFirstList) => {
       // Only now it shows which of them had a chat since they were found idle.
       if (isFirstList) catchUp();
-      const seen = inView();
+      const wanted = followed();
       // A chat that is merely listed for the first time tells nothing new of its agent.
       const ended = changes.flatMap(({ before, now }) =>
         before && now && now.status !== "running" ? now.agentId : [],
       );
       for (const id of new Set(ended)) {
-        if (seen.includes(id)) read(id, "refresh");
+        if (wanted.includes(id)) read(id, "refresh");
         else readAt.current.delete(id);
       }
     });

@@ -66,6 +66,20 @@ test("no write undoes another: not side by side, nor one that was made elsewhere
   expect(hq.channel.globalDenyList).toEqual(["1", "2", "3", "elsewhere", "4"]);
 });
 
+test("a change that was saved shows also when the list can't be read again", async () => {
+  const hq = await hqWithChannel();
+  const update = window.api.channelsUpdate;
+  vi.spyOn(window.api, "channelsUpdate").mockImplementation(async (...change) => {
+    await update(...change);
+    hq.readsFail = true;
+  });
+  await block("1");
+  expect(store()).toMatchObject({
+    channels: [{ globalDenyList: ["1"] }],
+    error: "HQ not running",
+  });
+});
+
 function RulesOfBot() {
   const channel = useChannelsStore(({ channels }) => channels[0]);
   const attempts = useAttempts("bot");
