@@ -108,7 +108,6 @@ export interface InnerOperations {
 
   // Sub-agents
   clearSubagents(): void;
-  isKnownSubagent(subagentId: string): boolean;
   /** Its frames flow anew, or some were missed: what its card has read before needn't fit them. */
   catchUpSubagent(subagentId: string): void;
   applySubagentFrames(subagentId: string, frames: readonly MobileSequencedFrame[]): void;

@@ -125,8 +125,6 @@ export function pushes({ chat, get, set, change, followers, leaving, inner }: Ch
       }
       const key = conversationKey(conversation);
       change(key, { subscribedConversations: undefined });
-      // It comes back with its next card.
-      if (inner.isKnownSubagent(conversation.id)) return;
       if (!retryable) inner.cancelReopen(key);
       // Its own notice says more: that trying again is up to the user now.
       else if (inner.hasGivenUp(key)) return;

@@ -158,8 +158,8 @@ export function reopening(context: ChatContext) {
 
       recoverOpening(ref, error) {
         const key = conversationKey(ref);
-        // An attempt goes on by itself, and so does that of a sub-agent's card.
-        if (reopens.get(key)?.inFlight || inner.isKnownSubagent(ref.id)) return;
+        // An attempt goes on by itself.
+        if (reopens.get(key)?.inFlight) return;
         const final = nonRetryableReopenIssue(error, ref);
         if (final) {
           cancelReopen(key);

@@ -3,6 +3,7 @@ import type { ConversationMessage, SubagentEntry } from "../../../shared/convers
 import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
 import { subagentDraft } from "../subagent-rows.ts";
 import { accepted, c1, done, event, storedRun, summary, word } from "../testing/fixtures.ts";
+import { concerns } from "./reopening.ts";
 import { apiError, chatHarness, settle } from "./testing/harness.ts";
 
 const child = (changes: Partial<SubagentEntry> = {}): SubagentEntry => ({
@@ -84,7 +85,7 @@ it("keeps a card's sub-agent subscribed while the page is redrawn", async () => 
   expect(chat.callsOf("chatUnsubscribeConversation")).toHaveLength(1);
 });
 
-it("shows no banner for a sub-agent's lost link, and revives it with the next card", async () => {
+it("shows no banner for a sub-agent's lost link, and revives it under its open card", async () => {
   const chat = await watchingChat();
   chat.get().handleConnectionIssue({
     conversation: { id: "s1", origin: "gateway" },
@@ -92,8 +93,19 @@ it("shows no banner for a sub-agent's lost link, and revives it with the next ca
     message: "Lost",
     retryable: true,
   });
-  expect(chat.get().connectionIssue).toBeNull();
+  const { connectionIssue: issue, selectedConversationRef: selected } = chat.get();
+  expect(issue !== null && concerns(issue, selected)).toBe(false);
   expect(chat.get().isSubagentSubscribed("s1")).toBe(false);
+  await chat.advance(1000);
+  expect(chat.get().isSubagentSubscribed("s1")).toBe(true);
+  expect(chat.get().connectionIssue).toBeNull();
+});
+
+it("follows a sub-agent whose card is opened before the chats are listed", async () => {
+  const chat = chatHarness({ chatListConversations: () => new Promise(() => {}) });
+  void chat.get().loadConversations();
+  chat.store.setState({ selectedConversationRef: c1 });
+  chat.get().retainMainChatSurface();
   chat.get().subscribeSubagent("s1");
   await settle();
   expect(chat.get().isSubagentSubscribed("s1")).toBe(true);

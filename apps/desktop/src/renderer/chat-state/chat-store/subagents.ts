@@ -5,12 +5,7 @@ import { settle, settleBySending } from "../../hq-state/settle.ts";
 import { ipcErrorMessage } from "../../lib/ipc-error.ts";
 import { untilKnown } from "../../lib/outcome-unknown.ts";
 import { reuse, reuseList } from "../../lib/reuse.ts";
-import {
-  conversationKey,
-  hqConversation,
-  keyOrNull,
-  sameConversation,
-} from "../conversation-keys.ts";
+import { conversationKey, hqConversation, keyOrNull } from "../conversation-keys.ts";
 import { isTerminalSubagentStatus, rowStatusOf } from "../subagent-groups.ts";
 import { subagentDraft } from "../subagent-rows.ts";
 import type { ChatContext, InnerOperations } from "./context.ts";
@@ -52,7 +47,6 @@ const ownerId = (subagentId: string): ConversationOwnerId => `subagent-live:${su
 export function subagents(context: ChatContext) {
   const { subagentApi, get, set, now, randomId, inner } = context;
   const holds = new Map<string, Hold>();
-  const known = new Set<string>();
   /** The rows that the page added to a transcript itself and the HQ hasn't listed yet. */
   const localRows = new Map<string, Set<string>>();
   const latest = createLatest();
@@ -85,10 +79,9 @@ export function subagents(context: ChatContext) {
 
   /** Resolves with true once the sub-agent's conversation is live for this hold. */
   async function open(id: string, hold: Hold): Promise<boolean> {
-    const follow = async () => {
-      if (holds.get(id) === hold) await get().openConversation(hqConversation(id), ownerId(id));
-    };
-    await inner.readSurely(`sub-agent ${id}`, follow).catch(() => {});
+    await get()
+      .openConversation(hqConversation(id), ownerId(id))
+      .catch(() => {});
     return holds.get(id) === hold && isSubscribed(id);
   }
 
@@ -132,14 +125,9 @@ export function subagents(context: ChatContext) {
         void open(id, held).then((live) => (live ? get().refreshSubagents() : undefined));
         return;
       }
-      const { selectedConversationRef, conversations } = get();
-      const isParentListed =
-        selectedConversationRef !== null &&
-        conversations.some((summary) => sameConversation(summary, selectedConversationRef));
-      if (!isParentListed) return;
+      if (!get().selectedConversationRef) return;
       const hold = { holders: 1 };
       holds.set(id, hold);
-      known.add(id);
       void open(id, hold);
     },
 
@@ -274,7 +262,6 @@ export function subagents(context: ChatContext) {
         latest.outdate();
         const held = [...holds.keys()];
         holds.clear();
-        known.clear();
         localRows.clear();
         transcriptReads.clear();
         held.forEach(close);
@@ -285,8 +272,6 @@ export function subagents(context: ChatContext) {
           .map(([id, { sending, notice }]) => [id, { ...CLOSED_CARD, sending, notice }]);
         set({ subagents, subagentsRead, subagentUi: Object.fromEntries(kept) });
       },
-
-      isKnownSubagent: (id) => known.has(id),
 
       catchUpSubagent(id) {
         if (transcriptReads.has(id)) void get().loadSubagentTranscript(id, true);
