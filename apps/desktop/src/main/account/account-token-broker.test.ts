@@ -86,7 +86,7 @@ test("an answer after 5 s comes too late", async () => {
   const { broker, asked, answer } = createBroker();
   const call = broker.getToken();
   vi.advanceTimersByTime(5_000);
-  expect(await call).toBeNull();
+  await expect(call).rejects.toThrow("We could not reach orvanta.");
   answer(tokenUntil(60));
   broker.getToken();
   expect(asked).toHaveLength(2);

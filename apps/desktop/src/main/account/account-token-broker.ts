@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { AccountUnreachableError } from "../lib/control-plane-error.ts";
 import { tokenClaims } from "./token-claims.ts";
 
 const ANSWER_TIMEOUT_MS = 5000;
@@ -7,7 +8,7 @@ const FRESHNESS_MARGIN_MS = 5000;
 
 /** Borrows the account's bearer from the page, which alone holds the sign-in. */
 export interface AccountTokenBroker {
-  /** Nothing while the user is signed out, or the page doesn't answer. */
+  /** Nothing while the user is signed out. Fails when the page can't get one for who is signed in. */
   getToken(): Promise<string | null>;
   /** The page's answer to a request. */
   resolve(id: string, token: string | null): void;
@@ -43,7 +44,9 @@ export function createAccountTokenBroker(deps: AccountTokenBrokerDeps): AccountT
     const answer = Promise.withResolvers<string | null>();
     open = { id, answer };
     const timer = setTimeout(() => {
-      if (open?.id === id) settle(tokenGoodFor(0));
+      if (open?.id !== id) return;
+      if (!tokenGoodFor(0)) answer.reject(new AccountUnreachableError());
+      settle(tokenGoodFor(0));
     }, ANSWER_TIMEOUT_MS);
     if (!deps.request(id)) settle(tokenGoodFor(0));
     return answer.promise.finally(() => clearTimeout(timer));

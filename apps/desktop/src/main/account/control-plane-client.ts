@@ -1,7 +1,7 @@
 import type { AnalyticsPreference, PairedDevice } from "../../shared/account.ts";
 import { isNonemptyString, isRecord } from "../../shared/records.ts";
 import type { HqApproval } from "../../shared/setup.ts";
-import { ControlPlaneError } from "../lib/control-plane-error.ts";
+import { AccountUnreachableError, ControlPlaneError } from "../lib/control-plane-error.ts";
 import { pathSegment } from "../lib/path-segment.ts";
 import { withoutSecrets } from "../lib/without-secrets.ts";
 
@@ -248,8 +248,7 @@ function onOurClock(value: Wire, headers: Headers): Wire {
 }
 
 function outOfReach(cause: unknown): never {
-  const message = "We could not reach orvanta. Check your connection, then try again.";
-  throw new Error(message, { cause });
+  throw new AccountUnreachableError({ cause });
 }
 
 const gatewayPath = (gatewayId: string) => `/v1/gateways/${pathSegment(gatewayId)}`;

@@ -9,7 +9,7 @@ export async function hqOwner(deps: {
 }): Promise<HqOwnership> {
   const issued = await deps.getIssuedGateway();
   if (!issued) return "none";
-  if (!(await deps.getToken())) return "unknown";
+  if (!(await deps.getToken().catch(() => null))) return "unknown";
   const { gatewayId } = issued;
   const listed = await deps.listHqs();
   if (!listed) {

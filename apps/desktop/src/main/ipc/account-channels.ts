@@ -42,13 +42,16 @@ export function registerAccountChannels(channels: ChannelRegistry, deps: Account
     async () => (await deps.getIssuedGateway())?.gatewayId ?? deps.activeHqId,
   );
   channels.handle(bridge.controlPlaneStatus, async (): Promise<ControlPlaneStatus> => {
-    const [token, issued, settings] = await Promise.all([
-      broker.getToken(),
+    const [signedIn, issued, settings] = await Promise.all([
+      broker.getToken().then(
+        (token) => token !== null,
+        () => true,
+      ),
       deps.getIssuedGateway(),
       deps.readSettings(),
     ]);
     return {
-      signedIn: token !== null,
+      signedIn,
       enrolled: issued !== null,
       hqId: issued?.gatewayId ?? deps.activeHqId,
       displayName: null,

@@ -14,6 +14,14 @@ export class ControlPlaneError extends Error {
   }
 }
 
+/** There was no answer, or none of the account's. */
+export class AccountUnreachableError extends Error {
+  override readonly name = "AccountUnreachableError";
+  constructor(options?: ErrorOptions) {
+    super("We could not reach orvanta. Check your connection, then try again.", options);
+  }
+}
+
 function reasonIn(body: string): string | null {
   try {
     const answer: unknown = JSON.parse(body);

@@ -107,6 +107,14 @@ test("a token of a session that ended meanwhile is not handed on", async () => {
   expect(await sentSoFar()).toContainEqual(["token", "r1", null]);
 });
 
+test("a token that can't be had passes for no sign-out", async () => {
+  sdk.getToken = () => Promise.reject(new Error("offline"));
+  openPage(ada);
+  await sentSoFar();
+  askForToken("r1");
+  expect(await sentSoFar()).toEqual([]);
+});
+
 test("a sign-out is reported unless the screen that made it has done so", async () => {
   localStorage.setItem("zelk.setup.skipped", '["phone"]');
   const change = openPage(ada);

@@ -37,7 +37,8 @@ export function createTokenResponder(): TokenResponder {
 
     async answer(requestId) {
       const asked = session;
-      const token = asked && auth ? await auth.getToken().catch(() => null) : null;
+      // Its failure stays without an answer: that would say that nobody is signed in.
+      const token = asked && auth ? await auth.getToken() : null;
       // The main process must drop the bearer of the old session before it gets the new one.
       await reportChange();
       await api().accountTokenResponse(requestId, session === asked ? token : null);

@@ -66,7 +66,8 @@ class HqNotStoppedError extends Error {}
 
 /** Whether the HQ is registered with an account that can't be asked to remove it. */
 const isAccountAway = async ({ supervisor, getAccountToken }: ResetDeps): Promise<boolean> =>
-  (await supervisor.getIssuedGateway().catch(() => null)) !== null && !(await getAccountToken());
+  (await supervisor.getIssuedGateway().catch(() => null)) !== null &&
+  !(await getAccountToken().catch(() => null));
 
 /** Whether nothing would be left that could approve the account's next HQ. */
 async function mayLockOut(deps: ResetDeps): Promise<boolean> {

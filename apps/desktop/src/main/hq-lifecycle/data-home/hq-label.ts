@@ -50,7 +50,7 @@ export async function readHqLabel<Local>(deps: {
   readLocalLabel(): Promise<Local>;
 }): Promise<string | Local> {
   const issued = await deps.getIssuedGateway().catch(() => null);
-  if (!issued || !(await deps.getToken())) return deps.readLocalLabel();
+  if (!issued || !(await deps.getToken().catch(() => null))) return deps.readLocalLabel();
   const listed = await deps.listGateways().catch(() => []);
   const named = listed.find(({ gatewayId }) => gatewayId === issued.gatewayId)?.displayName;
   return named || deps.readLocalLabel();
