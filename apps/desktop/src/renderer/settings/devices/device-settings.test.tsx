@@ -117,6 +117,14 @@ test("a phone that was paired here is read anew", async () => {
   screen.getByRole("button", { name: "Revoke Pixel" });
 });
 
+test("a phone that finds the HQ through the account appears while one watches", async () => {
+  const devicesList = vi.fn(async () => [{ id: "p", label: "Ada’s iPhone", clientKind: "mobile" }]);
+  await open({ devicesList: devicesList.mockResolvedValueOnce([]) });
+  screen.getByText("No devices paired yet.");
+  await pass(10_000);
+  screen.getByRole("button", { name: "Revoke Ada’s iPhone" });
+});
+
 test("a refused revoke keeps the row; one that works ends the pairing, whatever comes late", async () => {
   const late = Promise.withResolvers<PairingCheck>();
   await open({

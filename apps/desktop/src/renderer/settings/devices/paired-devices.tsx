@@ -2,9 +2,10 @@ import { Globe, Smartphone } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { PairedDevice } from "../../../shared/account.ts";
 import { api } from "../../lib/bridge.ts";
-import { onFirstClick } from "../../lib/first-click.ts";
+import { onAimedClick } from "../../lib/first-click.ts";
 import { useRead } from "../../lib/use-read.ts";
 import { useWrite } from "../../lib/use-write.ts";
+import { whileSeen } from "../../lib/while-seen.ts";
 import { Button } from "../../ui/button.tsx";
 import { FailureLine } from "../../ui/failure-line.tsx";
 import { ReadFailure, Reading } from "../../ui/read-state.tsx";
@@ -20,16 +21,21 @@ interface PairedDevicesProps {
   readonly onRevoked: (deviceId: string) => void;
 }
 
+/** Nobody tells of a phone that has found this HQ through the account. */
+const READ_EVERY_MS = 10_000;
+
 const readDevices = () => api().devicesList();
 
 export function PairedDevices({ helped, displayedPairingId, onRevoked }: PairedDevicesProps) {
   const { value: listed, failure, reload } = useRead(readDevices);
   useEffect(() => {
     if (helped > 0) reload();
-    // The rest happens on the phone: whoever comes back from it sees the outcome.
     window.addEventListener("focus", reload);
     return () => window.removeEventListener("focus", reload);
   }, [helped, reload]);
+  // The rest happens on the phone, and meanwhile somebody may be watching here.
+  const isFailing = failure !== null;
+  useEffect(() => (isFailing ? undefined : whileSeen(reload, READ_EVERY_MS)), [isFailing, reload]);
   const revoking = useWrite("The device could not be revoked");
   // Their rows go at once, also when the list can't be read again.
   const [revokedIds, setRevokedIds] = useState<readonly string[]>([]);
@@ -91,7 +97,7 @@ function DeviceRow(props: { device: PairedDevice; busy: boolean; onRevoke: () =>
         size="small"
         disabled={busy}
         aria-label={paired ? `Revoke ${name} (${paired})` : `Revoke ${name}`}
-        onClick={onFirstClick(onRevoke)}
+        onClick={onAimedClick(onRevoke)}
       >
         Revoke
       </Button>

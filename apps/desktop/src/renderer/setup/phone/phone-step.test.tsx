@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { PhoneOffer } from "../../../shared/account.ts";
+import type { PhoneApprovalOutcome, PhoneOffer } from "../../../shared/account.ts";
 import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import { installFakeBridge } from "../../testing/fake-bridge.ts";
 import { PhoneStep } from "./phone-step.tsx";
@@ -86,6 +86,22 @@ test.each([
   });
   await pass(4000);
   screen.getByText(text);
+});
+
+test("a phone that connects while the user is asked about it waits for his answer", async () => {
+  const answer = Promise.withResolvers<PhoneApprovalOutcome>();
+  const approval = { approvalId: "a", offerId: "o", label: "", keyEnding: "" };
+  const { cancelled } = await open({
+    phoneApprovalsList: async () => ({ approvals: [approval], notices: [] }),
+    phoneApprovalConfirm: () => answer.promise,
+    devicesList: async () => [{ id: "d", label: "", clientKind: "mobile", status: "active" }],
+  });
+  await pass(10_000);
+  screen.getByText(/^Your phone scanned this code/);
+  expect(cancelled()).toBe(0);
+  answer.resolve({ outcome: "allowed", label: "" });
+  await pass(0);
+  screen.getByText(/^Your iPhone joined at/);
 });
 
 test.each<Partial<BridgeApi>>([
