@@ -21,6 +21,9 @@ export type SshRunner = (
 
 export function buildSshArgs({ host, user, sshPort, sshKeyPath }: Deployment): string[] {
   return [
+    // It only listens during a long build, and would wait for hours on a line that was lost.
+    "-o",
+    "ServerAliveInterval=15",
     ...(sshPort ? ["-p", String(sshPort)] : []),
     ...(sshKeyPath ? ["-i", sshKeyPath] : []),
     user ? `${user}@${host}` : host,

@@ -159,8 +159,8 @@ describe("on a server", () => {
       expect(statSync(join(server.home, folder)).mode & 0o777).toBe(0o700);
     }
     expect(server.read("ssh-calls").trim().split("\n")).toEqual([
-      "-p 2222 -i ~/key ada@server.example bash -s",
-      "server.example bash -s",
+      "-o ServerAliveInterval=15 -p 2222 -i ~/key ada@server.example bash -s",
+      "-o ServerAliveInterval=15 server.example bash -s",
     ]);
 
     server.publish(program("fork"), "fork");
