@@ -17,6 +17,7 @@ export interface ShownAgent {
   readonly loadFailed: boolean;
   /** Never fails. A reload keeps what is held; another agent's load starts from nothing. */
   load(agentId: string): Promise<void>;
+  /** Forgets what a change failed at; a failed load stays said until the next one. */
   clearError(): void;
 }
 
@@ -33,7 +34,9 @@ export function holdShownAgent<Held extends object>(
 ) {
   let generation = 0;
   const isShown = (agentId: string) => get().agentId === agentId;
-  const clearError = () => set({ error: null, loadFailed: false });
+  const clearError = () => {
+    if (!get().loadFailed) set({ error: null });
+  };
   const sayer = (agentId: string) => (error: string | null) => {
     if (isShown(agentId)) set({ error, loadFailed: false });
   };

@@ -18,7 +18,7 @@ export function Disclosure({ what, children }: DisclosureProps) {
         type="button"
         aria-expanded={isOpen}
         onClick={() => setOpen(!isOpen)}
-        className="-ml-1 flex h-6 items-center gap-1 rounded-small px-1 hover:text-ink"
+        className="-ml-1 flex h-6 items-center gap-1 rounded-small px-1 -outline-offset-2 hover:text-ink"
       >
         <ChevronRight
           className={cx("size-3.5 transition-transform", isOpen && "rotate-90")}

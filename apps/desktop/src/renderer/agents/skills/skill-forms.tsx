@@ -1,4 +1,5 @@
 import type { ChangeEvent, FormEvent, ReactNode } from "react";
+import { useAgentSkillsStore } from "../../hq-state/agent-skills-store.ts";
 import { type Draft, useDraft } from "../../hq-state/drafts.ts";
 import { bringIntoView } from "../../lib/bring-into-view.ts";
 import { useWrite } from "../../lib/use-write.ts";
@@ -103,6 +104,7 @@ export function SkillForm(props: SkillFormProps) {
   const { busy, run: attempt } = useWrite("The skill could not be saved");
   const cancel = () => {
     draft.letGo();
+    useAgentSkillsStore.getState().clearError();
     onClose();
   };
   const submit = async (event: FormEvent) => {

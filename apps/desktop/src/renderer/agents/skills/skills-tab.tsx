@@ -36,6 +36,7 @@ export function SkillsTab({ agentId }: { agentId: string }) {
   };
   const toggle = (which: Panel) => {
     if (which === "install") closePicker();
+    store.clearError();
     setPanel(panel === which ? null : which);
   };
   const opener = (which: Panel, label: string) => (

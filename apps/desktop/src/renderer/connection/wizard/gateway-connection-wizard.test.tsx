@@ -95,6 +95,20 @@ test.each([
   expect(screen.queryByText(/cross the network readable/) !== null).toBe(isReadable);
 });
 
+test("a form shows no failure of the other one", async () => {
+  installFakeBridge({
+    gatewayConnectionTest: async () => ({ ok: false, message: "Management URL is required" }),
+  });
+  render(<GatewayConnectionWizard onConnected={vi.fn()} />);
+  await press("Connect existing HQ");
+  await press("Test connection");
+  const failure = () => screen.queryByRole("alert")?.textContent;
+  expect(failure()).toBe("Management URL is required");
+  await press("Back");
+  await press("Self-host on a VPS");
+  expect(failure()).toBeUndefined();
+});
+
 test("a choice that is taken back or overtaken shows nothing", async () => {
   let answer = (_status: GatewayConnectionStatus | null) => {};
   const gatewayConnectionKeep = vi.fn(async () => {});

@@ -9,10 +9,17 @@ import { SectionHeading } from "../../ui/section-heading.tsx";
 import { Spinner } from "../../ui/spinner.tsx";
 import { DeploymentNote } from "../deployment-note.tsx";
 import { ExistingStep } from "./existing-step.tsx";
-import { useConnectionWizard } from "./use-connection-wizard.ts";
+import { type Action, useConnectionWizard } from "./use-connection-wizard.ts";
 import { VpsStep } from "./vps-step.tsx";
 
 type Step = "choose" | "existing" | "vps";
+
+const STEP_OF: Record<Action, Step> = {
+  local: "choose",
+  test: "existing",
+  save: "existing",
+  vps: "vps",
+};
 
 /** Where the HQ runs: on this computer, behind a relay, or on a server that is yet to get one. */
 export function GatewayConnectionWizard(props: {
@@ -27,6 +34,9 @@ export function GatewayConnectionWizard(props: {
   const [cameFrom, setCameFrom] = useState<Step>("existing");
   const headingId = useId();
   const isBusy = wizard.running !== null;
+  // One form's failure says nothing of the other's fields.
+  const { failure } = wizard;
+  const error = failure && [STEP_OF[failure.action], "choose"].includes(step) && failure.text;
 
   // It opens at the foot of a long card, where most of a step would lie out of sight.
   const frame = useRef<HTMLElement>(null);
@@ -94,16 +104,16 @@ export function GatewayConnectionWizard(props: {
       {step === "existing" && <ExistingStep wizard={wizard} onBack={back} />}
       {step === "vps" && <VpsStep wizard={wizard} onBack={back} />}
       <DeploymentNote onConnected={props.onConnected} />
-      {wizard.error && (
+      {error && (
         // It may hold many lines of a server's output.
         <p
-          key={wizard.error}
+          key={error}
           ref={bringIntoView}
           role="alert"
           data-selectable
           className="wrap-anywhere scroll-my-6 whitespace-pre-wrap text-bad text-small"
         >
-          {wizard.error}
+          {error}
         </p>
       )}
     </section>

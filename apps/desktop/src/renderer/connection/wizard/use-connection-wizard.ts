@@ -15,7 +15,7 @@ import {
   vpsPayload,
 } from "./forms.ts";
 
-type Action = "local" | "test" | "save" | "vps";
+export type Action = "local" | "test" | "save" | "vps";
 
 /** Until they have worked. They hold secrets, so they live only as long as the page. */
 const useForms = create<{ relay: RelayForm; vps: VpsForm }>(() => ({
@@ -31,19 +31,19 @@ export function useConnectionWizard(onConnected: (status: GatewayConnectionStatu
   // Every edit makes a new form, so no test holds for it, not even one that ends afterwards.
   const [tested, setTested] = useState<RelayForm | null>(null);
   const [running, setRunning] = useState<Action | null>(null);
-  const [error, setError] = useState<string | null>(null);
+  const [failure, setFailure] = useState<{ action: Action; text: string } | null>(null);
   const keepFocus = useFocusAfterWork(running !== null);
   const isShown = useIsShown();
 
   async function run(action: Action, fallback: string, work: () => Promise<void>): Promise<void> {
     keepFocus();
     setRunning(action);
-    setError(null);
+    setFailure(null);
     try {
       await work();
-    } catch (failure) {
-      const text = ipcErrorMessage(failure, fallback) || fallback;
-      setError(text);
+    } catch (error) {
+      const text = ipcErrorMessage(error, fallback) || fallback;
+      setFailure({ action, text });
       // A deployment takes minutes, and nobody has to wait here for its end.
       if (!isShown() && action !== "test") tellFailure(text);
     }
@@ -60,11 +60,11 @@ export function useConnectionWizard(onConnected: (status: GatewayConnectionStatu
     relay,
     vps,
     running,
-    error,
+    failure,
     isTested: tested === relay,
     editRelay(change: Partial<RelayForm>) {
       useForms.setState({ relay: { ...relay, ...change } });
-      setError(null);
+      setFailure(null);
     },
     editVps: (change: Partial<VpsForm>) => useForms.setState({ vps: { ...vps, ...change } }),
     test: () =>
@@ -72,7 +72,7 @@ export function useConnectionWizard(onConnected: (status: GatewayConnectionStatu
         setTested(null);
         const answer = await api().gatewayConnectionTest(relayPayload(relay));
         if (answer.ok) setTested(relay);
-        else setError(answer.message);
+        else setFailure({ action: "test", text: answer.message });
       }),
     save: () =>
       connect("save", async () => {

@@ -104,7 +104,7 @@ function Controls({ connector, flows }: Omit<ConnectorCardProps, "heading">) {
   }
 
   return (
-    <div className="flex items-center gap-1">
+    <div className="flex flex-wrap items-center gap-1">
       {isWaiting || status === "needs_reauth" ? (
         // One button for both, so that the keyboard is still there after the dialog.
         <Button

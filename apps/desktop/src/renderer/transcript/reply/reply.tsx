@@ -79,7 +79,7 @@ const Stretch = memo(
 /** What is out of sight is neither laid out nor painted, however many tools an agent has used. */
 function Blocks({ items, children }: Omit<BoxProps<ReplyBlock>, "from">) {
   // Counts until it has been in sight. Changed later, it would cost the reader's place.
-  const [height] = useState(() => items.reduce((sum, item) => sum + heightOf(item), 0));
+  const [height] = useState(() => items.reduce((sum, item) => sum + heightOf(item), -GAP));
   return (
     <div
       data-blocks
@@ -97,9 +97,15 @@ function Blocks({ items, children }: Omit<BoxProps<ReplyBlock>, "from">) {
   );
 }
 
-/** Roughly: it makes the scroll bar right for what hasn't been in sight yet. */
+/** Between two blocks. */
+const GAP = 12;
+
+/**
+ * With the gap before it, and roughly: it makes the scroll bar right for what hasn't been in sight
+ * yet. A short reply has just this height, so that it doesn't move once it is drawn.
+ */
 const heightOf = (block: ReplyBlock): number =>
-  block.kind === "text" ? 12 + 24 * Math.ceil(block.text.length / 85) : 40;
+  block.kind === "text" ? GAP + 24 * Math.ceil(block.text.length / 85) : 40;
 
 const ThinkingIndicator = () => (
   <p role="status" className="flex h-6 items-center gap-2 text-ink-muted">

@@ -35,7 +35,8 @@ interface SubagentCardProps {
   isStreaming: boolean;
 }
 
-const HEADER = "flex h-9 w-full items-center gap-2 rounded-control px-2.5 text-left";
+const HEADER =
+  "flex h-9 w-full items-center gap-2 rounded-control px-2.5 text-left -outline-offset-2";
 
 export function SubagentCard({ group, entry, isStreaming }: SubagentCardProps) {
   const id = group.subagentId;

@@ -64,7 +64,7 @@ export function ToolBlock(call: ToolCall) {
         aria-controls={isOpen ? bodyId : undefined}
         onClick={() => setOpen(!isOpen)}
         className={cx(
-          "flex w-full items-baseline gap-2 rounded-control px-2 py-1.5 hover:bg-hover",
+          "flex w-full items-baseline gap-2 rounded-control px-2 py-1.5 -outline-offset-2 hover:bg-hover",
           isError && "text-bad",
         )}
       >
