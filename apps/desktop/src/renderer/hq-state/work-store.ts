@@ -34,8 +34,14 @@ export interface WorkStore {
   load(agentId: string): Promise<void>;
   /** Doesn't join a read that is under way. */
   refresh(agentId: string): Promise<void>;
-  /** The changes fail as the bridge does. */
-  setLimit(agentId: string, patch: AutonomyPatch): Promise<void>;
+  /**
+   * The changes fail as the bridge does. This one is made from what the HQ holds by then, and is
+   * pending from the start: a late read must not let it undo the next one.
+   */
+  setLimit(
+    agentId: string,
+    patchFor: (held: AutonomyStatus | null) => AutonomyPatch,
+  ): Promise<void>;
   createRoutine(agentId: string, request: RoutineRequest): Promise<void>;
   updateRoutine(
     agentId: string,
@@ -115,14 +121,19 @@ export const createWorkStore = () =>
       load: reads.load,
       refresh: reads.refresh,
 
-      setLimit: (agentId, patch) =>
-        run(
+      setLimit(agentId, patchFor) {
+        let patch: AutonomyPatch | undefined;
+        return run(
           agentId,
           `limit:${agentId}`,
           "limit",
-          () => api().autonomyPatch(agentId, patch),
-          async () => includes(await api().autonomyGet(agentId), patch),
-        ),
+          async () => {
+            patch = patchFor(await api().autonomyGet(agentId));
+            await api().autonomyPatch(agentId, patch);
+          },
+          async () => patch && includes(await api().autonomyGet(agentId), patch),
+        );
+      },
       createRoutine(agentId, request) {
         const before = new Set((get().byAgent[agentId]?.routines ?? []).map(({ id }) => id));
         return run(
