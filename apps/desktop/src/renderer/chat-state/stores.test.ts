@@ -141,7 +141,7 @@ describe("an agent's work", () => {
     });
     const { getState } = createWorkStore();
     const reads = [getState().load("a1"), getState().load("a1")];
-    const updated = getState().updateRoutine("a1", "r1", { state: "paused" }, "pause");
+    const updated = getState().turnRoutine("a1", "r1", "paused");
     expect(getState().pending).toEqual({ r1: "pause" });
     await updated;
     old.resolve({ items: [] });

@@ -35,20 +35,20 @@ export interface WorkStore {
   /** Doesn't join a read that is under way. */
   refresh(agentId: string): Promise<void>;
   /**
-   * The changes fail as the bridge does. This one is made from what the HQ holds by then, and is
-   * pending from the start: a late read must not let it undo the next one.
+   * The changes fail as the bridge does. Those with a `patchFor` are made from what the HQ holds by
+   * then, and pending from the start: a late read must not let them undo the next one.
    */
   setLimit(
     agentId: string,
     patchFor: (held: AutonomyStatus | null) => AutonomyPatch,
   ): Promise<void>;
   createRoutine(agentId: string, request: RoutineRequest): Promise<void>;
-  updateRoutine(
+  editRoutine(
     agentId: string,
     routineId: string,
-    patch: RoutinePatch,
-    action: "save" | "pause" | "resume",
+    patchFor: (held: RoutineRecord | undefined) => RoutinePatch,
   ): Promise<void>;
+  turnRoutine(agentId: string, routineId: string, state: "active" | "paused"): Promise<void>;
   runRoutine(agentId: string, routineId: string): Promise<void>;
   deleteRoutine(agentId: string, routineId: string): Promise<void>;
 }
@@ -147,13 +147,26 @@ export const createWorkStore = () =>
             ),
         );
       },
-      updateRoutine: (agentId, routineId, patch, action) =>
+      editRoutine(agentId, routineId, patchFor) {
+        let patch: RoutinePatch | undefined;
+        return change(
+          agentId,
+          routineId,
+          "save",
+          async () => {
+            patch = patchFor((await routinesOf(agentId)).find(({ id }) => id === routineId));
+            if (Object.keys(patch).length > 0) await api().routinePatch(routineId, patch);
+          },
+          (routine) => patch !== undefined && includes(routine, patch),
+        );
+      },
+      turnRoutine: (agentId, routineId, state) =>
         change(
           agentId,
           routineId,
-          action,
-          () => api().routinePatch(routineId, patch),
-          (routine) => includes(routine, patch),
+          state === "active" ? "resume" : "pause",
+          () => api().routinePatch(routineId, { state }),
+          (routine) => routine?.state === state,
         ),
       runRoutine(agentId, routineId) {
         const lastRun = (routine: RoutineRecord | undefined) => routine?.lastRun?.startedAt;

@@ -122,8 +122,7 @@ function ownActions(
     ];
   }
   if (kind === "routine" && routineId) {
-    const resume = () =>
-      useWorkStore.getState().updateRoutine(agentId, routineId, { state: "active" }, "resume");
+    const resume = () => useWorkStore.getState().turnRoutine(agentId, routineId, "active");
     return [primary("Resume routine", resume)];
   }
   if (kind === "account_needs_reauth") {

@@ -26,7 +26,7 @@ interface RoutineRowProps {
 export function RoutineRow({ view, routine, form }: RoutineRowProps) {
   const { agentId } = view;
   const { id, title, state } = routine;
-  const { updateRoutine, runRoutine, deleteRoutine } = useWorkStore.getState();
+  const { editRoutine, turnRoutine, runRoutine, deleteRoutine } = useWorkStore.getState();
   const pending = useWorkStore((store) => store.pending[id]);
   const [isDeleting, setDeleting] = useState(false);
   const { failure, run } = useWrite(`${title} could not be changed`);
@@ -38,10 +38,7 @@ export function RoutineRow({ view, routine, form }: RoutineRowProps) {
   useFocusReturn(pending === "pause" || pending === "resume", toggle);
   useFocusReturn(form.isOpen || isBusy, more);
 
-  const turn = (on: boolean) =>
-    run(() =>
-      updateRoutine(agentId, id, { state: on ? "active" : "paused" }, on ? "resume" : "pause"),
-    );
+  const turn = (on: boolean) => run(() => turnRoutine(agentId, id, on ? "active" : "paused"));
   const remove = () => {
     setDeleting(false);
     run(() => deleteRoutine(agentId, id));
@@ -55,7 +52,7 @@ export function RoutineRow({ view, routine, form }: RoutineRowProps) {
         timeZone={view.timeZone}
         pending={pending === "save"}
         isGone={form.isGone}
-        onSubmit={(_, changes) => updateRoutine(agentId, id, changes, "save")}
+        onSubmit={(_, changesFor) => editRoutine(agentId, id, changesFor)}
         onSaved={() => form.setOpen(false)}
         onCancel={() => form.setOpen(false)}
       />
