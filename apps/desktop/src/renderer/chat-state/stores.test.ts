@@ -153,11 +153,15 @@ describe("an agent's work", () => {
 
   it("says why a command failed and keeps what it had", async () => {
     installFakeBridge({
+      autonomyGet: async () => null,
       autonomyPatch: () => failure("Too low"),
       routineDelete: () => failure("Busy"),
     });
     const { getState } = createWorkStore();
-    await expect(getState().setLimit("a1", { dailyLimitUsd: 0 })).rejects.toThrow("Too low");
+    const saving = getState().setLimit("a1", () => ({ dailyLimitUsd: 0 }));
+    // Also while it reads what the HQ holds: no other may overtake it.
+    expect(getState().pending).toEqual({ "limit:a1": "limit" });
+    await expect(saving).rejects.toThrow("Too low");
     await expect(getState().deleteRoutine("a1", "r1")).rejects.toThrow("Busy");
   });
 

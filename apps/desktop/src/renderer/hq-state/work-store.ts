@@ -34,13 +34,19 @@ export interface WorkStore {
   load(agentId: string): Promise<void>;
   /** Doesn't join a read that is under way. */
   refresh(agentId: string): Promise<void>;
-  /** The changes fail as the bridge does. */
-  setLimit(agentId: string, patch: AutonomyPatch): Promise<void>;
+  /**
+   * The changes fail as the bridge does. One that is a function is made from what the HQ holds by
+   * then, and pending from the start: a late read must not let it undo the next one.
+   */
+  setLimit(
+    agentId: string,
+    patchFor: (held: AutonomyStatus | null) => AutonomyPatch,
+  ): Promise<void>;
   createRoutine(agentId: string, request: RoutineRequest): Promise<void>;
   updateRoutine(
     agentId: string,
     routineId: string,
-    patch: RoutinePatch,
+    patch: RoutinePatch | ((held: RoutineRecord | undefined) => RoutinePatch),
     action: "save" | "pause" | "resume",
   ): Promise<void>;
   runRoutine(agentId: string, routineId: string): Promise<void>;
@@ -115,14 +121,19 @@ export const createWorkStore = () =>
       load: reads.load,
       refresh: reads.refresh,
 
-      setLimit: (agentId, patch) =>
-        run(
+      setLimit(agentId, patchFor) {
+        let patch: AutonomyPatch | undefined;
+        return run(
           agentId,
           `limit:${agentId}`,
           "limit",
-          () => api().autonomyPatch(agentId, patch),
-          async () => includes(await api().autonomyGet(agentId), patch),
-        ),
+          async () => {
+            patch = patchFor(await api().autonomyGet(agentId));
+            await api().autonomyPatch(agentId, patch);
+          },
+          async () => patch && includes(await api().autonomyGet(agentId), patch),
+        );
+      },
       createRoutine(agentId, request) {
         const before = new Set((get().byAgent[agentId]?.routines ?? []).map(({ id }) => id));
         return run(
@@ -136,14 +147,22 @@ export const createWorkStore = () =>
             ),
         );
       },
-      updateRoutine: (agentId, routineId, patch, action) =>
-        change(
+      updateRoutine(agentId, routineId, patch, action) {
+        let changes: RoutinePatch | undefined;
+        return change(
           agentId,
           routineId,
           action,
-          () => api().routinePatch(routineId, patch),
-          (routine) => includes(routine, patch),
-        ),
+          async () => {
+            changes =
+              typeof patch === "function"
+                ? patch((await routinesOf(agentId)).find(({ id }) => id === routineId))
+                : patch;
+            if (Object.keys(changes).length > 0) await api().routinePatch(routineId, changes);
+          },
+          (routine) => changes !== undefined && includes(routine, changes),
+        );
+      },
       runRoutine(agentId, routineId) {
         const lastRun = (routine: RoutineRecord | undefined) => routine?.lastRun?.startedAt;
         const before = lastRun(get().byAgent[agentId]?.routines.find(({ id }) => id === routineId));

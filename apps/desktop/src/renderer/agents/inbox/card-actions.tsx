@@ -141,11 +141,11 @@ function ownActions(
 }
 
 /** The card may have been read long ago: what was raised higher elsewhere since stays. */
-async function raiseLimits(agentId: string, patch: AutonomyPatch): Promise<void> {
-  const stored = await api().autonomyGet(agentId);
-  const raised = Object.entries(patch).map(([limit, amount]) => [
-    limit,
-    Math.max(amount, stored?.[limit as "dailyLimitUsd" | "dailyLimitTokens"] ?? 0),
-  ]);
-  await useWorkStore.getState().setLimit(agentId, Object.fromEntries(raised));
-}
+const raiseLimits = (agentId: string, patch: AutonomyPatch): Promise<void> =>
+  useWorkStore.getState().setLimit(agentId, (held) => {
+    const raised = Object.entries(patch).map(([limit, amount]) => [
+      limit,
+      Math.max(amount, held?.[limit as "dailyLimitUsd" | "dailyLimitTokens"] ?? 0),
+    ]);
+    return Object.fromEntries(raised);
+  });

@@ -47,7 +47,9 @@ function FindAgent({ id }: { id: string }) {
     // It may be known only later, after the dialog has said so.
     const leaving = untilKnown(removing, () => {}).then(
       // Whoever has gone on meanwhile stays there.
-      () => isShown() && navigate({ to: "/agents" }),
+      async () => {
+        if (isShown()) await navigate({ to: "/agents" });
+      },
       () => setRemoving(false),
     );
     await removing;

@@ -1,7 +1,6 @@
 import { type FormEvent, type ReactNode, useState } from "react";
 import type { RoutineRecord, RoutineSchedule } from "../../../shared/work.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
-import { api } from "../../lib/bridge.ts";
 import { bringIntoView } from "../../lib/bring-into-view.ts";
 import { useLayOver } from "../../lib/lay-over.ts";
 import { timeZoneInWords } from "../../lib/time-zones.ts";
@@ -46,8 +45,11 @@ interface RoutineFormProps {
   pending: boolean;
   /** Deleted elsewhere while the form was open, which now only keeps what was typed. */
   isGone?: boolean;
-  /** `changes` is the part that the user has touched. */
-  onSubmit: (edit: RoutineEdit, changes: Partial<RoutineEdit>) => Promise<void>;
+  /** `changesFor` gives the part that the user has touched, over what the HQ holds by then. */
+  onSubmit: (
+    edit: RoutineEdit,
+    changesFor: (held: RoutineRecord | undefined) => Partial<RoutineEdit>,
+  ) => Promise<void>;
   /** Not for a form that was left meanwhile: another may stand in its place by now. */
   onSaved: () => void;
   onCancel: () => void;
@@ -69,9 +71,7 @@ export function RoutineForm(props: RoutineFormProps) {
   const [everyUnit] = useState(everyUnitOf(state));
   const units = { ...zones, everyUnit };
   const layOver = useLayOver();
-  const { busy, failure, run } = useWrite(`${state.title || "The routine"} could not be saved`);
-  // A save begins by reading what the HQ holds by now.
-  const isSaving = busy || pending;
+  const { failure, run } = useWrite(`${state.title || "The routine"} could not be saved`);
   // What is missing is said once it was missed, and no longer than it is.
   const [isTried, setTried] = useState(false);
   const readEdit = () => routineEdit(state, routine && initial, units, Date.now());
@@ -83,7 +83,7 @@ export function RoutineForm(props: RoutineFormProps) {
     const edit = readEdit();
     setTried(typeof edit === "string");
     if (typeof edit === "string") return;
-    const save = () => (routine ? saveOver(routine, edit) : onSubmit(edit, edit));
+    const save = () => onSubmit(edit, (held) => changesOver(edit, held));
     if (await run(async () => draft.isEdited && save(), onSaved)) draft.letGo();
   }
   /** One schedule is a whole: parts of two would make a third, which nobody has chosen. */
@@ -98,19 +98,16 @@ export function RoutineForm(props: RoutineFormProps) {
     when: schedule && scheduleInWords(schedule, timeZone),
   });
   /** The agent may have changed its routine while the form was open. */
-  async function saveOver(listed: RoutineRecord, { schedule: chosen }: RoutineEdit) {
-    const routines = (await api().routinesList(agentId))?.items;
-    const now = routines?.find(({ id }) => id === listed.id) ?? listed;
+  function changesOver({ schedule: chosen }: RoutineEdit, now: RoutineRecord | null = routine) {
     const held = initialState(now, timeZone);
     const merged = layOver(
       asAsked(draft.before, schedule),
       asAsked(state, chosen ?? schedule),
-      asAsked(held, now.schedule),
+      asAsked(held, now?.schedule),
     );
     const edit = routineEdit({ ...held, ...merged }, held, units, Date.now());
     if (typeof edit === "string") throw new Error(edit);
-    const changes = { ...changesOf(edit, held), ...(chosen && { schedule: chosen }) };
-    if (Object.keys(changes).length > 0) await onSubmit(edit, changes);
+    return { ...changesOf(edit, held), ...(chosen && { schedule: chosen }) };
   }
   const cancel = () => {
     draft.letGo();
@@ -169,11 +166,11 @@ export function RoutineForm(props: RoutineFormProps) {
       <FailureLine>{typeof fault === "string" ? fault : failure}</FailureLine>
       <div className="flex gap-2">
         {!isGone && (
-          <Button type="submit" look="primary" busy={isSaving}>
-            {isSaving ? "Saving…" : routine ? "Save routine" : "Create routine"}
+          <Button type="submit" look="primary" busy={pending}>
+            {pending ? "Saving…" : routine ? "Save routine" : "Create routine"}
           </Button>
         )}
-        <Button look="quiet" disabled={isSaving} onClick={cancel}>
+        <Button look="quiet" disabled={pending} onClick={cancel}>
           Cancel
         </Button>
       </div>

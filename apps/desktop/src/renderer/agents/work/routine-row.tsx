@@ -55,7 +55,7 @@ export function RoutineRow({ view, routine, form }: RoutineRowProps) {
         timeZone={view.timeZone}
         pending={pending === "save"}
         isGone={form.isGone}
-        onSubmit={(_, changes) => updateRoutine(agentId, id, changes, "save")}
+        onSubmit={(_, changesFor) => updateRoutine(agentId, id, changesFor, "save")}
         onSaved={() => form.setOpen(false)}
         onCancel={() => form.setOpen(false)}
       />

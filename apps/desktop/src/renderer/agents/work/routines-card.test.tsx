@@ -54,16 +54,21 @@ const openEditor = async (title: string) => {
   fireEvent.click(await screen.findByRole("menuitem", { name: "Edit" }));
 };
 
-it("no “Cancel” is offered while a save still reads what the HQ holds by now", async () => {
+it("nothing else can be asked for while a save still reads what the HQ holds by now", async () => {
   installFakeBridge({ routinesList: () => new Promise<never>(() => {}) });
   const schedule = { kind: "interval", everyMinutes: 60 };
   const routine = { id: "r1", title: "Brief", instructions: "Sum up.", schedule, state: "active" };
-  render(<RoutinesCard view={view} routines={[routine as RoutineRecord]} />);
+  const show = () => render(<RoutinesCard view={view} routines={[routine as RoutineRecord]} />);
+  const isOff = (name: string) => screen.getByRole<HTMLButtonElement>("button", { name }).disabled;
+  show();
   await openEditor("Brief");
   type("Name", "News");
   press("Save routine");
   await screen.findByRole("button", { name: "Saving…" });
-  expect(screen.getByRole<HTMLButtonElement>("button", { name: "Cancel" }).disabled).toBe(true);
+  expect(isOff("Cancel")).toBe(true);
+  cleanup();
+  show();
+  expect(isOff("More for Brief")).toBe(true);
 });
 
 it.each<[string, RoutineSchedule, string, RoutineSchedule, RoutineSchedule]>([

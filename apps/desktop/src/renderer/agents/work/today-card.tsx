@@ -2,7 +2,6 @@ import { useNavigate } from "@tanstack/react-router";
 import { type FormEvent, useEffect, useRef, useState } from "react";
 import type { AutonomyStatus } from "../../../shared/work.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
-import { api } from "../../lib/bridge.ts";
 import { useLayOver } from "../../lib/lay-over.ts";
 import { typedNumber } from "../../lib/typed.ts";
 import { useWrite } from "../../lib/use-write.ts";
@@ -77,10 +76,8 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
   const [draft, setDraft] = useState(initial);
   /** What a refusal is about. */
   const [tried, setTried] = useState<string>();
-  const { busy, failure, run } = useWrite("The daily limit could not be saved");
-  const isPending = useWorkStore(({ pending }) => pending[`limit:${agentId}`] !== undefined);
-  // A save begins by reading what the HQ holds by now.
-  const isSaving = busy || isPending;
+  const { failure, run } = useWrite("The daily limit could not be saved");
+  const isSaving = useWorkStore(({ pending }) => pending[`limit:${agentId}`] !== undefined);
   const layOver = useLayOver();
   const draftError = limitDraftError(draft, byTokens);
   const field = useRef<HTMLInputElement>(null);
@@ -96,12 +93,12 @@ function LimitEditor(props: { agentId: string; status: AutonomyStatus; onClose: 
     // Untouched, it isn't to undo what was stored elsewhere since.
     if (draft === initial) return onClose();
     setTried(draft);
-    run(async () => {
-      const now = await api().autonomyGet(agentId);
-      const limit = typedNumber(layOver(initial, draft, now ? limitDraft(now, byTokens) : initial));
-      const patch = byTokens ? { dailyLimitTokens: limit } : { dailyLimitUsd: limit };
-      await useWorkStore.getState().setLimit(agentId, patch);
-    }, onClose);
+    const patchFor = (held: AutonomyStatus | null) => {
+      const now = held ? limitDraft(held, byTokens) : initial;
+      const limit = typedNumber(layOver(initial, draft, now));
+      return byTokens ? { dailyLimitTokens: limit } : { dailyLimitUsd: limit };
+    };
+    run(() => useWorkStore.getState().setLimit(agentId, patchFor), onClose);
   }
 
   return (

@@ -11,6 +11,7 @@ import {
 } from "../../chat-state/question-card.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
+import { onAimedClick } from "../../lib/first-click.ts";
 import { Button } from "../../ui/button.tsx";
 import { inputClass } from "../../ui/field.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
@@ -112,7 +113,7 @@ export function QuestionCard({
           label="Skip questions"
           size="small"
           disabled={disabled}
-          onClick={onSkip}
+          onClick={onAimedClick(onSkip)}
           className="ml-auto"
         >
           <X />
@@ -171,7 +172,7 @@ export function QuestionCard({
         <Button
           look="primary"
           disabled={disabled || !drafts.every(isAnswered)}
-          onClick={() => onSubmit(buildAnswers(questions, drafts))}
+          onClick={onAimedClick(() => onSubmit(buildAnswers(questions, drafts)))}
         >
           Submit
         </Button>

@@ -49,7 +49,9 @@ function ChannelPage({ name }: { name: string }) {
     const removing = removeChannel(name);
     // It may be known only later, after the dialog has said so.
     const leaving = untilKnown(removing, () => {}).then(
-      () => isShown() && navigate({ to: "/settings/messaging-apps" }),
+      async () => {
+        if (isShown()) await navigate({ to: "/settings/messaging-apps" });
+      },
       () => {},
     );
     await removing;
