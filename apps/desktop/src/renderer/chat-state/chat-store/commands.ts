@@ -99,7 +99,6 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
       (summary) =>
         summary.agentId === agentId &&
         isUnusedConversation(summary) &&
-        !summary.readOnly &&
         !leaving.has(conversationKey(summary)) &&
         // The row hears of a chat's first message only some time after it was sent.
         !projections[conversationKey(summary)]?.messages.size,

@@ -165,7 +165,9 @@ export const isUnusedConversation = (summary: ConversationSummary): boolean =>
   summary.activeTurnId === null &&
   summary.lastSeq === 0 &&
   summary.lastMessagePreview === null &&
-  !summary.pendingCount;
+  !summary.pendingCount &&
+  !summary.offline &&
+  !summary.readOnly;
 
 /** Whether there is an HQ that would take a new conversation right now. */
 export const takesNewConversations = ({
