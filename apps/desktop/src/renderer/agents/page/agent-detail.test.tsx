@@ -3,6 +3,7 @@ import type { RouterHistory } from "@tanstack/react-router";
 import { act, cleanup, fireEvent, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AgentRecord } from "../../../shared/agents.ts";
+import { answerLost } from "../../testing/fake-bridge.ts";
 import { after, openWindow } from "../../testing/open-window.tsx";
 // The router loads the page when it is first opened, which faked time doesn't wait for.
 import "./agent-detail.tsx";
@@ -52,4 +53,23 @@ test("whoever has left an agent's page isn't led away when its removal ends", as
   removal.resolve();
   await after(300);
   expect(history.location.pathname).toBe("/needs-you");
+});
+
+test("a removal that is known only later leads to the list too, instead of telling of another's", async () => {
+  const list = vi.fn(async () => [{ ...juno, status: "disabled" } as AgentRecord]);
+  const { history } = await openWindow({
+    agentsList: list,
+    agentsRemove: () => Promise.reject(answerLost()),
+  });
+  await goTo(history, "/agents/a1");
+  list.mockRejectedValue(new Error("HQ is not reachable."));
+  fireEvent.click(screen.getByRole("button", { name: "Remove" }));
+  fireEvent.click(screen.getAllByRole("button", { name: "Remove" }).at(-1) as Element);
+  await after(6000);
+  expect(screen.getByRole("dialog").textContent).toContain(
+    "We are checking whether this was done.",
+  );
+  list.mockResolvedValue([]);
+  await after(20_000);
+  expect(history.location.pathname).toBe("/agents");
 });

@@ -5,6 +5,7 @@ import type { AgentRecord } from "../../../shared/agents.ts";
 import { useAgentsStore } from "../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../hq-state/channels-store.ts";
 import { holdHq } from "../../hq-state/hq-store.ts";
+import { untilKnown } from "../../lib/outcome-unknown.ts";
 import { useIsShown } from "../../lib/use-is-shown.ts";
 import { buttonClass } from "../../ui/button.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
@@ -42,14 +43,15 @@ function FindAgent({ id }: { id: string }) {
 
   const remove = async () => {
     setRemoving(true);
-    try {
-      await useAgentsStore.getState().removeAgent(id);
-    } catch (failure) {
-      setRemoving(false);
-      throw failure;
-    }
-    // Whoever has gone on meanwhile stays there.
-    if (isShown()) await navigate({ to: "/agents" });
+    const removing = useAgentsStore.getState().removeAgent(id);
+    // It may be known only later, after the dialog has said so.
+    const leaving = untilKnown(removing, () => {}).then(
+      // Whoever has gone on meanwhile stays there.
+      () => (isShown() ? navigate({ to: "/agents" }) : undefined),
+      () => setRemoving(false),
+    );
+    await removing;
+    await leaving;
   };
 
   if (agent && !isFirstLoad) {

@@ -7,6 +7,7 @@ import { useAgentsStore } from "../../../hq-state/agents-store.ts";
 import { useChannelsStore } from "../../../hq-state/channels-store.ts";
 import { ipcErrorMessage } from "../../../lib/ipc-error.ts";
 import { keepFocus } from "../../../lib/keep-focus.ts";
+import { untilKnown } from "../../../lib/outcome-unknown.ts";
 import { localDate } from "../../../lib/times.ts";
 import { useIsShown } from "../../../lib/use-is-shown.ts";
 import { buttonClass } from "../../../ui/button.tsx";
@@ -45,8 +46,14 @@ function ChannelPage({ name }: { name: string }) {
 
   async function remove() {
     attempts.clearFailure();
-    await removeChannel(name);
-    if (isShown()) await navigate({ to: "/settings/messaging-apps" });
+    const removing = removeChannel(name);
+    // It may be known only later, after the dialog has said so.
+    const leaving = untilKnown(removing, () => {}).then(
+      () => (isShown() ? navigate({ to: "/settings/messaging-apps" }) : undefined),
+      () => {},
+    );
+    await removing;
+    await leaving;
   }
 
   const channel = channels.find((one) => one.name === name) ?? doomed;
