@@ -26,7 +26,7 @@ export function Badge({
     <span
       title={title}
       className={cx(
-        "inline-flex h-5 shrink-0 items-center gap-1 whitespace-nowrap rounded-full px-2 font-medium text-micro [&_svg]:size-3",
+        "inline-flex h-5 max-w-full shrink-0 items-center gap-1 whitespace-nowrap rounded-full px-2 font-medium text-micro [&_svg]:size-3",
         tones[tone],
       )}
     >

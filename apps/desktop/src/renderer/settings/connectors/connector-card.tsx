@@ -53,8 +53,10 @@ export function ConnectorCard({ connector, heading, flows }: ConnectorCardProps)
       {tools.length > 0 && (
         <ul aria-label="Tools" className="flex flex-wrap gap-1.5">
           {tools.map((tool) => (
-            <li key={tool} className="flex font-mono">
-              <Badge>{shortName(tool, name)}</Badge>
+            <li key={tool} title={shortName(tool, name)} className="flex max-w-full font-mono">
+              <Badge>
+                <span className="truncate">{shortName(tool, name)}</span>
+              </Badge>
             </li>
           ))}
         </ul>
