@@ -1,5 +1,5 @@
 import { Download } from "lucide-react";
-import { type FormEvent, useState } from "react";
+import { type FormEvent, useRef, useState } from "react";
 import type { PluginRecord } from "../../../shared/integrations.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
 import { usePluginsStore } from "../../hq-state/plugins-store.ts";
@@ -20,6 +20,7 @@ export function InstallPanel() {
   // About a plugin that was installed all the same.
   const [warning, setWarning] = useRefusal("Installing a plugin");
   const [note, setNote] = useState<string | null>(null);
+  const sourceField = useRef<HTMLInputElement>(null);
   const error = failure ?? warning;
 
   async function install() {
@@ -31,6 +32,8 @@ export function InstallPanel() {
 
   async function submit(event: FormEvent) {
     event.preventDefault();
+    // The button stays off once its source is gone, and would lose the focus.
+    sourceField.current?.focus();
     setWarning(null);
     setNote(null);
     if (await run(install)) draft.letGo();
@@ -42,6 +45,7 @@ export function InstallPanel() {
       <form className="flex flex-col gap-3" onSubmit={submit}>
         <TextField
           {...field}
+          ref={sourceField}
           label="Source"
           placeholder="git:owner/repo, https://example.com/plugin.tar.gz or /path/to/folder"
           value={source}
