@@ -1,4 +1,4 @@
-import { useId, useState } from "react";
+import { useId, useRef, useState } from "react";
 import {
   pickerStatusText,
   type SkillChoice,
@@ -10,6 +10,7 @@ import { Badge } from "../../ui/badge.tsx";
 import { Button } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { Checkbox } from "../../ui/checkbox.tsx";
+import { useFocusReturn } from "../use-focus-return.ts";
 
 const RESULT = {
   installing: { word: "Installing…", tone: "neutral" },
@@ -30,6 +31,9 @@ export function SkillPicker({ picker, onInstall, onClose }: SkillPickerProps) {
   const selected = open.filter((choice) => ticked.includes(choice));
   const tick = (choice: SkillChoice, on: boolean) =>
     setTicked(on ? [...ticked, choice] : ticked.filter((other) => other !== choice));
+  // The button that asked stays off: nothing is ticked any more.
+  const closeButton = useRef<HTMLButtonElement>(null);
+  useFocusReturn(running, closeButton);
   const install = () => {
     setTicked([]);
     onInstall(selected);
@@ -66,7 +70,9 @@ export function SkillPicker({ picker, onInstall, onClose }: SkillPickerProps) {
           <p role="status" className="flex-1 text-ink-muted">
             {pickerStatusText(picker)}
           </p>
-          <Button onClick={onClose}>{results.size > 0 ? "Close" : "Cancel"}</Button>
+          <Button ref={closeButton} onClick={onClose}>
+            {results.size > 0 ? "Close" : "Cancel"}
+          </Button>
           <Button look="primary" disabled={selected.length === 0} onClick={install}>
             {selected.length > 0 ? `Install selected (${selected.length})` : "Install selected"}
           </Button>
