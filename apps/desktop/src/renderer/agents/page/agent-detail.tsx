@@ -47,9 +47,7 @@ function FindAgent({ id }: { id: string }) {
     // It may be known only later, after the dialog has said so.
     const leaving = untilKnown(removing, () => {}).then(
       // Whoever has gone on meanwhile stays there.
-      async () => {
-        if (isShown()) await navigate({ to: "/agents" });
-      },
+      () => (isShown() ? navigate({ to: "/agents" }) : undefined),
       () => setRemoving(false),
     );
     await removing;

@@ -49,9 +49,7 @@ function ChannelPage({ name }: { name: string }) {
     const removing = removeChannel(name);
     // It may be known only later, after the dialog has said so.
     const leaving = untilKnown(removing, () => {}).then(
-      async () => {
-        if (isShown()) await navigate({ to: "/settings/messaging-apps" });
-      },
+      () => (isShown() ? navigate({ to: "/settings/messaging-apps" }) : undefined),
       () => {},
     );
     await removing;
