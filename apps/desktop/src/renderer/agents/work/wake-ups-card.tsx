@@ -1,6 +1,7 @@
 import type { RoutineRecord } from "../../../shared/work.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { dotted } from "../../lib/dotted.ts";
+import { onAimedClick } from "../../lib/first-click.ts";
 import { wakeInWords } from "../../lib/times.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
@@ -40,7 +41,7 @@ function WakeUp({ view, wakeUp }: { view: WorkView; wakeUp: RoutineRecord }) {
         </p>
         <FailureLine>{failure}</FailureLine>
       </div>
-      <Button size="small" disabled={pending !== undefined} onClick={cancel}>
+      <Button size="small" disabled={pending !== undefined} onClick={onAimedClick(cancel)}>
         {pending === "delete" ? "Cancelling…" : "Cancel"}
       </Button>
     </li>
