@@ -4,6 +4,7 @@ import { parseJson } from "../../shared/json.ts";
 import { isRecord } from "../../shared/records.ts";
 import type { Drafts } from "../../shared/settings.ts";
 import { api } from "../lib/bridge.ts";
+import { readLargeDrafts, writeLargeDrafts } from "../lib/large-drafts.ts";
 import { useLayOver } from "../lib/lay-over.ts";
 import { reuse } from "../lib/reuse.ts";
 import { withoutKey } from "../lib/without.ts";
@@ -86,6 +87,11 @@ export const draftKey = (owner: DraftOwner, field: string): string =>
 
 const OF_NO_HQ = "[null,";
 
+/** The field of a text's pictures. They lie elsewhere, so that no word writes them again. */
+export const PICTURES = "pictures";
+
+const isLarge = (key: string): boolean => key.endsWith(`"${PICTURES}"]`);
+
 export const readDraft = <Value>(key: string, saved: Value): Value =>
   withDraft(saved, useDrafts.getState()[key]);
 
@@ -135,8 +141,13 @@ onHqSwitch(() => {
 /** Before the page is drawn, and again whenever another HQ has become the active one. */
 export async function openDrafts(reading = api().draftsRead()): Promise<void> {
   const kept = await reading.catch((error) => console.error("[drafts] could not be read:", error));
+  if (kept && !isRead) {
+    const large = await readLargeDrafts(Object.keys(kept.drafts).filter(isLarge)).catch((error) =>
+      console.error("[drafts] pictures could not be read:", error),
+    );
+    useDrafts.setState({ ...kept.drafts, ...large });
+  }
   // From then on the page knows better than the disk.
-  if (kept && !isRead) useDrafts.setState(kept.drafts);
   isRead ||= kept !== undefined;
   hq = kept?.hq;
 }
@@ -147,13 +158,16 @@ function saveDrafts(): void {
   const changes = unsaved;
   unsaved = {};
   if (Object.keys(changes).length === 0) return;
-  api()
-    .draftsWrite(changes)
-    .catch((error: unknown) => {
-      console.error("[drafts] could not be written:", error);
-      // The next change takes them along.
-      unsaved = { ...changes, ...unsaved };
-    });
+  const large = Object.entries(changes).filter(([key]) => isLarge(key));
+  const names = large.map(([key, draft]) => [key, draft && "elsewhere"]);
+  Promise.all([
+    writeLargeDrafts(Object.fromEntries(large)),
+    api().draftsWrite({ ...changes, ...Object.fromEntries(names) }),
+  ]).catch((error: unknown) => {
+    console.error("[drafts] could not be written:", error);
+    // The next change takes them along.
+    unsaved = { ...changes, ...unsaved };
+  });
 }
 
 // A page that is being unloaded already sends nothing any more.
