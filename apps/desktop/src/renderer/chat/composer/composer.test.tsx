@@ -183,14 +183,19 @@ test("a refused message stays where it was written, with the reason", async () =
   expect(screen.queryByRole("alert")).toBeNull();
 });
 
-test("each chat keeps what is written in it", async () => {
-  await openChat();
+test("each chat keeps what is written in it until the HQ doesn't have it any more", async () => {
+  const { hq } = await openChat();
   write("for the plans");
   await show(dates);
   expect(messageBox().value).toBe("");
   write("for the dates");
   await show(plans);
   expect(messageBox().value).toBe("for the plans");
+  delete hq.c2;
+  const conversation = { id: "c2", origin: "gateway" } as const;
+  const { invalidateConversation } = useChatStore.getState();
+  await act(() => invalidateConversation({ type: "changed", conversation }));
+  expect(draftFor("gateway:c2").getState().text).toBe("");
 });
 
 const superseded = {
