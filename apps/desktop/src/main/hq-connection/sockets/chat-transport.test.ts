@@ -474,3 +474,22 @@ it("keeps a quiet socket that answers pings, and replaces one that has died with
   expect(await second.subscribe()).toMatchObject({ sinceSeq: 3 });
   expect(await second.next()).toMatchObject({ type: "message", text: "Still there?" });
 });
+
+it("gives an HQ that lives half a minute to answer a command, which can then be sent again", async () => {
+  const { socket } = await open(0);
+  const send = () => transport.send(chat, { turnId: "turn", text: "Still there?" });
+  const sent = send();
+  const unanswered = expect(sent).rejects.toThrow("HQ did not answer.");
+  const first = await socket.next();
+  for (const seq of [1, 2, 3]) {
+    runChores();
+    await socket.pinged();
+    socket.send(word(seq));
+    await vi.waitFor(() => expect(heard).toContain(seq), patience);
+  }
+  await unanswered;
+  const again = send();
+  expect(await socket.next()).toEqual(first);
+  socket.send(accepted(4));
+  await expect(again).resolves.toMatchObject({ type: "accepted" });
+});

@@ -25,7 +25,8 @@ import {
 } from "../../../shared/wire/chat-errors.ts";
 import { clientHello } from "../../../shared/wire/client-frames.ts";
 import { errorMessage } from "../../lib/error-message.ts";
-import { quietTimeout } from "../../lib/timers.ts";
+import { quietInterval, quietTimeout } from "../../lib/timers.ts";
+import { HqAnswerLostError } from "../../lib/transport-failure.ts";
 import {
   defaultSocketFactory,
   type GatewayChatConnection,
@@ -39,6 +40,8 @@ const MAX_RECONNECT_ATTEMPTS = 3;
 const reconnectDelay = (attempt: number) => Math.min(30_000, 1000 * 2 ** attempt);
 /** What was missed comes after the subscription's answer; by then a run that went on has shown it. */
 const CATCH_UP_MS = 2000;
+const LOOK_MS = 10_000;
+const UNANSWERED_LOOKS = 3;
 
 export type ChatTarget = Pick<HqConversationSummary, "id" | "agentId" | "activeTurnId">;
 
@@ -310,6 +313,20 @@ export function createConversationSocket(deps: {
     command.reply.resolve(frame);
   }
 
+  /** An HQ whose socket lives may still never answer. The user has to be able to try again. */
+  function limitWait({ frame, reply }: PendingCommand): void {
+    let looks = 0;
+    const stop = quietInterval(() => {
+      // Pictures may be on their way out for minutes.
+      const isOut = isSubscribed() && link?.socket.bufferedAmount === 0;
+      looks = isOut ? looks + 1 : 0;
+      if (looks < UNANSWERED_LOOKS) return;
+      commands.delete(frame.id);
+      reply.reject(new HqAnswerLostError("HQ did not answer. Try again."));
+    }, LOOK_MS);
+    reply.promise.then(stop, stop);
+  }
+
   function forgetRun(runId: string): void {
     cancels.delete(runId);
     touchedRuns.delete(runId);
@@ -407,6 +424,7 @@ export function createConversationSocket(deps: {
       }
       const command = waiting ?? { frame, reply: Promise.withResolvers<MobileSequencedFrame>() };
       commands.set(frame.id, command);
+      if (!waiting) limitWait(command);
       if (isSubscribed()) write(frame);
       return command.reply.promise as Promise<Acknowledgements[Frame["type"]]>;
     },
