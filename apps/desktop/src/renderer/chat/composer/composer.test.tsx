@@ -212,6 +212,7 @@ const withRunOf = ({ mock }: Mock<BridgeApi["chatSend"]>) =>
 test.each([
   { typed: "Hello", left: "" },
   { typed: "Hello again", left: "again" },
+  { typed: "Hello again", later: "Hello again and again", left: "again and again" },
 ])("a message whose answer was cut off is found, and of '$typed' stays '$left'", async (given) => {
   const answer = Promise.withResolvers<never>();
   const chatSend = vi.fn<BridgeApi["chatSend"]>(() => answer.promise);
@@ -222,6 +223,7 @@ test.each([
   write(given.typed);
   answer.reject(superseded);
   await after(20);
+  if (given.later) write(given.later);
   await press("Enter");
   expect(chatSend).toHaveBeenCalledOnce();
   await show(dates);
