@@ -1,7 +1,12 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { elapse, pendingWaits, resetClock, runChores } from "../testing/manual-clock.ts";
 import { patience } from "../testing/patience.ts";
-import { type Frame, type ScriptedHq, startScriptedHq } from "../testing/scripted-hq.ts";
+import {
+  type Frame,
+  type ScriptedHq,
+  type ScriptedSocket,
+  startScriptedHq,
+} from "../testing/scripted-hq.ts";
 import {
   type ConversationChatTransport,
   createConversationChatTransport,
@@ -475,21 +480,38 @@ it("keeps a quiet socket that answers pings, and replaces one that has died with
   expect(await second.next()).toMatchObject({ type: "message", text: "Still there?" });
 });
 
-it("gives an HQ that lives half a minute to answer a command, which can then be sent again", async () => {
-  const { socket } = await open(0);
-  const send = () => transport.send(chat, { turnId: "turn", text: "Still there?" });
-  const sent = send();
-  const unanswered = expect(sent).rejects.toThrow("HQ did not answer.");
-  const first = await socket.next();
-  for (const seq of [1, 2, 3]) {
+describe("an HQ that lives", () => {
+  const halfMinute = async (socket: ScriptedSocket) => {
+    for (const seq of [1, 2]) {
+      runChores();
+      await socket.pinged();
+      socket.send(word(seq));
+      await vi.waitFor(() => expect(heard).toContain(seq), patience);
+    }
     runChores();
-    await socket.pinged();
-    socket.send(word(seq));
-    await vi.waitFor(() => expect(heard).toContain(seq), patience);
-  }
-  await unanswered;
-  const again = send();
-  expect(await socket.next()).toEqual(first);
-  socket.send(accepted(4));
-  await expect(again).resolves.toMatchObject({ type: "accepted" });
+  };
+
+  it("gets half a minute to answer a command, which can then be sent again", async () => {
+    const { socket } = await open(0);
+    const send = () => transport.send(chat, { turnId: "turn", text: "Still there?" });
+    const unanswered = expect(send()).rejects.toThrow("HQ did not answer.");
+    const first = await socket.next();
+    await halfMinute(socket);
+    await unanswered;
+    const again = send();
+    expect(await socket.next()).toEqual(first);
+    socket.send(accepted(3));
+    await expect(again).resolves.toMatchObject({ type: "accepted" });
+  });
+
+  it("gets as much for a subscription, and is then asked on a new socket", async () => {
+    const opened = transport.open(chat, 0);
+    const first = await hq.socket();
+    await first.next();
+    first.send({ type: "hello_ack", contractVersion: 1 });
+    await halfMinute(first);
+    await elapse(1000);
+    expect(await (await hq.socket()).subscribe()).toMatchObject({ sinceSeq: 2 });
+    await opened;
+  });
 });

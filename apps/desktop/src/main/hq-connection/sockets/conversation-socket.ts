@@ -177,6 +177,7 @@ export function createConversationSocket(deps: {
       subscribed: false,
     };
     link = opened;
+    afterSilence(() => link === opened && !opened.subscribed, restart);
     socket.addEventListener("open", () => {
       if (link === opened) write(clientHello(deps.connection.capabilities));
     });
@@ -314,17 +315,15 @@ export function createConversationSocket(deps: {
   }
 
   /** An HQ whose socket lives may still never answer. The user has to be able to try again. */
-  function limitWait({ frame, reply }: PendingCommand): void {
+  function afterSilence(isWaiting: () => boolean, run: () => void): void {
     let looks = 0;
     const stop = quietInterval(() => {
       // Pictures may be on their way out for minutes.
-      const isOut = isSubscribed() && link?.socket.bufferedAmount === 0;
-      looks = isOut ? looks + 1 : 0;
-      if (looks < UNANSWERED_LOOKS) return;
-      commands.delete(frame.id);
-      reply.reject(new HqAnswerLostError("HQ did not answer. Try again."));
+      looks = link?.socket.bufferedAmount === 0 ? looks + 1 : 0;
+      if (isWaiting() && looks < UNANSWERED_LOOKS) return;
+      stop();
+      if (isWaiting()) run();
     }, LOOK_MS);
-    reply.promise.then(stop, stop);
   }
 
   function forgetRun(runId: string): void {
@@ -424,7 +423,12 @@ export function createConversationSocket(deps: {
       }
       const command = waiting ?? { frame, reply: Promise.withResolvers<MobileSequencedFrame>() };
       commands.set(frame.id, command);
-      if (!waiting) limitWait(command);
+      const isWaiting = () => commands.get(frame.id) === command;
+      const giveUp = () => {
+        commands.delete(frame.id);
+        command.reply.reject(new HqAnswerLostError("HQ did not answer. Try again."));
+      };
+      if (!waiting) afterSilence(isWaiting, giveUp);
       if (isSubscribed()) write(frame);
       return command.reply.promise as Promise<Acknowledgements[Frame["type"]]>;
     },
