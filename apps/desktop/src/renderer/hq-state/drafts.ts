@@ -125,12 +125,20 @@ function keepEntry(key: string, value: unknown): void {
 
 /** For owners that are gone for good. */
 export function forgetDrafts(isGone: (owner: string) => boolean): void {
-  for (const key of Object.keys(useDrafts.getState())) {
-    const [ofHq, owner] = [parseJson(key)].flat();
-    const isOurs = ofHq === (hq ?? null) && typeof owner === "string";
-    if (isOurs && isGone(owner)) keepDraft(key, undefined);
-  }
+  for (const { key, owner } of ownDrafts()) if (isGone(owner)) keepDraft(key, undefined);
 }
+
+/** The fields in which something is typed. */
+export const draftedFields = (owner: DraftOwner): string[] =>
+  ownDrafts().flatMap((draft) => (draft.owner === owner ? draft.field : []));
+
+/** Those of the active HQ. */
+const ownDrafts = () =>
+  Object.keys(useDrafts.getState()).flatMap((key) => {
+    const [ofHq, owner, field] = [parseJson(key)].flat();
+    const isOwn = ofHq === (hq ?? null) && typeof owner === "string" && typeof field === "string";
+    return isOwn ? { key, owner, field } : [];
+  });
 
 /** Until the next one is known, what is typed belongs to none. */
 onHqSwitch(() => {
