@@ -480,6 +480,19 @@ it("keeps a quiet socket that answers pings, and replaces one that has died with
   expect(await second.next()).toMatchObject({ type: "message", text: "Still there?" });
 });
 
+it("doesn't send a message again that was too large for the last socket", async () => {
+  const { socket } = await open(0);
+  const sent = transport.send(chat, { turnId: "turn", text: "Look at these" });
+  await socket.next();
+  socket.close(1009);
+  await expect(sent).rejects.toThrow("too large");
+  await elapse(1000);
+  const second = await hq.socket();
+  await second.subscribe();
+  transport.cancel(chat.id, "turn");
+  expect(await second.next()).toEqual({ type: "cancel", id: "turn" });
+});
+
 describe("an HQ that lives", () => {
   const halfMinute = async (socket: ScriptedSocket) => {
     for (const seq of [1, 2]) {

@@ -40,6 +40,8 @@ const MAX_RECONNECT_ATTEMPTS = 3;
 const reconnectDelay = (attempt: number) => Math.min(30_000, 1000 * 2 ** attempt);
 /** What was missed comes after the subscription's answer; by then a run that went on has shown it. */
 const CATCH_UP_MS = 2000;
+/** How a WebSocket closes at a message that is too large for the HQ, or for a relay on the way. */
+const MESSAGE_TOO_BIG = 1009;
 const LOOK_MS = 10_000;
 const UNANSWERED_LOOKS = 3;
 
@@ -192,6 +194,7 @@ export function createConversationSocket(deps: {
     socket.addEventListener("close", ({ code, reason }) => {
       if (link !== opened) return;
       link = undefined;
+      if (code === MESSAGE_TOO_BIG) refuseWaiting();
       const error = closeError(code, reason);
       if (error) giveUp(error);
       else scheduleReconnect(code);
@@ -312,6 +315,12 @@ export function createConversationSocket(deps: {
     if (!command || acknowledgedBy[command.frame.type] !== frame.type) return;
     commands.delete(command.frame.id);
     command.reply.resolve(frame);
+  }
+
+  /** Written again, it would end every further socket too. */
+  function refuseWaiting(): void {
+    for (const { frame, reply } of commands.values()) reply.reject(tooLarge(frame.id));
+    commands.clear();
   }
 
   /** An HQ whose socket lives may still never answer. The user has to be able to try again. */
@@ -466,6 +475,15 @@ const lostAnswer = ({ id, questionId }: AnswerFrame) =>
     error: "The connection was lost before your answer arrived.",
     retryable: true,
     details: { questionId },
+  });
+
+const tooLarge = (id: string) =>
+  new ConversationChatCommandError({
+    type: "command_rejected",
+    id,
+    code: "validation_failed",
+    error: "This message is too large for your HQ. Shorten it, or take out pictures.",
+    retryable: false,
   });
 
 const sequencedTypes: ReadonlySet<string> = new Set(MOBILE_SEQUENCED_FRAME_TYPES);
