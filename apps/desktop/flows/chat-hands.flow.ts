@@ -1,7 +1,7 @@
 import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import type { RunningApp } from "./support/app.ts";
-import { endOfReply, messageBox, newChat, openChat, send } from "./support/chat.ts";
+import { conversation, endOfReply, messageBox, newChat, openChat, send } from "./support/chat.ts";
 import { button, focusReaches } from "./support/controls.ts";
 import { hqRequests } from "./support/hq-requests.ts";
 import { playTrial } from "./support/hq-trial.ts";
@@ -42,6 +42,24 @@ test("a finger presses what it sees, not a button that only a mouse brings up", 
   // Where "Archive chat" appears.
   await touch(chats(app, "Robin").getByTitle("Dates"), 0.83);
   await expect.poll(shownTabs).toEqual(["false", "true"]);
+});
+
+test("selected text can be dragged into the message box", async () => {
+  const app = await openChat();
+  const { page } = app;
+  await send(app, "Dragged");
+  await endOfReply(app);
+  const middleOf = async (element: Locator) => {
+    const { x = 0, y = 0, width = 0, height = 0 } = (await element.boundingBox()) ?? {};
+    return [x + width / 2, y + height / 2] as const;
+  };
+  const word = conversation(app).getByText("Dragged", { exact: true });
+  await word.dblclick();
+  await page.mouse.move(...(await middleOf(word)));
+  await page.mouse.down();
+  await page.mouse.move(...(await middleOf(messageBox(app))), { steps: 10 });
+  await page.mouse.up();
+  await expect.poll(() => messageBox(app).inputValue()).toBe("Dragged");
 });
 
 test("one undo takes back what was typed in one go", async () => {

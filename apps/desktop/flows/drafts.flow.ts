@@ -10,6 +10,8 @@ import { relayEnv, startRemoteHq } from "./support/remote-hq.ts";
 
 const prompt = ({ page }: RunningApp) => page.getByRole("textbox", { name: "System Prompt" });
 
+const picture = ({ page }: RunningApp) => page.getByRole("img", { name: "Attachment 1" });
+
 const holds = (app: RunningApp, text: string) =>
   expect.poll(() => messageBox(app).inputValue()).toBe(text);
 
@@ -27,6 +29,8 @@ test("what was typed outlives a reload, a lost page and a killed application", a
   await holds(app, "Half a thought more");
 
   await messageBox(app).fill("A whole thought");
+  await page.locator("input[type=file]").setInputFiles("apps/desktop/build/icon.png");
+  await picture(app).waitFor();
   await sleep(1000);
   await control.killPage();
   await expect
@@ -42,7 +46,12 @@ test("what was typed outlives a reload, a lost page and a killed application", a
   await mainButton(again.page, "Chat").click();
   await holds(again, "A whole thought");
   await messageBox(again).press("Enter");
-  await conversation(again).getByText("You wrote: “A whole thought”.").waitFor();
+  await conversation(again)
+    .getByText("You wrote: “A whole thought”. I also got your picture.")
+    .waitFor();
+  await again.page.reload();
+  await holds(again, "");
+  expect(await picture(again).count()).toBe(0);
   await again.end();
 
   const drafts = readFileSync(join(app.home.data, "drafts.json"), "utf8");

@@ -14,9 +14,12 @@ drafts.catch(() => {});
 // Otherwise the first screen is laid out twice, the first time in a font of the system.
 document.fonts.load('1em "Inter Latin"').catch(() => {});
 
-// A file that is dropped beside the message box must not replace the page.
-for (const type of ["dragover", "drop"]) {
-  document.addEventListener(type, (event) => event.preventDefault());
+// What is dropped must not replace the page. Only text goes where text is written.
+for (const type of ["dragover", "drop"] as const) {
+  document.addEventListener(type, (event) => {
+    const isWritable = event.target instanceof Element && event.target.matches(":read-write");
+    if (!isWritable || event.dataTransfer?.types.includes("Files")) event.preventDefault();
+  });
 }
 
 // The account SDK is as large as the rest, so the two are read side by side.

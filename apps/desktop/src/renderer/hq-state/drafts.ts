@@ -4,6 +4,7 @@ import { parseJson } from "../../shared/json.ts";
 import { isRecord } from "../../shared/records.ts";
 import type { Drafts } from "../../shared/settings.ts";
 import { api } from "../lib/bridge.ts";
+import { readLargeDrafts, writeLargeDrafts } from "../lib/large-drafts.ts";
 import { useLayOver } from "../lib/lay-over.ts";
 import { reuse } from "../lib/reuse.ts";
 import { withoutKey } from "../lib/without.ts";
@@ -89,6 +90,11 @@ export const draftKey = (owner: DraftOwner, field: string): string =>
 
 const OF_NO_HQ = "[null,";
 
+/** The field of a text's pictures. They lie elsewhere, so that no word writes them again. */
+export const PICTURES = "pictures";
+
+const isLarge = (key: string): boolean => key.endsWith(`"${PICTURES}"]`);
+
 export const readDraft = <Value>(key: string, saved: Value): Value =>
   withDraft(saved, useDrafts.getState()[key]);
 
@@ -122,12 +128,20 @@ function keepEntry(key: string, value: unknown): void {
 
 /** For owners that are gone for good. */
 export function forgetDrafts(isGone: (owner: string) => boolean): void {
-  for (const key of Object.keys(useDrafts.getState())) {
-    const [ofHq, owner] = [parseJson(key)].flat();
-    const isOurs = ofHq === (hq ?? null) && typeof owner === "string";
-    if (isOurs && isGone(owner)) keepDraft(key, undefined);
-  }
+  for (const { key, owner } of ownDrafts()) if (isGone(owner)) keepDraft(key, undefined);
 }
+
+/** The fields in which something is typed. */
+export const draftedFields = (owner: DraftOwner): string[] =>
+  ownDrafts().flatMap((draft) => (draft.owner === owner ? draft.field : []));
+
+/** Those of the active HQ. */
+const ownDrafts = () =>
+  Object.keys(useDrafts.getState()).flatMap((key) => {
+    const [ofHq, owner, field] = [parseJson(key)].flat();
+    const isOwn = ofHq === (hq ?? null) && typeof owner === "string" && typeof field === "string";
+    return isOwn ? { key, owner, field } : [];
+  });
 
 /** Until the next one is known, what is typed belongs to none. */
 onHqSwitch(() => {
@@ -138,8 +152,13 @@ onHqSwitch(() => {
 /** Before the page is drawn, and again whenever another HQ has become the active one. */
 export async function openDrafts(reading = api().draftsRead()): Promise<void> {
   const kept = await reading.catch((error) => console.error("[drafts] could not be read:", error));
+  if (kept && !isRead) {
+    const large = await readLargeDrafts(Object.keys(kept.drafts).filter(isLarge)).catch((error) =>
+      console.error("[drafts] pictures could not be read:", error),
+    );
+    useDrafts.setState({ ...kept.drafts, ...large });
+  }
   // From then on the page knows better than the disk.
-  if (kept && !isRead) useDrafts.setState(kept.drafts);
   isRead ||= kept !== undefined;
   hq = kept?.hq;
 }
@@ -150,13 +169,16 @@ function saveDrafts(): void {
   const changes = unsaved;
   unsaved = {};
   if (Object.keys(changes).length === 0) return;
-  api()
-    .draftsWrite(changes)
-    .catch((error: unknown) => {
-      console.error("[drafts] could not be written:", error);
-      // The next change takes them along.
-      unsaved = { ...changes, ...unsaved };
-    });
+  const large = Object.entries(changes).filter(([key]) => isLarge(key));
+  const names = large.map(([key, draft]) => [key, draft && "elsewhere"]);
+  Promise.all([
+    writeLargeDrafts(Object.fromEntries(large)),
+    api().draftsWrite({ ...changes, ...Object.fromEntries(names) }),
+  ]).catch((error: unknown) => {
+    console.error("[drafts] could not be written:", error);
+    // The next change takes them along.
+    unsaved = { ...changes, ...unsaved };
+  });
 }
 
 // A page that is being unloaded already sends nothing any more.

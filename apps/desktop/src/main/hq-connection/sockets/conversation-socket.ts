@@ -25,7 +25,8 @@ import {
 } from "../../../shared/wire/chat-errors.ts";
 import { clientHello } from "../../../shared/wire/client-frames.ts";
 import { errorMessage } from "../../lib/error-message.ts";
-import { quietTimeout } from "../../lib/timers.ts";
+import { quietInterval, quietTimeout } from "../../lib/timers.ts";
+import { HqAnswerLostError } from "../../lib/transport-failure.ts";
 import {
   defaultSocketFactory,
   type GatewayChatConnection,
@@ -39,6 +40,10 @@ const MAX_RECONNECT_ATTEMPTS = 3;
 const reconnectDelay = (attempt: number) => Math.min(30_000, 1000 * 2 ** attempt);
 /** What was missed comes after the subscription's answer; by then a run that went on has shown it. */
 const CATCH_UP_MS = 2000;
+/** How a WebSocket closes at a message that is too large for the HQ, or for a relay on the way. */
+const MESSAGE_TOO_BIG = 1009;
+const LOOK_MS = 10_000;
+const UNANSWERED_LOOKS = 3;
 
 export type ChatTarget = Pick<HqConversationSummary, "id" | "agentId" | "activeTurnId">;
 
@@ -174,6 +179,7 @@ export function createConversationSocket(deps: {
       subscribed: false,
     };
     link = opened;
+    afterSilence(() => link === opened && !opened.subscribed, restart);
     socket.addEventListener("open", () => {
       if (link === opened) write(clientHello(deps.connection.capabilities));
     });
@@ -188,6 +194,7 @@ export function createConversationSocket(deps: {
     socket.addEventListener("close", ({ code, reason }) => {
       if (link !== opened) return;
       link = undefined;
+      if (code === MESSAGE_TOO_BIG) refuseWaiting();
       const error = closeError(code, reason);
       if (error) giveUp(error);
       else scheduleReconnect(code);
@@ -310,6 +317,24 @@ export function createConversationSocket(deps: {
     command.reply.resolve(frame);
   }
 
+  /** Written again, it would end every further socket too. */
+  function refuseWaiting(): void {
+    for (const { frame, reply } of commands.values()) reply.reject(tooLarge(frame.id));
+    commands.clear();
+  }
+
+  /** An HQ whose socket lives may still never answer. The user has to be able to try again. */
+  function afterSilence(isWaiting: () => boolean, run: () => void): void {
+    let looks = 0;
+    const stop = quietInterval(() => {
+      // Pictures may be on their way out for minutes.
+      looks = link?.socket.bufferedAmount === 0 ? looks + 1 : 0;
+      if (isWaiting() && looks < UNANSWERED_LOOKS) return;
+      stop();
+      if (isWaiting()) run();
+    }, LOOK_MS);
+  }
+
   function forgetRun(runId: string): void {
     cancels.delete(runId);
     touchedRuns.delete(runId);
@@ -407,6 +432,12 @@ export function createConversationSocket(deps: {
       }
       const command = waiting ?? { frame, reply: Promise.withResolvers<MobileSequencedFrame>() };
       commands.set(frame.id, command);
+      const isWaiting = () => commands.get(frame.id) === command;
+      const giveUp = () => {
+        commands.delete(frame.id);
+        command.reply.reject(new HqAnswerLostError("HQ did not answer. Try again."));
+      };
+      if (!waiting) afterSilence(isWaiting, giveUp);
       if (isSubscribed()) write(frame);
       return command.reply.promise as Promise<Acknowledgements[Frame["type"]]>;
     },
@@ -444,6 +475,15 @@ const lostAnswer = ({ id, questionId }: AnswerFrame) =>
     error: "The connection was lost before your answer arrived.",
     retryable: true,
     details: { questionId },
+  });
+
+const tooLarge = (id: string) =>
+  new ConversationChatCommandError({
+    type: "command_rejected",
+    id,
+    code: "validation_failed",
+    error: "This message is too large for your HQ. Shorten it, or take out pictures.",
+    retryable: false,
   });
 
 const sequencedTypes: ReadonlySet<string> = new Set(MOBILE_SEQUENCED_FRAME_TYPES);

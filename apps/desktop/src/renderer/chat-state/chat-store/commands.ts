@@ -4,16 +4,9 @@ import type {
   ConversationRef,
   ConversationSummary,
 } from "../../../shared/conversations.ts";
-import { forgetDrafts } from "../../hq-state/drafts.ts";
 import { archiveRefusalSentence, STOP_THE_REPLY_FIRST } from "../archive.ts";
 import { chatFailureSentence } from "../chat-errors.ts";
-import {
-  type ConversationKey,
-  conversationKey,
-  draftOwner,
-  keyOrNull,
-  refFor,
-} from "../conversation-keys.ts";
+import { type ConversationKey, conversationKey, keyOrNull, refFor } from "../conversation-keys.ts";
 import type { ProjectedConversation } from "../projection/model.ts";
 import type { ChatContext } from "./context.ts";
 import { HQ_OFFLINE_MESSAGE } from "./offline.ts";
@@ -174,12 +167,10 @@ export function commands({ chat, get, set, track, randomId, leaving, inner }: Ch
     },
 
     async deleteConversation(ref) {
-      const key = conversationKey(ref);
       await change(ref, async () => {
         const { revision } = assertDeletable(ref);
         await whileLeaving(ref, () => chat.chatDeleteConversation(ref, revision));
       });
-      forgetDrafts((owner) => owner === draftOwner(key));
       inner.purgeConversation(ref);
     },
 

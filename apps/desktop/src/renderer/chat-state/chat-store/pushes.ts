@@ -4,13 +4,7 @@ import type {
   ConversationSummary,
 } from "../../../shared/conversations.ts";
 import { EVERY_CONVERSATION } from "../../../shared/conversations.ts";
-import { forgetDrafts } from "../../hq-state/drafts.ts";
-import {
-  type ConversationKey,
-  conversationKey,
-  draftOwner,
-  keyOrNull,
-} from "../conversation-keys.ts";
+import { type ConversationKey, conversationKey, keyOrNull } from "../conversation-keys.ts";
 import type { ChatContext } from "./context.ts";
 import { isOffline } from "./offline.ts";
 import { CONVERSATION_RECONNECT_GAVE_UP_MESSAGE } from "./reopening.ts";
@@ -141,7 +135,6 @@ export function pushes({ chat, get, set, change, followers, leaving, inner }: Ch
         for (const follower of followers()) follower.refreshForConversation(ref.id);
       }
       if (type === "deleted") {
-        forgetDrafts((owner) => owner === draftOwner(conversationKey(ref)));
         removed(ref);
         return;
       }

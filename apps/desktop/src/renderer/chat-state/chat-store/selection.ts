@@ -1,9 +1,11 @@
 import type { ConversationRef } from "../../../shared/conversations.ts";
+import { forgetDrafts } from "../../hq-state/drafts.ts";
 import { chatFailureSentence } from "../chat-errors.ts";
 import {
   type ConversationKey,
   conversationKey,
   conversationRefFromKey,
+  draftOwner,
   keyOrNull,
   sameConversation,
 } from "../conversation-keys.ts";
@@ -123,6 +125,7 @@ export function selection(context: ChatContext) {
         purgeCounts.set(key, purges);
         inner.cancelReopen(key);
         inner.clearConnectionIssueFor(key);
+        forgetDrafts((owner) => owner === draftOwner(key));
         set((state) => ({
           conversations: state.conversations.filter((summary) => !sameConversation(summary, ref)),
           selectedConversationRef: next,

@@ -183,14 +183,19 @@ test("a refused message stays where it was written, with the reason", async () =
   expect(screen.queryByRole("alert")).toBeNull();
 });
 
-test("each chat keeps what is written in it", async () => {
-  await openChat();
+test("each chat keeps what is written in it until the HQ doesn't have it any more", async () => {
+  const { hq } = await openChat();
   write("for the plans");
   await show(dates);
   expect(messageBox().value).toBe("");
   write("for the dates");
   await show(plans);
   expect(messageBox().value).toBe("for the plans");
+  delete hq.c2;
+  const conversation = { id: "c2", origin: "gateway" } as const;
+  const { invalidateConversation } = useChatStore.getState();
+  await act(() => invalidateConversation({ type: "changed", conversation }));
+  expect(draftFor("gateway:c2").getState().text).toBe("");
 });
 
 const superseded = {
@@ -207,6 +212,7 @@ const withRunOf = ({ mock }: Mock<BridgeApi["chatSend"]>) =>
 test.each([
   { typed: "Hello", left: "" },
   { typed: "Hello again", left: "again" },
+  { typed: "Hello again", later: "Hello again and again", left: "again and again" },
 ])("a message whose answer was cut off is found, and of '$typed' stays '$left'", async (given) => {
   const answer = Promise.withResolvers<never>();
   const chatSend = vi.fn<BridgeApi["chatSend"]>(() => answer.promise);
@@ -217,6 +223,7 @@ test.each([
   write(given.typed);
   answer.reject(superseded);
   await after(20);
+  if (given.later) write(given.later);
   await press("Enter");
   expect(chatSend).toHaveBeenCalledOnce();
   await show(dates);

@@ -8,7 +8,7 @@ import {
   sameConversation,
 } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
+import { draftKey, keepDraft, PICTURES, readDraft } from "../../hq-state/drafts.ts";
 import { onRemoval } from "../on-removal.ts";
 import { type ComposerDraft, createDraft, type DraftStore } from "./draft.ts";
 import { attachmentFromMobileImage, mobileImage } from "./images.ts";
@@ -17,37 +17,34 @@ import { holdUntilKnown } from "./late-arrival.ts";
 /** The message box also shows while no conversation is selected. */
 export const NO_CONVERSATION: ConversationKey = "gateway:no-conversation";
 
-/** Until they are sent, their pictures last as long as the page. */
-const drafts = new Map<string, DraftStore>();
-/** Where each is kept. */
-const keys = new WeakMap<DraftStore, string>();
-
-interface SentDraft extends Pick<ComposerDraft, "text" | "sentAs"> {
-  readonly images: readonly MobileImage[];
+/** The keys under which a draft is kept. */
+interface Place {
+  readonly message: string;
+  readonly pictures: string;
 }
 
+const drafts = new Map<string, DraftStore>();
+const places = new WeakMap<DraftStore, Place>();
+
+type SentDraft = Pick<ComposerDraft, "text" | "sentAs">;
+
 /** A message that had left when its page ended; one that is only being written is kept as its text. */
-const NONE_SENT: SentDraft = { text: "", sentAs: null, images: [] };
+const NONE_SENT: SentDraft = { text: "", sentAs: null };
 
 /** What the user is writing in a conversation; it outlives the screen. */
 export function draftFor(conversation: ConversationKey): DraftStore {
-  const key = messageKey(conversation);
-  const known = drafts.get(key);
+  const place = placeOf(conversation);
+  const known = drafts.get(place.message);
   if (known) return known;
-  const sent = readDraft(key, NONE_SENT);
+  const sent = readDraft(place.message, NONE_SENT);
+  const pictures = readDraft<readonly MobileImage[]>(place.pictures, []);
   const draft = createDraft(
-    sent.text || readDraft(key, ""),
-    sent.images.map(attachmentFromMobileImage),
+    sent.text || readDraft(place.message, ""),
+    pictures.map(attachmentFromMobileImage),
   );
   draft.setState({ sentAs: sent.sentAs });
-  draft.subscribe(({ text, sentAs, images }, before) => {
-    const key = keys.get(draft);
-    if (!key || (text === before.text && sentAs === before.sentAs)) return;
-    if (sentAs) keepDraft(key, { text, sentAs, images: images.map(mobileImage) }, true);
-    else keepDraft(key, text || undefined);
-  });
-  drafts.set(key, draft);
-  keys.set(draft, key);
+  draft.subscribe((now, before) => keep(draft, now, before));
+  assign(draft, place);
   if (sent.sentAs) {
     void holdUntilKnown(conversation, draft, {
       ...draft.getState(),
@@ -60,7 +57,30 @@ export function draftFor(conversation: ConversationKey): DraftStore {
   return draft;
 }
 
-const messageKey = (conversation: ConversationKey) => draftKey(draftOwner(conversation), "message");
+function placeOf(conversation: ConversationKey): Place {
+  const owner = draftOwner(conversation);
+  return { message: draftKey(owner, "message"), pictures: draftKey(owner, PICTURES) };
+}
+
+function assign(draft: DraftStore, place: Place): void {
+  drafts.set(place.message, draft);
+  places.set(draft, place);
+}
+
+function keep(draft: DraftStore, now: ComposerDraft, before?: ComposerDraft): void {
+  const { text, sentAs, images } = now;
+  const place = places.get(draft);
+  // A picture may still be read when its chat is gone.
+  if (!place || drafts.get(place.message) !== draft) return;
+  // First, so that a message that is over leaves with them in one go.
+  if (images !== before?.images) {
+    const hasSome = images.length > 0;
+    keepDraft(place.pictures, hasSome ? images.map(mobileImage) : undefined, hasSome);
+  }
+  if (text === before?.text && sentAs === before.sentAs) return;
+  if (sentAs) keepDraft(place.message, { text, sentAs }, true);
+  else keepDraft(place.message, text || undefined);
+}
 
 const nextChatWith = (agentId: string): ConversationKey => `gateway:next-with-${agentId}`;
 
@@ -81,12 +101,12 @@ useChatStore.subscribe(({ selectedConversationRef: selected, conversations }, be
   const draft = draftFor(coming);
   // An older chat may hold words of its own, though nothing was ever sent in it.
   if (isEmpty(draft) || !isEmpty(draftFor(conversationKey(selected)))) return;
-  const [oldKey, newKey] = [messageKey(coming), messageKey(conversationKey(selected))];
-  drafts.delete(oldKey);
-  keepDraft(oldKey, undefined);
-  drafts.set(newKey, draft);
-  keys.set(draft, newKey);
-  keepDraft(newKey, draft.getState().text || undefined);
+  assign(draft, placeOf(conversationKey(selected)));
+  keep(draft, draft.getState());
+  const { message, pictures } = placeOf(coming);
+  drafts.delete(message);
+  keepDraft(pictures, undefined, false);
+  keepDraft(message, undefined);
 });
 
 function isEmpty(draft: DraftStore): boolean {
@@ -94,4 +114,4 @@ function isEmpty(draft: DraftStore): boolean {
   return text === "" && images.length + reading === 0 && imageProblem === null;
 }
 
-onRemoval((conversation) => drafts.delete(messageKey(conversation)));
+onRemoval((conversation) => drafts.delete(placeOf(conversation).message));

@@ -73,18 +73,15 @@ export async function deliver(
   const isRefused = isRefusal(sent.failure);
   if (isRefused) draft.setState({ sentAs: null });
   const failure = ipcErrorMessage(sent.failure) || "Unable to send this message.";
-  // What was written behind the message meanwhile stays when that turns out to be there.
-  const { text, revision } = draft.getState();
-  const left = { ...before, ...(text.startsWith(before.text) && { revision }) };
   const choice = kind === "auto" ? readDeliveryChoice(sent.failure) : null;
   if (choice) draft.setState({ choice });
   else if (isRefused) draft.setState({ failure });
   else if (sent.failure instanceof ConversationChatSupersededError) {
-    await holdUntilKnown(key, draft, { ...left, ...trace, failure });
+    await holdUntilKnown(key, draft, { ...before, ...trace, failure });
   } else {
     // The link broke. Nothing goes out before it is back, and by then the arrival is known.
     draft.setState({ failure });
-    await awaitLateArrival(key, draft, { ...left, ...trace, failure: null });
+    await awaitLateArrival(key, draft, { ...before, ...trace, failure: null });
   }
 }
 

@@ -11,7 +11,7 @@ export interface Trace {
   readonly twins: readonly string[] | null;
 }
 
-interface SentDraft extends Pick<ComposerDraft, "revision" | "text" | "images">, Trace {
+interface SentDraft extends Pick<ComposerDraft, "text" | "images">, Trace {
   /** The page that sent it is gone: whatever this one reads of the conversation is news. */
   readonly isOfEarlierPage?: boolean;
   /** What to say from then on, should it not have arrived: nothing of a link that is back. */
@@ -41,7 +41,7 @@ export function awaitLateArrival(
   draft: DraftStore,
   sent: SentDraft,
 ): Promise<void> {
-  const { revision, failure, isOfEarlierPage } = sent;
+  const { failure, isOfEarlierPage } = sent;
   const decided = Promise.withResolvers<void>();
   const readsOf = (state: ChatState) => state.projectionEpochByConversation[key];
   let firstRead = isOfEarlierPage ? null : readsOf(useChatStore.getState());
@@ -51,9 +51,10 @@ export function awaitLateArrival(
   const look = (state: ChatState) => {
     const projection = state.projections[key];
     const read = readsOf(state);
-    const now = draft.getState();
-    const isAnother = now.sentAs !== null && now.sentAs.inputId !== sent.id;
-    if (now.revision !== revision || isAnother) return end();
+    const { text, sentAs } = draft.getState();
+    // What is written behind it stays when it turns out to be there.
+    const isAnother = sentAs !== null && sentAs.inputId !== sent.id;
+    if (isAnother || !text.startsWith(sent.text)) return end();
     if (!projection) {
       // Another HQ is the active one. Once this one is back, its conversation is read anew.
       firstRead = null;

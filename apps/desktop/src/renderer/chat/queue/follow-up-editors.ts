@@ -2,7 +2,7 @@ import { create } from "zustand";
 import type { PendingInput } from "../../../shared/chat-frames.ts";
 import { type ConversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
+import { draftedFields, draftKey, keepDraft, readDraft } from "../../hq-state/drafts.ts";
 import { isEqual } from "../../lib/reuse.ts";
 import { withoutKey } from "../../lib/without.ts";
 import { draftFor } from "../composer/conversation-drafts.ts";
@@ -27,7 +27,10 @@ export const useFollowUpEditors = create<Readonly<Record<string, Editor>>>()(() 
 export const editorKey = (conversation: ConversationKey, inputId: string): string =>
   draftKey(draftOwner(conversation), `follow-up ${inputId}`);
 
-export function openEditor(conversation: ConversationKey, item: PendingInput): void {
+export function openEditor(
+  conversation: ConversationKey,
+  item: Pick<PendingInput, "inputId" | "text" | "images">,
+): void {
   const { inputId, text, images } = item;
   const key = editorKey(conversation, inputId);
   const draft = createDraft(text, images?.map(attachmentFromMobileImage));
@@ -35,15 +38,22 @@ export function openEditor(conversation: ConversationKey, item: PendingInput): v
   if (kept !== text) writeText(draft, kept);
   draft.subscribe(({ text }) => {
     // A picture or an answer may still come once the editor is closed.
-    if (useFollowUpEditors.getState()[key]?.draft === draft) keepDraft(key, text);
+    if (useFollowUpEditors.getState()[key]?.draft !== draft) return;
+    keepDraft(key, text === item.text ? undefined : text);
   });
   useFollowUpEditors.setState({ [key]: { inputId, draft } });
 }
 
-/** What was changed before the page was loaded anew: closed, it would go out unchanged unnoticed. */
+/**
+ * What was changed before the page was loaded anew: closed, it would go out unchanged unnoticed. Where
+ * the follow-up has gone out since, the change is rescued like any other.
+ */
 export function reopenEdits(conversation: ConversationKey, queued: readonly PendingInput[]): void {
-  for (const item of queued) {
-    const key = editorKey(conversation, item.inputId);
+  for (const field of draftedFields(draftOwner(conversation))) {
+    const [, inputId] = /^follow-up (.+)$/.exec(field) ?? [];
+    if (!inputId) continue;
+    const item = queued.find((item) => item.inputId === inputId) ?? { inputId, text: "" };
+    const key = editorKey(conversation, inputId);
     const isOpen = key in useFollowUpEditors.getState();
     if (!isOpen && readDraft(key, item.text) !== item.text) openEditor(conversation, item);
   }

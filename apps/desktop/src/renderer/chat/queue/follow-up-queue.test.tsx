@@ -5,9 +5,10 @@ import type { BridgeApi } from "../../../shared/bridge-api.ts";
 import type { PendingInput } from "../../../shared/chat-frames.ts";
 import { bootstrap, inputFrame, pendingInput } from "../../chat-state/testing/fixtures.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
+import { keepDraft } from "../../hq-state/drafts.ts";
 import { dates, messageBox, openChat, plans, show } from "../../testing/open-chat.tsx";
 import { after } from "../../testing/open-window.tsx";
-import { useFollowUpEditors } from "./follow-up-editors.ts";
+import { editorKey, useFollowUpEditors } from "./follow-up-editors.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
@@ -98,7 +99,7 @@ test("a picture that is still read when the edit is saved or given up belongs to
   expect(screen.queryByRole("textbox", { name: /^Edit Follow Up text/ })).toBeNull();
 });
 
-test("a change that wasn't saved before a reload is open again", async () => {
+test("a change that wasn't saved before a reload is open again, or moves on when it comes too late", async () => {
   await openQueue();
   await click("Edit Follow Up, position 1 of 2");
   rewrite("with the right date");
@@ -106,6 +107,9 @@ test("a change that wasn't saved before a reload is open again", async () => {
   await show(dates);
   await show(plans);
   expect(editor().value).toBe("with the right date");
+  keepDraft(editorKey("gateway:c2", "gone out since"), "with the right place");
+  await show(dates);
+  expect(messageBox().value).toBe("with the right place");
 });
 
 test("an edit whose follow-up goes out first moves to the message box", async () => {
