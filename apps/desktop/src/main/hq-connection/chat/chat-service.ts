@@ -54,7 +54,7 @@ export interface ChatService {
   releaseConversationWatches(holder: PageId): void;
   releaseAllConversationWatches(): void;
 
-  // Each of these waits for the HQ's acknowledgement.
+  // Each of these waits for the HQ's acknowledgement, however long that takes.
   readonly sendMessage: BridgeApi["chatSend"];
   readonly enqueueInput: BridgeApi["chatEnqueueInput"];
   readonly editFollowUp: BridgeApi["chatEditFollowUp"];

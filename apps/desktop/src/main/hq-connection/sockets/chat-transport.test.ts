@@ -1,12 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { elapse, pendingWaits, resetClock, runChores } from "../testing/manual-clock.ts";
 import { patience } from "../testing/patience.ts";
-import {
-  type Frame,
-  type ScriptedHq,
-  type ScriptedSocket,
-  startScriptedHq,
-} from "../testing/scripted-hq.ts";
+import { type Frame, type ScriptedHq, startScriptedHq } from "../testing/scripted-hq.ts";
 import {
   type ConversationChatTransport,
   createConversationChatTransport,
@@ -491,40 +486,4 @@ it("doesn't send a message again that was too large for the last socket", async 
   await second.subscribe();
   transport.cancel(chat.id, "turn");
   expect(await second.next()).toEqual({ type: "cancel", id: "turn" });
-});
-
-describe("an HQ that lives", () => {
-  const halfMinute = async (socket: ScriptedSocket) => {
-    for (const seq of [1, 2]) {
-      runChores();
-      await socket.pinged();
-      socket.send(word(seq));
-      await vi.waitFor(() => expect(heard).toContain(seq), patience);
-    }
-    runChores();
-  };
-
-  it("gets half a minute to answer a command, which can then be sent again", async () => {
-    const { socket } = await open(0);
-    const send = () => transport.send(chat, { turnId: "turn", text: "Still there?" });
-    const unanswered = expect(send()).rejects.toThrow("HQ did not answer.");
-    const first = await socket.next();
-    await halfMinute(socket);
-    await unanswered;
-    const again = send();
-    expect(await socket.next()).toEqual(first);
-    socket.send(accepted(3));
-    await expect(again).resolves.toMatchObject({ type: "accepted" });
-  });
-
-  it("gets as much for a subscription, and is then asked on a new socket", async () => {
-    const opened = transport.open(chat, 0);
-    const first = await hq.socket();
-    await first.next();
-    first.send({ type: "hello_ack", contractVersion: 1 });
-    await halfMinute(first);
-    await elapse(1000);
-    expect(await (await hq.socket()).subscribe()).toMatchObject({ sinceSeq: 2 });
-    await opened;
-  });
 });

@@ -25,8 +25,7 @@ import {
 } from "../../../shared/wire/chat-errors.ts";
 import { clientHello } from "../../../shared/wire/client-frames.ts";
 import { errorMessage } from "../../lib/error-message.ts";
-import { quietInterval, quietTimeout } from "../../lib/timers.ts";
-import { HqAnswerLostError } from "../../lib/transport-failure.ts";
+import { quietTimeout } from "../../lib/timers.ts";
 import {
   defaultSocketFactory,
   type GatewayChatConnection,
@@ -42,8 +41,6 @@ const reconnectDelay = (attempt: number) => Math.min(30_000, 1000 * 2 ** attempt
 const CATCH_UP_MS = 2000;
 /** How a WebSocket closes at a message that is too large for the HQ, or for a relay on the way. */
 const MESSAGE_TOO_BIG = 1009;
-const LOOK_MS = 10_000;
-const UNANSWERED_LOOKS = 3;
 
 export type ChatTarget = Pick<HqConversationSummary, "id" | "agentId" | "activeTurnId">;
 
@@ -179,7 +176,6 @@ export function createConversationSocket(deps: {
       subscribed: false,
     };
     link = opened;
-    afterSilence(() => link === opened && !opened.subscribed, restart);
     socket.addEventListener("open", () => {
       if (link === opened) write(clientHello(deps.connection.capabilities));
     });
@@ -323,18 +319,6 @@ export function createConversationSocket(deps: {
     commands.clear();
   }
 
-  /** An HQ whose socket lives may still never answer. The user has to be able to try again. */
-  function afterSilence(isWaiting: () => boolean, run: () => void): void {
-    let looks = 0;
-    const stop = quietInterval(() => {
-      // Pictures may be on their way out for minutes.
-      looks = link?.socket.bufferedAmount === 0 ? looks + 1 : 0;
-      if (isWaiting() && looks < UNANSWERED_LOOKS) return;
-      stop();
-      if (isWaiting()) run();
-    }, LOOK_MS);
-  }
-
   function forgetRun(runId: string): void {
     cancels.delete(runId);
     touchedRuns.delete(runId);
@@ -432,12 +416,6 @@ export function createConversationSocket(deps: {
       }
       const command = waiting ?? { frame, reply: Promise.withResolvers<MobileSequencedFrame>() };
       commands.set(frame.id, command);
-      const isWaiting = () => commands.get(frame.id) === command;
-      const giveUp = () => {
-        commands.delete(frame.id);
-        command.reply.reject(new HqAnswerLostError("HQ did not answer. Try again."));
-      };
-      if (!waiting) afterSilence(isWaiting, giveUp);
       if (isSubscribed()) write(frame);
       return command.reply.promise as Promise<Acknowledgements[Frame["type"]]>;
     },
