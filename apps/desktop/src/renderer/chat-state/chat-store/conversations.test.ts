@@ -560,6 +560,18 @@ describe("news from the HQ", () => {
     expect(reads()).toBe(before + 2);
   });
 
+  it("reads a notice in a chat that was opened while its run went on", async () => {
+    const chat = chatHarness();
+    const news = () => chat.get().invalidateConversation({ type: "changed", conversation: c1 });
+    chat.hq.conversations = [row("c1", { status: "running", activeTurnId: "r1" })];
+    await news();
+    await chat.openChat();
+    const reads = () => chat.callsOf("chatGetInitialState").length;
+    const before = reads();
+    await news();
+    expect(reads()).toBe(before + 1);
+  });
+
   it("asks again for a change that the HQ refused to tell", async () => {
     const chat = chatHarness();
     chat.hq.conversations = [row("c1"), row("c2", { status: "running", activeTurnId: "r1" })];

@@ -35,10 +35,9 @@ export function pushes({ chat, get, set, change, followers, leaving, inner }: Ch
    * read. Any other may tell of a notice, which has no frame; and at its end a reply becomes a message.
    */
   function isKnownStart({ activeTurnId }: ConversationSummary, key: ConversationKey): boolean {
-    const isNew = activeTurnId !== null && announcedRuns.get(key) !== activeTurnId;
-    if (!isNew || get().projections[key]?.conversation.activeTurnId !== activeTurnId) return false;
+    if (activeTurnId === null || announcedRuns.get(key) === activeTurnId) return false;
     announcedRuns.set(key, activeTurnId);
-    return true;
+    return get().projections[key]?.conversation.activeTurnId === activeTurnId;
   }
 
   /** Whoever has it on show sees another chat in its place, and is told why. */

@@ -13,7 +13,7 @@ import {
   type ProjectedConversation,
   type SegmentStatus,
 } from "./model.ts";
-import { createLiveSegment, withSegment } from "./segments.ts";
+import { createLiveSegment, withPartsEnded, withSegment } from "./segments.ts";
 import { assistantTimelineEntry, upsertAssistantTimeline } from "./timeline.ts";
 
 export interface Applied {
@@ -87,10 +87,7 @@ function endRun(
   frame: DoneFrame | ErrorFrame,
 ): ConversationProjection {
   const last = extendReply(projection, frame, closingEvents(frame), terminalSegmentStatus(frame));
-  // A steer has ended the parts of the reply before it.
-  const ended = [...last.liveSegments.values()]
-    .filter(({ runId, status }) => runId === frame.runId && status === "streaming")
-    .reduce((state, segment) => withSegment(state, { ...segment, status: "completed" }), last);
+  const ended = withPartsEnded(last, frame.runId);
   const { conversation } = ended;
   // The end of another run says nothing about the one that is active now.
   if (conversation.activeTurnId !== frame.runId) return ended;

@@ -3,11 +3,10 @@ import type {
   InputTransitionFrame,
   PendingInput,
 } from "../../../shared/chat-frames.ts";
-import { withEntry } from "./hot-map.ts";
 import { draftBridges, registerInput } from "./identity.ts";
 import type { ConversationProjection, TimelineEntry } from "./model.ts";
 import { queueOrderOf } from "./order.ts";
-import { createLiveSegment } from "./segments.ts";
+import { createLiveSegment, withPartsEnded, withSegment } from "./segments.ts";
 import {
   assistantTimelineEntry,
   inputIsVisible,
@@ -51,6 +50,8 @@ function deliver(
   registerInput(identityBridges, delivered);
   const known = projection.liveSegments.get(assistantMessageId);
   const segment = known ?? createLiveSegment(assistantMessageId, runId, segmentTurnId);
+  // A steer ends the parts of the reply before it.
+  const answered = withPartsEnded(projection, runId);
   // What is answered together with an earlier input goes above their reply too.
   const before = known ? withoutInput(projection.timeline, input.inputId) : projection.timeline;
   const timeline = upsertAssistantTimeline(
@@ -58,11 +59,8 @@ function deliver(
     assistantTimelineEntry(assistantMessageId, runId, segmentTurnId),
     input.inputId,
   );
-  return {
-    ...withInput(projection, delivered, queueRevision, timeline),
-    identityBridges,
-    liveSegments: withEntry(projection.liveSegments, assistantMessageId, segment),
-  };
+  const taken = withInput(answered, delivered, queueRevision, timeline);
+  return withSegment({ ...taken, identityBridges }, segment);
 }
 
 function withInput(

@@ -170,11 +170,11 @@ describe("steers and follow-ups", () => {
 
     const taken = play(steered, delivered(3, steer, "r1"));
     expect(shown(taken)).toEqual(["r1-reply", "input steer", "steer-reply"]);
+    const statuses = ({ liveSegments }: typeof taken) =>
+      [...liveSegments.values()].map(({ status }) => status);
+    expect(statuses(taken)).toEqual(["completed", "streaming"]);
     const ended = play(taken, { ...done("r1", 4), segmentTurnId: "r1-steer" });
-    expect([...ended.liveSegments.values()].map(({ status }) => status)).toEqual([
-      "completed",
-      "completed",
-    ]);
+    expect(statuses(ended)).toEqual(["completed", "completed"]);
     const withdrawn = play(steered, inputFrame("input_removed", 3, { ...steer, state: "removed" }));
     expect(shown(withdrawn)).toEqual(["r1-reply"]);
   });

@@ -40,3 +40,15 @@ export function withSegment(
       }),
   };
 }
+
+/** Nothing more is added to what a run has said so far. */
+export const withPartsEnded = (
+  projection: ConversationProjection,
+  ofRun: string,
+): ConversationProjection =>
+  [...projection.liveSegments.values()]
+    .filter(({ runId, status }) => runId === ofRun && status === "streaming")
+    .reduce(
+      (state, segment) => withSegment(state, { ...segment, status: "completed" }),
+      projection,
+    );
