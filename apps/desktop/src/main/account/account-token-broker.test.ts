@@ -86,10 +86,19 @@ test("an answer after 5 s comes too late", async () => {
   const { broker, asked, answer } = createBroker();
   const call = broker.getToken();
   vi.advanceTimersByTime(5_000);
-  await expect(call).rejects.toThrow("We could not reach orvanta.");
+  expect(await call).toBeNull();
   answer(tokenUntil(60));
   broker.getToken();
   expect(asked).toHaveLength(2);
+});
+
+test("whoever was signed in a moment ago isn't signed out for want of an answer", async () => {
+  const { broker, fill } = createBroker();
+  await fill(tokenUntil(60));
+  vi.setSystemTime(60_000);
+  const call = broker.getToken();
+  vi.advanceTimersByTime(5_000);
+  await expect(call).rejects.toThrow("We could not reach orvanta.");
 });
 
 test("clearing lets the waiting callers go with nothing", async () => {

@@ -8,7 +8,10 @@ const FRESHNESS_MARGIN_MS = 5000;
 
 /** Borrows the account's bearer from the page, which alone holds the sign-in. */
 export interface AccountTokenBroker {
-  /** Nothing while the user is signed out. Fails when the page can't get one for who is signed in. */
+  /**
+   * Nothing while the user is signed out, or the page doesn't answer. Fails when it has given one before
+   * and can't get the next.
+   */
   getToken(): Promise<string | null>;
   /** The page's answer to a request. */
   resolve(id: string, token: string | null): void;
@@ -45,7 +48,8 @@ export function createAccountTokenBroker(deps: AccountTokenBrokerDeps): AccountT
     open = { id, answer };
     const timer = setTimeout(() => {
       if (open?.id !== id) return;
-      if (!tokenGoodFor(0)) answer.reject(new AccountUnreachableError());
+      // The last one has ended, and its session hasn't.
+      if (cached && !tokenGoodFor(0)) answer.reject(new AccountUnreachableError());
       settle(tokenGoodFor(0));
     }, ANSWER_TIMEOUT_MS);
     if (!deps.request(id)) settle(tokenGoodFor(0));
