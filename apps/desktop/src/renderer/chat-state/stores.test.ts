@@ -165,6 +165,14 @@ describe("an agent's work", () => {
     await expect(getState().deleteRoutine("a1", "r1")).rejects.toThrow("Busy");
   });
 
+  it("leaves no change in doubt that wasn't asked for, as the HQ couldn't be read first", async () => {
+    installFakeBridge({ routinesList: () => Promise.reject(answerLost()) });
+    const { getState } = createWorkStore();
+    const saving = getState().updateRoutine("a1", "r1", () => ({ title: "News" }), "save");
+    await expect(saving).rejects.toThrow("HQ did not answer. Try again.");
+    expect(getState().pending).toEqual({});
+  });
+
   it("has no routine left to delete where somebody else was faster", async () => {
     installFakeBridge({
       routineDelete: () => failure("The routine doesn't exist."),

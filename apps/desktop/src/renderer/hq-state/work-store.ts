@@ -14,7 +14,7 @@ import { includes, reuse } from "../lib/reuse.ts";
 import { withoutKey } from "../lib/without.ts";
 import { createHqStore } from "./hq-store.ts";
 import { useNeedsYouStore } from "./needs-you-store.ts";
-import { removeUnlessGone, settle } from "./settle.ts";
+import { settle, settleRemoval } from "./settle.ts";
 
 export interface AgentWork {
   /** Null on an HQ without work of this kind. */
@@ -73,12 +73,11 @@ export const createWorkStore = () =>
     });
 
     /** The page shows a change only as the HQ tells it, so every success is followed by a read. */
-    async function run<Found>(
+    async function run(
       agentId: string,
       key: string,
       action: WorkAction,
-      command: () => Promise<unknown>,
-      look: () => Promise<Found>,
+      change: () => Promise<unknown>,
     ): Promise<void> {
       const end = () => set(({ pending }) => ({ pending: withoutKey(pending, key) }));
       const showDone = async () => {
@@ -89,7 +88,7 @@ export const createWorkStore = () =>
       };
       set(({ pending }) => ({ pending: { ...pending, [key]: action } }));
       try {
-        await settle(command, look);
+        await change();
         await showDone();
       } catch (error) {
         if (error instanceof OutcomeUnknownError) error.outcome.then(showDone, end);
@@ -102,16 +101,8 @@ export const createWorkStore = () =>
 
     const routinesOf = async (agentId: string) => (await api().routinesList(agentId))?.items ?? [];
 
-    const change = (
-      agentId: string,
-      routineId: string,
-      action: WorkAction,
-      command: () => Promise<unknown>,
-      isDone: (routine: RoutineRecord | undefined) => boolean,
-    ) =>
-      run(agentId, routineId, action, command, async () =>
-        isDone((await routinesOf(agentId)).find(({ id }) => id === routineId)),
-      );
+    const routineOf = async (agentId: string, routineId: string) =>
+      (await routinesOf(agentId)).find(({ id }) => id === routineId);
 
     return {
       byAgent: {},
@@ -121,64 +112,51 @@ export const createWorkStore = () =>
       load: reads.load,
       refresh: reads.refresh,
 
-      setLimit(agentId, patchFor) {
-        let patch: AutonomyPatch | undefined;
-        return run(
-          agentId,
-          `limit:${agentId}`,
-          "limit",
-          async () => {
-            patch = patchFor(await api().autonomyGet(agentId));
-            await api().autonomyPatch(agentId, patch);
-          },
-          async () => patch && includes(await api().autonomyGet(agentId), patch),
-        );
-      },
+      setLimit: (agentId, patchFor) =>
+        run(agentId, `limit:${agentId}`, "limit", async () => {
+          const patch = patchFor(await api().autonomyGet(agentId));
+          await settle(
+            () => api().autonomyPatch(agentId, patch),
+            async () => includes(await api().autonomyGet(agentId), patch),
+          );
+        }),
       createRoutine(agentId, request) {
         const before = new Set((get().byAgent[agentId]?.routines ?? []).map(({ id }) => id));
-        return run(
-          agentId,
-          `create:${agentId}`,
-          "create",
-          () => api().routineCreate(agentId, request),
-          async () =>
-            (await routinesOf(agentId)).some(
-              ({ id, title }) => title === request.title && !before.has(id),
-            ),
+        const isNew = ({ id, title }: RoutineRecord) => title === request.title && !before.has(id);
+        return run(agentId, `create:${agentId}`, "create", () =>
+          settle(
+            () => api().routineCreate(agentId, request),
+            async () => (await routinesOf(agentId)).some(isNew),
+          ),
         );
       },
-      updateRoutine(agentId, routineId, patch, action) {
-        let changes: RoutinePatch | undefined;
-        return change(
-          agentId,
-          routineId,
-          action,
-          async () => {
-            changes =
-              typeof patch === "function"
-                ? patch((await routinesOf(agentId)).find(({ id }) => id === routineId))
-                : patch;
-            if (Object.keys(changes).length > 0) await api().routinePatch(routineId, changes);
-          },
-          (routine) => changes !== undefined && includes(routine, changes),
-        );
-      },
+      updateRoutine: (agentId, routineId, change, action) =>
+        run(agentId, routineId, action, async () => {
+          const patch =
+            typeof change === "function" ? change(await routineOf(agentId, routineId)) : change;
+          if (Object.keys(patch).length === 0) return;
+          await settle(
+            () => api().routinePatch(routineId, patch),
+            async () => includes(await routineOf(agentId, routineId), patch),
+          );
+        }),
       runRoutine(agentId, routineId) {
         const lastRun = (routine: RoutineRecord | undefined) => routine?.lastRun?.startedAt;
         const before = lastRun(get().byAgent[agentId]?.routines.find(({ id }) => id === routineId));
-        return change(
-          agentId,
-          routineId,
-          "run",
-          () => api().routineRun(routineId),
-          (routine) => lastRun(routine) !== before,
+        return run(agentId, routineId, "run", () =>
+          settle(
+            () => api().routineRun(routineId),
+            async () => lastRun(await routineOf(agentId, routineId)) !== before,
+          ),
         );
       },
-      deleteRoutine(agentId, routineId) {
-        const isGone = async () => (await routinesOf(agentId)).every(({ id }) => id !== routineId);
-        const remove = () => removeUnlessGone(() => api().routineDelete(routineId), isGone);
-        return run(agentId, routineId, "delete", remove, isGone);
-      },
+      deleteRoutine: (agentId, routineId) =>
+        run(agentId, routineId, "delete", () =>
+          settleRemoval(
+            () => api().routineDelete(routineId),
+            async () => !(await routineOf(agentId, routineId)),
+          ),
+        ),
     };
   });
 

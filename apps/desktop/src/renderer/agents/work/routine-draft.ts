@@ -92,7 +92,7 @@ export const changesOf = (edit: RoutineEdit, initial: RoutineFormState): Partial
     Object.entries(edit).filter(([field, value]) => value !== Reflect.get(initial, field)),
   );
 
-const scheduleFieldsChanged = (a: RoutineFormState, b: RoutineFormState): boolean =>
+export const scheduleFieldsChanged = (a: RoutineFormState, b: RoutineFormState): boolean =>
   SCHEDULE_FIELDS.some((field) => JSON.stringify(a[field]) !== JSON.stringify(b[field]));
 
 function formSchedule(

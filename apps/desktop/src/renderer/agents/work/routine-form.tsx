@@ -19,6 +19,7 @@ import {
   type RoutineEdit,
   type RoutineFormState,
   routineEdit,
+  scheduleFieldsChanged,
 } from "./routine-draft.ts";
 import { scheduleInWords } from "./routine-words.ts";
 import { ScheduleFields } from "./schedule-fields.tsx";
@@ -100,8 +101,10 @@ export function RoutineForm(props: RoutineFormProps) {
   /** The agent may have changed its routine while the form was open. */
   function changesOver({ schedule: chosen }: RoutineEdit, now: RoutineRecord | null = routine) {
     const held = initialState(now, timeZone);
+    // A draft may be older than the schedule that the form was opened with.
+    const hasSeen = !scheduleFieldsChanged(draft.before, initial);
     const merged = layOver(
-      asAsked(draft.before, schedule),
+      asAsked(draft.before, hasSeen ? schedule : undefined),
       asAsked(state, chosen ?? schedule),
       asAsked(held, now?.schedule),
     );

@@ -54,6 +54,11 @@ const openEditor = async (title: string) => {
   fireEvent.click(await screen.findByRole("menuitem", { name: "Edit" }));
 };
 
+const typeSchedule = (value: string) =>
+  fireEvent.change(screen.getByLabelText(/^(Every|at)/, { selector: "input" }), {
+    target: { value },
+  });
+
 it("nothing else can be asked for while a save still reads what the HQ holds by now", async () => {
   installFakeBridge({ routinesList: () => new Promise<never>(() => {}) });
   const schedule = { kind: "interval", everyMinutes: 60 };
@@ -91,13 +96,32 @@ it.each<[string, RoutineSchedule, string, RoutineSchedule, RoutineSchedule]>([
   const shown = render(<RoutinesCard view={view} routines={[routine(opened, "Brief")]} />);
   await openEditor("Brief");
   type("Name", "News");
-  const input = screen.getByLabelText(/^(Every|at)/, { selector: "input" });
-  fireEvent.change(input, { target: { value: typed } });
+  typeSchedule(typed);
   shown.rerender(<RoutinesCard view={view} routines={[routine(now)]} />);
   press("Save routine");
   await screen.findByText(new RegExp(`Save again to replace this: “Digest”, “${told}”`));
   press("Save routine");
   await vi.waitFor(() => expect(patches).toEqual([{ title: "News", schedule: saved }]));
+});
+
+it("a schedule typed yesterday asks before it replaces the one that was set since", async () => {
+  const routine = (at: string) => {
+    const texts = { id: "left", title: "Brief", instructions: "Sum up.", state: "active" };
+    return { ...texts, schedule: { ...DAILY, at } } as RoutineRecord;
+  };
+  const { calls } = installFakeBridge({
+    routinesList: async () => ({ items: [routine("10:00")] }),
+    routinePatch: async () => routine("09:00"),
+  });
+  render(<RoutinesCard view={view} routines={[routine("08:00")]} />);
+  await openEditor("Brief");
+  typeSchedule("9");
+  cleanup();
+  render(<RoutinesCard view={view} routines={[routine("10:00")]} />);
+  await openEditor("Brief");
+  press("Save routine");
+  await screen.findByText(/Save again to replace this: “Every day at 10:00”/);
+  expect(calls.map(([method]) => method)).not.toContain("routinePatch");
 });
 
 it("a routine that is deleted elsewhere leaves its open form with what was typed", async () => {

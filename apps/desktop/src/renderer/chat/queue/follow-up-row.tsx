@@ -5,7 +5,7 @@ import type { PendingInput } from "../../../shared/chat-frames.ts";
 import type { ConversationRef } from "../../../shared/conversations.ts";
 import { conversationKey } from "../../chat-state/conversation-keys.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
-import { onFirstClick } from "../../lib/first-click.ts";
+import { onAimedClick } from "../../lib/first-click.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { LABEL_CLASS } from "../../ui/section-heading.tsx";
 import { sendDraft } from "../composer/draft.ts";
@@ -98,7 +98,7 @@ export function FollowUpRow({
                 label={`Remove Follow Up, ${position}`}
                 tooltip="Remove"
                 disabled={isRemoving}
-                onClick={onFirstClick(remove)}
+                onClick={onAimedClick(remove)}
               >
                 <Trash2 />
               </IconButton>

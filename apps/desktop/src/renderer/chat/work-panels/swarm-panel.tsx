@@ -16,7 +16,7 @@ import {
 } from "../../chat-state/subagent-words.ts";
 import { useChatStore } from "../../chat-state/use-chat-store.ts";
 import { draftKey, readDraft } from "../../hq-state/drafts.ts";
-import { onFirstClick } from "../../lib/first-click.ts";
+import { onAimedClick } from "../../lib/first-click.ts";
 import { SubagentComposer } from "../../transcript/subagents/subagent-composer.tsx";
 import { SubagentMeta } from "../../transcript/subagents/subagent-meta.tsx";
 import { SubagentNotice } from "../../transcript/subagents/subagent-notice.tsx";
@@ -130,7 +130,7 @@ function SubagentRow({ entry }: { entry: SubagentEntry }) {
         <SubagentNotice subagentId={id} />
         {!hasEnded && (
           <div className="flex flex-wrap items-center gap-2">
-            <Button look="danger" size="small" onClick={onFirstClick(stop)}>
+            <Button look="danger" size="small" onClick={onAimedClick(stop)}>
               <Square aria-hidden="true" className="size-3!" />
               Stop
             </Button>

@@ -119,7 +119,9 @@ test("a phone that was paired here is read anew", async () => {
 
 test("a phone that finds the HQ through the account appears while one watches", async () => {
   const devicesList = vi.fn(async () => [{ id: "p", label: "Ada’s iPhone", clientKind: "mobile" }]);
-  await open({ devicesList: devicesList.mockResolvedValueOnce([]) });
+  devicesList.mockResolvedValueOnce([]).mockRejectedValueOnce(offline);
+  await open({ devicesList });
+  await pass(10_000);
   screen.getByText("No devices paired yet.");
   await pass(10_000);
   screen.getByRole("button", { name: "Revoke Ada’s iPhone" });

@@ -33,9 +33,10 @@ export function PairedDevices({ helped, displayedPairingId, onRevoked }: PairedD
     window.addEventListener("focus", reload);
     return () => window.removeEventListener("focus", reload);
   }, [helped, reload]);
+  // A list that is there outlives a missed read: the next one comes by itself.
+  const hasFailed = failure !== null && !listed;
   // The rest happens on the phone, and meanwhile somebody may be watching here.
-  const isFailing = failure !== null;
-  useEffect(() => (isFailing ? undefined : whileSeen(reload, READ_EVERY_MS)), [isFailing, reload]);
+  useEffect(() => (hasFailed ? undefined : whileSeen(reload, READ_EVERY_MS)), [hasFailed, reload]);
   const revoking = useWrite("The device could not be revoked");
   // Their rows go at once, also when the list can't be read again.
   const [revokedIds, setRevokedIds] = useState<readonly string[]>([]);
@@ -57,13 +58,9 @@ export function PairedDevices({ helped, displayedPairingId, onRevoked }: PairedD
       <h4 ref={heading} tabIndex={-1} className="font-medium outline-none">
         Paired devices
       </h4>
-      {failure !== null && (
-        <ReadFailure onRetry={reload}>Could not load the paired devices.</ReadFailure>
-      )}
-      {failure === null && !listed && <Reading>Loading devices…</Reading>}
-      {failure === null && listed && devices.length === 0 && (
-        <p className="text-ink-muted">No devices paired yet.</p>
-      )}
+      {hasFailed && <ReadFailure onRetry={reload}>Could not load the paired devices.</ReadFailure>}
+      {!hasFailed && !listed && <Reading>Loading devices…</Reading>}
+      {listed && devices.length === 0 && <p className="text-ink-muted">No devices paired yet.</p>}
       {devices.length > 0 && (
         <ul className="flex flex-col gap-3">
           {devices.map((device) => (
