@@ -87,9 +87,10 @@ function lateStorage() {
   return {
     ...storage,
     async keychainOpened(isSignedIn: boolean): Promise<boolean> {
+      if (newest === undefined) return false;
       const anew = await open();
       const stored = await anew.getItem(TOKEN_KEY);
-      if (newest === undefined || newest === stored) return false;
+      if (newest === stored) return false;
       if (isSignedIn) await storage.setItem(TOKEN_KEY, newest);
       if (isSignedIn || !stored) return false;
       newest = stored;
