@@ -14,10 +14,10 @@ const TOKEN_KEY = "__clerk_client_jwt";
 
 export interface AccountBridge extends ClerkBridge {
   /**
-   * Keeps a sign-in that a locked keychain has not taken. True when someone who isn't signed in has an
-   * earlier one that it kept back.
+   * Stores what a locked keychain has not taken, if anybody was signed in since the start. Otherwise
+   * true when there is an earlier sign-in that it kept back.
    */
-  readonly keychainOpened: (isSignedIn: boolean) => Promise<boolean>;
+  readonly keychainOpened: (wasSignedIn: boolean) => Promise<boolean>;
 }
 
 /**
@@ -86,13 +86,13 @@ function lateStorage() {
   } satisfies TokenStorage;
   return {
     ...storage,
-    async keychainOpened(isSignedIn: boolean): Promise<boolean> {
+    async keychainOpened(wasSignedIn: boolean): Promise<boolean> {
       if (newest === undefined) return false;
       const anew = await open();
       const stored = await anew.getItem(TOKEN_KEY);
       if (newest === stored) return false;
-      if (isSignedIn) await storage.setItem(TOKEN_KEY, newest);
-      if (isSignedIn || !stored) return false;
+      if (wasSignedIn) await storage.setItem(TOKEN_KEY, newest);
+      if (wasSignedIn || !stored) return false;
       newest = stored;
       loading = Promise.resolve(anew);
       return true;
