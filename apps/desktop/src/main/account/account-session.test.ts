@@ -67,8 +67,9 @@ test("a fresh sign-in and another identity start afresh", async () => {
   expect(await steps()).toEqual(["clear token", "reset"]);
 });
 
-test("a sign-out removes the address, unless someone signed in meanwhile", async () => {
+test("a sign-out removes the address, unless someone signed in meanwhile, and is remembered", async () => {
   const { session, steps, flush } = createSession();
+  expect(session.wasSignedIn()).toBe(false);
   await session.signedIn("ada@x.test", false, ada);
   for (const identity of [bob, { ...bob }]) {
     const gate = Promise.withResolvers<void>();
@@ -84,6 +85,7 @@ test("a sign-out removes the address, unless someone signed in meanwhile", async
   session.tokenChanged(nobody);
   await signedOut;
   expect(await steps()).toContain("email undefined");
+  expect(session.wasSignedIn()).toBe(true);
 });
 
 test("a failure in the background is only logged", async () => {

@@ -30,6 +30,8 @@ export interface AccountHandlers {
   signedIn(email: string, fresh: boolean, identity: AccountIdentity): Promise<void>;
   signedOut(): Promise<void>;
   tokenChanged(identity: AccountIdentity): void;
+  /** Whether anybody has been signed in since the start. */
+  wasSignedIn(): boolean;
 }
 
 export function createAccountHandlers(deps: AccountSessionDeps): AccountHandlers {
@@ -76,6 +78,7 @@ export function createAccountHandlers(deps: AccountSessionDeps): AccountHandlers
     },
 
     tokenChanged: (identity) => adopt(identity, false),
+    wasSignedIn: () => held !== null,
   };
 }
 

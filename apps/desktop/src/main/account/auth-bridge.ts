@@ -1,23 +1,23 @@
 import { existsSync, readFileSync, renameSync } from "node:fs";
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type ClerkBridge, createClerkBridge, type TokenStorage } from "@clerk/electron";
 import { type App, protocol } from "electron";
 import { parseJson } from "../../shared/json.ts";
 import { isRecord } from "../../shared/records.ts";
 import { RENDERER_CHANNEL, validatePackagedRendererChannel } from "../launch/build-identity.ts";
-import { unlessMissing } from "../lib/file-errors.ts";
 import { inBackground } from "../lib/in-background.ts";
 import { registerRendererScheme } from "../window/page-scheme.ts";
 
 const TOKEN_FILE = "clerk-tokens";
+/** The SDK's name for the only one that its page stores. */
+const TOKEN_KEY = "__clerk_client_jwt";
 
 export interface AccountBridge extends ClerkBridge {
   /**
-   * Keeps a sign-in that a locked keychain has not taken. True when someone who isn't signed in has an
-   * earlier one that it kept back.
+   * Stores what a locked keychain has not taken, if anybody was signed in since the start. Otherwise
+   * true when there is an earlier sign-in that it kept back.
    */
-  readonly keychainOpened: (isSignedIn: boolean) => Promise<boolean>;
+  readonly keychainOpened: (wasSignedIn: boolean) => Promise<boolean>;
 }
 
 /**
@@ -34,8 +34,9 @@ export function createDesktopClerkBridge(app: App): AccountBridge {
     const tokenFile = join(app.getPath("userData"), `${TOKEN_FILE}.json`);
     setDamagedTokensAside(tokenFile);
     const storage = lateStorage();
+    // The page will ask for the stored token first of all; its key is fetched while it loads.
     app.once("browser-window-created", () =>
-      inBackground(storage.readAhead(tokenFile), "[km] could not read the account's tokens ahead:"),
+      inBackground(storage.getItem(TOKEN_KEY), "[km] could not read the account's token ahead:"),
     );
     const bridge = createClerkBridge({
       storage,
@@ -66,44 +67,34 @@ export function createDesktopClerkBridge(app: App): AccountBridge {
 
 /** The SDK's storage takes a while to load, which the first window needn't wait for. */
 function lateStorage() {
-  let isKeptBack = false;
-  /** What came in this run: a locked keychain has taken none of it. */
-  const fresh = new Map<string, string>();
+  const open = async () => (await import("@clerk/electron/storage")).storage({ name: TOKEN_FILE });
   let loading: Promise<TokenStorage> | undefined;
   const loaded = () => {
-    loading ??= import("@clerk/electron/storage").then(({ storage }) =>
-      storage({ name: TOKEN_FILE }),
-    );
+    loading ??= open();
     return loading;
   };
-  const storage: TokenStorage = {
+  /** The page's last one. What a locked keychain doesn't take, the storage keeps for this run only. */
+  let newest: string | undefined;
+
+  const storage = {
     getItem: async (key) => (await loaded()).getItem(key),
     async setItem(key, value) {
-      fresh.set(key, value);
+      newest = value;
       await (await loaded()).setItem(key, value);
     },
     removeItem: async (key) => (await loaded()).removeItem(key),
-  };
+  } satisfies TokenStorage;
   return {
     ...storage,
-    /** The page will ask for the stored tokens first of all; their key is fetched while it loads. */
-    async readAhead(path: string): Promise<void> {
-      const stored = parseJson((await unlessMissing(readFile(path, "utf8"))) ?? "");
-      if (!isRecord(stored)) return;
-      const tokens = await Promise.all(Object.keys(stored).map(storage.getItem));
-      isKeptBack = tokens.includes(null);
-    },
-    async keychainOpened(isSignedIn: boolean): Promise<boolean> {
-      if (!isSignedIn && !isKeptBack) return false;
-      isKeptBack = false;
-      const tokens = [...fresh];
-      fresh.clear();
-      if (isSignedIn) {
-        for (const [key, value] of tokens) await (await loaded()).setItem(key, value);
-        return false;
-      }
-      // The storage so far holds what stood in for the stored tokens.
-      loading = undefined;
+    async keychainOpened(wasSignedIn: boolean): Promise<boolean> {
+      if (newest === undefined) return false;
+      const anew = await open();
+      const stored = await anew.getItem(TOKEN_KEY);
+      if (newest === stored) return false;
+      if (wasSignedIn) await storage.setItem(TOKEN_KEY, newest);
+      if (wasSignedIn || !stored) return false;
+      newest = stored;
+      loading = Promise.resolve(anew);
       return true;
     },
   };

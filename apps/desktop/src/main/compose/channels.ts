@@ -61,7 +61,7 @@ export function openChannels(deps: {
   mainWindow: MainWindow;
   companion: Companion;
   push: PushToPage;
-  keychainOpened: (isSignedIn: boolean) => Promise<boolean>;
+  keychainOpened: (wasSignedIn: boolean) => Promise<boolean>;
 }): ChannelRegistry {
   const { home, localHq, connection, account, watch, setup, tray, quit, mainWindow } = deps;
   const { settings, folder, logsFolder } = home;

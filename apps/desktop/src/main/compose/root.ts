@@ -33,7 +33,7 @@ export async function registerIpcHandlers(deps: {
   push: PushToPage;
   scriptFolder: string;
   secretStoreRequest: SecretStoreRequest;
-  keychainOpened: (isSignedIn: boolean) => Promise<boolean>;
+  keychainOpened: (wasSignedIn: boolean) => Promise<boolean>;
 }): Promise<DesktopServices> {
   const { secretStoreRequest, ...given } = deps;
   const { mainWindow, push } = given;

@@ -9,7 +9,7 @@ import type { ChannelRegistry } from "./channel-registry.ts";
 
 export interface AccountChannelsDeps {
   readonly broker: AccountTokenBroker;
-  readonly keychainOpened: (isSignedIn: boolean) => Promise<boolean>;
+  readonly keychainOpened: (wasSignedIn: boolean) => Promise<boolean>;
   readonly session: AccountHandlers;
   readonly hqs: AccountHqs;
   readonly removeHq: (gatewayId: unknown) => Promise<boolean>;
@@ -31,8 +31,9 @@ export function registerAccountChannels(channels: ChannelRegistry, deps: Account
   channels.handle(bridge.accountTokenChanged, (identity) =>
     session.tokenChanged(parseAccountIdentity(identity)),
   );
+  // Nobody who has signed out meanwhile gets an earlier sign-in back.
   channels.handle(bridge.accountKeychainOpened, (isSignedIn) =>
-    deps.keychainOpened(isSignedIn === true),
+    deps.keychainOpened(isSignedIn === true || session.wasSignedIn()),
   );
   channels.handle(bridge.accountSignedOut, () => session.signedOut());
   channels.handle(bridge.controlPlaneSignOut, () => session.signedOut());

@@ -135,14 +135,15 @@ test("a window that closes with the application doesn't switch the companion off
   expect(main.webContents.send).not.toHaveBeenCalled();
 });
 
-test("a lost page is loaded anew, and the window goes when that keeps happening", async () => {
-  const { shown, state } = setUp();
+test("a lost page is loaded anew, and the companion is hidden when that keeps happening", async () => {
+  const { main, shown, state } = setUp();
   const window = await shown();
   for (let loss = 1; loss <= 4; loss += 1) {
     window.webContents.emit("render-process-gone", {}, { reason: "crashed" });
   }
   expect(window.webContents.reload).toHaveBeenCalledTimes(3);
   expect([window.gone, state.menuChecked]).toEqual([true, false]);
+  expect(main.webContents.send).toHaveBeenCalledWith("companion:command", "hide");
 });
 
 test("a drag is stored once, when it has settled or the window goes", async () => {

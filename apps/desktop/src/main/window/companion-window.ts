@@ -119,8 +119,10 @@ export function createCompanion(deps: CompanionDeps): Companion {
     const mayReload = createReloadLimit();
     window.webContents.on("render-process-gone", (_event, { reason }) => {
       if (reason === "clean-exit" || deps.isQuitting()) return;
-      if (mayReload()) window.webContents.reload();
-      else destroyCompanionWindow();
+      if (mayReload()) return window.webContents.reload();
+      destroyCompanionWindow();
+      // Or the page would take it for shown, and the menu couldn't bring it back.
+      sendCompanionCommand("hide");
     });
     window.webContents.on("did-finish-load", () => pushToMain(bridge.onCompanionReplayRequest));
     await window.loadURL(deps.pages.companion).catch((error: unknown) => {

@@ -58,10 +58,13 @@ export function AccountRecovery() {
       loadLate();
       return { client: null, environment: null };
     };
-    const stopHearingStatus = api().gatewayOnStatus(async (status) => {
+    const stopHearingStatus = api().gatewayOnStatus((status) => {
       // The HQ's keys could be read, so the keychain is open.
-      const isOpen = status === "healthy" && sdk.client;
-      if (isOpen && (await api().accountKeychainOpened(!!sdk.session))) loadLate();
+      if (status !== "healthy" || !sdk.client) return;
+      api()
+        .accountKeychainOpened(!!sdk.session)
+        .then((isKeptBack) => isKeptBack && loadLate())
+        .catch(() => {});
     });
     return () => {
       stopHearingStatus();
