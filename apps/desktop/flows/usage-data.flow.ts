@@ -43,9 +43,12 @@ test("usage data and errors arrive without what is the user's, until the user re
   expect(await first.api.analyticsFlags()).toEqual({ tasks: true });
 
   // A screen fails.
-  await first.page.evaluate(
-    `window.ResizeObserver = class { constructor() { throw new Error("secret text"); } }`,
-  );
+  await first.page.evaluate(`
+    const working = window.ResizeObserver;
+    window.ResizeObserver = function () {
+      window.ResizeObserver = working;
+      throw new Error("secret text");
+    };`);
   await mainButton(first.page, /^Robin/).click();
   await first.page.getByText("This part stopped working.").waitFor();
   await fillQueue(first);
