@@ -126,9 +126,12 @@ test("closing the window asks its page; a busy page goes to the tray, and the HQ
   const { page, api, control, home } = await openWithHq();
   await expect.poll(() => api.gatewayGetStatus(), eventually).toBe("healthy");
   const asked = await api.listen("onCloseRequested");
+  const isBusy = page.waitForEvent("console", (message) => message.text() === "busy");
   const busy = page.evaluate(() => {
+    console.info("busy");
     for (const end = Date.now() + 3000; Date.now() < end; );
   });
+  await isBusy;
   await control.closeWindow();
   await control.closeWindow();
   await expect.poll(async () => (await control.windows())[0]?.visible, eventually).toBe(false);
