@@ -2,7 +2,6 @@ import { copyFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { GatewayConnectionProfile } from "../../shared/hq.ts";
 import { parseJson } from "../../shared/json.ts";
-import { createLatest } from "../../shared/latest.ts";
 import { isRecord } from "../../shared/records.ts";
 import type { DesktopSettings, SettingsPatch } from "../../shared/settings.ts";
 import { createTurns } from "../../shared/turns.ts";
@@ -54,7 +53,6 @@ export function createSettingsStore(dataDir: string): SettingsStore {
   const inTurn = createTurns();
   /** Without it a file that a virus scanner holds for a moment would send everybody to another HQ. */
   let lastRead: DesktopSettings = {};
-  const latest = createLatest();
   const take = (settings: unknown) => readAs("settings.json", settings, desktopSettings) ?? {};
 
   const readText = () => unlessMissing(readSmallFile(path));
@@ -75,26 +73,19 @@ export function createSettingsStore(dataDir: string): SettingsStore {
   }
 
   return {
-    get() {
-      const reading = latest.begin();
-      return read().then(
-        (found) => {
-          const settings = take(found ?? {});
-          if (reading.isNews()) lastRead = settings;
-          return settings;
-        },
-        () => lastRead,
-      );
+    async get() {
+      const found = await read().catch(() => undefined);
+      if (found !== undefined) lastRead = take(found ?? {});
+      return lastRead;
     },
 
     async damagedText() {
-      const reading = latest.begin();
       const text = await readText().catch((error: Error) => {
         throw new Error(`${path} can't be read (${error.message})`, { cause: error });
       });
       const value = text === null ? {} : parseJson(text);
       if (!isRecord(value)) return text;
-      if (reading.isNews()) lastRead = take(value);
+      lastRead = take(value);
       return null;
     },
 
@@ -104,7 +95,6 @@ export function createSettingsStore(dataDir: string): SettingsStore {
         if (!current) await keepCopy();
         const text = JSON.stringify({ ...current, ...patch }, null, 2);
         await replaceFile(path, text);
-        latest.outdate();
         lastRead = take(parseJson(text));
       }),
   };
