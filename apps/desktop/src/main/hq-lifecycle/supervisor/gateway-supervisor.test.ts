@@ -76,9 +76,10 @@ test("an HQ that still starts when the application is quit serves the next launc
 }) => {
   const app = install();
   app.play({ process: { startDelayMs: 1000 } });
-  void app.launch().ensureRunning();
+  const ended = app.launch().ensureRunning();
   await vi.waitFor(() => expect(app.read("logs/hq.log")).toContain("HQ starting"), 20_000);
   expect(await (await app.launch().ensureRunning()).listAgents()).toBeInstanceOf(Array);
+  await ended;
 });
 
 test("an HQ that has just proven itself is asked again only after its end", async ({ install }) => {
