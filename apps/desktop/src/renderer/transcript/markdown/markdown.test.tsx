@@ -44,6 +44,15 @@ test("HTML and script addresses in a text stay text", () => {
   expect(container.querySelector("img, a, script")).toBeNull();
 });
 
+test("marks that would show a command as a comment are named", () => {
+  const { container } = render(
+    <Markdown>{"```sh\necho hi \u2067\u2066 && run \u2069\u2066#\u2069\u2069\n```"}</Markdown>,
+  );
+  expect(container.querySelector("code")?.textContent).toBe(
+    "echo hi [2 hidden characters] && run [2 hidden characters]#[2 hidden characters]\n",
+  );
+});
+
 test("a picture that comes with the text is there at once, and a drawing after a click", () => {
   const [picture, drawing] = ["data:image/png;base64,AAAA", "data:image/svg+xml;base64,AAAA"];
   const { container } = render(<Markdown>{`![Sales](${picture}) ![](${drawing})`}</Markdown>);
