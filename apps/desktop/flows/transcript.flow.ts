@@ -88,7 +88,8 @@ test("a picture that an agent drew in its text can be kept, also from within a l
   playTrial(app.home.data, { scenarios: { Hi: [{ say }] } });
   await send(app, "Hi");
   await endOfReply(app);
-  await conversation(app).getByRole("img", { name: "A sketch" }).hover();
+  await conversation(app).getByRole("button", { name: "Show picture A sketch" }).click();
+  await conversation(app).getByRole("img", { name: "A sketch", exact: true }).hover();
   const download = app.page.waitForEvent("download");
   await conversation(app).getByRole("button", { name: "Download image" }).click();
   expect((await download).suggestedFilename()).toBe("image.svg");

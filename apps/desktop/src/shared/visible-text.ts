@@ -1,9 +1,9 @@
 /** Most texts are; they need no look at the classes of characters, which would take 10 ms of a start. */
 const PLAIN = /^[\t\n -~]*$/;
 
-let neededOrHidden: RegExp | undefined;
+let patterns: ReturnType<typeof makePatterns> | undefined;
 
-function makeNeededOrHidden(): RegExp {
+function makePatterns() {
   // What holds emoji together, and what scripts need that join their letters or run leftwards.
   const needed = [
     /\p{RGI_Emoji}/v,
@@ -17,7 +17,8 @@ function makeNeededOrHidden(): RegExp {
   const hidden =
     /(?:(?!\r\n)[[\p{Cc}\p{Default_Ignorable_Code_Point}\u{2028}\u{2029}\u{2800}\u{FFF9}-\u{FFFB}]--[\t\n]])+/v;
 
-  return new RegExp(`(${needed.map(({ source }) => source).join("|")})|${hidden.source}`, "gv");
+  const neededOrHidden = `(${needed.map(({ source }) => source).join("|")})|${hidden.source}`;
+  return { hidden, neededOrHidden: new RegExp(neededOrHidden, "gv") };
 }
 
 /**
@@ -26,7 +27,10 @@ function makeNeededOrHidden(): RegExp {
  */
 export function visibleText(text: string): string {
   if (PLAIN.test(text)) return text;
-  neededOrHidden ??= makeNeededOrHidden();
+  patterns ??= makePatterns();
+  const { hidden, neededOrHidden } = patterns;
+  // To look for what is needed takes a hundred times as long, and code is looked at while it grows.
+  if (!hidden.test(text)) return text;
   return text.replace(neededOrHidden, (found, needed?: string) => needed ?? mark([...found]));
 }
 

@@ -20,6 +20,11 @@ test.each([
     "a b",
   ],
   ["endless steps", "a\u001b[99999999Bb", `a${"\n".repeat(1000)} b`],
+  [
+    "many steps that would fill the memory",
+    "\u001b[999B\u001b[999C".repeat(9999).concat("b"),
+    `${"\n".repeat(1000)}${" ".repeat(1000)}b`,
+  ],
 ])("%s", (_, output, shown) => {
   expect(terminalText(output)).toBe(shown);
 });

@@ -6,8 +6,8 @@ const PIECES = new RegExp(
   `${ESC}\\[([\\d;:?<=>]*)[ -/]*([@-~])|${ESC}\\][^\\u0007${ESC}]*(?:\\u0007|${ESC}\\\\)?|${ESC}[ -/]*[0-~]?|[\\r\\n\\b]|[^\\r\\n\\b${ESC}]+`,
   "g",
 );
-/** No real screen is wider or higher. */
-const MAX_STEP = 1000;
+/** No real screen is wider or higher, and no command moves beyond its edge: only what is written does. */
+const SCREEN_EDGE = 1000;
 
 /** What a terminal shows in the end of what a program wrote to it, without the colours. */
 export function terminalText(output: string): string {
@@ -37,13 +37,14 @@ export function terminalText(output: string): string {
   const run = (command: string, numbers: string) => {
     const [first = 0, second = 0] = numbers
       .split(";")
-      .map((number) => Math.min(Number.parseInt(number, 10) || 0, MAX_STEP));
+      .map((number) => Math.min(Number.parseInt(number, 10) || 0, SCREEN_EDGE));
     const step = first || 1;
+    const below = Math.min(row + step, Math.max(lines.length - 1, SCREEN_EDGE));
     if (command === "A") moveTo(row - step, column);
-    else if (command === "B") moveTo(row + step, column);
-    else if (command === "C") moveTo(row, column + step);
+    else if (command === "B") moveTo(below, column);
+    else if (command === "C") moveTo(row, Math.min(column + step, Math.max(column, SCREEN_EDGE)));
     else if (command === "D") moveTo(row, column - step);
-    else if (command === "E") moveTo(row + step, 0);
+    else if (command === "E") moveTo(below, 0);
     else if (command === "F") moveTo(row - step, 0);
     else if (command === "G") moveTo(row, step - 1);
     else if (command === "H") moveTo(step - 1, (second || 1) - 1);

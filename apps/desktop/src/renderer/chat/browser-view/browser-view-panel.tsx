@@ -65,7 +65,7 @@ export function BrowserViewPanel({ conversationRef, onClose }: BrowserViewPanelP
             className="flex h-7 shrink-0 items-center gap-2 rounded-control bg-canvas px-2.5 text-ink-muted text-small ring-1 ring-line ring-inset"
           >
             <Globe className="size-3.5 shrink-0 text-ink-faint" />
-            <span className="truncate">{url}</span>
+            <Address url={url} />
           </p>
         )}
         {phase === "starting" && (
@@ -108,6 +108,24 @@ export function BrowserViewPanel({ conversationRef, onClose }: BrowserViewPanelP
         )}
       </div>
     </SidePanel>
+  );
+}
+
+/**
+ * The end of a host tells whose it is, and the user may be about to type a password there: so a long
+ * one is cut at its beginning, and only after the rest of the address.
+ */
+function Address({ url }: { url: string }) {
+  const { protocol, host, pathname, search, hash } = URL.parse(url) ?? {};
+  if (!host) return <span className="truncate">{url}</span>;
+  return (
+    <span className="flex min-w-0">
+      <span>{`${protocol}//`}</span>
+      <span dir="rtl" className="truncate text-ink">
+        <bdi dir="ltr">{host}</bdi>
+      </span>
+      <span className="shrink-9999 truncate">{`${pathname}${search}${hash}`}</span>
+    </span>
   );
 }
 

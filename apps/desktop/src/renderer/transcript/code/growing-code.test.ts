@@ -10,6 +10,14 @@ test("colours that span lines are given to each of them", () => {
   ]);
 });
 
+test("a word of 100,000 letters stays plain, and holds nothing up", () => {
+  const word = "aB3".repeat(33_000);
+  const lines = highlight(`const a = 1;\n${word}\nconst b = 2;`, "typescript");
+  const keyword = { text: "const", tone: "keyword" };
+  expect(lines).toEqual([expect.arrayContaining([keyword]), [{ text: word }], expect.any(Array)]);
+  expect(lines?.[2]).toContainEqual(keyword);
+});
+
 test("a command of several lines keeps its line breaks", () => {
   const command = "cd app\nnpm test\n\necho 'a\nb'";
   expect(highlightCommand(command).reduce((text, token) => text + token.text, "")).toBe(command);

@@ -26,12 +26,25 @@ const shell = createLowlight({ bash });
 
 /** Above this the colours cost more than they tell. */
 const MAX_LENGTH = 200_000;
+/** A word of 60,000 letters holds the page up for 20 s: the time grows with the square of its length. */
+const MAX_LINE_LENGTH = 2000;
 const SAMPLE_LENGTH = 2000;
 
 /** The code's lines in colour; null where the language is unknown and the code stays plain. */
 export function highlight(code: string, language: string | undefined): CodeLine[] | null {
   if (!language || !highlighter.registered(language) || code.length > MAX_LENGTH) return null;
-  return linesOf(highlighter.highlight(language, code));
+  return highlightBetween(code.split("\n"), language);
+}
+
+/** A line that is too long stays plain; those around it are coloured without it. */
+function highlightBetween(lines: readonly string[], language: string): CodeLine[] {
+  const long = lines.findIndex(({ length }) => length > MAX_LINE_LENGTH);
+  const end = long < 0 ? lines.length : long;
+  const before = lines.slice(0, end).join("\n");
+  const coloured = end > 0 ? linesOf(highlighter.highlight(language, before)) : [];
+  const text = lines[long];
+  if (!text) return coloured;
+  return [...coloured, [{ text }], ...highlightBetween(lines.slice(long + 1), language)];
 }
 
 /** The language that a piece of code looks like. */

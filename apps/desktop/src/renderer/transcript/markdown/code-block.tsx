@@ -1,4 +1,5 @@
 import { Check, Copy } from "lucide-react";
+import { visibleText } from "../../../shared/visible-text.ts";
 import { useFocusAfterWork } from "../../lib/use-focus-after-work.ts";
 import { HighlightedCode } from "../code/code-text.tsx";
 import { useCopy } from "../use-copy.ts";
@@ -32,7 +33,7 @@ export function CodeBlock({ code, language }: { code: string; language?: string 
       </div>
       <pre className="overflow-x-auto px-3 py-2.5 font-mono text-small leading-5">
         <code>
-          <HighlightedCode code={code} language={language} />
+          <HighlightedCode code={visibleText(code)} language={language} />
         </code>
       </pre>
       <div role="status">

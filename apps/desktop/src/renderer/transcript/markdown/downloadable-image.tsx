@@ -1,27 +1,29 @@
 import { Download, Image, ImageOff } from "lucide-react";
 import { type MouseEvent, useState } from "react";
+import { IMAGE_MEDIA_TYPES } from "../../../shared/chat-frames.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 
 /**
  * A picture that an agent put into its text. Merely to load it tells its server whatever the address
- * holds, and the agent may have been talked into that: one from elsewhere waits for a click.
+ * holds, and the agent may have been talked into that: one from elsewhere waits for a click. So does
+ * a drawing: a few lines of it can keep the browser busy for ever, whenever the chat is opened.
  */
 export function DownloadableImage({ src, alt = "" }: { src?: string; alt?: string }) {
   const [wanted, setWanted] = useState<string>();
   const [missing, setMissing] = useState<string>();
-  if (src && src !== wanted && !src.startsWith("data:")) {
-    const { host, pathname } = URL.parse(src, document.baseURI) ?? { host: "", pathname: src };
+  if (src && src !== wanted && !isInline(src)) {
+    const { title, name, host } = labelOf(src);
     return (
       <button
         type="button"
-        title={src}
+        title={title}
         onClick={only(() => setWanted(src))}
         className="inline-flex max-w-full items-center gap-2 rounded-control bg-panel align-middle px-2.5 py-1 text-start text-ui ring-1 ring-line-strong ring-inset hover:bg-overlay"
       >
         <Image className="size-4 shrink-0 text-ink-muted" aria-label="Show picture" />
         <span className="min-w-0">
-          {alt || pathname.split("/").at(-1)} <span className="text-ink-muted">{host}</span>
+          {alt || name} <span className="text-ink-muted">{host}</span>
         </span>
       </button>
     );
@@ -59,6 +61,16 @@ export function DownloadableImage({ src, alt = "" }: { src?: string; alt?: strin
       </IconButton>
     </span>
   );
+}
+
+/** Made of pixels, and in the text itself. */
+const isInline = (src: string): boolean =>
+  IMAGE_MEDIA_TYPES.some((type) => src.startsWith(`data:${type};`));
+
+function labelOf(src: string): { title?: string; name?: string | undefined; host?: string } {
+  if (src.startsWith("data:")) return { name: "Drawing" };
+  const { host, pathname } = URL.parse(src, document.baseURI) ?? { host: "", pathname: src };
+  return { title: src, name: pathname.split("/").at(-1), host };
 }
 
 /** A picture may stand in a link, which its buttons must not open. */

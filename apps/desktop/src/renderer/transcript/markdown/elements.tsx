@@ -1,6 +1,7 @@
 import { Square, SquareCheck } from "lucide-react";
 import type { Token } from "markdown-it";
 import { createElement, Fragment, type MouseEvent, type ReactNode } from "react";
+import { visibleText } from "../../../shared/visible-text.ts";
 import { openWebAddress } from "../../lib/web-address.ts";
 import { cx } from "../../ui/cx.ts";
 import { holdsParts } from "./blocks.ts";
@@ -121,7 +122,7 @@ function leaf(token: Token): ReactNode {
     case "hr":
       return <hr className={looks.hr} />;
     case "code_inline":
-      return <code className={looks.code}>{token.content}</code>;
+      return <code className={looks.code}>{visibleText(token.content)}</code>;
     case "fence":
     case "code_block":
       return codeBlock(token, token.content);

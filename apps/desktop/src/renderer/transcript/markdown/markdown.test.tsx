@@ -44,10 +44,22 @@ test("HTML and script addresses in a text stay text", () => {
   expect(container.querySelector("img, a, script")).toBeNull();
 });
 
-test("a drawing that comes with the text is a picture", () => {
-  const drawing = `data:image/svg+xml;base64,${btoa('<svg xmlns="http://www.w3.org/2000/svg"/>')}`;
-  render(<Markdown>{`![Sales](${drawing})`}</Markdown>);
-  expect(screen.getByRole("img", { name: "Sales" }).getAttribute("src")).toBe(drawing);
+test("marks that would show a command as a comment are named", () => {
+  const { container } = render(
+    <Markdown>{"```sh\necho hi \u2067\u2066 && run \u2069\u2066#\u2069\u2069\n```"}</Markdown>,
+  );
+  expect(container.querySelector("code")?.textContent).toBe(
+    "echo hi [2 hidden characters] && run [2 hidden characters]#[2 hidden characters]\n",
+  );
+});
+
+test("a picture that comes with the text is there at once, and a drawing after a click", () => {
+  const [picture, drawing] = ["data:image/png;base64,AAAA", "data:image/svg+xml;base64,AAAA"];
+  const { container } = render(<Markdown>{`![Sales](${picture}) ![](${drawing})`}</Markdown>);
+  const sources = () => [...container.querySelectorAll("img")].map(({ src }) => src);
+  expect(sources()).toEqual([picture]);
+  fireEvent.click(screen.getByRole("button", { name: "Show picture Drawing" }));
+  expect(sources()).toEqual([picture, drawing]);
 });
 
 test("a line break can stand in a table's cell, and nowhere else", () => {

@@ -1,4 +1,5 @@
 import { Check } from "lucide-react";
+import { visibleText } from "../../../shared/visible-text.ts";
 import { onFirstClick } from "../../lib/first-click.ts";
 import { cx } from "../../ui/cx.ts";
 
@@ -34,14 +35,16 @@ export function OptionRow({
       <OptionMark kind={kind} checked={checked} />
       <span className="min-w-0">
         <span className="flex flex-wrap items-center gap-x-2">
-          <bdi>{label}</bdi>
+          <bdi>{visibleText(label)}</bdi>
           {recommended && (
             <span className="rounded-full bg-good-soft px-1.5 text-good text-micro">
               Recommended
             </span>
           )}
         </span>
-        {description && <bdi className="block text-ink-muted text-small">{description}</bdi>}
+        {description && (
+          <bdi className="block text-ink-muted text-small">{visibleText(description)}</bdi>
+        )}
       </span>
     </button>
   );

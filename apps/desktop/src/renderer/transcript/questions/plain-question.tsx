@@ -1,5 +1,6 @@
 import { MessageCircleQuestionMark } from "lucide-react";
 import { type FormEvent, useEffect, useId } from "react";
+import { visibleText } from "../../../shared/visible-text.ts";
 import type { AnswerAttempt } from "../../chat-state/chat-store/state.ts";
 import { type ConversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
 import { useDraft } from "../../hq-state/drafts.ts";
@@ -61,7 +62,7 @@ export function QuestionBlock({
           className="mt-1 size-4 shrink-0 text-accent"
           aria-hidden="true"
         />
-        {question}
+        {visibleText(question)}
       </p>
       {rejected !== null && (
         <div dir="ltr">
@@ -93,7 +94,7 @@ export function QuestionBlock({
               onClick={() => onAnswer?.(option)}
               className="h-auto! min-h-8 max-w-full shrink! whitespace-normal! py-1 text-start"
             >
-              {option}
+              {visibleText(option)}
             </Button>
           ))}
         </div>

@@ -20,7 +20,7 @@ const input = {
     {
       question: "Where?",
       multiSelect: true,
-      options: [{ label: "Here" }, { label: "There" }],
+      options: [{ label: "Here" }, { label: "There\u{e0021}" }],
     },
   ],
 };
@@ -51,7 +51,8 @@ test("questions are answered one at a time and sent in the order of their option
   pick("radio", "SQLite");
   // Not on one of its options: the same key once more would pick that.
   expect(document.activeElement).toBe(screen.getByText("Where?"));
-  pick("checkbox", "There");
+  // Nobody agrees to what can't be seen.
+  pick("checkbox", "There[hidden character]");
   pick("checkbox", "Here");
   pick("button", "Database, answered");
   pick("radio", "Other");
@@ -67,7 +68,7 @@ test("questions are answered one at a time and sent in the order of their option
   pick("button", "Submit");
   expect(onSubmit).toHaveBeenCalledWith([
     { question: "Which database?", selected: [], other: "A file" },
-    { question: "Where?", selected: ["Here", "There"] },
+    { question: "Where?", selected: ["Here", "There\u{e0021}"] },
   ]);
 });
 

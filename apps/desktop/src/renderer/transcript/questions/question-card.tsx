@@ -2,6 +2,7 @@ import { MessageCircleQuestionMark, X } from "lucide-react";
 import { useEffect, useId, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { QuestionAnswer } from "../../../shared/chat-frames.ts";
+import { visibleText } from "../../../shared/visible-text.ts";
 import { type ConversationKey, draftOwner } from "../../chat-state/conversation-keys.ts";
 import {
   answerLine,
@@ -123,7 +124,7 @@ export function QuestionCard({
       {/* Its options stand on the side where the question begins. */}
       <div dir="auto">
         <p ref={text} id={questionId} tabIndex={-1} className="mt-2 font-medium text-body">
-          {question.question}
+          {visibleText(question.question)}
         </p>
         {multiSelect && <p className="text-ink-faint text-small">Select all that apply</p>}
 

@@ -1,4 +1,8 @@
-import type { MobileAgentEvent, MobileImage } from "../../../shared/chat-frames.ts";
+import {
+  IMAGE_MEDIA_TYPES,
+  type MobileAgentEvent,
+  type MobileImage,
+} from "../../../shared/chat-frames.ts";
 import { isRecord } from "../../../shared/records.ts";
 import { ASK_USER_QUESTION_TOOL, parseQuestionCardInput } from "../../chat-state/question-card.ts";
 import {
@@ -219,8 +223,11 @@ function finishedCall(event: MobileAgentEvent, name: string, input: string): Too
   return call;
 }
 
+/** A connector may send a drawing too: some keep the browser busy for ever. */
 const isImage = (image: unknown): image is MobileImage =>
-  isRecord(image) && typeof image.mediaType === "string" && typeof image.data === "string";
+  isRecord(image) &&
+  IMAGE_MEDIA_TYPES.some((type) => type === image.mediaType) &&
+  typeof image.data === "string";
 
 /** A long file may stand in a call's input: it isn't written out anew whenever the reply is read. */
 const jsonOf = memoByIdentity((input: object) => JSON.stringify(input));

@@ -17,6 +17,14 @@ const call = (changes: Partial<ToolCall> & { fields?: object }): ToolCall => ({
 const header = () => screen.getAllByRole("button")[0] as HTMLElement;
 const isOpen = () => header().getAttribute("aria-expanded") === "true";
 
+test("a drawing whose writing failed stays text, since its call opens by itself", () => {
+  const content = '<svg xmlns="http://www.w3.org/2000/svg"/>';
+  const fields = { path: "a.svg", content };
+  render(<ToolBlock {...call({ name: "write", fields, result: "No access", isError: true })} />);
+  expect(screen.getByText(content)).toBeTruthy();
+  expect(screen.queryByRole("img", { name: "SVG preview" })).toBeNull();
+});
+
 test.each<[string, Partial<ToolCall> & { fields?: object }, string]>([
   ["nothing", { result: " \n" }, "No output"],
   ["numbered source", { result: "1|let a;\n2|let b;" }, "1|let a;\n2|let b;\n"],

@@ -122,7 +122,7 @@ function ToolBody({ hasDiff, ...call }: ToolCall & { hasDiff: boolean }) {
   const todos = isTodoWrite(name) && !isError ? parseTodos(input) : null;
   if (todos && todos.length > 0) return <TodoListBlock todos={todos} input={input} />;
 
-  const file = writtenFile(name, input);
+  const file = writtenFile(name, input, isError);
   return (
     <>
       {input && <Details name={name} input={input} hasDiff={hasDiff} />}

@@ -10,8 +10,15 @@ export type WrittenFilePreview =
   | { readonly kind: "image"; readonly src: string }
   | { readonly kind: "code"; readonly content: string; readonly language?: string | undefined };
 
-/** Null for every other call, and for one whose input holds no text. */
-export function writtenFile(name: string, input: string): WrittenFilePreview | null {
+/**
+ * Null for every other call, and for one whose input holds no text. A call that failed opens by
+ * itself, so it shows a drawing as text: some keep the browser busy for ever.
+ */
+export function writtenFile(
+  name: string,
+  input: string,
+  isError: boolean,
+): WrittenFilePreview | null {
   const fields = normalizeTool(name) === "write" ? parseJson(input) : null;
   if (!isRecord(fields) || typeof fields.content !== "string") return null;
   const { content } = fields;
@@ -21,7 +28,7 @@ export function writtenFile(name: string, input: string): WrittenFilePreview | n
     case "mdx":
       return { kind: "markdown", content };
     case "svg": {
-      const src = svgPreview(content);
+      const src = isError ? null : svgPreview(content);
       return src ? { kind: "image", src } : { kind: "code", content };
     }
     case "json":
