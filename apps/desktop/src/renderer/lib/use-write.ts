@@ -1,7 +1,6 @@
 import { useRef, useState } from "react";
 import { ipcErrorMessage } from "./ipc-error.ts";
 import { tellLateChange } from "./late-changes.ts";
-import { useFocusAfterWork } from "./use-focus-after-work.ts";
 import { useIsShown } from "./use-is-shown.ts";
 import { useRefusal } from "./use-refusal.ts";
 
@@ -30,7 +29,6 @@ export function useWrite(
   const [busy, setBusy] = useState(false);
   const [failure, , follow] = useRefusal(what);
   const isRunning = useRef(false);
-  const keepFocus = useFocusAfterWork(busy);
   const isShown = useIsShown();
 
   const textOf = typeof failureText === "string" ? () => failureText : failureText;
@@ -38,7 +36,6 @@ export function useWrite(
   const run: Write["run"] = async (work, onDone) => {
     if (isRunning.current) return false;
     isRunning.current = true;
-    keepFocus();
     setBusy(true);
     let isWorkOver = false;
     const working = work().then(() => {

@@ -87,7 +87,7 @@ export function AgentName({ agent, action }: { agent: AgentRecord; action: Heade
             size="small"
             className="mx-1"
             label="Save"
-            disabled={action.running}
+            disabled={action.running !== null}
             onClick={save}
           >
             <Check />

@@ -4,13 +4,13 @@ import type { AutonomyStatus } from "../../../shared/work.ts";
 import { useWorkStore } from "../../hq-state/work-store.ts";
 import { useLayOver } from "../../lib/lay-over.ts";
 import { typedNumber } from "../../lib/typed.ts";
+import { useFocusReturn } from "../../lib/use-focus-return.ts";
 import { useWrite } from "../../lib/use-write.ts";
 import { Button } from "../../ui/button.tsx";
 import { TitledCard } from "../../ui/card.tsx";
 import { cx } from "../../ui/cx.ts";
 import { Field, inputClass } from "../../ui/field.tsx";
 import { Meter } from "../../ui/progress.tsx";
-import { useFocusReturn } from "../use-focus-return.ts";
 import { limitDraft, limitDraftError, limitUnit, todayInWords } from "./limit-words.ts";
 import type { WorkView } from "./work-view.ts";
 
