@@ -53,11 +53,8 @@ export function RoutineRow({ view, routine, form }: RoutineRowProps) {
         agentId={agentId}
         routine={routine}
         timeZone={view.timeZone}
-        pending={pending === "save"}
         isGone={form.isGone}
-        onSubmit={(_, changesFor) => updateRoutine(agentId, id, changesFor, "save")}
-        onSaved={() => form.setOpen(false)}
-        onCancel={() => form.setOpen(false)}
+        onClose={() => form.setOpen(false)}
       />
     );
   }
