@@ -26,8 +26,8 @@ const SWITCH_FAILED = "HQ update failed";
 
 const readConnection = () => api().gatewayConnectionGet();
 
-/** Which HQ the application works with. `onSwitched` follows every choice of another one. */
-export function GatewayRuntimeSettings({ onSwitched }: { onSwitched: () => void }) {
+/** Which HQ the application works with. */
+export function GatewayRuntimeSettings() {
   const { value: status, failure, reload, put } = useRead(readConnection);
   const switching = useWrite(
     "This computer's HQ could not be chosen",
@@ -42,7 +42,6 @@ export function GatewayRuntimeSettings({ onSwitched }: { onSwitched: () => void 
   const connected = (next: GatewayConnectionStatus) => {
     put(next);
     setShowWizard(false);
-    onSwitched();
     // With another HQ the page begins anew at its top, far from these controls.
     useUndoToastStore.getState().show(statusText(next));
   };
