@@ -16,6 +16,8 @@ interface Write {
    * where that was known only later, which ends `work` early.
    */
   readonly run: (work: () => Promise<unknown>, onDone?: () => void) => Promise<boolean>;
+  /** The failure has been seen, or is beside the point by now. */
+  readonly clear: () => void;
 }
 
 /**
@@ -27,7 +29,7 @@ export function useWrite(
   failureText: string | ((error: unknown) => string) = ipcErrorMessage,
 ): Write {
   const [busy, setBusy] = useState(false);
-  const [failure, , follow] = useRefusal(what);
+  const [failure, say, follow] = useRefusal(what);
   const isRunning = useRef(false);
   const isShown = useIsShown();
 
@@ -51,5 +53,5 @@ export function useWrite(
     setBusy(false);
     return isDone;
   };
-  return { busy, failure, run };
+  return { busy, failure, run, clear: () => say(null) };
 }
